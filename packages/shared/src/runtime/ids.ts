@@ -1,0 +1,41 @@
+import { z } from "zod";
+
+/** A version 7 UUID, whose first 48 bits are its creation time in milliseconds. */
+export const UUID_V7 = "[0-9a-f]{8}-[0-9a-f]{4}-7[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}";
+
+/** A UUID of any version, in either letter case. */
+export const UUID_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+
+/** The correlation id under which the Runtime logs one tool call. */
+export const MCP_DIAGNOSTIC_ID_PATTERN = /^[0-9a-f]{32}$/;
+
+export const idSchema = (prefix: string) => z.string().regex(new RegExp(`^${prefix}${UUID_V7}$`));
+
+export const SessionIdSchema = idSchema("ses_");
+/** Sessions that share messages and state. */
+export const GroupIdSchema = idSchema("grp_");
+/** A message between the sessions of a group. */
+export const MessageIdSchema = idSchema("msg_");
+/** A permission request or a question put to the person. */
+export const RequestIdSchema = idSchema("req_");
+/** One streamed text of a session; its live deltas carry the same id. */
+export const TextIdSchema = idSchema("txt_");
+/** An attachment staged in the Runtime. */
+export const AttachmentIdSchema = idSchema("att_");
+export const McpCorrelationIdSchema = z.string().regex(MCP_DIAGNOSTIC_ID_PATTERN);
+
+/** When the session was created, in milliseconds since the epoch; 0 for a text that is no session id. */
+export function sessionIdTime(id: string): number {
+  return SessionIdSchema.safeParse(id).success ? Number.parseInt(id.slice(4, 12) + id.slice(13, 17), 16) : 0;
+}
+
+/** The longest title of a chat or session, in UTF-16 code units. */
+export const SESSION_TITLE_MAX = 120;
+
+/** A title made from any text: one line, at most `SESSION_TITLE_MAX` long. */
+export function cutSessionTitle(text: string): string {
+  return text
+    .trim()
+    .replace(/[\r\n\u2028\u2029]+/g, " ")
+    .slice(0, SESSION_TITLE_MAX);
+}
