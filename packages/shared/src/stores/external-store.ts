@@ -1,0 +1,39 @@
+/**
+ * One observable value. Values are immutable snapshots: whoever changes one builds a new value and sets it,
+ * so readers can compare snapshots by identity.
+ */
+export interface ExternalStore<T> {
+  /** The identical object until the next `set`. */
+  getSnapshot(): T;
+  /** Adds a listener (once, however often it is given) and returns its remover. */
+  subscribe(listener: () => void): () => void;
+  /** Replaces the value and calls every listener before it returns, also when the value is the same. */
+  set(next: T): void;
+}
+
+export function createExternalStore<T>(initial: T): ExternalStore<T> {
+  let value = initial;
+  const listeners = new Set<() => void>();
+  return {
+    getSnapshot: () => value,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => {
+        listeners.delete(listener);
+      };
+    },
+    set(next) {
+      value = next;
+      // The live set: a listener removed before its turn is skipped, one added meanwhile is still called.
+      for (const listener of listeners) listener();
+    },
+  };
+}
+
+/** Sets one entry of a store that holds a map, or deletes it when the value is null. */
+export function setStoreEntry<K, V>(store: ExternalStore<ReadonlyMap<K, V>>, key: K, value: V | null): void {
+  const next = new Map(store.getSnapshot());
+  if (value === null) next.delete(key);
+  else next.set(key, value);
+  store.set(next);
+}
