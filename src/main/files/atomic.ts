@@ -1,0 +1,34 @@
+import { randomUUID } from "node:crypto";
+import { rename, rm, writeFile } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
+import { errorCode } from "../process/errors";
+
+const RENAME_RETRY_DELAYS_MS = [10, 20, 40, 80, 160, 320, 370];
+
+/** What Windows answers while a virus scanner or an indexer holds the file. */
+const HELD_FILE_CODES = ["EPERM", "EBUSY", "EACCES"];
+
+/** Renames a file; on Windows it waits up to a second for another program to let go of it. */
+export async function renameWithRetry(from: string, to: string, signal?: AbortSignal): Promise<void> {
+  for (const delay of RENAME_RETRY_DELAYS_MS) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (process.platform !== "win32" || !HELD_FILE_CODES.includes(errorCode(error))) throw error;
+    }
+    await sleep(delay, undefined, { signal });
+  }
+  await rename(from, to);
+}
+
+/** Replaces a file in one step: whoever reads it sees the old content or the new, never a mixture. */
+export async function writeFileAtomic(file: string, data: string | Uint8Array): Promise<void> {
+  const temporary = `${file}.${randomUUID()}.tmp`;
+  try {
+    await writeFile(temporary, data, { flag: "wx" });
+    await renameWithRetry(temporary, file);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}

@@ -1,0 +1,105 @@
+import { readdir } from "node:fs/promises";
+import { join, sep } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { HostNetwork, PrivilegedScheme } from "../host";
+import { isMissingFileError, reportMainError } from "../process/errors";
+
+/** The page lives at mivo://app in every release channel; it is never loaded from a file or a web server. */
+export const MIVO_SCHEME: PrivilegedScheme = {
+  scheme: "mivo",
+  privileges: { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, codeCache: true },
+};
+
+/** The page loads only its own files, talks only to the Runtime on this computer and frames only its views. */
+export const APP_PAGE_CSP = [
+  "default-src 'self'",
+  "img-src 'self' data:",
+  "script-src 'self'",
+  "connect-src http://127.0.0.1:* ws://127.0.0.1:*",
+  "frame-src http://127.0.0.1:*/views/",
+  "base-uri 'none'",
+  "form-action 'none'",
+  "object-src 'none'",
+  "frame-ancestors 'none'",
+].join("; ");
+
+export function isAppPageUrl(url: string): boolean {
+  if (!URL.canParse(url)) return false;
+  const { protocol, host } = new URL(url);
+  return protocol === "mivo:" && host === "app";
+}
+
+/** Where the page's files come from: the built bundle, or a developer's server. */
+export type PageSource =
+  { readonly kind: "bundle"; readonly root: string } | { readonly kind: "dev"; readonly url: string };
+
+const DEV_URL = "--dev-url";
+
+export function webSource(argv: readonly string[], appPath: string, packaged: boolean): PageSource {
+  const [name, ...value] = (argv[2] ?? "").split("=");
+  if (packaged || name !== DEV_URL) return { kind: "bundle", root: join(appPath, "dist/web") };
+  const url = value.join("=");
+  if (!/^https?:/.test(url) || !URL.canParse(url))
+    throw new Error(`${DEV_URL}= needs the http or https address of a development server, not "${url}"`);
+  return { kind: "dev", url };
+}
+
+/** Answers every request of the app scheme. */
+export function createSchemeHandler(
+  source: PageSource,
+  fetch: HostNetwork["fetch"],
+): (request: Request) => Promise<Response> {
+  const load = source.kind === "dev" ? devServer(source.url, fetch) : bundle(source.root, fetch);
+  return async ({ url }) =>
+    withPageCsp(isAppPageUrl(url) ? await load(new URL(url)) : new Response(null, { status: 404 }));
+}
+
+type PageLoader = (address: URL) => Promise<Response>;
+
+const devServer =
+  (base: string, fetch: HostNetwork["fetch"]): PageLoader =>
+  ({ pathname, search }) => {
+    const address = new URL(base);
+    address.pathname = pathname;
+    address.search = search;
+    return fetch(address.href);
+  };
+
+function bundle(root: string, fetch: HostNetwork["fetch"]): PageLoader {
+  const files = listAppFiles(root);
+  return async ({ pathname }) => fetch(pathToFileURL(resolveAppFile(root, pathname, await files)).href);
+}
+
+/** Every regular file below the root. A bundle that cannot be listed has none. */
+export async function listAppFiles(root: string): Promise<ReadonlySet<string>> {
+  try {
+    const entries = await readdir(root, { recursive: true, withFileTypes: true });
+    return new Set(
+      entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name)),
+    );
+  } catch (error) {
+    if (!isMissingFileError(error)) reportMainError(error, { site: "main.scheme.list" });
+    return new Set();
+  }
+}
+
+/** The file of an address: one of the listed files, and for everything else the page itself. */
+export function resolveAppFile(root: string, path: string, files: ReadonlySet<string>): string {
+  const file = join(root, decodePath(path));
+  return file.startsWith(root + sep) && files.has(file) ? file : join(root, "index.html");
+}
+
+function decodePath(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return "";
+  }
+}
+
+export function withPageCsp(response: Response): Response {
+  const { body, status, statusText } = response;
+  const headers = new Headers(response.headers);
+  headers.set("Content-Security-Policy", APP_PAGE_CSP);
+  return new Response(body, { status, statusText, headers });
+}
