@@ -1,0 +1,22 @@
+import type { Send } from "@mivo/shared/bridge/members";
+import {
+  ViewFrameRegisterSchema,
+  ViewFrameReplySchema,
+  ViewFrameRevokedSchema,
+  ViewFrameRevokeSchema,
+} from "@mivo/shared/bridge/view-frames";
+
+export const registerViewFrame =
+  (send: Send): Send =>
+  async (input) => {
+    const { data } = ViewFrameRegisterSchema.safeParse(input);
+    return data ? ViewFrameReplySchema.parse(await send(data)) : { ok: false, error: "invalid" };
+  };
+
+/** An input that no frame can have been registered with is as good as revoked. */
+export const revokeViewFrame =
+  (send: Send): Send =>
+  async (input) => {
+    const { data } = ViewFrameRevokeSchema.safeParse(input);
+    return data ? ViewFrameRevokedSchema.parse(await send(data)) : { ok: true };
+  };
