@@ -1,5 +1,13 @@
 import { z } from "zod";
 
+/** An optional text of a closed set. One that a newer Runtime added reads as absent and refuses nothing. */
+export function knownTextOrAbsent<const Known extends string>(known: readonly Known[]) {
+  return z
+    .string()
+    .transform((text) => known.find((value) => value === text))
+    .optional();
+}
+
 /** "yolo" acts without asking the person first. */
 export const SessionModeSchema = z.enum(["auto", "yolo"]);
 export type SessionMode = z.infer<typeof SessionModeSchema>;

@@ -3,5 +3,28 @@ import { z } from "zod";
 export type JsonValue =
   string | number | boolean | null | readonly JsonValue[] | { readonly [key: string]: JsonValue };
 
-/** Any JSON value, for fields whose content is free. */
-export const JsonValueSchema: z.ZodType<JsonValue> = z.json();
+/** Any JSON value, nested to any depth, for fields whose content is free. */
+export const JsonValueSchema = z.custom<JsonValue>(isJsonValue, "not a JSON value");
+
+// A list of open values instead of recursion: a deep value must not exhaust the stack.
+function isJsonValue(value: unknown): boolean {
+  const open = [value];
+  while (open.length > 0) {
+    const next = open.pop();
+    if (next === null || typeof next === "string" || typeof next === "boolean") continue;
+    if (typeof next === "number") {
+      if (!Number.isFinite(next)) return false;
+    } else if (Array.isArray(next) || isPlainObject(next)) {
+      for (const inner of Object.values(next)) open.push(inner);
+    } else {
+      return false;
+    }
+  }
+  return true;
+}
+
+function isPlainObject(value: unknown): value is object {
+  if (typeof value !== "object" || value === null) return false;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === null || Object.getPrototypeOf(prototype) === null;
+}
