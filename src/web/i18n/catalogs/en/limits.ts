@@ -1,0 +1,17 @@
+export const EN_LIMITS = {
+  "limits.changed": "Limits changed. {agent} follows the new limits from your next message.",
+  "limits.blocked.unresolvedWriteDetail":
+    "Mivo protects its own files. It couldn’t tell where the command writes.",
+  "limits.blocked.protectLimitsDetail":
+    "Mivo protects its own files. This command would change the files that hold your limits.",
+  "limits.blocked.protectHardLimitsDetail":
+    "Mivo protects its own files. This command would change an older copy of the files that hold your limits.",
+  "limits.blocked.mivoCheckDetail": "Mivo’s own check stopped it before it ran.",
+  "limits.mode.enforced": "Never allowed. Mivo blocks it.",
+  "limits.mode.askFirst": "Asks you first. Mivo checks with you before it happens.",
+  "limits.compile.loading": "Getting this chat’s limits ready…",
+  "limits.compile.title": "Mivo couldn’t get this chat’s limits ready",
+  "limits.compile.body": "Try again to prepare {agent}’s limits.",
+  "limits.compile.composerWaiting": "Waiting for this chat’s limits to get ready…",
+  "limits.compile.composerFailed": "Try again to get this chat’s limits ready",
+} as const;

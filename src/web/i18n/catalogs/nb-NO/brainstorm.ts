@@ -1,0 +1,12 @@
+import type { EN_BRAINSTORM } from "../en/brainstorm";
+import type { Translation } from "../join";
+
+export const NB_BRAINSTORM: Partial<Translation<typeof EN_BRAINSTORM>> = {
+  "brainstorm.voice.turnOn": "Ring {agent}",
+  "brainstorm.voice.turnOff": "Avslutt samtalen",
+  "brainstorm.voice.turnOffTooltip": "Avslutt samtalen (Esc)",
+  "brainstorm.voice.keyboardCloseTooltip": "Tilbake til å snakke (Esc)",
+  "brainstorm.voice.paused": "Lytting på pause",
+  "brainstorm.voice.speaking": "{agent} snakker…",
+  "brainstorm.voice.playback": "{agent}s stemme",
+};

@@ -1,0 +1,21 @@
+import type { EN_CHANGE } from "../en/change";
+import type { Translation } from "../join";
+
+export const NB_CHANGE: Partial<Translation<typeof EN_CHANGE>> = {
+  "change.task": "Oppgave: {task}",
+  "change.blocked": "Stoppet: {action}",
+  "change.composer": "Fortell {agent} hva som skal endres …",
+  "change.back": "Tilbake til chatten",
+  "change.limit": "Grense: {limit}",
+  "change.removed": "Fjernet",
+  "change.added": "Lagt til",
+  "change.changed": "Endret",
+  "change.previous": "Tidligere: {limit}",
+  "change.failed.records": "Mivo kunne ikke lagre grensene.",
+  "change.failed.compile": "Mivo kunne ikke klargjøre reglene for grensene.",
+  "change.failed.policies": "Mivo kunne ikke oppdatere reglene for åpne samtaler.",
+  "change.failed.context": "Mivo kunne ikke oppdatere samtalens grenseinstruksjoner.",
+  "change.failed.confirmation": "Mivo kunne ikke lagre bekreftelsen.",
+  "change.failed.restored": "{failure} De tidligere grensene er gjenopprettet. Prøv igjen.",
+  "change.failed.restore": "{failure} Noen endringer kunne ikke angres. Prøv igjen for å fullføre lagringen.",
+};

@@ -1,0 +1,58 @@
+import type { EN_CONNECTORS } from "../en/connectors";
+import type { Translation } from "../join";
+
+export const NB_CONNECTORS: Partial<Translation<typeof EN_CONNECTORS>> = {
+  "connectors.found.ignoredSettings": "Mivo bruker ikke disse innstillingene: {settings}",
+  "connectors.found.banner": "Mivo fant {count} koblinger i KI-appene dine.",
+  "connectors.found.title": "Funnet i KI-appene dine",
+  "connectors.found.from": "Fra {apps}",
+  "connectors.found.add": "Legg til {count, plural, one {# kobling} other {# koblinger}}",
+  "connectors.title": "Koblinger",
+  "connectors.reconnect": "Koble til på nytt",
+  "connectors.load.pending": "Laster inn koblingene dine …",
+  "connectors.add.title": "Legg til en kobling",
+  "connectors.row.onProject": "På for prosjektet {project}",
+  "connectors.row.onChats": "På i {count, plural, one {# samtale} other {# samtaler}}",
+  "connectors.row.onPlaces": "På {count} steder",
+  "connectors.row.off": "Ikke slått på ennå",
+  "connectors.row.keyMissing": "Nøkkelen mangler",
+  "connectors.row.signInNeeded": "Innlogging kreves",
+  "connectors.row.local": "På denne datamaskinen",
+  "connectors.row.localWeb": "På datamaskinen din",
+  "connectors.confirm.key": "Den trenger en nøkkel",
+  "connectors.confirm.publisherSays": "{name} skriver:",
+  "connectors.confirm.keyStep": "Kopier nøkkelen, og velg deretter Lim inn og lagre.",
+  "connectors.confirm.signInSubmit": "Legg til og logg inn",
+  "connectors.address.web": "En nettadresse",
+  "connectors.address.local": "En kommando på denne datamaskinen",
+  "connectors.detail.chatCaption": "{teammate} · {project}",
+  "connectors.detail.removeTitle": "Fjerne {name}?",
+  "connectors.browse.title": "Bla gjennom koblinger",
+  "connectors.browse.intro":
+    "Fra den offentlige listen på GitHub. Sjekk hvem som publiserer en kobling før du legger den til.",
+  "connectors.browse.emptyTitle": "Ingen koblinger passer til «{query}»",
+  "connectors.browse.loadingMore": "Laster inn flere koblinger …",
+  "connectors.teammate.body": "Disse gjelder alle samtalene til {teammate}.",
+  "connectors.leftOut.viewConnector": "Vis koblingen",
+  "connectors.leftOut.two": "Denne samtalen ble åpnet uten {names}.",
+  "connectors.leftOut.many": "Denne samtalen ble åpnet uten {count, plural, other {# koblinger}}.",
+  "connectors.leftOut.severalBody": "Samtaledetaljene viser hva hver av dem trenger.",
+  "connectors.setup.downloading": "Laster ned {runtime} …",
+  "connectors.setup.percent": "{percent} %",
+  "connectors.setup.installing": "Installerer {name} …",
+  "connectors.setup.title": "Klargjør {name}",
+  "connectors.setup.working": "Klargjøres …",
+  "connectors.setup.blocked":
+    "Nettverket ditt blokkerte nedlastingen. Be IT-avdelingen om å tillate disse nettstedene, og prøv igjen:",
+  "connectors.setup.certificate":
+    "Nettverket ditt bruker et firmasertifikat som denne datamaskinen ikke stoler på ennå. Be IT-avdelingen om å installere det på denne datamaskinen, og prøv igjen.",
+  "connectors.setup.rowProxy": "Proxyen krever pålogging",
+  "connectors.setup.chatBlocked":
+    "Nettverket ditt blokkerte klargjøringen. Be IT-avdelingen om å tillate {hosts}, og prøv igjen.",
+  "connectors.setup.package": "{package} {version} fra {registry}",
+  "connectors.setup.packageUnpinned": "{package} fra {registry}",
+  "connectors.builtIn.badge": "Innebygd i Mivo",
+  "connectors.builtIn.offTeammate": "Av for {teammate}",
+  "connectors.builtIn.introLinux":
+    "Koblinger lar teamkolleger bruke datamaskinen din og andre apper, som GitHub eller Notion. De som er innebygd i Mivo, er på fra start, unntatt Datamaskinbruk på Linux. De du legger til, er av fra start.",
+};

@@ -1,0 +1,4 @@
+import type { EN_DESKTOP_ONLY } from "../en/desktop-only";
+import type { Translation } from "../join";
+
+export const NB_DESKTOP_ONLY: Partial<Translation<typeof EN_DESKTOP_ONLY>> = {};

@@ -1,0 +1,23 @@
+import type { EN_FIRST_RUN } from "../en/first-run";
+import type { Translation } from "../join";
+
+export const NB_FIRST_RUN: Partial<Translation<typeof EN_FIRST_RUN>> = {
+  "firstRun.steps.label": "Oppsettstrinn",
+  "firstRun.steps.aiApps": "Dine KI-apper",
+  "firstRun.steps.permissions": "Mac-tillatelser",
+  "firstRun.mivo.instructions": "Hjelp med daglige oppgaver",
+  "firstRun.mivo.chatTitle": "Chat med Mivo",
+  "firstRun.mivo.failed": "Mivo kunne ikke åpne chatten din. Prøv igjen.",
+  "firstRun.coworker.chatTitle": "Chat med {agent}",
+  "firstRun.permissions.title": "Sett opp Mac-tillatelser",
+  "firstRun.permissions.accessibility": "Lar teamkollegaer klikke og skrive i appene dine.",
+  "firstRun.permissions.request": "Gi tilgang",
+  "firstRun.permissions.openSettings": "Systeminnstillinger",
+  "firstRun.permissions.checking": "Sjekker …",
+  "firstRun.permissions.actionFailed":
+    "Mivo kunne ikke fullføre dette tillatelsestrinnet. Prøv igjen eller fortsett.",
+  "firstRun.permissions.saveFailed": "Mivo kunne ikke lagre oppsettet. Velg Fortsett for å prøve igjen.",
+  "firstRun.permissions.restart": "Start Mivo på nytt for å ta tilgangen i bruk. Oppsettet fortsetter her.",
+  "firstRun.permissions.later":
+    "Det kan komme egne forespørsler om beskyttede mapper, data fra Chrome eller Edge, enkelte nettsteder eller Terminal.",
+};

@@ -1,0 +1,35 @@
+import type { EN_NEEDS_YOU } from "../en/needs-you";
+import type { Translation } from "../join";
+
+export const NB_NEEDS_YOU: Partial<Translation<typeof EN_NEEDS_YOU>> = {
+  "needsYou.group.count": "{count, plural, one {# element} other {# elementer}}",
+  "needsYou.group.approveMenu": "Godkjenn alle forespørsler ({count})",
+  "needsYou.group.dismissMenu": "Avvis alle oppgaver ({count})",
+  "needsYou.group.approveTitle": "Godkjenne {count, plural, one {# forespørsel} other {# forespørsler}}?",
+  "needsYou.group.dismissTitle": "Avvise {count, plural, one {# oppgave} other {# oppgaver}}?",
+  "needsYou.group.approveConfirm": "Godkjenn {count, plural, one {# forespørsel} other {# forespørsler}}",
+  "needsYou.group.dismissConfirm": "Avvis {count, plural, one {# oppgave} other {# oppgaver}}",
+  "needsYou.group.skipped": "Hoppet over · trenger svar",
+  "needsYou.group.askFirst": "(spør først)",
+  "needsYou.group.done": "Fullført",
+  "needsYou.group.already_settled": "Allerede behandlet",
+  "needsYou.group.changed": "Hoppet over fordi elementet ble endret",
+  "needsYou.group.failed": "Kunne ikke fullføre",
+  "needsYou.results": "Resultater fra planlagte oppgaver · {count}",
+  "needsYou.signedOutHeading": "Logget ut · {count}",
+  "needsYou.removeLimit": "{agent} vil fjerne en grense: {text}",
+  "needsYou.kind.permission": "Tillatelsesforespørsel",
+  "needsYou.kind.todo": "Oppgave",
+  "needsYou.todo.markDone": "Merk som gjort",
+  "needsYou.todo.dismiss": "Avvis",
+  "needsYou.todo.dismissTitle": "Avvise denne oppgaven?",
+  "needsYou.todo.notSent": "Mivo nådde ikke {agent}, så gjøremålet er fortsatt åpent",
+  "needsYou.todo.saveFailedTitle": "Gjøremålet ble ikke fjernet",
+  "needsYou.item.meta": "{agent} · {project} · {chat}",
+  "needsYou.result.meta": "{agent} · {project} · {schedule} · {when}",
+  "needsYou.result.metaNoSchedule": "{agent} · {project} · {when}",
+  "needsYou.empty.title": "Alt i orden! 😴",
+  "needsYou.installHint.title": "Legg Mivo til på Hjem-skjermen",
+  "needsYou.installHint.body":
+    "Trykk på Del og deretter Legg til på Hjem-skjerm. Da åpnes Mivo i fullskjerm, som en app.",
+};

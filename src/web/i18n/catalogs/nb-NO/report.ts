@@ -1,0 +1,13 @@
+import type { EN_REPORT } from "../en/report";
+import type { Translation } from "../join";
+
+export const NB_REPORT: Partial<Translation<typeof EN_REPORT>> = {
+  "report.corner": "Rapporter et problem",
+  "report.this": "Rapporter dette",
+  "report.prefill": "Feil: {title}\nKode: {code}\nHvor: {where}",
+  "report.notice":
+    "For å hjelpe oss med å fikse dette sender Mivo rapporten din til Mivo-teamet sammen med et skjermbilde av dette vinduet, loggene fra Mivo og oppsettet ditt. Passord, nøkler og tokener fjernes først.",
+  "report.gathering": "Samler inn diagnostikk og sender rapporten din…",
+  "report.either.body":
+    "Del en idé eller fortell oss hva som gikk galt. Ingenting sendes før du trykker på Send. Mivo legger ved versjonen sin og operativsystemet ditt.",
+};

@@ -1,0 +1,224 @@
+import type { EN_CHAT_CONVERSATION } from "../en/chat-conversation";
+import type { Translation } from "../join";
+
+export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATION>> = {
+  "chat.engineMenu.outOfQuota": "Sem cota",
+  "chat.engineMenu.manage": "Gerenciar apps de IA",
+  "chat.limitResume.startOn": "{agent} vai começar em {date} às {time}",
+  "chat.limitResume.startAt": "{agent} vai começar às {time}",
+  "chat.limitResume.startBody": "O {engine} está sem cota até lá.",
+  "chat.limitResume.waitingAt": "{agent} vai continuar às {time}",
+  "chat.limitResume.waitingOn": "{agent} vai continuar em {date} às {time}",
+  "chat.limitResume.waitingInOn": "{agent} vai continuar no {engine} em {date} às {time}",
+  "chat.limitResume.body":
+    "O {engine} não conseguiu continuar esta conversa por causa de um limite de uso. A conversa vai continuar de onde parou quando o limite for renovado.",
+  "chat.limitResume.continueOn": "Continuar em {date}",
+  "chat.steering.reasonQuota": "Na fila · aguardando a cota do {engine}",
+  "chat.steering.send": "Enviar agora · {agent} lê na próxima etapa e muda o rumo",
+  "chat.steering.stop":
+    "Parar · {agent} para este trabalho. As mensagens em espera vão com a sua próxima mensagem.",
+  "chat.steering.sent": "Enviada · {agent} lê na próxima etapa",
+  "chat.steering.sentIdle": "Enviada",
+  "chat.steering.read": "{agent} leu isto",
+  "chat.steering.hint": "{agent} lê enquanto trabalha.",
+  "chat.steering.heldHint": "{agent} lê quando a tarefa terminar.",
+  "chat.steering.pendingMessage": "Mensagem em espera",
+  "chat.steering.reasonTurnEnd": "Na fila · {agent} lê quando a tarefa terminar",
+  "chat.steering.reasonApproval": "Na fila · {agent} espera primeiro a sua aprovação",
+  "chat.steering.reasonAnswer": "Na fila · {agent} espera primeiro a sua resposta",
+  "chat.steering.reasonStalled": "Na fila · {agent} não está respondendo",
+  "chat.steering.reasonGate": "Na fila · preparando {agent}",
+  "chat.steering.reasonStart": "Na fila · {agent} está iniciando",
+  "chat.steering.reasonStopped":
+    "Na fila · em espera desde que você parou {agent}. Vai junto com a sua próxima mensagem.",
+  "chat.steering.sendNow": "Enviar agora",
+  "chat.steering.sendNowBody":
+    "{agent} para o passo em que está e lê a sua mensagem na hora. O trabalho desse passo pode ser perdido. Os arquivos já alterados continuam como estão.",
+  "chat.steering.sendNowKeep": "Continuar esperando",
+  "chat.connectorRuntime.connecting": "Conectando {name}…",
+  "chat.connectorRuntime.settingUp": "Preparando {runtime} para os conectores…",
+  "chat.menu.delete": "Excluir conversa",
+  "chat.working": "{agent} está trabalhando nisso…",
+  "chat.newMessages": "Novas mensagens",
+  "chat.usingSkill": "Seguindo a tarefa: {task}",
+  "chat.helperChat": "Conversa paralela para parte do trabalho: {chat}",
+  "chat.helperChatEngine": "usando o {engine}",
+  "chat.viewProfile": "Ver o perfil de {agent}",
+  "chat.archiveDismissed":
+    "{count, plural, one {# tarefa aberta dispensada.} other {# tarefas abertas dispensadas.}}",
+  "chat.thread.asked": "Consultou {names}",
+  "chat.thread.readOnly":
+    "Você pode ler esta conversa. Para orientar o trabalho, mande uma mensagem para {agent}.",
+  "chat.team.from": "De {agent}",
+  "chat.team.unknownSender": "um colega de equipe",
+  "chat.team.excerpt": "Conversando com {other}",
+  "chat.team.helper": "um assistente",
+  "chat.team.messages": "{count, plural, one {# msg} other {# msgs}}",
+  "chat.team.messageHeader": "{from} para {to} · {time}",
+  "chat.team.open": "Abrir o chat de {other}",
+  "chat.team.openTitled": "Abrir o chat de {other}: “{title}”",
+  "chat.team.waiting": "{agent} está esperando {other} responder…",
+  "chat.modelRetry.title": "Aguardando a resposta de {provider}",
+  "chat.modelRetry.attempt": "Tentando de novo (tentativa {attempt})",
+  "chat.modelRetry.next": "Próxima tentativa em {seconds} s",
+  "chat.modelRetry.reasonBusy": "{provider} está ocupado agora.",
+  "chat.modelRetry.reasonRateLimited": "{provider} pediu para esperarmos um pouco.",
+  "chat.scheduledRun.title": "Execução agendada · {schedule}",
+  "chat.scheduledRun.plain": "Execução agendada",
+  "chat.helper.ownNotes": "Notas de {agent}",
+  "chat.helper.someone": "Um assistente",
+  "chat.helper.asker": "Ajudante de {agent}",
+  "chat.step.readFiles":
+    "Leu {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.step.editFiles":
+    "Criou ou alterou {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.step.deleteFiles":
+    "Excluiu {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.step.moveFiles":
+    "Moveu ou renomeou {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.step.runCommand": "Executou um comando em {project}",
+  "chat.step.openWebsite": "Abriu o site {site}",
+  "chat.step.sendMessage": "Enviou {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
+  "chat.step.askedHelper":
+    "{described, select, yes {Pediu a um ajudante: {task}} other {Pediu ajuda a um ajudante}}",
+  "chat.step.mcp":
+    "{action, select, search {Pesquisou no {target}} read {Leu {target}} create {Criou {target}} change {Alterou {target}} delete {Excluiu {target}} send {Enviou {target}} other {Usou o {target}}}",
+  "chat.step.runtime":
+    "{action, select, started {Iniciou um ajudante} messaged {Mandou mensagem a um ajudante} checkedApps {Verificou quais apps de IA estão prontos} readUpdate {Leu a atualização de um ajudante} checked {Verificou um ajudante} stopped {Parou um ajudante} other {Trabalhou com os ajudantes}}",
+  "chat.step.followedTask":
+    "{known, select, yes {Seguiu as instruções da tarefa: {task}} other {Seguiu as instruções da tarefa}}",
+  "chat.step.approvedAt": "Você disse sim às {time}",
+  "chat.step.deniedAt": "Você recusou às {time}",
+  "chat.step.deniedInsteadAt": "Você disse não e deu instruções às {time}",
+  "chat.step.appStopped": "{engine} impediu isso.",
+  "chat.step.appStoppedDetail": "A mensagem de {engine} está nos detalhes da etapa.",
+  "chat.step.safetyBlocked":
+    "A verificação de segurança do {engine} bloqueou esta ação. Para que {agent} faça isso, mude este chat para “{mode}” e peça de novo, ou faça você esta etapa.",
+  "chat.step.computer":
+    "{action, select, look {Viu a sua tela} click {Clicou na sua tela} type {Digitou no seu computador} other {Usou o seu computador}}",
+  "chat.steps.ran": "{count, plural, one {Executou # etapa} other {Executou # etapas}}",
+  "chat.steps.running":
+    "{count, plural, =0 {{step}} one {Executou # etapa · {step}} other {Executou # etapas · {step}}}",
+  "chat.mcp.object":
+    "{item, select, thread {uma conversa do {service}} message {uma mensagem do {service}} email {um e-mail do {service}} draft {um rascunho do {service}} event {um evento do {service}} file {um arquivo do {service}} document {um documento do {service}} other {algo no {service}}}",
+  "chat.permission.limit": "Limite: {limit}",
+  "chat.permission.groupLabel": "Aprovação necessária",
+  "chat.permission.waiting":
+    "{count, plural, one {mais # pergunta depois desta} other {mais # perguntas depois desta}}",
+  "chat.permission.instead": "Diga a {agent} o que fazer no lugar",
+  "chat.permission.helperInstead": "Diga ao ajudante de {agent} o que fazer no lugar",
+  "chat.permission.readFiles":
+    "{agent} quer ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}. Tudo bem?",
+  "chat.permission.editFiles":
+    "{agent} quer criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}. Tudo bem?",
+  "chat.permission.deleteFiles":
+    "{agent} quer excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}. Tudo bem?",
+  "chat.permission.moveFiles":
+    "{agent} quer mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}. Tudo bem?",
+  "chat.permission.runCommand": "{agent} quer executar um comando no seu computador, em {project}. Tudo bem?",
+  "chat.permission.openWebsite": "{agent} quer abrir o site {site}. Tudo bem?",
+  "chat.permission.sendMessage":
+    "{agent} quer enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}. Tudo bem?",
+  "chat.permission.installSoftware":
+    "{agent} quer instalar um programa chamado {software} no seu computador. Tudo bem?",
+  "chat.permission.useTool": "{agent} quer usar {tool}. Tudo bem?",
+  "chat.permission.parentApproved": "{agent} aprovou",
+  "chat.permission.parentDenied": "{agent} negou",
+  "chat.folderConfirmation.delete.title": "Excluir “{folder}”?",
+  "chat.folderConfirmation.delete.body":
+    "A pasta e tudo que está nela serão excluídos permanentemente, incluindo os arquivos do projeto que estiverem nela. Não dá para desfazer isso no Mivo.",
+  "chat.folderConfirmation.move.title": "Mover “{folder}”?",
+  "chat.folderConfirmation.rename.title": "Renomear “{folder}”?",
+  "chat.ask.createFile":
+    "{agent} gostaria de criar {target} {where, select, project {na pasta do projeto} folder {na pasta {folder}} other {em {folder}, fora do projeto}}.",
+  "chat.ask.changeFile":
+    "{agent} gostaria de alterar {target} {where, select, project {na pasta do projeto} folder {na pasta {folder}} other {em {folder}, fora do projeto}}.",
+  "chat.ask.readFile":
+    "{where, select, beyond {{agent} gostaria de olhar fora do que você compartilhou: ler {target} em {folder}.} other {{agent} gostaria de ler {target} {where, select, project {na pasta do projeto} folder {na pasta {folder}} other {em {folder}, fora do projeto}}.}}",
+  "chat.ask.runCommand":
+    "{described, select, yes {{agent} gostaria de executar um comando no seu computador, {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}, fora do que você compartilhou} other {em {folder}, fora do projeto}}: {description}{changes, select, yes { — e também {also}} other {}}.} other {{where, select, beyond {{agent} gostaria de olhar fora do que você compartilhou: {actions}.} other {{agent} gostaria de {actions}.}}}}",
+  "chat.ask.commandAction":
+    "{intent, select, list {listar os arquivos {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} read {{named, select, yes {ler {target}} other {ler arquivos}} {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} search {pesquisar nos arquivos {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} history {consultar o histórico {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} write {{named, select, yes {gravar em {target}} other {alterar arquivos}} {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} delete {{named, select, yes {apagar {target}} other {apagar arquivos}} {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} move {{named, select, yes {mover {target}} other {mover arquivos}} {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} install {instalar programas {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} script {executar um script {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} other {executar um comando {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}}}",
+  "chat.ask.commandActions":
+    "{more, select, yes {{first}, {second}, {third} e mais} other {{count, plural, =1 {{first}} =2 {{first} e {second}} other {{first}, {second} e {third}}}}}",
+  "chat.ask.openWebsite": "{agent} gostaria de abrir uma página do site {target}.",
+  "chat.ask.mcpTool":
+    "{agent} gostaria de {action, select, search {pesquisar no {target}} read {ler {target}} create {criar {target}} change {alterar {target}} delete {excluir {target}} send {enviar {target}} other {usar o {target}}}.",
+  "chat.ask.useTool": "{agent} gostaria de usar a ferramenta {target}.",
+  "chat.ask.computer":
+    "{agent} gostaria de {action, select, look {ver a sua tela} click {clicar em algo na sua tela} type {digitar no seu computador} other {controlar o seu computador}}.",
+  "chat.internal.instructions": "{agent} atualizou as próprias instruções",
+  "chat.internal.memory": "{agent} guardou uma lembrança",
+  "chat.internal.skill": "{agent} atualizou como faz uma tarefa",
+  "chat.permissionApproved.readFiles":
+    "Você disse sim: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionApproved.editFiles":
+    "Você disse sim: criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionApproved.deleteFiles":
+    "Você disse sim: excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionApproved.moveFiles":
+    "Você disse sim: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionApproved.sendMessage":
+    "Você disse sim: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
+  "chat.permissionDenied.readFiles":
+    "Você recusou: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionDenied.editFiles":
+    "Você recusou: criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionDenied.deleteFiles":
+    "Você recusou: excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionDenied.moveFiles":
+    "Você recusou: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionDenied.sendMessage":
+    "Você recusou: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
+  "chat.permissionBlocked.readFiles":
+    "{agent} tentou ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}.",
+  "chat.permissionBlocked.editFiles":
+    "{agent} tentou criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}.",
+  "chat.permissionBlocked.deleteFiles":
+    "{agent} tentou excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}.",
+  "chat.permissionBlocked.moveFiles":
+    "{agent} tentou mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}.",
+  "chat.permissionBlocked.sendMessage":
+    "{agent} tentou enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}.",
+  "chat.blocked.title": "O Mivo impediu isso. Limite: {limit}",
+  "chat.blocked.askFirst": "Pergunte antes, em vez disso",
+  "chat.blocked.askFirstDone": "“{limit}” agora pergunta antes. Peça para {agent} tentar de novo.",
+  "chat.composer.label": "Mensagem para {agent}",
+  "chat.composer.placeholder": "Escreva uma mensagem para {agent}…",
+  "chat.capacity.title": "Conversas abertas que ocupam as vagas disponíveis",
+  "chat.capacity.stopNotice":
+    "Pare uma para liberar espaço e tente de novo. O trabalho em andamento para; a conversa fica salva.",
+  "chat.limitsWaiting.title": "O Mivo ainda está aplicando os limites de {agent}",
+  "chat.tasksPanel.tab": "Tarefas de {agent}",
+  "chat.progress.readFiles": "Ainda trabalhando: lendo arquivos, {minutes} min {seconds} s",
+  "chat.progress.editFiles": "Ainda trabalhando: editando arquivos, {minutes} min {seconds} s",
+  "chat.progress.deleteFiles": "Ainda trabalhando: excluindo arquivos, {minutes} min {seconds} s",
+  "chat.progress.moveFiles": "Ainda trabalhando: movendo arquivos, {minutes} min {seconds} s",
+  "chat.progress.runCommand": "Ainda trabalhando: executando um comando, {minutes} min {seconds} s",
+  "chat.progress.openWebsite": "Ainda trabalhando: abrindo um site, {minutes} min {seconds} s",
+  "chat.progress.sendMessage": "Ainda trabalhando: enviando uma mensagem, {minutes} min {seconds} s",
+  "chat.progress.installSoftware": "Ainda trabalhando: instalando um programa, {minutes} min {seconds} s",
+  "chat.progress.useTool": "Ainda trabalhando: usando uma ferramenta, {minutes} min {seconds} s",
+  "chat.engineChip.modelChanging": "Mudando o modelo…",
+  "chat.engineChip.switching": "Mudando para {engine}…",
+  "chat.helperCard.title":
+    "{described, select, yes {{agent} pediu a um ajudante: {task}} other {{agent} pediu ajuda a um ajudante}}",
+  "chat.helperCard.session": "Ajudante de {agent}: {title}",
+  "chat.helperCard.state":
+    "{state, select, working {Trabalhando} waiting {Esperando por você} done {Concluído} stopped {Interrompido} other {Não terminou}}",
+  "chat.helperCard.open": "Ver tudo o que o ajudante fez",
+  "chat.learning.running":
+    "{source, select, scheduled {{agent} está aprendendo com esta execução…} other {{agent} está aprendendo com esta conversa…}}",
+  "chat.syncConflict.title": "Existem duas versões de {file} porque seus arquivos estão sincronizando.",
+  "chat.syncConflict.titleMany":
+    "{count, plural, one {# arquivo tem} other {# arquivos têm}} duas versões porque seus arquivos estão sincronizando.",
+  "chat.engineError.title": "{agent} teve um problema com o {engine}",
+  "chat.engineError.clashTitle": "O {engine} não conseguiu entrar por um momento",
+  "chat.engineError.startTitle": "{engine} não iniciou",
+  "chat.engineError.startBody": "Tente de novo ou reinicie o Mivo se continuar acontecendo.",
+  "chat.engineError.claudeAccountMismatch":
+    "Esta conversa pertence a outra conta do Claude ou chave de API. Inicie uma nova conversa para usar seu login atual.",
+  "chat.engineError.claudeUnknownOptionBody":
+    "O Claude Code não reconheceu uma opção de inicialização. Atualize o Claude Code e tente de novo.",
+  "chat.relayBusy.title": "O Mivo está ocupado, tentando de novo em {seconds}s",
+};

@@ -1,0 +1,6 @@
+import type { EN_DESKTOP_ONLY } from "../en/desktop-only";
+import type { Translation } from "../join";
+
+export const PT_DESKTOP_ONLY: Translation<typeof EN_DESKTOP_ONLY> = {
+  "desktopOnly.download": "Baixar o Mivo",
+};

@@ -1,0 +1,23 @@
+import type { EN_FIRST_RUN } from "../en/first-run";
+import type { Translation } from "../join";
+
+export const PT_FIRST_RUN: Partial<Translation<typeof EN_FIRST_RUN>> = {
+  "firstRun.steps.label": "Passos iniciais",
+  "firstRun.steps.signIn": "Entrar",
+  "firstRun.steps.aiApps": "Seus apps de IA",
+  "firstRun.steps.permissions": "Permissões do Mac",
+  "firstRun.mivo.instructions": "Ajude com tarefas do dia a dia",
+  "firstRun.mivo.chatTitle": "Conversa com Mivo",
+  "firstRun.mivo.failed": "O Mivo não conseguiu abrir sua conversa. Tente de novo.",
+  "firstRun.coworker.chatTitle": "Conversa com {agent}",
+  "firstRun.permissions.title": "Configure as permissões do Mac",
+  "firstRun.permissions.body": "Escolha quais permissões conceder. Todas são opcionais.",
+  "firstRun.permissions.request": "Conceder acesso",
+  "firstRun.permissions.openSettings": "Ajustes do Sistema",
+  "firstRun.permissions.actionFailed":
+    "O Mivo não conseguiu concluir essa etapa de permissão. Tente novamente ou continue.",
+  "firstRun.permissions.saveFailed":
+    "O Mivo não conseguiu salvar sua configuração. Selecione Continuar para tentar de novo.",
+  "firstRun.permissions.later":
+    "Podem aparecer outros pedidos de acesso a pastas protegidas, dados do Chrome ou do Edge, sites específicos ou ao Terminal.",
+};

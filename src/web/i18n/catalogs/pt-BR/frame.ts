@@ -1,0 +1,75 @@
+import type { EN_FRAME } from "../en/frame";
+import type { Translation } from "../join";
+
+export const PT_FRAME: Partial<Translation<typeof EN_FRAME>> = {
+  "updateReady.download": "Atualizar",
+  "updateReady.manual.copy": "Copiar comando",
+  "updateReady.title": "Uma atualização está disponível",
+  "updateReady.detail": "Escolha Atualizar para baixar. Depois, o Mivo reinicia automaticamente.",
+  "updateReady.retry": "Tentar de novo",
+  "updateReady.downloading.title": "Baixando a atualização",
+  "updateReady.downloading.detail": "O Mivo vai reiniciar quando o download terminar.",
+  "updateReady.installing.title": "Instalando a atualização",
+  "app.updated.title": "O Mivo foi atualizado",
+  "app.updated.countdown":
+    "{seconds, plural, one {Recarregando em # segundo. Seu texto foi mantido.} other {Recarregando em # segundos. Seu texto foi mantido.}}",
+  "app.updated.reloadNow": "Recarregar agora",
+  "app.updated.reload": "Recarregar",
+  "windowControls.minimise": "Minimizar",
+  "windowControls.maximise": "Maximizar",
+  "windowControls.restore": "Restaurar",
+  "windowControls.close": "Fechar",
+  "handoff.opening": "Abrindo seu navegador…",
+  "handoff.openAgain": "Abrir a página de novo",
+  "handoff.waiting.title": "Termine no seu navegador",
+  "panel.show": "Mostrar painel lateral",
+  "panel.hide": "Ocultar painel lateral",
+  "panel.showChanged": "Mostrar painel lateral (novo conteúdo)",
+  "panel.tabs": "Abas do painel lateral",
+  "panel.widen": "Ampliar sobre a conversa",
+  "panel.narrow": "Voltar para o lado da conversa",
+  "panel.tab.close": "Fechar {title}",
+  "composer.hint.newline": "Enter adiciona uma linha · {modifier}+Enter envia",
+  "composer.hint.send": "Enter envia · Shift+Enter adiciona uma linha",
+  "composer.attach.button": "Anexar",
+  "composer.attach.files": "Adicionar arquivos",
+  "composer.attach.folder": "Adicionar uma pasta",
+  "composer.attach.list": "Anexos",
+  "composer.attach.remove": "Remover {name}",
+  "composer.attach.drop": "Solte imagens ou arquivos aqui",
+  "composer.attach.failedTitle": "Não foi possível anexar",
+  "composer.attach.rejected":
+    "{count, plural, one {# item solto não pode ser anexado. Só arquivos, pastas e links funcionam.} other {# itens soltos não podem ser anexados. Só arquivos, pastas e links funcionam.}}",
+  "composer.attach.heicUnsupported": "HEIC não é compatível aqui.",
+  "composer.attach.wrongType":
+    "Não foi possível enviar este arquivo. Escolha um arquivo JPEG, PNG, WebP, GIF, HEIC, PDF ou do Office.",
+  "composer.attach.moreImages":
+    "{count, plural, one {Mais # imagem anexada} other {Mais # imagens anexadas}}",
+  "composer.attach.uploading": "Enviando…",
+  "composer.attach.uploadFailed": "Não foi possível enviar {name}. Tente novamente ou remova o arquivo.",
+  "composer.attach.tooMany":
+    "Você pode adicionar até 10 imagens por mensagem. Remova uma imagem para adicionar outra.",
+  "composer.attach.retry": "Tentar novamente",
+  "composer.attach.link": "Adicionar um link",
+  "composer.attach.waiting": "Aguardando para enviar",
+  "composer.attach.progress": "Enviando… {done} de {total}",
+  "composer.attach.reconnecting": "Reconectando… {done} de {total}",
+  "composer.attach.reselect":
+    "O Mivo precisa de {name} de novo para terminar o envio. Escolha o arquivo de novo ou remova-o.",
+  "composer.attach.holdHint": "O envio fica em espera até seus arquivos estarem prontos.",
+  "composer.attach.exactSize": "{bytes} bytes",
+  "composer.attach.tooLargeUpload":
+    "Este arquivo é maior que 100 MB. Escolha um arquivo menor ou compartilhe um link.",
+  "composer.attach.tooLargeDesktop":
+    "Este arquivo é maior que {limit} ({bytes} bytes). Escolha um arquivo menor ou compartilhe um link.",
+  "composer.imageRecovery.updateNeeded":
+    "Esta versão do {engine} não confirma que o modelo padrão vê imagens. Atualizar resolve isso.",
+  "composer.imageRecovery.update": "Atualizar o {engine}",
+  "composer.imageRecovery.updating": "Atualizando o {engine}…",
+  "composer.imageRecovery.updateFailed": "Não foi possível atualizar o {engine}.",
+  "composer.imageRecovery.refused": "O {engine} não vê imagens.",
+  "composer.imageRecovery.unavailable": "Nenhum app de IA vê imagens.",
+  "composer.imageRecovery.progress": "Continuando com {engine}…",
+  "composer.imageRecovery.failed": "Não foi possível continuar com {engine}.",
+  "shell.open.task": "Abrir tarefa treinada",
+};

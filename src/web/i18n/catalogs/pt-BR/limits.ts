@@ -1,0 +1,12 @@
+import type { EN_LIMITS } from "../en/limits";
+import type { Translation } from "../join";
+
+export const PT_LIMITS: Partial<Translation<typeof EN_LIMITS>> = {
+  "limits.changed": "Os limites mudaram. {agent} segue os novos limites a partir da sua próxima mensagem.",
+  "limits.blocked.unresolvedWriteDetail":
+    "O Mivo protege os próprios arquivos. O Mivo não conseguiu determinar onde o comando grava.",
+  "limits.blocked.mivoCheckDetail": "A verificação do próprio Mivo impediu isso antes de executar.",
+  "limits.mode.enforced": "Nunca permitido. O Mivo bloqueia.",
+  "limits.mode.askFirst": "Pergunta antes. O Mivo confirma com você antes de acontecer.",
+  "limits.compile.loading": "Deixando os limites desta conversa prontos…",
+};
