@@ -1,0 +1,148 @@
+import type { PermissionKind } from "../records/hard-limit";
+
+// What the AI apps, the computer-use driver and the Runtime call their tools. Maps and sets, not plain
+// records: they are asked with names that come from outside, and "constructor" is a name too.
+
+/** The person's word for the kind of act, which hard limits use as well. */
+export type ToolKind = PermissionKind;
+
+export type ComputerAction = "look" | "click" | "type" | "other";
+
+export type RuntimeToolStep =
+  "started" | "messaged" | "checkedApps" | "readUpdate" | "checked" | "stopped" | "other";
+
+export type McpAction = "search" | "read" | "create" | "change" | "delete" | "send" | "use";
+
+export type McpItem = (typeof MCP_ITEM_KINDS)[number] | "other";
+
+/** Each name with the value that it shares with the others. */
+function each<T extends string>(value: T, names: readonly string[]): readonly (readonly [string, T])[] {
+  return names.map((name) => [name, value]);
+}
+
+/** By AI app and tool; the names of Cursor and GitHub Copilot are whole titles. Other tools are "useTool". */
+export const TOOL_KINDS_BY_ENGINE: ReadonlyMap<string, ReadonlyMap<string, ToolKind>> = new Map([
+  [
+    "claude",
+    new Map<string, ToolKind>([
+      ...each("readFiles", ["Read", "Glob", "Grep"]),
+      ...each("editFiles", ["Edit", "Write", "NotebookEdit"]),
+      ...each("runCommand", ["Bash", "PowerShell"]),
+      ["WebFetch", "openWebsite"],
+      ["SendMessage", "sendMessage"],
+    ]),
+  ],
+  [
+    "codex",
+    new Map<string, ToolKind>([
+      ["shell", "runCommand"],
+      ["apply_patch", "editFiles"],
+    ]),
+  ],
+  [
+    "cursor",
+    new Map<string, ToolKind>([
+      ...each("readFiles", ["Read notes.txt", "Read File", "Find `**/*codeword*`"]),
+      ...each("runCommand", [
+        "`git log --oneline -1`",
+        "`git branch --show-current`",
+        "`ping -n 40 127.0.0.1`",
+      ]),
+    ]),
+  ],
+  [
+    "copilot",
+    new Map<string, ToolKind>([
+      ["Create file", "editFiles"],
+      ...each("runCommand", ["Run echo runtime to print 'runtime'", "Print cancelled to stdout"]),
+    ]),
+  ],
+  [
+    "opencode",
+    new Map<string, ToolKind>([
+      ["read", "readFiles"],
+      ["write", "editFiles"],
+      ["bash", "runCommand"],
+    ]),
+  ],
+]);
+
+/** The tools that start a helper coworker, by AI app. */
+export const HELPER_TOOLS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
+  ["claude", new Set(["Agent", "Task"])],
+]);
+
+/** The MCP server of the computer-use driver. */
+export const COMPUTER_SERVER = "cua-driver";
+
+/** The tools of that server. */
+export const COMPUTER_ACTIONS: ReadonlySet<string> = new Set([
+  "click",
+  "double_click",
+  "right_click",
+  "drag",
+  "type_text",
+  "press_key",
+  "hotkey",
+  "scroll",
+  "zoom",
+  "take_screenshot",
+  "get_window_state",
+  "get_desktop_state",
+  "get_browser_state",
+  "get_agent_cursor_state",
+  "get_cursor_position",
+  "get_screen_size",
+  "get_session",
+  "get_session_state",
+  "list_apps",
+  "list_windows",
+  "list_sessions",
+  "clipboard_read",
+  "clipboard_write",
+  "invoke_menu",
+  "move_cursor",
+  "parse_visual_regions",
+  "set_agent_cursor_enabled",
+  "set_agent_cursor_motion",
+  "set_agent_cursor_theme",
+  "set_window_frame",
+  "start_session",
+  "end_session",
+  "escalate_session",
+  "verify_state",
+]);
+
+/** The Runtime's own MCP server, as the AI apps name it. */
+export const RUNTIME_SERVER = "mivo_runtime";
+
+/** What a coworker does with the Runtime's tools; the others are "other". */
+export const RUNTIME_TOOL_STEPS: ReadonlyMap<string, RuntimeToolStep> = new Map<string, RuntimeToolStep>([
+  ["spawn", "started"],
+  ...each("messaged", ["send", "post"]),
+  ...each("checkedApps", ["list_harnesses", "list_supported_models"]),
+  ...each("readUpdate", ["read_message", "inbox", "events"]),
+  ["status", "checked"],
+  ["cancel", "stopped"],
+]);
+
+/** What the first word of an MCP tool's name says; the other words say "use". */
+export const MCP_ACTION_VERBS: ReadonlyMap<string, McpAction> = new Map<string, McpAction>([
+  ...each("search", ["search", "find", "query", "list", "lookup"]),
+  ...each("read", ["get", "read", "fetch", "download", "view", "open"]),
+  ...each("create", ["create", "add", "new", "insert"]),
+  ...each("change", ["update", "edit", "modify", "set", "move", "rename", "label", "mark", "apply"]),
+  ...each("delete", ["delete", "remove", "trash"]),
+  ...each("send", ["send", "reply", "forward", "post"]),
+]);
+
+export const MCP_ITEM_KINDS = ["thread", "message", "email", "draft", "event", "file", "document"] as const;
+
+/** Claude puts this before the names of its own hosted MCP servers. */
+export const CLAUDE_AI_PREFIX = "claude_ai_";
+
+/** The fields of a tool input that hold one path each. */
+export const FILE_PATH_KEYS = ["file_path", "path", "filePath", "notebook_path"] as const;
+
+/** All fields of a tool input that name files; the last two hold lists of paths. */
+export const FILE_INPUT_KEYS = [...FILE_PATH_KEYS, "files", "paths"] as const;
