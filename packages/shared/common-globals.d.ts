@@ -8,7 +8,11 @@ interface AbortSignal {
   addEventListener(type: "abort", listener: () => void, options?: { once?: boolean }): void;
   removeEventListener(type: "abort", listener: () => void): void;
 }
-declare const AbortSignal: { abort(reason?: unknown): AbortSignal; timeout(ms: number): AbortSignal; any(signals: Iterable<AbortSignal>): AbortSignal };
+declare const AbortSignal: {
+  abort(reason?: unknown): AbortSignal;
+  timeout(ms: number): AbortSignal;
+  any(signals: Iterable<AbortSignal>): AbortSignal;
+};
 interface AbortController {
   readonly signal: AbortSignal;
   abort(reason?: unknown): void;
@@ -27,7 +31,9 @@ interface URLSearchParams extends Iterable<[string, string]> {
   entries(): IterableIterator<[string, string]>;
   toString(): string;
 }
-declare const URLSearchParams: { new (init?: string | Record<string, string> | Iterable<[string, string]>): URLSearchParams };
+declare const URLSearchParams: {
+  new (init?: string | Record<string, string> | Iterable<[string, string]>): URLSearchParams;
+};
 interface URL {
   readonly origin: string;
   readonly searchParams: URLSearchParams;
@@ -43,7 +49,10 @@ interface URL {
   hash: string;
   toString(): string;
 }
-declare const URL: { new (url: string, base?: string | URL): URL; canParse(url: string, base?: string): boolean };
+declare const URL: {
+  new (url: string, base?: string | URL): URL;
+  canParse(url: string, base?: string): boolean;
+};
 
 interface TextEncoder {
   encode(text?: string): Uint8Array<ArrayBuffer>;
@@ -52,7 +61,9 @@ declare const TextEncoder: { new (): TextEncoder };
 interface TextDecoder {
   decode(bytes?: ArrayBuffer | ArrayBufferView, options?: { stream?: boolean }): string;
 }
-declare const TextDecoder: { new (label?: string, options?: { fatal?: boolean; ignoreBOM?: boolean }): TextDecoder };
+declare const TextDecoder: {
+  new (label?: string, options?: { fatal?: boolean; ignoreBOM?: boolean }): TextDecoder;
+};
 
 declare function setTimeout(callback: () => void, ms?: number): unknown;
 declare function clearTimeout(timer: unknown): void;
@@ -63,4 +74,8 @@ declare function structuredClone<T>(value: T): T;
 declare function atob(text: string): string;
 declare function btoa(text: string): string;
 declare const performance: { now(): number };
-declare const crypto: { randomUUID(): `${string}-${string}-${string}-${string}-${string}`; getRandomValues<T extends ArrayBufferView>(array: T): T };
+declare const crypto: {
+  readonly subtle: { digest(algorithm: "SHA-256", data: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer> };
+  randomUUID(): `${string}-${string}-${string}-${string}-${string}`;
+  getRandomValues<T extends ArrayBufferView>(array: T): T;
+};

@@ -1,0 +1,100 @@
+// Builds what changed since the last build: the page with Vite, everything that runs in Node or beside
+// the page with Rolldown.
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+
+const nodeBundle = (input, output) => ({ input, output, format: "esm", platform: "node" });
+
+/** A target is built again when a file below its sources changed. */
+const TARGETS = [
+  {
+    name: "page",
+    sources: ["src/web", "packages/shared", "vite.config.ts"],
+    result: "dist/web/index.html",
+    build: buildPage,
+  },
+  {
+    name: "main process",
+    sources: ["src/main", "src/bridge", "packages/shared"],
+    result: "dist/main/main.js",
+    build: () =>
+      buildScripts([
+        nodeBundle("src/main/main.ts", "dist/main/main.js"),
+        { input: "src/bridge/index.ts", output: "dist/main/bridge.cjs", format: "cjs", platform: "browser" },
+      ]),
+  },
+  {
+    name: "desktop host",
+    sources: ["platform/desktop-host/src", "packages/shared"],
+    result: "dist/desktop-host/desktop-host.js",
+    build: () =>
+      buildScripts([
+        nodeBundle("platform/desktop-host/src/desktop-host.ts", "dist/desktop-host/desktop-host.js"),
+        nodeBundle("platform/desktop-host/src/control.ts", "dist/desktop-host/control.js"),
+        ...["isolated-world", "page-world"].map((name) => ({
+          input: `platform/desktop-host/src/page/${name}.ts`,
+          output: `dist/desktop-host/page/${name}.js`,
+          format: "iife",
+          platform: "browser",
+        })),
+      ]),
+  },
+];
+
+async function buildPage() {
+  const { build } = await import("vite");
+  await build({ configFile: join(root, "vite.config.ts"), configLoader: "bundle", logLevel: "warn" });
+}
+
+async function buildScripts(bundles) {
+  const { rolldown } = await import("rolldown");
+  await Promise.all(
+    bundles.map(async ({ input, output, format, platform }) => {
+      const bundle = await rolldown({
+        input: join(root, input),
+        platform,
+        // Installed packages are loaded from node_modules at run time; our own shared code is built in.
+        external: platform === "node" ? (id) => /^[a-z@]/.test(id) && !id.startsWith("@mivo/") : [],
+        logLevel: "warn",
+      });
+      const inNode = platform === "node";
+      await bundle.write({ file: join(root, output), format, sourcemap: inNode, minify: !inNode });
+      await bundle.close();
+    }),
+  );
+}
+
+/** Names, sizes and times of all files below the sources, as one digest: quicker than reading them. */
+function fingerprint(sources) {
+  const hash = createHash("sha256");
+  const add = (path) => {
+    const stats = statSync(path, { throwIfNoEntry: false });
+    if (stats?.isDirectory()) {
+      for (const name of readdirSync(path).sort()) if (name !== "node_modules") add(join(path, name));
+    } else if (stats) hash.update(`${path}\0${stats.size}\0${stats.mtimeMs}\n`);
+  };
+  for (const source of [...sources, "scripts/build.mjs", "package-lock.json"]) add(join(root, source));
+  return hash.digest("hex");
+}
+
+export async function buildChanged() {
+  await Promise.all(
+    TARGETS.map(async ({ name, sources, result, build }) => {
+      const stamp = join(root, ".cache/built", name.replace(" ", "-"));
+      const current = fingerprint(sources);
+      if (existsSync(join(root, result)) && existsSync(stamp) && readFileSync(stamp, "utf8") === current)
+        return;
+      const started = performance.now();
+      await build();
+      mkdirSync(dirname(stamp), { recursive: true });
+      writeFileSync(stamp, current);
+      console.log(`Built the ${name} in ${Math.round(performance.now() - started)} ms.`);
+    }),
+  );
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await buildChanged();

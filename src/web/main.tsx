@@ -1,0 +1,4 @@
+import { mountApp } from "./shell/mount";
+import "./styles.css";
+
+mountApp(document, localStorage);

@@ -1,0 +1,28 @@
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { defineConfig, type Plugin } from "vite";
+import { tokenStylesheet } from "./src/web/ui/stylesheet";
+
+/** Puts the design tokens where the page's stylesheet imports them. */
+const designTokens: Plugin = {
+  name: "mivo-design-tokens",
+  enforce: "pre",
+  transform(code, id) {
+    if (id.endsWith("/src/web/styles.css"))
+      return code.replace('@import "mivo:design-tokens";', tokenStylesheet);
+  },
+};
+
+export default defineConfig({
+  root: "src/web",
+  plugins: [designTokens, react(), tailwindcss()],
+  build: {
+    outDir: "../../dist/web",
+    emptyOutDir: true,
+    target: "es2023",
+    // The page's policy allows no data: fonts, and every file of the bundle is read from the disk anyway.
+    assetsInlineLimit: 0,
+    modulePreload: { polyfill: false },
+  },
+  worker: { format: "es" },
+});
