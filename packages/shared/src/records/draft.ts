@@ -1,0 +1,17 @@
+import { z } from "zod";
+import { AttachmentSchema } from "./attachment";
+import { IdSchema, recordSchema } from "./envelope";
+
+/** What stands unsent in a composer. */
+export const DraftSchema = recordSchema({
+  text: z.string(),
+  /** The key and text of a send of this draft that is under way. */
+  send_key: z.uuid().optional(),
+  send_text: z.string().optional(),
+  attachments: z.array(AttachmentSchema).optional(),
+  /** Coworkers named in the text, by position in UTF-16 code units. */
+  mentions: z
+    .array(z.strictObject({ id: IdSchema, offset: z.int().nonnegative(), length: z.int().positive() }))
+    .optional(),
+});
+export type Draft = z.infer<typeof DraftSchema>;
