@@ -1,0 +1,29 @@
+import { z } from "zod";
+
+// A view is a small page of the Runtime's on the loopback address, embedded in a frame of the page. All
+// shapes here are strict.
+
+/** The origin of a loopback address with a port, written exactly as the browser writes it. */
+function isViewOrigin(text: string): boolean {
+  if (!URL.canParse(text)) return false;
+  const url = new URL(text);
+  return url.origin === text && url.protocol === "http:" && url.hostname === "127.0.0.1" && url.port !== "";
+}
+
+export const ViewFrameRegisterSchema = z.strictObject({
+  mount_id: z.string().min(1),
+  origin: z.string().refine(isViewOrigin),
+});
+export type ViewFrameRegister = z.infer<typeof ViewFrameRegisterSchema>;
+
+export const ViewFrameReplySchema = z.discriminatedUnion("ok", [
+  z.strictObject({ ok: z.literal(true), frame_id: z.string().min(1) }),
+  z.strictObject({ ok: z.literal(false), error: z.enum(["invalid", "refused"]) }),
+]);
+export type ViewFrameReply = z.infer<typeof ViewFrameReplySchema>;
+
+export const ViewFrameRevokeSchema = z.strictObject({ frame_id: z.string().min(1) });
+export type ViewFrameRevoke = z.infer<typeof ViewFrameRevokeSchema>;
+
+export const ViewFrameRevokedSchema = z.strictObject({ ok: z.literal(true) });
+export type ViewFrameRevoked = z.infer<typeof ViewFrameRevokedSchema>;
