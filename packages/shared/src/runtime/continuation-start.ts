@@ -1,6 +1,7 @@
 import { z } from "zod";
+import { utf8Length } from "../bridge/text-limits";
 import { ClientViewCapabilitySchema } from "../records/product-fields";
-import { allDistinct, utf8Length } from "./checks";
+import { allDistinct } from "./checks";
 import { CapabilitySchema, StoredSessionModeSchema } from "./enums";
 import { SessionIdSchema } from "./ids";
 
