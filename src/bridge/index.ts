@@ -1,13 +1,18 @@
 import * as channel from "@mivo/shared/bridge/channels";
 import type { BridgeFeature, Listen, MivoBridge, Send } from "@mivo/shared/bridge/members";
 import { isErrorReport } from "@mivo/shared/report/error-reports";
+import { config } from "zod";
+import { onDictationSpeechCancel } from "./dictation-speech";
 import type { BridgeHost } from "./host";
 import { registerViewFrame, revokeViewFrame } from "./view-frames";
+
+// The page's policy forbids code made from text; without this, zod tries whether it may.
+config({ jitless: true });
 
 /** Gives the page its `mivo` object. The desktop host calls this before the page's own code runs. */
 export function exposeBridge(host: BridgeHost): void {
   // Frames inside the page, such as views of the Runtime, never get one.
-  if (host.isMainFrame) host.expose("mivo", { ...bridgeMembers(host) });
+  if (host.isMainFrame) host.expose("mivo", bridgeMembers(host));
 }
 
 const DESKTOP_FEATURES: Readonly<Record<BridgeFeature, boolean>> = {
@@ -35,7 +40,7 @@ const DESKTOP_FEATURES: Readonly<Record<BridgeFeature, boolean>> = {
 /** The desktop page reads its records from the Runtime and keeps no copy of them. */
 const emptyLocalCopy = async () => {};
 
-function bridgeMembers(host: BridgeHost): Omit<MivoBridge, "onDictationSpeechCancel"> {
+function bridgeMembers(host: BridgeHost): MivoBridge {
   /** A request without payload: what the page passes by accident, an event for example, stays here. */
   const ask = (name: channel.RequestChannel) => () => host.invoke(name);
 
@@ -57,6 +62,7 @@ function bridgeMembers(host: BridgeHost): Omit<MivoBridge, "onDictationSpeechCan
   return {
     ...(host.platform === "darwin" && { macPermissions: send(channel.MAC_PERMISSIONS_CHANNEL) }),
     dictationSpeech: send(channel.DICTATION_SPEECH_CHANNEL),
+    onDictationSpeechCancel: onDictationSpeechCancel(listen(channel.DICTATION_SPEECH_CHANNEL)),
     dictation: send(channel.DICTATION_CHANNEL),
     onDictation: listen(channel.DICTATION_CHANNEL),
     voice: send(channel.VOICE_CHANNEL),

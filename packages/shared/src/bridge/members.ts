@@ -34,7 +34,7 @@ export type BridgeFeature =
   | "signIn";
 
 /** Members that do more than pass a request or a push along, or that use no channel. */
-interface OwnMembers {
+type OwnMembers = {
   /** On macOS only. */
   readonly macPermissions?: Send;
   readonly onDictationSpeechCancel: (listener: (sessionId: string) => void) => Unsubscribe;
@@ -45,7 +45,7 @@ interface OwnMembers {
   readonly connectorReturnScheme?: string;
   /** Path of a file that the person dropped on the page. */
   readonly pathForFile: (file: object) => string;
-}
+};
 
 /**
  * The object `mivo` on the page's global object, the page's only way to the main process. What crosses is
