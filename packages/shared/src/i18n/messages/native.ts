@@ -88,16 +88,30 @@ const english = {
   "voice.cue.progress.step.computer": "using your computer",
 } as const;
 
-const norwegian: Partial<Readonly<Record<keyof typeof english, string>>> = {
+const norwegian: Readonly<Record<keyof typeof english, string>> = {
+  "chat.computerUseRestart.title": "Start Mivo på nytt for å fullføre",
+  "chat.computerUseRestart.body":
+    "macOS krever at Mivo starter på nytt før teamkollegaen din kan se skjermen din og bruke appene dine.",
+  "chat.computerUseRestart.restart": "Start på nytt nå",
+  "chat.computerUseRestart.later": "Senere",
   "chat.computerUse.title": "Teamkollegaen din kan bruke appene på Macen din",
   "chat.computerUse.body":
     "For å gjøre oppgaver for deg i appene dine bruker teamkollegaen din Tilgjengelighet til å lese kontroller, klikke og skrive, og Skjermopptak til å se skjermbilder. macOS kan be deg slå på begge i Systeminnstillinger.",
+  "chat.computerUse.continue": "Fortsett",
   "chat.computerUse.unsupportedDesktop": "Mivo kan ikke styre dette skrivebordet ennå.",
   "chat.browserAccess.title": "Vil du la teamkollegaen din bruke {browser}?",
   "chat.browserAccess.body":
     "Teamkollegaen din kommer til å lese sider, klikke og skrive i {browser}, der du er logget inn på nettstedene dine. Mivo spør én gang for hver nettleser.",
+  "chat.browserAccess.allow": "Tillat",
+  "chat.browserAccess.notNow": "Ikke nå",
+  "common.cancel": "Avbryt",
+  "common.continue": "Fortsett",
   "desktopOnly.store.resetTitle": "Tilbakestille Mivos lokale data?",
+  "desktopOnly.store.resetMessage":
+    "Mivo fant lokale data fra en eldre versjon. Hvis du fortsetter, slettes de lokale dataene for denne installasjonen. Dette kan ikke angres.",
   "desktopOnly.store.recoverTitle": "Opprette Mivos lokale database på nytt?",
+  "desktopOnly.store.recoverMessage":
+    "Mivos lokale database mangler. Hvis du fortsetter, opprettes en ny database, og de andre filene på denne enheten beholdes.",
   "macMenu.about": "Om Mivo",
   "macMenu.settings": "Innstillinger…",
   "macMenu.hide": "Skjul Mivo",
@@ -132,11 +146,20 @@ const norwegian: Partial<Readonly<Record<keyof typeof english, string>>> = {
   "macMenu.reportProblem": "Rapporter et problem",
   "report.feedback.title": "Send tilbakemelding",
   "buildStale.title": "Mivo er oppdatert – start på nytt for å fullføre",
+  "buildStale.packageDetail": "Systemet installerte en oppdatering mens Mivo var åpen.",
   "tray.open": "Åpne Mivo",
   "tray.quit": "Avslutt Mivo",
   "notifications.badge": "{count, plural, one {# ting venter på ditt ja} other {# ting venter på ditt ja}}",
   "voice.cue.first.one": "Et øyeblikk, jeg jobber med det.",
+  "voice.cue.first.two": "Et lite øyeblikk, jeg er i gang.",
+  "voice.cue.later.one": "Jeg jobber fortsatt, beklager ventetiden.",
+  "voice.cue.later.two": "Jeg jobber fortsatt med det.",
+  "voice.cue.later.three": "Takk for at du venter, jeg er fortsatt i gang.",
   "voice.cue.helper.first.one": "Et øyeblikk, en hjelper jobber med det.",
+  "voice.cue.helper.first.two": "Et lite øyeblikk, hjelperen min er i gang.",
+  "voice.cue.helper.later.one": "Hjelperen min jobber fortsatt, beklager ventetiden.",
+  "voice.cue.helper.later.two": "En hjelper jobber fortsatt med det.",
+  "voice.cue.helper.later.three": "Takk for at du venter, hjelperen min er fortsatt i gang.",
   "voice.cue.progress.helper": "Hjelperen min jobber fortsatt. Den holder på å {step}.",
   "voice.cue.progress.lead": "Jeg holder fortsatt på å {step}.",
   "voice.cue.progress.step.readFiles": "lese filer",
@@ -152,16 +175,30 @@ const norwegian: Partial<Readonly<Record<keyof typeof english, string>>> = {
   "voice.cue.progress.step.computer": "bruke datamaskinen din",
 };
 
-const portuguese: Partial<Readonly<Record<keyof typeof english, string>>> = {
+const portuguese: Readonly<Record<keyof typeof english, string>> = {
+  "chat.computerUseRestart.title": "Reinicie o Mivo para concluir",
+  "chat.computerUseRestart.body":
+    "O macOS precisa que o Mivo reinicie para que seu colega de equipe possa ver sua tela e usar seus apps.",
+  "chat.computerUseRestart.restart": "Reiniciar agora",
+  "chat.computerUseRestart.later": "Mais tarde",
   "chat.computerUse.title": "Seu colega de equipe pode usar os apps do seu Mac",
   "chat.computerUse.body":
     "Para fazer tarefas para você nos seus apps, seu colega de equipe usa Acessibilidade para ler controles, clicar e digitar, e Gravação de Tela para ver capturas de tela. O macOS pode pedir que você ative as duas nos Ajustes do Sistema.",
+  "chat.computerUse.continue": "Continuar",
   "chat.computerUse.unsupportedDesktop": "Mivo ainda não consegue controlar esta área de trabalho.",
   "chat.browserAccess.title": "Deixar seu colega de equipe usar o {browser}?",
   "chat.browserAccess.body":
     "Seu colega de equipe vai ler páginas, clicar e digitar no {browser}, onde você já entrou nos seus sites. O Mivo pergunta uma vez para cada navegador.",
+  "chat.browserAccess.allow": "Permitir",
+  "chat.browserAccess.notNow": "Agora não",
+  "common.cancel": "Cancelar",
+  "common.continue": "Continuar",
   "desktopOnly.store.resetTitle": "Redefinir os dados locais do Mivo?",
+  "desktopOnly.store.resetMessage":
+    "O Mivo encontrou dados locais de uma versão mais antiga. Se você continuar, os dados locais desta instalação serão excluídos. Isso não pode ser desfeito.",
   "desktopOnly.store.recoverTitle": "Recriar o banco de dados local do Mivo?",
+  "desktopOnly.store.recoverMessage":
+    "O banco de dados local do Mivo não foi encontrado. Se você continuar, um novo banco de dados será criado e os outros arquivos neste dispositivo serão mantidos.",
   "macMenu.about": "Sobre o Mivo",
   "macMenu.settings": "Configurações…",
   "macMenu.hide": "Ocultar Mivo",
@@ -196,12 +233,21 @@ const portuguese: Partial<Readonly<Record<keyof typeof english, string>>> = {
   "macMenu.reportProblem": "Relatar um problema",
   "report.feedback.title": "Enviar feedback",
   "buildStale.title": "O Mivo foi atualizado, reinicie para concluir",
+  "buildStale.packageDetail": "Seu sistema instalou uma atualização enquanto o Mivo estava aberto.",
   "tray.open": "Abrir o Mivo",
   "tray.quit": "Encerrar o Mivo",
   "notifications.badge":
     "{count, plural, =0 {Nada precisa do seu OK} one {# item precisa do seu OK} other {# itens precisam do seu OK}}",
   "voice.cue.first.one": "Só um momento, estou trabalhando nisso.",
+  "voice.cue.first.two": "Um momento, já estou cuidando disso.",
+  "voice.cue.later.one": "Ainda estou trabalhando, desculpe a demora.",
+  "voice.cue.later.two": "Ainda estou trabalhando nisso.",
+  "voice.cue.later.three": "Agradeço a espera, ainda estou cuidando disso.",
   "voice.cue.helper.first.one": "Só um momento, um ajudante está trabalhando nisso.",
+  "voice.cue.helper.first.two": "Um momento, meu ajudante já está cuidando disso.",
+  "voice.cue.helper.later.one": "Meu ajudante ainda está trabalhando, desculpe a demora.",
+  "voice.cue.helper.later.two": "Um ajudante ainda está trabalhando nisso.",
+  "voice.cue.helper.later.three": "Agradeço a espera, meu ajudante ainda está cuidando disso.",
   "voice.cue.progress.helper": "Meu ajudante ainda está trabalhando. Agora está {step}.",
   "voice.cue.progress.lead": "Ainda estou {step}.",
   "voice.cue.progress.step.readFiles": "lendo arquivos",

@@ -148,7 +148,7 @@ export const EN_CHAT_VIEWS = {
   "chat.contextSummary.summarized":
     "Mivo summarized the earlier part of this conversation to save your usage. Your files and work are unchanged.",
   "chat.editMessage.action": "Edit",
-  "chat.quoteReply.action": "Reply to this",
+  "chat.quoteReply.action": "Quote in reply",
   "chat.stoppedReply": "You stopped this reply.",
   "chat.antigravityBackgroundStopped": "Mivo stopped Antigravity’s background work.",
   "chat.modelFallback": "{model} can’t run in {mode}, so Mivo will choose the model.",

@@ -11,7 +11,7 @@ export const EN_HEALTH = {
   "health.mivo": "Mivo",
   "health.runtime": "Runtime",
   "health.driver": "Computer use driver",
-  "health.platform": "Mivo account",
+  "health.platform": "Account service",
   "health.relay": "Relay",
   "health.browser": "Mivo in the browser",
   "health.errorReporting": "Error reporting",

@@ -1,3 +1,4 @@
+import { CONTACT_EMAIL } from "../addresses";
 import type { EN_FIRST_RUN } from "../en/first-run";
 import type { Translation } from "../join";
 
@@ -5,6 +6,7 @@ export const NB_FIRST_RUN: Partial<Translation<typeof EN_FIRST_RUN>> = {
   "firstRun.steps.label": "Oppsettstrinn",
   "firstRun.steps.aiApps": "Dine KI-apper",
   "firstRun.steps.permissions": "Mac-tillatelser",
+  "firstRun.notice": `Vi registrerer hvordan du bruker Mivo, og får en rapport når den krasjer, slik at den fortsetter å virke for deg. Vil du reservere deg, kan du skrive til ${CONTACT_EMAIL}.`,
   "firstRun.mivo.instructions": "Hjelp med daglige oppgaver",
   "firstRun.mivo.chatTitle": "Chat med Mivo",
   "firstRun.mivo.failed": "Mivo kunne ikke åpne chatten din. Prøv igjen.",

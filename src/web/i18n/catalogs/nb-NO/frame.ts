@@ -63,4 +63,5 @@ export const NB_FRAME: Partial<Translation<typeof EN_FRAME>> = {
   "composer.imageRecovery.refused": "{engine} kan ikke se bilder.",
   "composer.imageRecovery.unavailable": "Ingen KI-app kan se bilder.",
   "shell.open.task": "Åpne opplært oppgave",
+  "account.offline": "Mivo får ikke kontakt med serverne sine akkurat nå.",
 };

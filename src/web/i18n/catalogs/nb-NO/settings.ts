@@ -1,3 +1,4 @@
+import { WEB_ADDRESS } from "../addresses";
 import type { EN_SETTINGS } from "../en/settings";
 import type { Translation } from "../join";
 
@@ -45,6 +46,7 @@ export const NB_SETTINGS: Partial<Translation<typeof EN_SETTINGS>> = {
   "settings.advanced.yoloConfirmTitle": "La teamkolleger handle uten å spørre?",
   "settings.advanced.yoloConfirm": "Slå på",
   "settings.web.title": "Mivo i nettleseren",
+  "settings.web.online": `Tilkoblet. Åpne ${WEB_ADDRESS} for å bruke Mivo i nettleseren.`,
   "settings.web.connecting": "Kobler til …",
   "settings.web.check": "Sjekk tilkoblingen",
   "settings.web.connect": "Aktiver nettilgang",
@@ -52,6 +54,9 @@ export const NB_SETTINGS: Partial<Translation<typeof EN_SETTINGS>> = {
   "settings.web.disconnect": "Koble fra",
   "settings.web.connected": "Tilkoblet",
   "settings.web.computer": "Denne datamaskinen",
+  "settings.web.host": `${WEB_ADDRESS}`,
+  "settings.web.intro": `Koble til denne datamaskinen for å bruke Mivo på ${WEB_ADDRESS} fra hvilken som helst nettleser. Teamkollegene dine jobber videre på denne datamaskinen.`,
+  "settings.web.open": `Åpne ${WEB_ADDRESS}`,
   "settings.preferences.title": "Preferanser",
   "settings.performanceTraces.label": "Del ytelsesspor i 3 dager",
   "settings.performanceTraces.active": "På til {date}. Slås av av seg selv.",

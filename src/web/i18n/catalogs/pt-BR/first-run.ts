@@ -1,3 +1,4 @@
+import { CONTACT_EMAIL } from "../addresses";
 import type { EN_FIRST_RUN } from "../en/first-run";
 import type { Translation } from "../join";
 
@@ -6,6 +7,7 @@ export const PT_FIRST_RUN: Partial<Translation<typeof EN_FIRST_RUN>> = {
   "firstRun.steps.signIn": "Entrar",
   "firstRun.steps.aiApps": "Seus apps de IA",
   "firstRun.steps.permissions": "Permissões do Mac",
+  "firstRun.notice": `Registramos como você usa o Mivo e recebemos um relatório quando ele falha, para que tudo continue funcionando para você. Para se opor, escreva para ${CONTACT_EMAIL}.`,
   "firstRun.mivo.instructions": "Ajude com tarefas do dia a dia",
   "firstRun.mivo.chatTitle": "Conversa com Mivo",
   "firstRun.mivo.failed": "O Mivo não conseguiu abrir sua conversa. Tente de novo.",

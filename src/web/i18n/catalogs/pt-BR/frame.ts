@@ -72,4 +72,5 @@ export const PT_FRAME: Partial<Translation<typeof EN_FRAME>> = {
   "composer.imageRecovery.progress": "Continuando com {engine}…",
   "composer.imageRecovery.failed": "Não foi possível continuar com {engine}.",
   "shell.open.task": "Abrir tarefa treinada",
+  "account.offline": "O Mivo não está conseguindo acessar os próprios servidores agora.",
 };

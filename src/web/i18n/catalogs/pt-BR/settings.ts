@@ -1,3 +1,4 @@
+import { WEB_ADDRESS } from "../addresses";
 import type { EN_SETTINGS } from "../en/settings";
 import type { Translation } from "../join";
 
@@ -44,6 +45,7 @@ export const PT_SETTINGS: Partial<Translation<typeof EN_SETTINGS>> = {
   "settings.advanced.yoloConfirmTitle": "Deixar os colegas de equipe agirem sem perguntar?",
   "settings.advanced.yoloConfirm": "Ligar",
   "settings.web.title": "Mivo no navegador",
+  "settings.web.online": `Conectado. Abra ${WEB_ADDRESS} para usar o Mivo no navegador.`,
   "settings.web.connecting": "Conectando…",
   "settings.web.check": "Verificar conexão",
   "settings.web.connect": "Ativar acesso pela web",
@@ -52,6 +54,9 @@ export const PT_SETTINGS: Partial<Translation<typeof EN_SETTINGS>> = {
   "settings.web.denied": "A entrada foi recusada. Conecte para tentar de novo.",
   "settings.web.connected": "Conectado",
   "settings.web.computer": "Este computador",
+  "settings.web.host": `${WEB_ADDRESS}`,
+  "settings.web.intro": `Conecte este computador para usar o Mivo em ${WEB_ADDRESS}, de qualquer navegador. Seus colegas de equipe continuam trabalhando neste computador.`,
+  "settings.web.open": `Abrir ${WEB_ADDRESS}`,
   "settings.preferences.title": "Preferências",
   "settings.performanceTraces.label": "Compartilhar rastros de desempenho por 3 dias",
   "settings.performanceTraces.active": "Ativado até {date}. Desliga sozinho.",
