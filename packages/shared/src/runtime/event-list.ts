@@ -34,7 +34,7 @@ export function noteSkippedEvent(raw: unknown): void {
 }
 
 function fieldsOf(value: unknown): Readonly<Record<string, unknown>> {
-  return typeof value === "object" && value !== null ? { ...value } : {};
+  return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
 }
 
 function labelOf(value: unknown): string {
