@@ -1,7 +1,13 @@
-import { APP_VERSION_CHANNEL, CONNECTOR_RETURN_SCHEME_ARGUMENT } from "@mivo/shared/bridge/channels";
+import {
+  APP_VERSION_CHANNEL,
+  CONNECTOR_RETURN_SCHEME_ARGUMENT,
+  LOCALE_CHANNEL,
+} from "@mivo/shared/bridge/channels";
+import { LocaleRequestSchema } from "@mivo/shared/i18n/locales";
 import type { DesktopHost } from "../host";
 import { createSchemeHandler, MIVO_SCHEME, webSource } from "../window/app-scheme";
 import { registerChannel } from "../window/channel";
+import { setCurrentLocale } from "./locale";
 import { APP_START_URL, preloadPath } from "./paths";
 
 /** Starts Mivo, from the first thing the host must know to the page in its window. */
@@ -15,6 +21,10 @@ export async function startDesktop(host: DesktopHost): Promise<void> {
   scheme.handle(MIVO_SCHEME.scheme, createSchemeHandler(source, network.fetch));
 
   registerChannel(channels, APP_VERSION_CHANNEL, { handle: () => app.version });
+  registerChannel(channels, LOCALE_CHANNEL, {
+    payload: LocaleRequestSchema,
+    handle: ({ locale }) => setCurrentLocale(locale),
+  });
 
   const window = windows.open({
     title: "Mivo",
