@@ -14,6 +14,9 @@ export function setLogRecordSink(sink: LogRecordSink): void {
   recordSink = sink;
 }
 
+// Whoever reads standard error may end first; without a listener that would end Mivo, too.
+process.stderr.on("error", () => {});
+
 /** Writes one line of the log. Lines are kept and reported as they are: never put a secret into one. */
 export function writeLogLine(line: string): void {
   process.stderr.write(`${line}\n`);
