@@ -36,14 +36,17 @@ const sessionId = z.uuid();
 /** Counts the feeds of a recording from 0. */
 const sequence = z.int().nonnegative();
 
-/** One loop over the sound: it comes in by the thousand samples, many times a second. */
+/** One plain loop: sound comes in by the thousand samples, many times a second. */
+function isSound(pcm: readonly unknown[]): boolean {
+  for (const sample of pcm) {
+    if (typeof sample !== "number" || !(Math.abs(sample) <= 1)) return false;
+  }
+  return true;
+}
+
 const samples = (fewest: number, most: number) =>
   z.custom<readonly number[]>(
-    (pcm) =>
-      Array.isArray(pcm) &&
-      pcm.length >= fewest &&
-      pcm.length <= most &&
-      pcm.every((sample) => typeof sample === "number" && sample >= -1 && sample <= 1),
+    (pcm) => Array.isArray(pcm) && pcm.length >= fewest && pcm.length <= most && isSound(pcm),
   );
 
 export const DictationSpeechRequest = z.discriminatedUnion("action", [

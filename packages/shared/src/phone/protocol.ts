@@ -2,6 +2,7 @@ import { z } from "zod";
 import { ENDPOINTS } from "../bridge/endpoints";
 import { utf8Length } from "../bridge/text-limits";
 import { SessionIdSchema } from "../runtime/ids";
+import { VoiceLocaleSchema } from "../voice/contract";
 
 // A phone call reaches the Runtime over the relay, and the desktop over a private socket, one JSON text
 // per line. All objects here are strict unless marked plain; times are milliseconds since the epoch.
@@ -22,10 +23,6 @@ const ChatId = SessionIdSchema;
 /** A conversation with the coworker, or speech written into the chat. */
 export const PhoneCallModeSchema = z.enum(["brainstorm", "dictation"]);
 export type PhoneCallMode = z.infer<typeof PhoneCallModeSchema>;
-
-/** The language in which replies are spoken. */
-export const ReplyLocaleSchema = z.enum(["en", "nb-NO", "pt-BR"]);
-export type ReplyLocale = z.infer<typeof ReplyLocaleSchema>;
 
 /** Changes whenever the Runtime starts anew. */
 export const RuntimeInstanceIdSchema = z.string().regex(/^hin_[0-9a-f-]{36}$/);
@@ -55,7 +52,7 @@ export const PhoneCallSetupStatusSchema = z.strictObject({
 });
 export type PhoneCallSetupStatus = z.infer<typeof PhoneCallSetupStatusSchema>;
 
-const SetupAction = z.strictObject({ setup_id: Uuid, chat_id: ChatId, locale: ReplyLocaleSchema });
+const SetupAction = z.strictObject({ setup_id: Uuid, chat_id: ChatId, locale: VoiceLocaleSchema });
 
 export const PhoneCallSetupActionSchema = z.discriminatedUnion("action", [
   SetupAction.extend({ action: z.literal("status") }),
@@ -148,7 +145,7 @@ export const PhoneCallOpenSchema = IceServersSchema.extend({
   call_id: Uuid,
   chat_id: ChatId,
   mode: PhoneCallModeSchema,
-  reply_locale: ReplyLocaleSchema.optional(),
+  reply_locale: VoiceLocaleSchema.optional(),
   /** When the call ends. */
   expires_at: Time,
 });
@@ -245,7 +242,7 @@ export const PhoneCallRequestSchema = z.discriminatedUnion("type", [
     ...RuntimeAddress,
     chat_id: ChatId,
     mode: PhoneCallModeSchema,
-    reply_locale: ReplyLocaleSchema.optional(),
+    reply_locale: VoiceLocaleSchema.optional(),
   }),
   z.strictObject({ type: z.literal("signal"), call_id: Uuid, signal: PhoneCallSignalSchema }),
   z.strictObject({ type: z.literal("setup"), ...RuntimeAddress, request: PhoneCallSetupActionSchema }),

@@ -1,0 +1,30 @@
+import type { z } from "zod";
+
+export type FieldFate = "refused" | "kept" | "dropped";
+
+/**
+ * For tests of contracts: what becomes of a field that nobody declared, in every object inside a valid
+ * sample, by the object's path ("" for the sample itself).
+ */
+export function fieldFates(schema: z.ZodType, sample: object): Record<string, FieldFate> {
+  const fates: Record<string, FieldFate> = {};
+  const visit = (path: readonly string[], value: unknown) => {
+    if (typeof value !== "object" || value === null) return;
+    if (!Array.isArray(value)) fates[path.join(".")] = fateAt(schema, sample, path);
+    for (const [key, inner] of Object.entries(value)) visit([...path, key], inner);
+  };
+  schema.parse(sample);
+  visit([], sample);
+  return fates;
+}
+
+function fateAt(schema: z.ZodType, sample: object, path: readonly string[]): FieldFate {
+  const value = structuredClone(sample);
+  Object.assign(objectAt(value, path), { undeclared: 1 });
+  const read = schema.safeParse(value);
+  if (!read.success) return "refused";
+  return "undeclared" in objectAt(read.data, path) ? "kept" : "dropped";
+}
+
+const objectAt = (value: unknown, path: readonly string[]): object =>
+  path.reduce((inner, key) => (inner as Record<string, unknown>)[key], value) as object;

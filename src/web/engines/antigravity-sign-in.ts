@@ -1,0 +1,15 @@
+import type { EngineResult } from "@mivo/shared/engines/contract";
+
+/** How long an Antigravity sign-in may take to show its address, and then the person in the browser. */
+export const ANTIGRAVITY_START_LIMIT_MS = 90_000;
+export const ANTIGRAVITY_BROWSER_LIMIT_MS = 300_000;
+
+/** The line with which an AI app ends a sign-in that took too long. */
+export const SIGN_IN_TIMEOUT_PATTERN =
+  /(?:sign-in|login) (?:did not answer|was not accepted) within \d+(?:\.\d+)? s/;
+
+type RefusedEngineRequest = Extract<EngineResult, { readonly ok: false }>;
+
+/** Whether Antigravity refused the pasted code itself, so that another code may do. */
+export const isAntigravityRefusal = (code: RefusedEngineRequest["error"]): boolean =>
+  code === "invalid_grant" || code === "malformed_auth_code";
