@@ -1,17 +1,25 @@
 import type { EN_CHAT_CONVERSATION } from "../en/chat-conversation";
 import type { Translation } from "../join";
 
-export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATION>> = {
+export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.engineMenu.outOfQuota": "Kvote brukt opp",
+  "chat.engineMenu.fast": "Hurtigmodus",
+  "chat.engineMenu.fastHelp": "Svarer raskere, men bruker mer av abonnementet ditt.",
+  "chat.engineMenu.fastHelpClaude": "Svarer raskere, men trekker på brukskredittene dine.",
+  "chat.engineMenu.lowTier": "Lavt nivå",
   "chat.engineMenu.manage": "Administrer KI-apper",
   "chat.limitResume.startOn": "{agent} starter {date} klokken {time}",
   "chat.limitResume.startAt": "{agent} starter klokken {time}",
   "chat.limitResume.startBody": "Kvoten i {engine} er brukt opp til da.",
   "chat.limitResume.waitingAt": "{agent} fortsetter klokken {time}",
   "chat.limitResume.waitingOn": "{agent} fortsetter {date} klokken {time}",
+  "chat.limitResume.waitingInAt": "{agent} fortsetter i {engine} klokken {time}",
   "chat.limitResume.waitingInOn": "{agent} fortsetter i {engine} {date} klokken {time}",
   "chat.limitResume.body":
     "{engine} kunne ikke fortsette denne samtalen på grunn av en bruksgrense. Samtalen fortsetter der den slapp når grensen nullstilles.",
+  "chat.limitResume.bodyOther":
+    "{engine} kunne ikke fortsette denne samtalen på grunn av en bruksgrense. Samtalen fortsetter i {next} når grensen der nullstilles.",
+  "chat.limitResume.continueAt": "Fortsett klokken {time}",
   "chat.limitResume.continueOn": "Fortsett {date}",
   "chat.steering.reasonQuota": "I kø · venter på kvote i {engine}",
   "chat.steering.send": "Send nå · {agent} leser den ved neste steg og endrer kurs",
@@ -20,8 +28,10 @@ export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.steering.sent": "Sendt · {agent} leser den ved neste steg",
   "chat.steering.sentIdle": "Sendt",
   "chat.steering.read": "{agent} har lest denne",
+  "chat.steering.cancel": "Avbryt",
   "chat.steering.hint": "{agent} leser den underveis.",
   "chat.steering.heldHint": "{agent} leser den når oppgaven er ferdig.",
+  "chat.steering.uncertain": "Leveringen er ikke bekreftet.",
   "chat.steering.pendingMessage": "Ventende melding",
   "chat.steering.reasonTurnEnd": "I kø · {agent} leser den når oppgaven er ferdig",
   "chat.steering.reasonApproval": "I kø · {agent} venter på godkjenningen din først",
@@ -31,30 +41,52 @@ export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.steering.reasonStart": "I kø · {agent} starter opp",
   "chat.steering.reasonStopped": "I kø · satt på vent da du stoppet {agent}. Sendes med neste melding.",
   "chat.steering.sendNow": "Send nå",
+  "chat.steering.sendNowTitle": "Sende denne meldingen nå?",
   "chat.steering.sendNowBody":
     "{agent} stopper steget de er på og leser meldingen din med en gang. Arbeid i det steget kan gå tapt. Filer som allerede er endret, beholdes.",
+  "chat.steering.sendNowConfirm": "Send nå",
   "chat.steering.sendNowKeep": "Fortsett å vente",
+  "chat.steering.sendNowFailed": "Kunne ikke sende nå. Meldingen din venter fortsatt.",
+  "chat.steering.sendNowRestored": "Kunne ikke sende. Meldingen din ligger i meldingsfeltet igjen.",
   "chat.connectorRuntime.connecting": "Kobler til {name} …",
   "chat.connectorRuntime.settingUp": "Klargjør {runtime} for koblinger …",
+  "chat.connectorRuntime.setupFailed":
+    "Kunne ikke klargjøre {runtime} for koblinger. Sjekk nettilkoblingen, og prøv igjen.",
+  "chat.menu.details": "Samtaledetaljer",
+  "chat.menu.tasks": "Opplærte oppgaver",
+  "chat.menu.label": "Handlinger for samtalen",
+  "chat.menu.rename": "Gi nytt navn",
+  "chat.menu.pin": "Fest",
+  "chat.menu.unpin": "Løsne",
+  "chat.menu.archive": "Arkiver samtale",
   "chat.menu.delete": "Slett samtale",
+  "chat.continuationReserved": "I kø til den andre samtalen er ferdig med å bytte KI-app.",
   "chat.working": "{agent} jobber med det…",
+  "chat.typing": "{agent} skriver…",
   "chat.newMessages": "Nye meldinger",
+  "chat.jumpToLatest": "Gå til siste melding",
   "chat.usingSkill": "Følger oppgaven: {task}",
   "chat.helperChat": "Sidesamtale for en del av arbeidet: {chat}",
   "chat.helperChatEngine": "med {engine}",
   "chat.viewProfile": "Se profilen til {agent}",
   "chat.archiveDismissed": "{count, plural, one {Avviste # åpen oppgave.} other {Avviste # åpne oppgaver.}}",
+  "chat.thread.participants": "Deltakere i tråden",
   "chat.thread.asked": "Spurte {names}",
   "chat.thread.readOnly": "Du kan lese denne samtalen. For å styre arbeidet, send en melding til {agent}.",
   "chat.team.from": "Fra {agent}",
   "chat.team.unknownSender": "en teamkollega",
   "chat.team.excerpt": "Snakker med {other}",
   "chat.team.helper": "en hjelper",
+  "chat.team.nested": "{agent} snakker med {other}",
   "chat.team.messages": "{count, plural, other {# meld.}}",
   "chat.team.messageHeader": "{from} til {to} · {time}",
+  "chat.team.readOnly":
+    "Dette er en samtale mellom teamkollegene dine. Du kan lese den, men ikke svare her. For å endre det de gjør, send en melding til {agent}.",
   "chat.team.open": "Åpne chatten med {other}",
   "chat.team.openTitled": "Åpne chatten med {other}: «{title}»",
   "chat.team.waiting": "{agent} venter på svar fra {other}…",
+  "chat.header.moreActions": "Flere handlinger",
+  "chat.header.renameTitle": "Gi samtalen nytt navn: {title}",
   "chat.modelRetry.title": "Venter på svar fra {provider}",
   "chat.modelRetry.attempt": "Prøver igjen (forsøk {attempt})",
   "chat.modelRetry.next": "Neste forsøk om {seconds} s",
@@ -62,6 +94,7 @@ export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.modelRetry.reasonRateLimited": "{provider} ber oss vente litt.",
   "chat.scheduledRun.title": "Planlagt kjøring · {schedule}",
   "chat.scheduledRun.plain": "Planlagt kjøring",
+  "chat.scheduledRun.late": "Kjørte forsinket",
   "chat.helper.ownNotes": "Notatene til {agent}",
   "chat.helper.someone": "En hjelper",
   "chat.helper.asker": "Hjelperen til {agent}",
@@ -73,6 +106,8 @@ export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.step.runCommand": "Kjørte en kommando i {project}",
   "chat.step.openWebsite": "Åpnet nettstedet {site}",
   "chat.step.sendMessage": "Sendte {kind, select, email {en e-post} other {en melding}} til {recipient}",
+  "chat.step.installSoftware": "Installerte programmet {software}",
+  "chat.step.useTool": "Brukte {tool}",
   "chat.step.askedHelper": "{described, select, yes {Ba en hjelper: {task}} other {Ba en hjelper om hjelp}}",
   "chat.step.mcp":
     "{action, select, search {Søkte i {target}} read {Leste {target}} create {Opprettet {target}} change {Endret {target}} delete {Slettet {target}} send {Sendte {target}} other {Brukte {target}}}",
@@ -83,10 +118,16 @@ export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.step.approvedAt": "Du sa ja kl. {time}",
   "chat.step.deniedAt": "Du avslo kl. {time}",
   "chat.step.deniedInsteadAt": "Du sa nei og ga instruksjoner kl. {time}",
+  "chat.step.settledAt": "Mivo sa nei kl. {time}: arbeidet var allerede avsluttet",
+  "chat.step.stopped": "Stoppet",
   "chat.step.appStopped": "{engine} stoppet dette.",
   "chat.step.appStoppedDetail": "Meldingen fra {engine} ligger i detaljene for steget.",
+  "chat.step.browserTabUnavailable": "Nettleserfanen for denne oppgaven er ikke lenger tilgjengelig.",
+  "chat.step.safetyUndecided":
+    "Sikkerhetskontrollen i {engine} kunne ikke avgjøre dette. Du kan be {agent} prøve igjen.",
   "chat.step.safetyBlocked":
     "Sikkerhetskontrollen i {engine} stoppet dette. Vil du at {agent} skal gjøre det, bytter du denne chatten til «{mode}» og ber om det igjen, eller du gjør dette steget selv.",
+  "chat.step.unfinished": "Ble ikke ferdig",
   "chat.step.computer":
     "{action, select, look {Så på skjermen din} click {Klikket på skjermen din} type {Skrev på datamaskinen din} other {Brukte datamaskinen din}}",
   "chat.steps.ran": "{count, plural, one {Kjørte # steg} other {Kjørte # steg}}",
@@ -99,8 +140,12 @@ export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.permission.waiting":
     "{count, plural, one {# spørsmål til etter dette} other {# spørsmål til etter dette}}",
   "chat.permission.instead": "Si til {agent} hva hen skal gjøre i stedet",
+  "chat.permission.insteadField": "Hva skal {agent} gjøre i stedet?",
   "chat.permission.helperInstead": "Si til hjelperen til {agent} hva hen skal gjøre i stedet",
+  "chat.permission.helperInsteadField": "Hva skal hjelperen til {agent} gjøre i stedet?",
+  "chat.permission.insteadPlaceholder": "Skriv hva som skal gjøres i stedet",
   "chat.permission.insteadSend": "Send",
+  "chat.permission.youSaid": "Du sa: {text}",
   "chat.permission.readFiles":
     "{agent} vil lese {count, plural, one {# fil} other {# filer}} i {project}. Er det greit?",
   "chat.permission.editFiles":
@@ -120,8 +165,13 @@ export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.permission.parentApproved": "{agent} godkjente",
   "chat.permission.parentDenied": "{agent} avslo",
   "chat.folderConfirmation.delete.title": "Slette «{folder}»?",
+  "chat.folderConfirmation.delete.body":
+    "Mappen og alt som ligger i den, slettes for godt, også eventuelle prosjektfiler. Du kan ikke angre dette i Mivo.",
   "chat.folderConfirmation.move.title": "Flytte «{folder}»?",
+  "chat.folderConfirmation.move.body":
+    "Mappen og alt som ligger i den, blir flyttet. Mivo kan miste tilgangen til prosjektfilene.",
   "chat.folderConfirmation.rename.title": "Gi «{folder}» nytt navn?",
+  "chat.folderConfirmation.rename.body": "Mappen får nytt navn. Mivo kan miste tilgangen til prosjektfilene.",
   "chat.ask.createFile":
     "{agent} vil gjerne opprette {target} {where, select, project {i prosjektmappen} folder {i mappen {folder}} other {i {folder}, utenfor prosjektet}}.",
   "chat.ask.changeFile":
@@ -138,11 +188,16 @@ export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.ask.mcpTool":
     "{agent} vil gjerne {action, select, search {søke i {target}} read {lese {target}} create {opprette {target}} change {endre {target}} delete {slette {target}} send {sende {target}} other {bruke {target}}}.",
   "chat.ask.useTool": "{agent} vil gjerne bruke verktøyet {target}.",
+  "chat.ask.previewLabel": "Dette vil skje",
+  "chat.ask.previewCut": "Dette er bare begynnelsen.",
+  "chat.ask.showDetails": "Vis detaljer",
+  "chat.ask.hideDetails": "Skjul detaljer",
   "chat.ask.computer":
     "{agent} vil gjerne {action, select, look {se på skjermen din} click {klikke på noe på skjermen din} type {skrive på datamaskinen din} other {styre datamaskinen din}}.",
   "chat.internal.instructions": "{agent} oppdaterte instruksjonene sine",
   "chat.internal.memory": "{agent} lagret noe å huske",
   "chat.internal.skill": "{agent} oppdaterte hvordan den gjør en oppgave",
+  "chat.internal.limit": "{agent} lagret en grense den må holde seg innenfor",
   "chat.permissionApproved.readFiles":
     "Du sa ja: lese {count, plural, one {# fil} other {# filer}} i {project}",
   "chat.permissionApproved.editFiles":
@@ -151,8 +206,12 @@ export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
     "Du sa ja: slette {count, plural, one {# fil} other {# filer}} i {project}",
   "chat.permissionApproved.moveFiles":
     "Du sa ja: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} i {project}",
+  "chat.permissionApproved.runCommand": "Du sa ja: kjøre en kommando i {project}",
+  "chat.permissionApproved.openWebsite": "Du sa ja: åpne {site}",
   "chat.permissionApproved.sendMessage":
     "Du sa ja: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
+  "chat.permissionApproved.installSoftware": "Du sa ja: installere {software}",
+  "chat.permissionApproved.useTool": "Du sa ja: bruke {tool}",
   "chat.permissionDenied.readFiles":
     "Du avslo: lese {count, plural, one {# fil} other {# filer}} i {project}",
   "chat.permissionDenied.editFiles":
@@ -161,8 +220,12 @@ export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
     "Du avslo: slette {count, plural, one {# fil} other {# filer}} i {project}",
   "chat.permissionDenied.moveFiles":
     "Du avslo: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} i {project}",
+  "chat.permissionDenied.runCommand": "Du avslo: kjøre en kommando i {project}",
+  "chat.permissionDenied.openWebsite": "Du avslo: åpne {site}",
   "chat.permissionDenied.sendMessage":
     "Du avslo: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
+  "chat.permissionDenied.installSoftware": "Du avslo: installere {software}",
+  "chat.permissionDenied.useTool": "Du avslo: bruke {tool}",
   "chat.permissionBlocked.readFiles":
     "{agent} prøvde å lese {count, plural, one {# fil} other {# filer}} i {project}.",
   "chat.permissionBlocked.editFiles":
@@ -171,19 +234,48 @@ export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
     "{agent} prøvde å slette {count, plural, one {# fil} other {# filer}} i {project}.",
   "chat.permissionBlocked.moveFiles":
     "{agent} prøvde å flytte eller endre navn på {count, plural, one {# fil} other {# filer}} i {project}.",
+  "chat.permissionBlocked.runCommand": "{agent} prøvde å kjøre en kommando i {project}.",
+  "chat.permissionBlocked.openWebsite": "{agent} prøvde å åpne {site}.",
   "chat.permissionBlocked.sendMessage":
     "{agent} prøvde å sende {kind, select, email {en e-post} other {en melding}} til {recipient}.",
+  "chat.permissionBlocked.installSoftware": "{agent} prøvde å installere {software}.",
+  "chat.permissionBlocked.useTool": "{agent} prøvde å bruke {tool}.",
   "chat.blocked.title": "Mivo stoppet dette. Grense: {limit}",
+  "chat.blocked.seeLimits": "Se grensene",
+  "chat.blocked.changeLimit": "Endre denne grensen",
   "chat.blocked.askFirst": "Spør meg først i stedet",
   "chat.blocked.askFirstDone": "«{limit}» spør deg nå først. Be {agent} prøve igjen.",
+  "chat.blocked.undo": "Angre",
   "chat.composer.label": "Melding til {agent}",
   "chat.composer.placeholder": "Skriv en melding til {agent}…",
+  "chat.composer.queueFull": "{agent} har mye å gjøre. Vent et øyeblikk.",
+  "chat.composer.loggedOut": "Logg inn på {engine} for å begynne",
   "chat.composer.send": "Send",
   "chat.composer.sending": "Sender…",
+  "chat.composer.stop": "Stopp {agent}",
+  "chat.capacity.stop": "Stopp",
   "chat.capacity.title": "Åpne samtaler som bruker de tilgjengelige plassene",
   "chat.capacity.stopNotice":
     "Stopp én for å få plass, og prøv igjen. Arbeidet som pågår, stopper; samtalen blir lagret.",
+  "chat.capacity.loading": "Laster åpne samtaler…",
+  "chat.capacity.failed":
+    "Mivo fikk ikke lastet samtalene eller stoppet en av dem. Oppdater listen, og prøv igjen.",
+  "chat.capacity.failedTitle": "Kunne ikke laste eller stoppe samtaler",
+  "chat.capacity.empty": "Det er ingen åpne samtaler igjen på listen. Prøv å åpne samtalen din på nytt.",
+  "chat.capacity.refresh": "Oppdater",
   "chat.limitsWaiting.title": "Mivo holder fortsatt på å sette opp grensene til {agent}",
+  "chat.limitsWaiting.body":
+    "Den første meldingen din venter. Mivo fortsetter å prøve og sender den så snart grensene er på plass.",
+  "chat.recovered.folder.title": "Mivo flyttet {agent} til den nye prosjektmappen",
+  "chat.recovered.folder.body":
+    "Den gamle mappen fantes ikke lenger, så {agent} fortsetter i mappen prosjektet bruker nå, med historikken fra denne samtalen.",
+  "chat.recovered.mode.title": "Mivo rettet en innstilling for {agent}",
+  "chat.recovered.mode.body":
+    "{agent} spør ved behov frem til neste melding fra deg. Deretter handler {agent} igjen uten å spørre.",
+  "chat.archived.title": "Denne samtalen er arkivert",
+  "chat.archived.body":
+    "Den vises ikke i sidepanelet, men ingenting er slettet. Du finner den igjen i Aktivitet.",
+  "chat.tasksPanel.title": "Dette kan {agent} gjøre",
   "chat.tasksPanel.tab": "Oppgavene til {agent}",
   "chat.progress.readFiles": "Jobber fortsatt: leser filer, {minutes} min {seconds} s",
   "chat.progress.editFiles": "Jobber fortsatt: redigerer filer, {minutes} min {seconds} s",
@@ -194,25 +286,58 @@ export const NB_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.progress.sendMessage": "Jobber fortsatt: sender en melding, {minutes} min {seconds} s",
   "chat.progress.installSoftware": "Jobber fortsatt: installerer et program, {minutes} min {seconds} s",
   "chat.progress.useTool": "Jobber fortsatt: bruker et verktøy, {minutes} min {seconds} s",
+  "chat.progress.stop": "Stopp",
+  "chat.archiveBlocked.title": "Svar på den åpne forespørselen først",
+  "chat.archiveBlocked.body":
+    "{agent} venter på svaret ditt i denne samtalen. Du kan arkivere den når ingenting lenger står åpent.",
+  "chat.archiveBlocked.open": "Åpne samtalen",
+  "chat.archiveWorking.title": "Arkivere mens {agent} jobber?",
+  "chat.archiveWorking.body":
+    "Arkivering stopper {agent}, men alt som er sagt i samtalen, blir tatt vare på. Du kan hente den tilbake fra Arkiverte i prosjektet.",
+  "chat.archiveWorking.confirm": "Stopp og arkiver",
+  "chat.engineChip.dialog": "Velg KI-app og modell",
   "chat.engineChip.modelChanging": "Bytter modell …",
   "chat.engineChip.switching": "Bytter til {engine} …",
+  "chat.markdown.footnotes": "Fotnoter",
+  "chat.markdown.backToReference": "Tilbake til fotnote {n} i teksten",
+  "chat.markdown.writingTable": "Skriver en tabell…",
+  "chat.markdown.writingCode": "Skriver kode…",
   "chat.helperCard.title":
     "{described, select, yes {{agent} ba en hjelper: {task}} other {{agent} ba en hjelper om hjelp}}",
   "chat.helperCard.session": "Hjelperen til {agent}: {title}",
+  "chat.helperCard.untitled": "{agent} ba en hjelper om hjelp",
   "chat.helperCard.state":
     "{state, select, working {Jobber} waiting {Venter på deg} done {Ferdig} stopped {Stoppet} other {Ble ikke ferdig}}",
+  "chat.helperCard.noSteps": "Ingenting gjort ennå.",
   "chat.helperCard.open": "Se alt hjelperen gjorde",
+  "chat.helperTask.showAll": "Vis alt",
+  "chat.helperTask.showLess": "Vis mindre",
   "chat.learning.running":
     "{source, select, scheduled {{agent} lærer av denne kjøringen…} other {{agent} lærer av denne chatten…}}",
+  "chat.learning.watch": "Følg med",
+  "chat.learning.improvedTask": "{agent} forbedret oppgaven {task}",
   "chat.syncConflict.title": "Det finnes to versjoner av {file} fordi filene dine synkroniseres.",
   "chat.syncConflict.titleMany":
     "{count, plural, one {# fil har} other {# filer har}} to versjoner fordi filene dine synkroniseres.",
+  "chat.syncConflict.body": "Mivo beholdt begge, så ingenting er tapt.",
   "chat.engineError.title": "{agent} fikk et problem med {engine}",
+  "chat.engineError.modelRefusedTitle": "{engine} godtok ikke den valgte modellen",
+  "chat.engineError.chooseModel": "Velg en annen modell",
+  "chat.engineError.body": "Prøv igjen for å sende den siste meldingen din på nytt.",
+  "chat.engineError.uncertainBody":
+    "Den siste meldingen din har kanskje ikke nådd {engine}. Hvis {agent} ikke svarer, sender du den på nytt.",
   "chat.engineError.clashTitle": "{engine} kunne ikke logge inn et øyeblikk",
+  "chat.engineError.clashWaiting": "Mivo prøver igjen om et minutt.",
+  "chat.engineError.clashBody": "Prøv igjen for å fortsette med {agent}.",
   "chat.engineError.startTitle": "{engine} startet ikke",
+  "chat.engineError.startBody": "Prøv igjen, eller start Mivo på nytt hvis problemet fortsetter.",
   "chat.engineError.claudeAccountMismatch":
     "Denne samtalen tilhører en annen Claude-konto eller API-nøkkel. Start en ny samtale for å bruke den du er logget på med nå.",
   "chat.engineError.claudeUnknownOptionBody":
     "Claude Code gjenkjente ikke et oppstartsalternativ. Oppdater Claude Code, og prøv igjen.",
+  "chat.rateLimit.chooseApp": "Velg en annen KI-app",
   "chat.relayBusy.title": "Mivo er opptatt, prøver igjen om {seconds} s",
+  "chat.relayBusy.body":
+    "Du trenger ikke å gjøre noe. Forespørselen din til {agent} går gjennom av seg selv.",
+  "chat.limitResume.sentBy": "Sendt av Mivo etter at grensen ble nullstilt",
 };

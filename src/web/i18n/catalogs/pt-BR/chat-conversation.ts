@@ -1,17 +1,25 @@
 import type { EN_CHAT_CONVERSATION } from "../en/chat-conversation";
 import type { Translation } from "../join";
 
-export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATION>> = {
+export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.engineMenu.outOfQuota": "Sem cota",
+  "chat.engineMenu.fast": "Modo rápido",
+  "chat.engineMenu.fastHelp": "Responde mais rápido, mas consome mais do seu plano.",
+  "chat.engineMenu.fastHelpClaude": "Responde mais rápido, mas consome seus créditos de uso.",
+  "chat.engineMenu.lowTier": "Nível baixo",
   "chat.engineMenu.manage": "Gerenciar apps de IA",
   "chat.limitResume.startOn": "{agent} vai começar em {date} às {time}",
   "chat.limitResume.startAt": "{agent} vai começar às {time}",
   "chat.limitResume.startBody": "O {engine} está sem cota até lá.",
   "chat.limitResume.waitingAt": "{agent} vai continuar às {time}",
   "chat.limitResume.waitingOn": "{agent} vai continuar em {date} às {time}",
+  "chat.limitResume.waitingInAt": "{agent} vai continuar no {engine} às {time}",
   "chat.limitResume.waitingInOn": "{agent} vai continuar no {engine} em {date} às {time}",
   "chat.limitResume.body":
     "O {engine} não conseguiu continuar esta conversa por causa de um limite de uso. A conversa vai continuar de onde parou quando o limite for renovado.",
+  "chat.limitResume.bodyOther":
+    "O {engine} não conseguiu continuar esta conversa por causa de um limite de uso. A conversa vai continuar no {next} quando o limite desse app for renovado.",
+  "chat.limitResume.continueAt": "Continuar às {time}",
   "chat.limitResume.continueOn": "Continuar em {date}",
   "chat.steering.reasonQuota": "Na fila · aguardando a cota do {engine}",
   "chat.steering.send": "Enviar agora · {agent} lê na próxima etapa e muda o rumo",
@@ -20,8 +28,10 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.steering.sent": "Enviada · {agent} lê na próxima etapa",
   "chat.steering.sentIdle": "Enviada",
   "chat.steering.read": "{agent} leu isto",
+  "chat.steering.cancel": "Cancelar",
   "chat.steering.hint": "{agent} lê enquanto trabalha.",
   "chat.steering.heldHint": "{agent} lê quando a tarefa terminar.",
+  "chat.steering.uncertain": "A entrega não foi confirmada.",
   "chat.steering.pendingMessage": "Mensagem em espera",
   "chat.steering.reasonTurnEnd": "Na fila · {agent} lê quando a tarefa terminar",
   "chat.steering.reasonApproval": "Na fila · {agent} espera primeiro a sua aprovação",
@@ -32,20 +42,37 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.steering.reasonStopped":
     "Na fila · em espera desde que você parou {agent}. Vai junto com a sua próxima mensagem.",
   "chat.steering.sendNow": "Enviar agora",
+  "chat.steering.sendNowTitle": "Enviar esta mensagem agora?",
   "chat.steering.sendNowBody":
     "{agent} para o passo em que está e lê a sua mensagem na hora. O trabalho desse passo pode ser perdido. Os arquivos já alterados continuam como estão.",
+  "chat.steering.sendNowConfirm": "Enviar agora",
   "chat.steering.sendNowKeep": "Continuar esperando",
+  "chat.steering.sendNowFailed": "Não foi possível enviar agora. Sua mensagem continua em espera.",
+  "chat.steering.sendNowRestored": "Não foi possível enviar. Sua mensagem voltou para a caixa de mensagem.",
   "chat.connectorRuntime.connecting": "Conectando {name}…",
   "chat.connectorRuntime.settingUp": "Preparando {runtime} para os conectores…",
+  "chat.connectorRuntime.setupFailed":
+    "Não foi possível preparar {runtime} para os conectores. Verifique sua conexão e tente novamente.",
+  "chat.menu.details": "Detalhes da conversa",
+  "chat.menu.tasks": "Tarefas treinadas",
+  "chat.menu.label": "Ações da conversa",
+  "chat.menu.rename": "Renomear",
+  "chat.menu.pin": "Fixar",
+  "chat.menu.unpin": "Desafixar",
+  "chat.menu.archive": "Arquivar conversa",
   "chat.menu.delete": "Excluir conversa",
+  "chat.continuationReserved": "Na fila até a outra conversa terminar de mudar de app de IA.",
   "chat.working": "{agent} está trabalhando nisso…",
+  "chat.typing": "{agent} está digitando…",
   "chat.newMessages": "Novas mensagens",
+  "chat.jumpToLatest": "Ir para a última mensagem",
   "chat.usingSkill": "Seguindo a tarefa: {task}",
   "chat.helperChat": "Conversa paralela para parte do trabalho: {chat}",
   "chat.helperChatEngine": "usando o {engine}",
   "chat.viewProfile": "Ver o perfil de {agent}",
   "chat.archiveDismissed":
     "{count, plural, one {# tarefa aberta dispensada.} other {# tarefas abertas dispensadas.}}",
+  "chat.thread.participants": "Participantes da conversa",
   "chat.thread.asked": "Consultou {names}",
   "chat.thread.readOnly":
     "Você pode ler esta conversa. Para orientar o trabalho, mande uma mensagem para {agent}.",
@@ -53,11 +80,16 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.team.unknownSender": "um colega de equipe",
   "chat.team.excerpt": "Conversando com {other}",
   "chat.team.helper": "um assistente",
+  "chat.team.nested": "{agent} está conversando com {other}",
   "chat.team.messages": "{count, plural, one {# msg} other {# msgs}}",
   "chat.team.messageHeader": "{from} para {to} · {time}",
+  "chat.team.readOnly":
+    "Esta é uma conversa entre seus colegas de equipe. Você pode ler, mas não responder aqui. Para mudar o que eles estão fazendo, mande uma mensagem para {agent}.",
   "chat.team.open": "Abrir o chat de {other}",
   "chat.team.openTitled": "Abrir o chat de {other}: “{title}”",
   "chat.team.waiting": "{agent} está esperando {other} responder…",
+  "chat.header.moreActions": "Mais ações",
+  "chat.header.renameTitle": "Renomear conversa: {title}",
   "chat.modelRetry.title": "Aguardando a resposta de {provider}",
   "chat.modelRetry.attempt": "Tentando de novo (tentativa {attempt})",
   "chat.modelRetry.next": "Próxima tentativa em {seconds} s",
@@ -65,6 +97,7 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.modelRetry.reasonRateLimited": "{provider} pediu para esperarmos um pouco.",
   "chat.scheduledRun.title": "Execução agendada · {schedule}",
   "chat.scheduledRun.plain": "Execução agendada",
+  "chat.scheduledRun.late": "Rodou com atraso",
   "chat.helper.ownNotes": "Notas de {agent}",
   "chat.helper.someone": "Um assistente",
   "chat.helper.asker": "Ajudante de {agent}",
@@ -79,6 +112,8 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.step.runCommand": "Executou um comando em {project}",
   "chat.step.openWebsite": "Abriu o site {site}",
   "chat.step.sendMessage": "Enviou {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
+  "chat.step.installSoftware": "Instalou o programa {software}",
+  "chat.step.useTool": "Usou {tool}",
   "chat.step.askedHelper":
     "{described, select, yes {Pediu a um ajudante: {task}} other {Pediu ajuda a um ajudante}}",
   "chat.step.mcp":
@@ -90,10 +125,16 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.step.approvedAt": "Você disse sim às {time}",
   "chat.step.deniedAt": "Você recusou às {time}",
   "chat.step.deniedInsteadAt": "Você disse não e deu instruções às {time}",
+  "chat.step.settledAt": "O Mivo disse não às {time}: o trabalho já tinha terminado",
+  "chat.step.stopped": "Parou",
   "chat.step.appStopped": "{engine} impediu isso.",
   "chat.step.appStoppedDetail": "A mensagem de {engine} está nos detalhes da etapa.",
+  "chat.step.browserTabUnavailable": "A aba do navegador desta tarefa não está mais disponível.",
+  "chat.step.safetyUndecided":
+    "A verificação de segurança do {engine} não conseguiu decidir. Você pode pedir para {agent} tentar de novo.",
   "chat.step.safetyBlocked":
     "A verificação de segurança do {engine} bloqueou esta ação. Para que {agent} faça isso, mude este chat para “{mode}” e peça de novo, ou faça você esta etapa.",
+  "chat.step.unfinished": "Não terminou",
   "chat.step.computer":
     "{action, select, look {Viu a sua tela} click {Clicou na sua tela} type {Digitou no seu computador} other {Usou o seu computador}}",
   "chat.steps.ran": "{count, plural, one {Executou # etapa} other {Executou # etapas}}",
@@ -106,7 +147,12 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.permission.waiting":
     "{count, plural, one {mais # pergunta depois desta} other {mais # perguntas depois desta}}",
   "chat.permission.instead": "Diga a {agent} o que fazer no lugar",
+  "chat.permission.insteadField": "O que {agent} deve fazer no lugar?",
   "chat.permission.helperInstead": "Diga ao ajudante de {agent} o que fazer no lugar",
+  "chat.permission.helperInsteadField": "O que o ajudante de {agent} deve fazer no lugar?",
+  "chat.permission.insteadPlaceholder": "Escreva o que fazer no lugar",
+  "chat.permission.insteadSend": "Enviar",
+  "chat.permission.youSaid": "Você disse: {text}",
   "chat.permission.readFiles":
     "{agent} quer ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}. Tudo bem?",
   "chat.permission.editFiles":
@@ -128,7 +174,11 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.folderConfirmation.delete.body":
     "A pasta e tudo que está nela serão excluídos permanentemente, incluindo os arquivos do projeto que estiverem nela. Não dá para desfazer isso no Mivo.",
   "chat.folderConfirmation.move.title": "Mover “{folder}”?",
+  "chat.folderConfirmation.move.body":
+    "A pasta e tudo que está nela serão movidos. O Mivo pode perder o acesso aos arquivos do projeto.",
   "chat.folderConfirmation.rename.title": "Renomear “{folder}”?",
+  "chat.folderConfirmation.rename.body":
+    "O nome da pasta vai mudar. O Mivo pode perder o acesso aos arquivos do projeto.",
   "chat.ask.createFile":
     "{agent} gostaria de criar {target} {where, select, project {na pasta do projeto} folder {na pasta {folder}} other {em {folder}, fora do projeto}}.",
   "chat.ask.changeFile":
@@ -145,11 +195,16 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.ask.mcpTool":
     "{agent} gostaria de {action, select, search {pesquisar no {target}} read {ler {target}} create {criar {target}} change {alterar {target}} delete {excluir {target}} send {enviar {target}} other {usar o {target}}}.",
   "chat.ask.useTool": "{agent} gostaria de usar a ferramenta {target}.",
+  "chat.ask.previewLabel": "O que vai acontecer",
+  "chat.ask.previewCut": "Este é só o começo.",
+  "chat.ask.showDetails": "Mostrar detalhes",
+  "chat.ask.hideDetails": "Ocultar detalhes",
   "chat.ask.computer":
     "{agent} gostaria de {action, select, look {ver a sua tela} click {clicar em algo na sua tela} type {digitar no seu computador} other {controlar o seu computador}}.",
   "chat.internal.instructions": "{agent} atualizou as próprias instruções",
   "chat.internal.memory": "{agent} guardou uma lembrança",
   "chat.internal.skill": "{agent} atualizou como faz uma tarefa",
+  "chat.internal.limit": "{agent} salvou um limite que precisa respeitar",
   "chat.permissionApproved.readFiles":
     "Você disse sim: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
   "chat.permissionApproved.editFiles":
@@ -158,8 +213,12 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
     "Você disse sim: excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
   "chat.permissionApproved.moveFiles":
     "Você disse sim: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionApproved.runCommand": "Você disse sim: executar um comando em {project}",
+  "chat.permissionApproved.openWebsite": "Você disse sim: abrir {site}",
   "chat.permissionApproved.sendMessage":
     "Você disse sim: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
+  "chat.permissionApproved.installSoftware": "Você disse sim: instalar {software}",
+  "chat.permissionApproved.useTool": "Você disse sim: usar {tool}",
   "chat.permissionDenied.readFiles":
     "Você recusou: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
   "chat.permissionDenied.editFiles":
@@ -168,8 +227,12 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
     "Você recusou: excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
   "chat.permissionDenied.moveFiles":
     "Você recusou: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionDenied.runCommand": "Você recusou: executar um comando em {project}",
+  "chat.permissionDenied.openWebsite": "Você recusou: abrir {site}",
   "chat.permissionDenied.sendMessage":
     "Você recusou: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
+  "chat.permissionDenied.installSoftware": "Você recusou: instalar {software}",
+  "chat.permissionDenied.useTool": "Você recusou: usar {tool}",
   "chat.permissionBlocked.readFiles":
     "{agent} tentou ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}.",
   "chat.permissionBlocked.editFiles":
@@ -178,17 +241,48 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
     "{agent} tentou excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}.",
   "chat.permissionBlocked.moveFiles":
     "{agent} tentou mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}.",
+  "chat.permissionBlocked.runCommand": "{agent} tentou executar um comando em {project}.",
+  "chat.permissionBlocked.openWebsite": "{agent} tentou abrir {site}.",
   "chat.permissionBlocked.sendMessage":
     "{agent} tentou enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}.",
+  "chat.permissionBlocked.installSoftware": "{agent} tentou instalar {software}.",
+  "chat.permissionBlocked.useTool": "{agent} tentou usar {tool}.",
   "chat.blocked.title": "O Mivo impediu isso. Limite: {limit}",
+  "chat.blocked.seeLimits": "Ver limites",
+  "chat.blocked.changeLimit": "Alterar este limite",
   "chat.blocked.askFirst": "Pergunte antes, em vez disso",
   "chat.blocked.askFirstDone": "“{limit}” agora pergunta antes. Peça para {agent} tentar de novo.",
+  "chat.blocked.undo": "Desfazer",
   "chat.composer.label": "Mensagem para {agent}",
   "chat.composer.placeholder": "Escreva uma mensagem para {agent}…",
+  "chat.composer.queueFull": "{agent} tem muito o que fazer. Aguarde um momento.",
+  "chat.composer.loggedOut": "Faça login no {engine} para começar",
+  "chat.composer.send": "Enviar",
+  "chat.composer.sending": "Enviando…",
+  "chat.composer.stop": "Parar {agent}",
+  "chat.capacity.stop": "Parar",
   "chat.capacity.title": "Conversas abertas que ocupam as vagas disponíveis",
   "chat.capacity.stopNotice":
     "Pare uma para liberar espaço e tente de novo. O trabalho em andamento para; a conversa fica salva.",
+  "chat.capacity.loading": "Carregando conversas abertas…",
+  "chat.capacity.failed":
+    "O Mivo não conseguiu carregar as conversas ou parar uma delas. Atualize a lista e tente novamente.",
+  "chat.capacity.failedTitle": "Não foi possível carregar ou parar conversas",
+  "chat.capacity.empty": "Não há mais conversas abertas nesta lista. Tente abrir sua conversa de novo.",
+  "chat.capacity.refresh": "Atualizar",
   "chat.limitsWaiting.title": "O Mivo ainda está aplicando os limites de {agent}",
+  "chat.limitsWaiting.body":
+    "Sua primeira mensagem está em espera. O Mivo continua tentando e a envia assim que os limites forem aplicados.",
+  "chat.recovered.folder.title": "O Mivo levou {agent} para a nova pasta do projeto",
+  "chat.recovered.folder.body":
+    "A pasta antiga não existia mais, então {agent} continua na pasta que o projeto usa agora, com o histórico desta conversa.",
+  "chat.recovered.mode.title": "O Mivo corrigiu uma configuração de {agent}",
+  "chat.recovered.mode.body":
+    "{agent} vai perguntar quando precisar até sua próxima mensagem. Depois, volta a agir sem perguntar.",
+  "chat.archived.title": "Esta conversa está arquivada",
+  "chat.archived.body":
+    "Ela não aparece na barra lateral, mas nada foi excluído. Você a encontra em Atividade.",
+  "chat.tasksPanel.title": "O que {agent} sabe fazer",
   "chat.tasksPanel.tab": "Tarefas de {agent}",
   "chat.progress.readFiles": "Ainda trabalhando: lendo arquivos, {minutes} min {seconds} s",
   "chat.progress.editFiles": "Ainda trabalhando: editando arquivos, {minutes} min {seconds} s",
@@ -199,26 +293,57 @@ export const PT_CHAT_CONVERSATION: Partial<Translation<typeof EN_CHAT_CONVERSATI
   "chat.progress.sendMessage": "Ainda trabalhando: enviando uma mensagem, {minutes} min {seconds} s",
   "chat.progress.installSoftware": "Ainda trabalhando: instalando um programa, {minutes} min {seconds} s",
   "chat.progress.useTool": "Ainda trabalhando: usando uma ferramenta, {minutes} min {seconds} s",
+  "chat.progress.stop": "Parar",
+  "chat.archiveBlocked.title": "Responda primeiro à solicitação em aberto",
+  "chat.archiveBlocked.body":
+    "{agent} está esperando sua resposta nesta conversa. Você poderá arquivá-la quando não houver mais nada em aberto.",
+  "chat.archiveBlocked.open": "Abrir a conversa",
+  "chat.archiveWorking.title": "Arquivar enquanto {agent} trabalha?",
+  "chat.archiveWorking.body":
+    "Arquivar interrompe o trabalho de {agent} e mantém tudo o que foi dito na conversa. Para trazê-la de volta, abra Arquivadas no projeto.",
+  "chat.archiveWorking.confirm": "Parar e arquivar",
+  "chat.engineChip.dialog": "Escolha um app de IA e um modelo",
   "chat.engineChip.modelChanging": "Mudando o modelo…",
   "chat.engineChip.switching": "Mudando para {engine}…",
+  "chat.markdown.footnotes": "Notas de rodapé",
+  "chat.markdown.backToReference": "Voltar à nota {n} no texto",
+  "chat.markdown.writingTable": "Escrevendo uma tabela…",
+  "chat.markdown.writingCode": "Escrevendo código…",
   "chat.helperCard.title":
     "{described, select, yes {{agent} pediu a um ajudante: {task}} other {{agent} pediu ajuda a um ajudante}}",
   "chat.helperCard.session": "Ajudante de {agent}: {title}",
+  "chat.helperCard.untitled": "{agent} pediu ajuda a um ajudante",
   "chat.helperCard.state":
     "{state, select, working {Trabalhando} waiting {Esperando por você} done {Concluído} stopped {Interrompido} other {Não terminou}}",
+  "chat.helperCard.noSteps": "Nada feito ainda.",
   "chat.helperCard.open": "Ver tudo o que o ajudante fez",
+  "chat.helperTask.showAll": "Mostrar tudo",
+  "chat.helperTask.showLess": "Mostrar menos",
   "chat.learning.running":
     "{source, select, scheduled {{agent} está aprendendo com esta execução…} other {{agent} está aprendendo com esta conversa…}}",
+  "chat.learning.watch": "Acompanhar",
+  "chat.learning.improvedTask": "{agent} melhorou a tarefa {task}",
   "chat.syncConflict.title": "Existem duas versões de {file} porque seus arquivos estão sincronizando.",
   "chat.syncConflict.titleMany":
     "{count, plural, one {# arquivo tem} other {# arquivos têm}} duas versões porque seus arquivos estão sincronizando.",
+  "chat.syncConflict.body": "O Mivo manteve as duas, então nada se perdeu.",
   "chat.engineError.title": "{agent} teve um problema com o {engine}",
+  "chat.engineError.modelRefusedTitle": "{engine} não aceitou o modelo escolhido",
+  "chat.engineError.chooseModel": "Escolher outro modelo",
+  "chat.engineError.body": "Tente novamente para reenviar sua última mensagem.",
+  "chat.engineError.uncertainBody":
+    "Sua última mensagem pode não ter chegado ao {engine}. Se {agent} não responder, envie de novo.",
   "chat.engineError.clashTitle": "O {engine} não conseguiu entrar por um momento",
+  "chat.engineError.clashWaiting": "O Mivo vai tentar de novo em um minuto.",
+  "chat.engineError.clashBody": "Tente novamente para continuar com {agent}.",
   "chat.engineError.startTitle": "{engine} não iniciou",
   "chat.engineError.startBody": "Tente de novo ou reinicie o Mivo se continuar acontecendo.",
   "chat.engineError.claudeAccountMismatch":
     "Esta conversa pertence a outra conta do Claude ou chave de API. Inicie uma nova conversa para usar seu login atual.",
   "chat.engineError.claudeUnknownOptionBody":
     "O Claude Code não reconheceu uma opção de inicialização. Atualize o Claude Code e tente de novo.",
+  "chat.rateLimit.chooseApp": "Escolher outro app de IA",
   "chat.relayBusy.title": "O Mivo está ocupado, tentando de novo em {seconds}s",
+  "chat.relayBusy.body": "Você não precisa fazer nada. Seu pedido a {agent} será enviado automaticamente.",
+  "chat.limitResume.sentBy": "Enviada pelo Mivo depois que o limite foi renovado",
 };
