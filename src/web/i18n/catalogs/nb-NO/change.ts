@@ -1,15 +1,21 @@
 import type { EN_CHANGE } from "../en/change";
 import type { Translation } from "../join";
 
-export const NB_CHANGE: Partial<Translation<typeof EN_CHANGE>> = {
+export const NB_CHANGE: Translation<typeof EN_CHANGE> = {
+  "change.useEngine": "Bruk {engine}",
   "change.task": "Oppgave: {task}",
+  "change.context": "Fra samtalen {chat}",
   "change.blocked": "Stoppet: {action}",
   "change.composer": "Fortell {agent} hva som skal endres …",
+  "change.save": "Lagre endring",
+  "change.keep": "Behold som det er",
+  "change.saved": "Grensene er lagret.",
   "change.back": "Tilbake til chatten",
   "change.limit": "Grense: {limit}",
   "change.removed": "Fjernet",
   "change.added": "Lagt til",
   "change.changed": "Endret",
+  "change.originalMissing": "Den opprinnelige grensen er ikke tilgjengelig",
   "change.previous": "Tidligere: {limit}",
   "change.failed.records": "Mivo kunne ikke lagre grensene.",
   "change.failed.compile": "Mivo kunne ikke klargjøre reglene for grensene.",

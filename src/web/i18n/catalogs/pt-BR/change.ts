@@ -1,17 +1,21 @@
 import type { EN_CHANGE } from "../en/change";
 import type { Translation } from "../join";
 
-export const PT_CHANGE: Partial<Translation<typeof EN_CHANGE>> = {
+export const PT_CHANGE: Translation<typeof EN_CHANGE> = {
   "change.useEngine": "Usar o {engine}",
   "change.task": "Tarefa: {task}",
+  "change.context": "Da conversa {chat}",
   "change.blocked": "Impedido: {action}",
   "change.composer": "Diga para {agent} o que mudar…",
   "change.save": "Salvar mudança",
+  "change.keep": "Manter como está",
+  "change.saved": "Limites salvos.",
   "change.back": "Voltar para o chat",
   "change.limit": "Limite: {limit}",
   "change.removed": "Removido",
   "change.added": "Adicionado",
   "change.changed": "Alterado",
+  "change.originalMissing": "Limite original indisponível",
   "change.previous": "Antes: {limit}",
   "change.failed.records": "Mivo não conseguiu salvar os limites.",
   "change.failed.compile": "Mivo não conseguiu preparar as regras dos limites.",
