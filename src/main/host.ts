@@ -216,7 +216,7 @@ export interface WindowEvents {
 export interface HostPage extends HostEvents<PageEvents> {
   readonly id: number;
   readonly mainFrame: HostFrame;
-  /** Completes when the page has loaded, fails when it cannot be. */
+  /** Completes when the page has loaded or was left before that; fails when it cannot be loaded. */
   load(url: string): Promise<void>;
   reload(): void;
   /** Pushes to the main frame; messages arrive in the order of the calls. */

@@ -1,0 +1,77 @@
+import type { HostFrame } from "../../../src/main/host";
+import {
+  BRIDGE_BINDING,
+  BRIDGE_WORLD,
+  type FromBridge,
+  type PageSignal,
+  type ToBridge,
+} from "./bridge-messages";
+import { ignoreGone, type Session } from "./connection";
+import type { Frames } from "./frames";
+import { fromText, toText } from "./values";
+
+/** The line between the main process and the bridge script of the document that a page shows. */
+export interface BridgeLink {
+  /** A push that finds no bridge script, because the page is between two documents, is lost. */
+  push(channel: string, body: unknown): void;
+}
+
+interface World {
+  readonly contextId: number;
+  readonly uniqueId: string;
+  readonly frameId: string;
+}
+
+export function linkBridge(
+  session: Session,
+  frames: Frames,
+  request: (sender: HostFrame | null, channel: string, payload: unknown) => Promise<unknown>,
+  onSignal: (signal: PageSignal) => void,
+): BridgeLink {
+  /** The bridge's world in the main frame. Requests and answers of an older one are void. */
+  let world: World | null = null;
+
+  const tell = (message: ToBridge) => {
+    if (!world) return;
+    session
+      .send("Runtime.callFunctionOn", {
+        uniqueContextId: world.uniqueId,
+        functionDeclaration: "function (text) { hear(text); }",
+        arguments: [{ value: toText(message) }],
+        silent: true,
+      })
+      .catch(ignoreGone);
+  };
+
+  const serve = async (from: World, id: number, channel: string, payload: unknown) => {
+    let reply: ToBridge;
+    try {
+      const value = await request(frames.snapshot(from.frameId), channel, payload);
+      toText(value);
+      reply = ["answer", id, value];
+    } catch (error) {
+      reply = ["failure", id, error instanceof Error ? error.message : String(error)];
+    }
+    if (world === from) tell(reply);
+  };
+
+  session.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, name, auxData } }) => {
+    const isMainFrame = frames.snapshot(auxData.frameId)?.parent === null;
+    if (name === BRIDGE_WORLD && !auxData.isDefault && isMainFrame)
+      world = { contextId: id, uniqueId, frameId: auxData.frameId };
+  });
+  session.on("Runtime.executionContextsCleared", () => {
+    world = null;
+  });
+  session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
+    if (world?.contextId === executionContextId) world = null;
+  });
+  session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+    if (name !== BRIDGE_BINDING || world?.contextId !== executionContextId) return;
+    const message = fromText(payload) as FromBridge;
+    if (message[0] === "signal") onSignal(message[1]);
+    else void serve(world, message[1], message[2], message[3]);
+  });
+
+  return { push: (channel, body) => tell(["push", channel, body]) };
+}

@@ -1,0 +1,77 @@
+import { unlinkSync } from "node:fs";
+import { connect, createServer, type Server, type Socket } from "node:net";
+import { createInterface } from "node:readline";
+import type { ControlCommand, ControlCommands, ControlReply, ControlRequest } from "./control-protocol";
+import { StartError } from "./start-error";
+
+export type ControlHandlers = {
+  readonly [Name in ControlCommand]: (
+    params: ControlCommands[Name]["params"],
+  ) => ControlCommands[Name]["result"] | Promise<ControlCommands[Name]["result"]>;
+};
+
+export interface ControlServer {
+  close(): void;
+}
+
+/** Serves newline-separated JSON requests on a socket that only this person can open. */
+export async function serveControl(path: string, handlers: ControlHandlers): Promise<ControlServer> {
+  const sockets = new Set<Socket>();
+  const server = createServer((socket) => {
+    sockets.add(socket);
+    socket.on("close", () => sockets.delete(socket)).on("error", () => {});
+    const reply = (message: ControlReply) => socket.write(`${JSON.stringify(message)}\n`);
+    createInterface(socket).on("line", async (line) => {
+      let id = 0;
+      try {
+        const request = JSON.parse(line) as ControlRequest;
+        id = request.id;
+        if (!Object.hasOwn(handlers, request.command)) throw new Error(`Unknown command ${request.command}`);
+        const result = await handlers[request.command](request.params as never);
+        reply({ id, ok: true, result: result ?? null });
+      } catch (error) {
+        reply({ id, ok: false, error: error instanceof Error ? error.message : String(error) });
+      }
+    });
+  });
+  await listenForOwner(server, path);
+  return {
+    close() {
+      server.close();
+      for (const socket of sockets) socket.end();
+    },
+  };
+}
+
+async function listenForOwner(server: Server, path: string): Promise<void> {
+  try {
+    await listen(server, path);
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code !== "EADDRINUSE") throw new StartError(`The control socket ${path} cannot be opened (${code}).`);
+    if (await isServed(path)) throw new StartError(`Another host uses the control socket ${path}.`);
+    // Left behind by a host that was killed.
+    unlinkSync(path);
+    await listen(server, path);
+  }
+}
+
+function listen(server: Server, path: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const mask = process.umask(0o077);
+    server.once("error", reject).listen(path, () => {
+      server.off("error", reject);
+      resolve();
+    });
+    process.umask(mask);
+  });
+}
+
+export function isServed(path: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(path, () => {
+      socket.destroy();
+      resolve(true);
+    }).on("error", () => resolve(false));
+  });
+}

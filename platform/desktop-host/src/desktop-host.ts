@@ -1,0 +1,64 @@
+import { existsSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { DesktopHost } from "../../../src/main/host";
+import { findChromium } from "./chromium";
+import { createHost, type Host } from "./host";
+import { type HostOptions, hasDisplay, readOptions } from "./options";
+import { StartError } from "./start-error";
+
+// node desktop-host.js [host options] <application folder> [arguments of the application]
+try {
+  await run(readOptions(process.argv.slice(2), process.env));
+} catch (error) {
+  if (!(error instanceof StartError)) throw error;
+  console.error(error.message);
+  process.exit(1);
+}
+
+async function run(options: HostOptions): Promise<void> {
+  const main = join(options.appPath, "dist", "main", "main.js");
+  if (!existsSync(main))
+    throw new StartError(`${main} is missing: build the application first (npm start does).`);
+  const program = findChromium(process.env);
+  if (options.devtoolsPort) await requireFreePort(options.devtoolsPort);
+
+  const host = await createHost(options, program);
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
+    process.on(signal, () => host.desktop.app.quit());
+
+  const { start } = (await import(pathToFileURL(main).href)) as { start: (host: DesktopHost) => unknown };
+  start(host.desktop);
+  // What must be known before Chromium starts (switches, folders, the instance lock) is settled now.
+  await host.launch();
+  if (options.devtoolsPort !== null) await tellHowToLook(options, host);
+  if (options.screenshot) {
+    await writeFile(options.screenshot, await host.paintedPage());
+    host.desktop.app.quit();
+  }
+}
+
+async function tellHowToLook(options: HostOptions, host: Host): Promise<void> {
+  const address = `http://${new URL(await host.devtools()).host}`;
+  const reason = hasDisplay(process.env) ? "" : "There is no display, so Mivo runs without a window. ";
+  if (!options.screenshot)
+    console.log(`${reason}Look at it at ${address}, or take a picture with --screenshot FILE.`);
+}
+
+function requireFreePort(port: number): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const server = createServer();
+    server.once("error", ({ code }: NodeJS.ErrnoException) =>
+      reject(
+        new StartError(
+          code === "EADDRINUSE"
+            ? `Port ${port} is in use: choose another with --devtools-port, or 0 for any free one.`
+            : `Port ${port} cannot be used (${code}).`,
+        ),
+      ),
+    );
+    server.listen(port, "127.0.0.1", () => server.close(() => resolve()));
+  });
+}

@@ -1,0 +1,79 @@
+import type { PageEvents } from "../../../src/main/host";
+import type { Addresses } from "./addresses";
+import { ignoreGone, type Session } from "./connection";
+import { ask, type Emitter } from "./events";
+import type { Frames } from "./frames";
+import type { PausedRequest } from "./protocol";
+import type { Scheme } from "./scheme";
+
+/** Every request for a document, of whatever frame, passes here before it is sent or answered. */
+export interface Navigation {
+  /** Watches a session whose root is the given frame. */
+  follow(session: Session, rootFrameId: string): void;
+  /** The program itself sends the main frame somewhere: nobody is asked about that. */
+  expect(): void;
+}
+
+export function watchNavigation(
+  mainFrameId: string,
+  frames: Frames,
+  events: Emitter<PageEvents>,
+  scheme: Scheme,
+  addresses: Addresses,
+): Navigation {
+  /** Who last asked for a frame's next document: the root frame of the process that told of it. */
+  const initiators = new Map<string, string>();
+  let expected = false;
+
+  const isRefused = (paused: PausedRequest, isMainFrame: boolean, url: string): boolean => {
+    if (isMainFrame && expected) {
+      expected = false;
+      return false;
+    }
+    const details = {
+      url,
+      isMainFrame,
+      frame: frames.snapshot(paused.frameId),
+      initiator: frames.snapshot(initiators.get(paused.frameId) ?? ""),
+    };
+    const event = paused.redirectedRequestId ? "will-redirect" : "will-frame-navigate";
+    return ask(({ preventDefault }) => events.emit(event, { ...details, preventDefault }));
+  };
+
+  return {
+    expect() {
+      expected = true;
+    },
+    follow(session, rootFrameId) {
+      session.on("Page.frameRequestedNavigation", ({ frameId }) => {
+        initiators.set(frameId, rootFrameId);
+      });
+      session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+        const isMainFrame = frameId === mainFrameId;
+        events.emit("did-start-navigation", {
+          url: addresses.fromBrowser(url),
+          isMainFrame,
+          isSameDocument: true,
+        });
+      });
+      session.on("Page.windowOpen", ({ url }) => {
+        const initiator = frames.snapshot(rootFrameId);
+        events.emit("window-open", { url: addresses.fromBrowser(url), initiator });
+      });
+      session.on("Fetch.requestPaused", (paused) => {
+        const { requestId } = paused;
+        if (paused.resourceType === "Document") {
+          const url = addresses.fromBrowser(paused.request.url);
+          const isMainFrame = paused.frameId === mainFrameId;
+          if (isRefused(paused, isMainFrame, url)) {
+            session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(ignoreGone);
+            return;
+          }
+          events.emit("did-start-navigation", { url, isMainFrame, isSameDocument: false });
+        }
+        if (!scheme.answer(session, paused))
+          session.send("Fetch.continueRequest", { requestId }).catch(ignoreGone);
+      });
+    },
+  };
+}
