@@ -1,34 +1,104 @@
+import type { Locale } from "@mivo/shared/i18n/locales";
+import { formatMessage, type MessageArguments } from "@mivo/shared/i18n/message-format";
+import { type ScheduleChoice, WEEKDAYS, type Weekday, type Within } from "@mivo/shared/records/trained-task";
+
 const english = {
-  "skills.schedule.dailyLong": "Every day at {time}",
-  "skills.schedule.dayRange": "{first} to {last}",
+  "skills.schedule.weeklyLong": "Every {weekday} at {time}",
+  "skills.schedule.monthly":
+    "{day, selectordinal, one {#st} two {#nd} few {#rd} other {#th}} of the month {time}",
   "skills.schedule.hourly": "{hours, plural, one {Every hour} other {Every # hours}}",
   "skills.schedule.hourlyFrom":
     "{hours, plural, one {Every hour from {time}} other {Every # hours from {time}}}",
-  "skills.schedule.monthly":
-    "{day, selectordinal, one {#st} two {#nd} few {#rd} other {#th}} of the month {time}",
-  "skills.schedule.weeklyLong": "Every {weekday} at {time}",
   "skills.schedule.within": "{schedule}, {days}, {from}–{to}",
+  "skills.schedule.dayRange": "{first} to {last}",
+  "skills.schedule.dailyLong": "Every day at {time}",
 } as const;
 
 const norwegian: Readonly<Record<keyof typeof english, string>> = {
-  "skills.schedule.dailyLong": "Hver dag kl. {time}",
-  "skills.schedule.dayRange": "{first} til {last}",
+  "skills.schedule.weeklyLong": "Hver {weekday} kl. {time}",
+  "skills.schedule.monthly": "{day, selectordinal, other {#.}} hver måned {time}",
   "skills.schedule.hourly": "{hours, plural, one {Hver time} other {Hver #. time}}",
   "skills.schedule.hourlyFrom": "{hours, plural, one {Hver time fra {time}} other {Hver #. time fra {time}}}",
-  "skills.schedule.monthly": "{day, selectordinal, other {#.}} hver måned {time}",
-  "skills.schedule.weeklyLong": "Hver {weekday} kl. {time}",
   "skills.schedule.within": "{schedule}, {days}, {from}–{to}",
+  "skills.schedule.dayRange": "{first} til {last}",
+  "skills.schedule.dailyLong": "Hver dag kl. {time}",
 };
 
 const portuguese: Readonly<Record<keyof typeof english, string>> = {
-  "skills.schedule.dailyLong": "Todo dia às {time}",
-  "skills.schedule.dayRange": "de {first} a {last}",
+  "skills.schedule.weeklyLong": "Toda semana, {weekday} às {time}",
+  "skills.schedule.monthly": "Dia {day, selectordinal, other {#}} de cada mês, {time}",
   "skills.schedule.hourly": "{hours, plural, one {A cada hora} other {A cada # horas}}",
   "skills.schedule.hourlyFrom":
     "{hours, plural, one {A cada hora a partir de {time}} other {A cada # horas a partir de {time}}}",
-  "skills.schedule.monthly": "Dia {day, selectordinal, other {#}} de cada mês, {time}",
-  "skills.schedule.weeklyLong": "Toda semana, {weekday} às {time}",
   "skills.schedule.within": "{schedule}, {days}, {from}–{to}",
+  "skills.schedule.dayRange": "de {first} a {last}",
+  "skills.schedule.dailyLong": "Todo dia às {time}",
 };
 
 export const SCHEDULE_MESSAGES = { en: english, "nb-NO": norwegian, "pt-BR": portuguese };
+
+/** Says when a trained task runs: the words in the person's language, times and weekdays as in their region. */
+export function describeSchedule(schedule: ScheduleChoice, locale: Locale, formatLocale: string): string {
+  const phrase = (key: keyof typeof english, values: MessageArguments) =>
+    formatMessage(SCHEDULE_MESSAGES[locale][key], values, locale, formatLocale);
+  const time = (hour: number, minute: number) =>
+    formatsOf(formatLocale).time.format(new Date(2000, 0, 1, hour, minute));
+
+  if ("every_hours" in schedule) {
+    const { every_hours: hours, minute, within } = schedule;
+    if (within) {
+      return phrase("skills.schedule.within", {
+        schedule: phrase("skills.schedule.hourly", { hours }),
+        days: describeDays(within, locale, formatLocale),
+        from: time(within.from_hour, minute),
+        to: time(within.to_hour % 24, 0),
+      });
+    }
+    return minute === 0
+      ? phrase("skills.schedule.hourly", { hours })
+      : phrase("skills.schedule.hourlyFrom", { hours, time: time(0, minute) });
+  }
+  const at = time(schedule.hour, schedule.minute);
+  if ("daily" in schedule) return phrase("skills.schedule.dailyLong", { time: at });
+  if ("weekday" in schedule) {
+    const weekday = weekdayName(schedule.weekday, formatLocale);
+    return phrase("skills.schedule.weeklyLong", { weekday, time: at });
+  }
+  return phrase("skills.schedule.monthly", { day: schedule.day, time: at });
+}
+
+/** Three or more days in a row are a range, the week beginning on Monday. */
+function describeDays({ weekdays }: Within, locale: Locale, formatLocale: string): string {
+  const days = WEEKDAYS.filter((day) => weekdays.includes(day));
+  const names = days.map((day) => weekdayName(day, formatLocale));
+  const [first, last] = [days[0], days.at(-1)];
+  const inARow = first && last && WEEKDAYS.indexOf(last) - WEEKDAYS.indexOf(first) + 1 === days.length;
+  if (inARow && days.length >= 3) {
+    const values = { first: weekdayName(first, formatLocale), last: weekdayName(last, formatLocale) };
+    return formatMessage(SCHEDULE_MESSAGES[locale]["skills.schedule.dayRange"], values, locale);
+  }
+  return new Intl.ListFormat(locale, { type: "conjunction" }).format(names);
+}
+
+const weekdayName = (day: Weekday, formatLocale: string): string =>
+  // 1 January 2024 was a Monday.
+  formatsOf(formatLocale).weekday.format(new Date(2024, 0, 1 + WEEKDAYS.indexOf(day), 12));
+
+interface Formats {
+  readonly time: Intl.DateTimeFormat;
+  readonly weekday: Intl.DateTimeFormat;
+}
+
+const formats = new Map<string, Formats>();
+
+function formatsOf(formatLocale: string): Formats {
+  let kept = formats.get(formatLocale);
+  if (!kept) {
+    kept = {
+      time: new Intl.DateTimeFormat(formatLocale, { timeStyle: "short" }),
+      weekday: new Intl.DateTimeFormat(formatLocale, { weekday: "long" }),
+    };
+    formats.set(formatLocale, kept);
+  }
+  return kept;
+}
