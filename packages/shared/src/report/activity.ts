@@ -1,7 +1,8 @@
 import { z } from "zod";
 import { PhoneDictationFailureSchema } from "../dictation/failure";
 import { TableSchema } from "../records/tables";
-import type { USAGE_KINDS } from "../usage/contract";
+import { createExternalStore } from "../stores/external-store";
+import type { UsageKind } from "../usage/contract";
 import {
   BreadcrumbTimeSchema,
   BrowserCopyActivitySchema,
@@ -56,6 +57,7 @@ export const ActivityBreadcrumbSchema = z.discriminatedUnion("category", [
   breadcrumb("dictation", DictationActivitySchema),
 ]);
 export type ActivityBreadcrumb = z.infer<typeof ActivityBreadcrumbSchema>;
+export type DictationBreadcrumb = Extract<ActivityBreadcrumb, { category: "dictation" }>;
 
 /** The `activity` of a request. */
 export const ActivityListSchema = z.array(ActivityBreadcrumbSchema).max(ACTIVITY_LIMIT);
@@ -70,40 +72,28 @@ export const VoiceFailureSchema = z.discriminatedUnion("category", [
 ]);
 export type VoiceFailure = z.infer<typeof VoiceFailureSchema>;
 
-// The trail of this half, oldest first.
+/** The trail of this half, oldest first. */
+const trail = createExternalStore<readonly ActivityBreadcrumb[]>([]);
 
-let trail: readonly ActivityBreadcrumb[] = [];
-const listeners = new Set<() => void>();
+/** Calls the listener after every change of the trail; returns what stops it. */
+export const subscribeActivity = trail.subscribe;
 
-const notify = () => {
-  for (const listener of listeners) listener();
-};
+const newest = (crumbs: readonly ActivityBreadcrumb[], now: number) =>
+  crumbs.filter(({ timestamp }) => timestamp * 1000 >= now - ACTIVITY_WINDOW_MS).slice(-ACTIVITY_LIMIT);
 
 /** The trail of the last hour. */
-export function activityBreadcrumbs(now = Date.now()): readonly ActivityBreadcrumb[] {
-  const since = now - ACTIVITY_WINDOW_MS;
-  trail = trail.filter(({ timestamp }) => timestamp * 1000 >= since).slice(-ACTIVITY_LIMIT);
-  return trail;
-}
+export const activityBreadcrumbs = (now = Date.now()): readonly ActivityBreadcrumb[] =>
+  newest(trail.getSnapshot(), now);
 
 /** A breadcrumb that says more than its category may is dropped without a word: recording never fails. */
 export function recordActivity(crumb: ActivityBreadcrumb): void {
   if (!ActivityBreadcrumbSchema.safeParse(crumb).success) return;
-  trail = [...trail, crumb];
-  activityBreadcrumbs(crumb.timestamp * 1000);
-  notify();
+  trail.set(newest([...trail.getSnapshot(), crumb], crumb.timestamp * 1000));
 }
 
 /** Removes the breadcrumbs that a delivered problem report carried: these very objects. */
 export function forgetActivity(crumbs: readonly ActivityBreadcrumb[]): void {
-  trail = trail.filter((crumb) => !crumbs.includes(crumb));
-  notify();
-}
-
-/** Calls the listener after every change of the trail; returns what stops it. */
-export function subscribeActivity(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
+  trail.set(trail.getSnapshot().filter((crumb) => !crumbs.includes(crumb)));
 }
 
 // Recorders
@@ -111,7 +101,7 @@ export function subscribeActivity(listener: () => void): () => void {
 const timestampNow = () => breadcrumbTime(Date.now());
 
 /** Returns the breadcrumb, for the report of the same failure. */
-export function recordDictationActivity<Data extends DictationActivity>(data: Data) {
+export function recordDictationActivity(data: DictationActivity): DictationBreadcrumb {
   const crumb = { timestamp: timestampNow(), category: "dictation" as const, data };
   recordActivity(crumb);
   return crumb;
@@ -188,7 +178,7 @@ export const UI_ACTIVITY_ACTIONS: ReadonlyMap<string, UiActivity["action"]> = ne
 ]);
 
 /** Notes a counted use of the application where the trail has a word for it. */
-export function recordUiActivity(kind: (typeof USAGE_KINDS)[number], feature: string): void {
+export function recordUiActivity(kind: UsageKind, feature: string): void {
   const action = kind === "setting" ? "change_setting" : UI_ACTIVITY_ACTIONS.get(feature);
   if (kind === "screen" || action === undefined) return;
   const data = { action, ...(kind === "setting" && { key: feature }) };

@@ -229,7 +229,7 @@ const PATH_SEGMENT = "(?:[a-z][a-z0-9_]{0,39}|coworkerId|[#*])";
 /** A place in a value that failed its schema: declared names, "#" in a list, "*" for everything else. */
 export const FieldPathSchema = z.string().regex(new RegExp(`^${PATH_SEGMENT}(?:\\.${PATH_SEGMENT}){0,11}$`));
 
-/** A failure that was caught and dealt with. Which details belong to which site: `site-details.ts`. */
+/** A failure that was caught and dealt with. Which details belong to which site: `handled-detail.ts`. */
 export const HandledReportSchema = z.strictObject({
   type: z.literal("handled"),
   harness_adapter: HarnessAdapterSchema.optional(),

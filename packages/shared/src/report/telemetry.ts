@@ -25,6 +25,8 @@ export const LOG_LINE_LIMIT = 4000;
 export const TIMELINE_LIMIT = 1000;
 export const STARTUP_SPAN_LIMIT = 64;
 export const MAX_STARTUP_MS = 3_600_000;
+/** The longest message of a page's error, in UTF-8 bytes; a longer one is left out whole, never cut. */
+export const RENDERER_MESSAGE_BYTES = 16 * 1024;
 
 const textUpTo = (characters: number) => z.string().max(characters);
 const CountSchema = z.int().min(0);
