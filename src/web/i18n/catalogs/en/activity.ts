@@ -8,6 +8,7 @@ export const EN_ACTIVITY = {
   "activity.search.placeholder": "Search chats and messages",
   "activity.search.empty": "No messages match your search.",
   "activity.search.failed": "The search didn’t finish",
+  // The caller picks .one for exactly one result and passes the count as text.
   "activity.search.count.one": "{count} result",
   "activity.search.count.other": "{count} results",
   "activity.filter.project": "Project",

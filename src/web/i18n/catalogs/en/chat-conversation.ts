@@ -73,6 +73,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.team.from": "From {agent}",
   "chat.team.unknownSender": "a teammate",
   "chat.team.excerpt": "Talking with {other}",
+  // Stands for the name of the one talked with when that is a helper.
   "chat.team.helper": "a helper",
   "chat.team.nested": "{agent} is talking with {other}",
   "chat.team.messages": "{count, plural, one {# msg} other {# msgs}}",
@@ -93,7 +94,9 @@ export const EN_CHAT_CONVERSATION = {
   "chat.scheduledRun.plain": "Scheduled run",
   "chat.scheduledRun.late": "Ran late",
   "chat.helper.ownNotes": "{agent}’s notes",
+  // Stands for the name of a helper that has none.
   "chat.helper.someone": "A helper",
+  // Stands for {agent} in a permission text when a helper asks.
   "chat.helper.asker": "{agent}’s helper",
   "chat.step.readFiles": "Read {count, plural, one {# file} other {# files}} in {project}",
   "chat.step.editFiles": "Created or changed {count, plural, one {# file} other {# files}} in {project}",
@@ -101,11 +104,15 @@ export const EN_CHAT_CONVERSATION = {
   "chat.step.moveFiles": "Moved or renamed {count, plural, one {# file} other {# files}} in {project}",
   "chat.step.runCommand": "Ran a command in {project}",
   "chat.step.openWebsite": "Opened the website {site}",
+  // {kind} is email or message, here and in the permission texts.
   "chat.step.sendMessage": "Sent {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.step.installSoftware": "Installed the program {software}",
   "chat.step.useTool": "Used {tool}",
+  // {described} is yes or no. {task} begins with a small letter and ends without a full stop, as it does in
+  // chat.helperCard.title.
   "chat.step.askedHelper":
     "{described, select, yes {Asked a helper to {task}} other {Asked a helper for help}}",
+  // {target} is the service for search and use, and chat.mcp.object for all other actions.
   "chat.step.mcp":
     "{action, select, search {Searched {target}} read {Read {target}} create {Created {target}} change {Changed {target}} delete {Deleted {target}} send {Sent {target}} other {Used {target}}}",
   "chat.step.runtime":
@@ -115,18 +122,23 @@ export const EN_CHAT_CONVERSATION = {
   "chat.step.approvedAt": "You said yes at {time}",
   "chat.step.deniedAt": "You declined at {time}",
   "chat.step.deniedInsteadAt": "You said no and gave instructions at {time}",
+  // A request that was still open when its session had ended.
   "chat.step.settledAt": "Mivo said no at {time}: it had already finished",
+  // A step that never reported back, because the session ended under it.
   "chat.step.stopped": "Stopped",
   "chat.step.appStopped": "{engine} stopped this.",
   "chat.step.appStoppedDetail": "The message from {engine} is in the step details.",
   "chat.step.browserTabUnavailable": "The browser tab for this task is no longer available.",
   "chat.step.safetyUndecided": "{engine}’s safety check could not decide. You can ask {agent} to try again.",
+  // {mode} is chat.mode.yolo.
   "chat.step.safetyBlocked":
     "{engine}’s safety check blocked this. To let {agent} do it, switch this chat to “{mode}” and ask again, or do this step yourself.",
+  // A step that never reported back, because the session failed or lost contact.
   "chat.step.unfinished": "Didn’t finish",
   "chat.step.computer":
     "{action, select, look {Looked at your screen} click {Clicked on your screen} type {Typed on your computer} other {Used your computer}}",
   "chat.steps.ran": "{count, plural, one {Ran # step} other {Ran # steps}}",
+  // Cut at {step}: a spinner and the running step stand there. So {step} stands once in every option.
   "chat.steps.running": "{count, plural, =0 {{step}} one {Ran # step · {step}} other {Ran # steps · {step}}}",
   "chat.mcp.object":
     "{item, select, thread {a {service} thread} message {a {service} message} email {an email in {service}} draft {a {service} draft} event {a {service} event} file {a {service} file} document {a {service} document} other {something in {service}}}",
@@ -156,6 +168,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.permission.installSoftware":
     "{agent} wants to install a program called {software} on your computer. Is that OK?",
   "chat.permission.useTool": "{agent} wants to use {tool}. Is that OK?",
+  // A coworker answered the request of its own helper.
   "chat.permission.parentApproved": "{agent} approved",
   "chat.permission.parentDenied": "{agent} denied",
   "chat.folderConfirmation.delete.title": "Delete “{folder}”?",
@@ -167,16 +180,23 @@ export const EN_CHAT_CONVERSATION = {
   "chat.folderConfirmation.rename.title": "Rename “{folder}”?",
   "chat.folderConfirmation.rename.body":
     "The folder’s name will change. Mivo may lose access to the project’s files.",
+  // In these sentences {target} is shown in bold, so it stands once at most. {where} is project (its folder
+  // itself), folder (inside it), outside, or beyond everything that the person shared; {folder} is empty for
+  // project.
   "chat.ask.createFile":
     "{agent} would like to create {target} {where, select, project {in the project folder} folder {in the folder {folder}} other {in {folder}, outside the project}}.",
   "chat.ask.changeFile":
     "{agent} would like to change {target} {where, select, project {in the project folder} folder {in the folder {folder}} other {in {folder}, outside the project}}.",
   "chat.ask.readFile":
     "{where, select, beyond {{agent} would like to look outside what you shared: read {target} in {folder}.} other {{agent} would like to read {target} {where, select, project {in the project folder} folder {in the folder {folder}} other {in {folder}, outside the project}}.}}",
+  // With a description from the AI app, {also} is a commandAction phrase that the description keeps quiet
+  // about. Without one, {actions} is commandActions.
   "chat.ask.runCommand":
     "{described, select, yes {{agent} would like to run a command on your computer, {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}, outside what you shared} other {in {folder}, outside the project}}: {description}{changes, select, yes { — and also {also}} other {}}.} other {{where, select, beyond {{agent} would like to look outside what you shared: {actions}.} other {{agent} would like to {actions}.}}}}",
+  // What one part of a command does, to stand after “would like to”. {named} says whether {target} is known.
   "chat.ask.commandAction":
     "{intent, select, list {list the files {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} read {{named, select, yes {read {target}} other {read files}} {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} search {search the files {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} history {check the history {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} write {{named, select, yes {write to {target}} other {change files}} {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} delete {{named, select, yes {delete {target}} other {delete files}} {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} move {{named, select, yes {move {target}} other {move files}} {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} install {install software {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} script {run a script {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} other {run a command {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}}}",
+  // Joins up to three commandAction phrases.
   "chat.ask.commandActions":
     "{more, select, yes {{first}, {second}, {third} and more} other {{count, plural, =1 {{first}} =2 {{first} and {second}} other {{first}, {second} and {third}}}}}",
   "chat.ask.openWebsite": "{agent} would like to open a page on the website {target}.",
@@ -293,6 +313,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.engineChip.modelChanging": "Changing model…",
   "chat.engineChip.switching": "Switching to {engine}…",
   "chat.markdown.footnotes": "Footnotes",
+  // {n} stands exactly once: each footnote puts its own number there.
   "chat.markdown.backToReference": "Back to note {n} in the text",
   "chat.markdown.writingTable": "Writing a table…",
   "chat.markdown.writingCode": "Writing code…",
@@ -332,5 +353,6 @@ export const EN_CHAT_CONVERSATION = {
   "chat.rateLimit.chooseApp": "Choose another AI app",
   "chat.relayBusy.title": "Mivo is busy, trying again in {seconds}s",
   "chat.relayBusy.body": "You don’t need to do anything. Your request to {agent} goes through on its own.",
+  // Heads a message in place of the person’s name.
   "chat.limitResume.sentBy": "Sent by Mivo after the limit reset",
 } as const;

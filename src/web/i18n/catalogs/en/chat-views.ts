@@ -12,6 +12,7 @@ export const EN_CHAT_VIEWS = {
   "chat.question.answered": "Your answer",
   "chat.question.closed": "This question is closed.",
   "chat.question.replyHint": "To answer, approve below, then write your answer in the chat.",
+  // Read out by screen readers only, as are chat.question.multiple and chat.question.freeText.
   "chat.question.single": "One option",
   "chat.question.multiple": "One or more options",
   "chat.question.confirmInChrome": "Confirm in Chrome",
@@ -229,8 +230,10 @@ export const EN_CHAT_VIEWS = {
     "New teammate · {instructions} · {count, plural, one {# limit} other {# limits}}",
   "chat.proposal.change": "Change to {name} · {instructions}",
   "chat.proposal.task": "New task for {name} · in {target}",
+  // Stands for {target} in chat.proposal.task.
   "chat.proposal.ownFolder": "their own folder",
   "chat.proposal.chooseFolder": "a folder you choose",
+  // {names} is a list.
   "chat.proposal.summary": "{agent} suggests {count, plural, one {# thing} other {# things}}: {names}.",
   "chat.proposal.partialBody": "Some things couldn’t be added. What worked stays ready.",
   "chat.proposal.error": "Couldn’t save your choice. Try again.",

@@ -43,6 +43,7 @@ export const EN_CONNECTORS = {
   "connectors.row.localWeb": "On your computer",
   "connectors.empty.title": "No connectors yet",
   "connectors.empty.body": "Add one to let teammates use another app, such as GitHub or Notion.",
+  // {publisher} is a domain or a brand.
   "connectors.publisher.from": "From {publisher}",
   "connectors.publisher.github": "From {owner} on GitHub",
   "connectors.confirm.title": "Add {name}",
@@ -157,6 +158,7 @@ export const EN_CONNECTORS = {
   "connectors.leftOut.many": "This chat opened without {count, plural, other {# connectors}}.",
   "connectors.leftOut.severalBody": "Chat details shows what each one needs.",
   "connectors.leftOut.viewDetails": "View details",
+  // {runtime} is Node.js or Python.
   "connectors.setup.download": "Download {runtime}",
   "connectors.setup.downloading": "Downloading {runtime}…",
   "connectors.setup.percent": "{percent}%",

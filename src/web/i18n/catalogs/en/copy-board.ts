@@ -7,6 +7,7 @@ export const EN_COPY_BOARD = {
   "copyBoard.permission.file3": "Contoso SLA old.docx",
   "copyBoard.permission.plainFile": "Proposal.md",
   "copyBoard.permission.plainFolder": "Clients",
+  // Shown as Markdown.
   "copyBoard.permission.plainPreview":
     "**Northwind proposal**\n- Delivery in two weeks\n- Price as agreed in May",
   "copyBoard.expansion.title": "Text expansion: en, pt-BR, nb-NO",

@@ -33,7 +33,9 @@ export const EN_COWORKERS = {
   "coworkers.form.nameRequired": "Enter a name.",
   "coworkers.form.startChat": "Start chat",
   "coworkers.form.starting": "Starting the chat…",
+  // {time} reads like 1:05.
   "coworkers.form.stillStarting": "Still starting the chat · {time}",
+  // First names common in the language, cut at the commas.
   "coworkers.form.namePool":
     "Cassandra, Selmer, Myriam, Annie, Troy, Hanna, Johann, Karine, Dino, Melody, Brendon, Zelda, Carla, Lenny, Cleora, Rhiannon, Connie, Darin, Cedric, Sienna, Scotty, Dakota, Lura, Lori, Kiarra, Justice, Juston, Pattie, Lilla, Katelynn",
   "coworkers.saveFailed.title": "Mivo couldn’t save this teammate",

@@ -41,6 +41,7 @@ export const EN_DICTATION = {
   "dictation.mic.finish": "Finish dictating",
   "dictation.mic.cancel": "Cancel dictation",
   "dictation.mic.transcribing": "Writing it out…",
+  // Send is chat.composer.send.
   "dictation.mic.draftHint": "Check the text, then press Send.",
   "dictation.mic.error.title": "Dictation didn’t work",
   "dictation.mic.error.detail": "Mivo couldn’t turn what you said into text. Your message is unchanged.",

@@ -120,6 +120,7 @@ export const EN_ENGINES = {
   "engines.models.highTier": "High tier",
   "engines.models.frontierTier": "Frontier tier",
   "engines.models.context": "{context} context",
+  // {input} and {output} are prices.
   "engines.models.price": "{input} / {output} per 1M",
   "engines.models.appLoadFailed": "Couldn’t load models for {app}",
   "engines.models.empty": "No models available",
@@ -153,6 +154,7 @@ export const EN_ENGINES = {
   "engines.details.weekly": "Weekly limit",
   "engines.details.otherWindow": "Other reported limit",
   "engines.details.modelLimit": "{model} limit",
+  // {percent} comes with its sign.
   "engines.details.remaining": "{percent} remaining",
   "engines.details.exhausted": "Limit reached",
   "engines.details.reset": "Resets {date} at {time}",
@@ -202,5 +204,6 @@ export const EN_ENGINES = {
   "engines.details.removeSharedBody": "Another Mivo account on this computer still uses it.",
   "engines.badge.experimental": "Experimental",
   "engines.detail.unused": "No teammate uses it yet.",
+  // No screen shows this one or the next.
   "engines.detail.usedBy": "This AI app is used by {agents}.",
 } as const;

@@ -120,6 +120,7 @@ export const EN_ERRORS = {
     "{agent} reads waiting messages in order. Please wait before sending more.",
   "errors.command.internal_error.title": "Something went wrong while talking to {agent}",
   "errors.command.internal_error.body": "Try again. If it’s still happening, restart Mivo.",
+  // Callers pass {code} with every refusal; people are not shown one.
   "errors.command.unknown.title":
     "{code, select, other {Mivo couldn’t do that for {agent}. Please try again.} hidden {{code}}}",
   "errors.command.unknown.body": "Please try again in a moment with {agent}.",

@@ -54,6 +54,7 @@ export const EN_FRAME = {
   "panel.widen": "Widen over the chat",
   "panel.narrow": "Back beside the chat",
   "panel.tab.close": "Close {title}",
+  // {modifier} is Cmd or Ctrl.
   "composer.hint.newline": "Enter adds a line · {modifier}+Enter sends",
   "composer.hint.send": "Enter sends · Shift+Enter adds a line",
   "composer.attach.button": "Attach",
@@ -117,6 +118,7 @@ export const EN_FRAME = {
   "composer.imageRecovery.choices": "AI apps that can see images",
   "manage.failed.title": "Mivo couldn’t finish that",
   "manage.failed.body": "Something went wrong part of the way through. Try again to finish.",
+  // These names are counted, never drawn: usage events carry the keys themselves.
   "shell.screen.chat": "Chat",
   "shell.screen.project": "Project",
   "shell.screen.trainedTask": "Trained task",

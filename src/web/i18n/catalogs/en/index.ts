@@ -41,6 +41,10 @@ import { EN_TRAINING } from "./training";
 import { EN_VOICE } from "./voice";
 import { EN_WEB } from "./web";
 
+/**
+ * Only what a plural counts is passed as a number. Everything else arrives as finished text: numbers, sizes and
+ * times written for the person's region, lists joined in their language.
+ */
 export const EN_CATALOG = joinTables(
   EN_ACTIVITY,
   EN_BRAINSTORM,

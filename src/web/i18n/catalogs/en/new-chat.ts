@@ -1,6 +1,8 @@
 export const EN_NEW_CHAT = {
   "newChat.threadBody":
     "{agent}, the lead, reads every message, uses the project memory and brings in other teammates. To reach someone else, @mention them.",
+  // Also the title of a chat without one of its own: a chat that bears it, in any language, counts as
+  // untitled.
   "newChat.title": "New chat",
   "newChat.heading": "New chat with {agent}",
   "newChat.body":

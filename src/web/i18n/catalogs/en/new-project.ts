@@ -6,9 +6,11 @@ export const EN_NEW_PROJECT = {
   "newProject.create": "Create project",
   "newProject.choose": "Choose a folder",
   "newProject.drop": "or drag one here",
+  // {path} reads like Documents › Legal › Contracts.
   "newProject.folderMeta": "{path} · {count, plural, one {# file} other {# files}}",
   "newProject.change": "Change",
   "newProject.suggestions.title": "Suggested from your AI apps",
+  // {when} is a relative time.
   "newProject.suggestions.meta": "Used with {engine} {when} · {count, plural, one {# chat} other {# chats}}",
   "newProject.suggestions.showAll": "Show all ({count})",
   "newProject.suggestions.showFewer": "Show fewer",

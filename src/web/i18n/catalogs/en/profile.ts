@@ -22,6 +22,7 @@ export const EN_PROFILE = {
   "profile.learned.habit": "New habit",
   "profile.learned.standard": "New standard",
   "profile.learned.task": "Updated task",
+  // Cut at {chat}, where a link to the chat stands.
   "profile.learned.fromChat": "From “{chat}” · {when}",
   "profile.learned.fromGoneChat": "From a chat that is gone · {when}",
   "profile.learned.fromScheduledRun": "From a scheduled run · {when}",

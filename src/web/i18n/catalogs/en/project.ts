@@ -85,6 +85,7 @@ export const EN_PROJECT = {
   "project.channel.archived": "Archived",
   "project.channel.search": "Search threads",
   "project.channel.show": "Show",
+  // {filter} is the name of one of the filters.
   "project.channel.filterOption": "{filter} ({count, plural, other {#}})",
   "project.channel.empty": "No threads match this filter.",
   "project.channel.intro":

@@ -1,6 +1,7 @@
 export const EN_REPORT = {
   "report.corner": "Report a problem",
   "report.this": "Report this",
+  // What a report that is opened from an error begins with.
   "report.prefill": "Error: {title}\nCode: {code}\nWhere: {where}",
   "report.sentAs": "Sent as {email}, so we can reply.",
   "report.notice":

@@ -113,7 +113,9 @@ export const EN_SETTINGS = {
   "settings.region.system": "Match system",
   "settings.region.empty": "No matching regions.",
   "settings.region.option": "{country} ({language})",
+  // Follows settings.region.option where two regions would read alike.
   "settings.region.variant": "· {tag}",
+  // {time} is a relative time, or settings.web.replacement.unknownTime.
   "settings.web.replacement.question":
     "Web access for your account runs through {machine}, last seen {time}. Replace it?",
   "settings.web.replacement.consequence":

@@ -3,6 +3,7 @@ export const EN_SETUP = {
   "setup.starting.title": "Getting Mivo ready…",
   "setup.starting.body":
     "This takes a few seconds. Next, we’ll look for the AI apps you already use on this computer.",
+  // What stands between ** is bold: names of buttons.
   "setup.starting.credentials": "If macOS asks, enter your Mac login password and choose **Always Allow**.",
   "setup.chooseEngines.titleTrial": "Choose the AI apps your teammates use",
   "setup.chooseEngines.bodyPro": "Pick as many as you like.",

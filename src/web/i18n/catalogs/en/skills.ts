@@ -44,6 +44,7 @@ export const EN_SKILLS = {
     "This task runs on its own schedule in each project. Add one for a project here, or ask {agent} in a chat in that project, like “run this every hour”.",
   "skills.schedule.runtimeDown":
     "Mivo can’t reach your AI apps right now, so this schedule won’t run until it can.",
+  // {reason} is one of newChat.ineligible.*.
   "skills.schedule.engineBlocked": "{agent}’s schedule won’t run until {engine} is ready: {reason}.",
   "skills.schedule.chooseFolder": "Choose this folder again to resume the schedule: {folder}.",
   "skills.duplicate.title": "These look like the same task: {first} and {second}.",

@@ -52,6 +52,7 @@ export const EN_VOICE = {
   "voice.chat.missing": "Download the selected voice to hear it.",
   "voice.chat.settings": "Open Voice settings",
   "voice.chat.stopped": "Voice stopped. Try again to hear it.",
+  // {language} is named in the page’s language.
   "voice.chat.download": "Download the {language} voice to hear replies in {language}.",
   "voice.remove.failed": "Mivo couldn’t remove the voice files. Close anything using them, then try again.",
   "voice.remove.title": "Remove voice files?",
