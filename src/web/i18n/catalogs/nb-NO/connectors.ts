@@ -2,20 +2,26 @@ import type { EN_CONNECTORS } from "../en/connectors";
 import type { Translation } from "../join";
 
 export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
-  "connectors.found.signInUnknown": "Du må kanskje logge inn etter at du har lagt den til. Mivo gjenbruker ikke innlogginger fra KI-appene dine.",
-  "connectors.found.specificFolder": "Satt opp til å kjøre i en bestemt mappe. I Mivo kjører den i mappen til hver samtale, så det er ikke sikkert at den starter.",
+  "connectors.found.signInUnknown":
+    "Du må kanskje logge inn etter at du har lagt den til. Mivo gjenbruker ikke innlogginger fra KI-appene dine.",
+  "connectors.found.specificFolder":
+    "Satt opp til å kjøre i en bestemt mappe. I Mivo kjører den i mappen til hver samtale, så det er ikke sikkert at den starter.",
   "connectors.found.ignoredSettings": "Mivo bruker ikke disse innstillingene: {settings}",
   "connectors.found.banner": "Mivo fant {count} koblinger i KI-appene dine.",
   "connectors.found.review": "Se gjennom",
   "connectors.found.title": "Funnet i KI-appene dine",
-  "connectors.found.body": "Velg hvilke du vil hente inn i Mivo. De er av fra start, så ingen samtaler bruker dem før du slår dem på.",
+  "connectors.found.body":
+    "Velg hvilke du vil hente inn i Mivo. De er av fra start, så ingen samtaler bruker dem før du slår dem på.",
   "connectors.found.from": "Fra {apps}",
-  "connectors.found.signIn": "Du logger inn på nytt etter at du har lagt den til. Mivo gjenbruker ikke innlogginger fra KI-appene dine.",
-  "connectors.found.keyInCommand": "Kommandoen inneholder en nøkkel. Mivo tar ikke med nøkkelen, så legg den til på nytt etterpå.",
+  "connectors.found.signIn":
+    "Du logger inn på nytt etter at du har lagt den til. Mivo gjenbruker ikke innlogginger fra KI-appene dine.",
+  "connectors.found.keyInCommand":
+    "Kommandoen inneholder en nøkkel. Mivo tar ikke med nøkkelen, så legg den til på nytt etterpå.",
   "connectors.found.add": "Legg til {count, plural, one {# kobling} other {# koblinger}}",
   "connectors.found.later": "Ikke nå",
   "connectors.title": "Koblinger",
-  "connectors.intro": "Koblinger lar teamkolleger bruke de andre appene dine, som GitHub eller Notion. Hver kobling er av til du slår den på for en samtale, en teamkollega eller et prosjekt.",
+  "connectors.intro":
+    "Koblinger lar teamkolleger bruke de andre appene dine, som GitHub eller Notion. Hver kobling er av til du slår den på for en samtale, en teamkollega eller et prosjekt.",
   "connectors.reconnect": "Koble til på nytt",
   "connectors.nextChat": "Gjelder fra neste samtale",
   "connectors.manage": "Administrer koblinger",
@@ -49,18 +55,24 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.confirm.publisherSays": "{name} skriver:",
   "connectors.confirm.keyStep": "Kopier nøkkelen, og velg deretter Lim inn og lagre.",
   "connectors.confirm.address": "Den trenger din egen adresse",
-  "connectors.confirm.addressStep": "Kopier adressen din, og velg deretter Lim inn og lagre. Den vises aldri på skjermen.",
-  "connectors.confirm.startsOff": "Den er av fra start. Slå den på for en samtale, en teamkollega eller et prosjekt når du vil bruke den.",
+  "connectors.confirm.addressStep":
+    "Kopier adressen din, og velg deretter Lim inn og lagre. Den vises aldri på skjermen.",
+  "connectors.confirm.startsOff":
+    "Den er av fra start. Slå den på for en samtale, en teamkollega eller et prosjekt når du vil bruke den.",
   "connectors.confirm.submit": "Legg til kobling",
   "connectors.confirm.signIn": "Den krever at du logger inn",
-  "connectors.confirm.signInBody": "Nettleseren åpnes, så du kan logge inn på {name}. Mivo lagrer innloggingen trygt på denne datamaskinen.",
+  "connectors.confirm.signInBody":
+    "Nettleseren åpnes, så du kan logge inn på {name}. Mivo lagrer innloggingen trygt på denne datamaskinen.",
   "connectors.confirm.signInSubmit": "Legg til og logg inn",
-  "connectors.confirm.pasteBodyWeb": "Mivo sender den fra utklippstavlen til datamaskinen din og lagrer den trygt der. Den vises aldri på skjermen.",
-  "connectors.confirm.signInBodyWeb": "Du logger inn på {name} i denne nettleseren. Mivo lagrer innloggingen trygt på datamaskinen din.",
+  "connectors.confirm.pasteBodyWeb":
+    "Mivo sender den fra utklippstavlen til datamaskinen din og lagrer den trygt der. Den vises aldri på skjermen.",
+  "connectors.confirm.signInBodyWeb":
+    "Du logger inn på {name} i denne nettleseren. Mivo lagrer innloggingen trygt på datamaskinen din.",
   "connectors.signIn.cancelled": "Du stoppet innloggingen, så {name} er ikke lagt til ennå.",
   "connectors.signIn.failed": "Kunne ikke logge inn på {name}",
   "connectors.signIn.failedDetail": "Innloggingen stoppet før den var ferdig.",
-  "connectors.signIn.publicClientUnsupported": "Denne tjenesten støtter foreløpig ikke innloggingsmetoden Mivo bruker.",
+  "connectors.signIn.publicClientUnsupported":
+    "Denne tjenesten støtter foreløpig ikke innloggingsmetoden Mivo bruker.",
   "connectors.signIn.removeFailed": "Mivo kunne ikke fjerne {name}. Prøv igjen.",
   "connectors.address.web": "En nettadresse",
   "connectors.address.webBody": "Den kjører hos utvikleren av appen. Adressen begynner med https://.",
@@ -68,20 +80,24 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.address.localBody": "Den kjører på denne datamaskinen når en samtale trenger den.",
   "connectors.address.address": "Adresse",
   "connectors.address.command": "Kommando",
-  "connectors.address.commandHelp": "Lim inn kommandoen fra instruksjonene til appen. Hvis den inneholder en nøkkel, tar du bort nøkkelen. Mivo ber om den i neste steg.",
+  "connectors.address.commandHelp":
+    "Lim inn kommandoen fra instruksjonene til appen. Hvis den inneholder en nøkkel, tar du bort nøkkelen. Mivo ber om den i neste steg.",
   "connectors.address.keyQuestionTitle": "Trenger den en nøkkel?",
-  "connectors.address.keyQuestionBody": "Noen apper trenger en nøkkel fra utvikleren. Hvis instruksjonene ikke nevner noen, kan du hoppe over dette.",
+  "connectors.address.keyQuestionBody":
+    "Noen apper trenger en nøkkel fra utvikleren. Hvis instruksjonene ikke nevner noen, kan du hoppe over dette.",
   "connectors.address.addWithoutKey": "Legg til uten nøkkel",
   "connectors.address.addKey": "Legg til en nøkkel",
   "connectors.address.keyStepTitle": "Legg til nøklene den trenger",
   "connectors.address.next": "Neste",
   "connectors.address.localWeb": "En kommando på datamaskinen din",
   "connectors.address.localBodyWeb": "Den kjører på datamaskinen din når en samtale trenger den.",
-  "connectors.address.privateHint": "Denne adressen inneholder en nøkkel. Mivo lagrer den trygt og viser bare nettstedet.",
-  "connectors.detail.where": "Hvor den er på",
-  "connectors.detail.whereBody": "En samtale kan bruke den når den er på for samtalen, teamkollegaen eller prosjektet.",
+  "connectors.address.privateHint":
+    "Denne adressen inneholder en nøkkel. Mivo lagrer den trygt og viser bare nettstedet.",
+  "connectors.detail.where": "Hvor den er slått på",
+  "connectors.detail.whereBody":
+    "En samtale kan bruke den når den er på for samtalen, teamkollegaen eller prosjektet.",
   "connectors.detail.chatCaption": "{teammate} · {project}",
-  "connectors.detail.chatsEmpty": "Ikke på i noen enkeltsamtale. Slå den på i samtaledetaljene.",
+  "connectors.detail.chatsEmpty": "Ikke slått på i noen enkeltsamtale. Slå den på i samtaledetaljene.",
   "connectors.detail.kindWeb": "På nettet",
   "connectors.detail.kindLocal": "På denne datamaskinen",
   "connectors.detail.keySaved": "Nøkkelen er lagret trygt på denne datamaskinen",
@@ -89,20 +105,26 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.detail.replaceKey": "Erstatt nøkkelen",
   "connectors.detail.remove": "Fjern koblingen",
   "connectors.detail.removeTitle": "Fjerne {name}?",
-  "connectors.detail.removeBody": "Når du fjerner {name}, slettes også eventuelle nøkler som er lagret for den.",
+  "connectors.detail.removeBody":
+    "Når du fjerner {name}, slettes også eventuelle nøkler som er lagret for den.",
   "connectors.detail.keyMissingTitle": "Nøkkelen til {name} mangler",
-  "connectors.detail.keyMissingBody": "Nøkkelen er ikke lenger lagret på denne datamaskinen, så samtaler kan ikke bruke koblingen. Legg til nøkkelen på nytt.",
+  "connectors.detail.keyMissingBody":
+    "Nøkkelen er ikke lenger lagret på denne datamaskinen, så samtaler kan ikke bruke koblingen. Legg til nøkkelen på nytt.",
   "connectors.detail.addKey": "Legg til nøkkelen",
   "connectors.detail.signInExpiredTitle": "Logg inn på {name} på nytt",
-  "connectors.detail.signInExpiredBody": "Innloggingen er utløpt, så samtaler kan ikke bruke {name} før du kobler til på nytt.",
+  "connectors.detail.signInExpiredBody":
+    "Innloggingen er utløpt, så samtaler kan ikke bruke {name} før du kobler til på nytt.",
   "connectors.detail.blockedTitle": "{app} kan ikke bruke {name}",
-  "connectors.detail.blockedPolicy": "{app}-innstillingene til organisasjonen din tillater det ikke, og Mivo kan ikke endre dem. Samtaler som bruker {app}, fungerer uten {name}.",
+  "connectors.detail.blockedPolicy":
+    "{app}-innstillingene til organisasjonen din tillater det ikke, og Mivo kan ikke endre dem. Samtaler som bruker {app}, fungerer uten {name}.",
   "connectors.detail.kindLocalWeb": "På datamaskinen din",
   "connectors.detail.keySavedWeb": "Nøkkelen er lagret trygt på datamaskinen din",
   "connectors.detail.signedInWeb": "Innloggingen er lagret trygt på datamaskinen din",
-  "connectors.detail.keyMissingBodyWeb": "Nøkkelen er ikke lenger lagret på datamaskinen din, så samtaler kan ikke bruke koblingen. Legg til nøkkelen på nytt.",
+  "connectors.detail.keyMissingBodyWeb":
+    "Nøkkelen er ikke lenger lagret på datamaskinen din, så samtaler kan ikke bruke koblingen. Legg til nøkkelen på nytt.",
   "connectors.browse.title": "Bla gjennom koblinger",
-  "connectors.browse.intro": "Fra den offentlige listen på GitHub. Sjekk hvem som publiserer en kobling før du legger den til.",
+  "connectors.browse.intro":
+    "Fra den offentlige listen på GitHub. Sjekk hvem som publiserer en kobling før du legger den til.",
   "connectors.browse.search": "Søk i koblinger",
   "connectors.browse.needsKey": "Trenger en nøkkel",
   "connectors.browse.needsAddress": "Trenger din egen adresse",
@@ -110,9 +132,11 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.browse.saved": "{name} er lagt til",
   "connectors.browse.added": "Lagt til",
   "connectors.browse.emptyTitle": "Ingen koblinger passer til «{query}»",
-  "connectors.browse.emptyBody": "Hvis nettstedet til appen oppgir en adresse, kan du legge den til selv.",
+  "connectors.browse.emptyBody":
+    "Hvis nettstedet til appen oppgir en adresse, kan du legge til koblingen selv.",
   "connectors.browse.offlineTitle": "Mivo fikk ikke hentet listen over koblinger",
-  "connectors.browse.offlineBody": "Sjekk nettilkoblingen, og prøv igjen. Du kan fortsatt legge til en kobling med adressen.",
+  "connectors.browse.offlineBody":
+    "Sjekk nettilkoblingen, og prøv igjen. Du kan fortsatt legge til en kobling med adressen.",
   "connectors.browse.retry": "Prøv igjen",
   "connectors.browse.loadingMore": "Laster inn flere koblinger …",
   "connectors.browse.moreFailed": "Kunne ikke laste inn flere koblinger.",
@@ -146,26 +170,37 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.setup.installing": "Installerer {name} …",
   "connectors.setup.ready": "Klar til bruk",
   "connectors.setup.title": "Klargjør {name}",
-  "connectors.setup.body": "Den kjører på denne datamaskinen, så Mivo gjør den klar der. Du kan forlate denne siden imens.",
-  "connectors.setup.bodyWeb": "Den kjører på datamaskinen din, så Mivo gjør den klar der. Du kan forlate denne siden imens.",
+  "connectors.setup.body":
+    "Den kjører på denne datamaskinen, så Mivo gjør den klar der. Du kan forlate denne siden imens.",
+  "connectors.setup.bodyWeb":
+    "Den kjører på datamaskinen din, så Mivo gjør den klar der. Du kan forlate denne siden imens.",
   "connectors.setup.readyTitle": "{name} er klar",
   "connectors.setup.readyBody": "Slå den på nedenfor for en teamkollega, et prosjekt eller en samtale.",
   "connectors.setup.working": "Klargjøres …",
-  "connectors.setup.addNote": "Den kjører på denne datamaskinen. Mivo klargjør den så snart du legger den til, og det kan ta et minutt.",
-  "connectors.setup.addNoteWeb": "Den kjører på datamaskinen din. Mivo klargjør den så snart du legger den til, og det kan ta et minutt.",
+  "connectors.setup.addNote":
+    "Den kjører på denne datamaskinen. Mivo klargjør den så snart du legger den til, og det kan ta et minutt.",
+  "connectors.setup.addNoteWeb":
+    "Den kjører på datamaskinen din. Mivo klargjør den så snart du legger den til, og det kan ta et minutt.",
   "connectors.setup.failedTitle": "Kunne ikke klargjøre {name}",
-  "connectors.setup.blocked": "Nettverket ditt blokkerte nedlastingen. Be IT-avdelingen om å tillate disse nettstedene, og prøv igjen:",
-  "connectors.setup.proxy": "Proxyen i nettverket ditt ba Mivo om å logge på, og det kan ikke Mivo gjøre. Be IT-avdelingen om å slippe Mivo gjennom, og prøv igjen.",
-  "connectors.setup.certificate": "Nettverket ditt bruker et firmasertifikat som denne datamaskinen ikke stoler på ennå. Be IT-avdelingen om å installere det på denne datamaskinen, og prøv igjen.",
-  "connectors.setup.certificateWeb": "Nettverket ditt bruker et firmasertifikat som datamaskinen din ikke stoler på ennå. Be IT-avdelingen om å installere det på datamaskinen din, og prøv igjen.",
+  "connectors.setup.blocked":
+    "Nettverket ditt blokkerte nedlastingen. Be IT-avdelingen om å tillate disse nettstedene, og prøv igjen:",
+  "connectors.setup.proxy":
+    "Proxyen i nettverket ditt ba Mivo om å logge på, og det kan ikke Mivo gjøre. Be IT-avdelingen om å slippe Mivo gjennom, og prøv igjen.",
+  "connectors.setup.certificate":
+    "Nettverket ditt bruker et firmasertifikat som denne datamaskinen ikke stoler på ennå. Be IT-avdelingen om å installere det på denne datamaskinen, og prøv igjen.",
+  "connectors.setup.certificateWeb":
+    "Nettverket ditt bruker et firmasertifikat som datamaskinen din ikke stoler på ennå. Be IT-avdelingen om å installere det på datamaskinen din, og prøv igjen.",
   "connectors.setup.offline": "Sjekk nettilkoblingen, og prøv igjen.",
   "connectors.setup.failed": "Kunne ikke klargjøres",
   "connectors.setup.rowBlocked": "Blokkert av nettverket ditt",
   "connectors.setup.rowProxy": "Proxyen krever pålogging",
   "connectors.setup.rowCertificate": "Sertifikatet er ikke klarert",
-  "connectors.setup.chatBlocked": "Nettverket ditt blokkerte klargjøringen. Be IT-avdelingen om å tillate {hosts}, og prøv igjen.",
-  "connectors.setup.chatProxy": "Proxyen i nettverket ditt ba Mivo om å logge på. Be IT-avdelingen om å slippe Mivo gjennom, og prøv igjen.",
-  "connectors.setup.chatCertificate": "Nettverket ditt bruker et firmasertifikat som denne datamaskinen ikke stoler på. Be IT-avdelingen om å installere det, og prøv igjen.",
+  "connectors.setup.chatBlocked":
+    "Nettverket ditt blokkerte klargjøringen. Be IT-avdelingen om å tillate {hosts}, og prøv igjen.",
+  "connectors.setup.chatProxy":
+    "Proxyen i nettverket ditt ba Mivo om å logge på. Be IT-avdelingen om å slippe Mivo gjennom, og prøv igjen.",
+  "connectors.setup.chatCertificate":
+    "Nettverket ditt bruker et firmasertifikat som denne datamaskinen ikke stoler på. Be IT-avdelingen om å installere det, og prøv igjen.",
   "connectors.setup.chatOffline": "Mivo kunne ikke klargjøre den. Sjekk nettilkoblingen, og prøv igjen.",
   "connectors.setup.package": "{package} {version} fra {registry}",
   "connectors.setup.packageUnpinned": "{package} fra {registry}",
@@ -173,12 +208,16 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.builtIn.badge": "Innebygd i Mivo",
   "connectors.builtIn.computer": "Lar teamkolleger bruke apper på datamaskinen din.",
   "connectors.builtIn.chrome": "Lar teamkolleger bruke Chrome-nettleseren din.",
-  "connectors.builtIn.intro": "Koblinger lar teamkolleger bruke datamaskinen din og andre apper, som GitHub eller Notion. De som er innebygd i Mivo, er på fra start. De du legger til, er av fra start.",
+  "connectors.builtIn.intro":
+    "Koblinger lar teamkolleger bruke datamaskinen din og andre apper, som GitHub eller Notion. De som er innebygd i Mivo, er på fra start. De du legger til, er av fra start.",
   "connectors.builtIn.offTeammate": "Av for {teammate}",
   "connectors.builtIn.offProject": "Av for prosjektet {project}",
-  "connectors.builtIn.whereBody": "Den er på med mindre du slår den av for en samtale, teamkollegaen eller prosjektet.",
-  "connectors.builtIn.introLinux": "Koblinger lar teamkolleger bruke datamaskinen din og andre apper, som GitHub eller Notion. De som er innebygd i Mivo, er på fra start, unntatt Datamaskinbruk på Linux. De du legger til, er av fra start.",
-  "connectors.builtIn.linuxOff": "Av fra start på Linux, der styring av skrivebordet ikke er helt til å stole på ennå. Slå den på for en teamkollega, et prosjekt eller en samtale hvis du vil prøve.",
+  "connectors.builtIn.whereBody":
+    "Den er på med mindre du slår den av for en samtale, teamkollegaen eller prosjektet.",
+  "connectors.builtIn.introLinux":
+    "Koblinger lar teamkolleger bruke datamaskinen din og andre apper, som GitHub eller Notion. De som er innebygd i Mivo, er på fra start, unntatt Datamaskinbruk på Linux. De du legger til, er av fra start.",
+  "connectors.builtIn.linuxOff":
+    "Av fra start på Linux, der styring av skrivebordet ikke er helt til å stole på ennå. Slå den på for en teamkollega, et prosjekt eller en samtale hvis du vil prøve.",
   "connectors.builtIn.linuxChatsEmpty": "Ikke slått på i noen enkeltsamtale. Slå den på i samtaledetaljene.",
   "connectors.builtIn.chatsEmpty": "Ikke slått av i noen enkeltsamtale. Slå den av i samtaledetaljene.",
   "connectors.builtIn.aside": "Innebygd i Mivo. Du kan slå den av, men ikke fjerne den.",
