@@ -317,6 +317,33 @@ export function isLostRecordConnection(
   );
 }
 
+/** The failure, its cause, that one's cause, and so on. */
+export function causeChain(failure: unknown): readonly object[] {
+  const chain: object[] = [];
+  let next = failure;
+  while (typeof next === "object" && next !== null && !chain.includes(next)) {
+    chain.push(next);
+    next = "cause" in next ? next.cause : undefined;
+  }
+  return chain;
+}
+
+/** Whether the error says that the way to the Runtime, or the network, is gone. */
+export function isConnectionLost(error: unknown): boolean {
+  if (hasClientCode(error, "CONNECTION_CLOSED", "NOT_CONNECTED")) return true;
+  const code = typeof error === "object" && error !== null && "code" in error ? error.code : undefined;
+  return typeof code === "string" && OFFLINE_CODES.has(code);
+}
+
+const RefusalErrorSchema = z.object({ data: RuntimeErrorDataSchema });
+
+/** Whether the error carries a refusal that is no fault: nothing was reachable, or a limit of the person's own. */
+export function isExpectedRefusal(error: unknown): boolean {
+  const refusal = RefusalErrorSchema.safeParse(error).data?.data;
+  if (refusal === undefined) return false;
+  return OFFLINE_CODES.has(refusal.code) || USER_LIMIT_CODES.has(refusal.code) || isCwdMissing(refusal);
+}
+
 // What a report says about a failed call.
 
 /** Why the Runtime refused to copy the source file of an attachment. */
