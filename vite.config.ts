@@ -1,7 +1,7 @@
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vite";
-import { tokenStylesheet } from "./src/web/ui/stylesheet";
+import { tokenStylesheet } from "./src/web/ui/stylesheet.ts";
 
 /** Puts the design tokens where the page's stylesheet imports them. */
 const designTokens: Plugin = {

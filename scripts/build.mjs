@@ -47,7 +47,7 @@ const TARGETS = [
 
 async function buildPage() {
   const { build } = await import("vite");
-  await build({ configFile: join(root, "vite.config.ts"), configLoader: "bundle", logLevel: "warn" });
+  await build({ configFile: join(root, "vite.config.ts"), logLevel: "warn" });
 }
 
 async function buildScripts(bundles) {

@@ -1,3 +1,4 @@
+import "./no-eval";
 import { mountApp } from "./shell/mount";
 import "./styles.css";
 

@@ -1,4 +1,4 @@
-import { DESIGN_TOKENS } from "./tokens";
+import { DESIGN_TOKENS } from "./tokens.ts";
 
 type ThemeId = (typeof DESIGN_TOKENS)["color"]["themes"][number]["id"];
 type Themed = string | Readonly<Record<ThemeId, string>>;

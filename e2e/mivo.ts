@@ -1,0 +1,94 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { type ControlClient, connectControl } from "../platform/desktop-host/src/control-client";
+
+const root = join(import.meta.dirname, "..");
+
+export interface RunningMivo {
+  /** The page of the main window, in the browser window it really runs in. */
+  readonly page: Page;
+  /** What the desktop shows of Mivo beside its page: dialogs, menus, notifications, opened addresses. */
+  readonly desktop: ControlClient;
+  /** Everything the application wrote to its output so far. */
+  output(): string;
+  stop(): Promise<void>;
+}
+
+export interface StartOptions {
+  /** Keep a person's folder from one start to the next; a fresh one is made and removed otherwise. */
+  readonly data?: string;
+  /** The application's own arguments. */
+  readonly appArguments?: readonly string[];
+}
+
+/** Starts the whole application headless, as a new user has it. */
+export async function startMivo({ data, appArguments = [] }: StartOptions = {}): Promise<RunningMivo> {
+  const folder = data ?? (await mkdtemp(join(tmpdir(), "mivo-e2e-")));
+  const socket =
+    process.platform === "win32" ? `\\\\.\\pipe\\mivo-${process.pid}-${Date.now()}` : join(folder, "control");
+  const host = spawn(
+    process.execPath,
+    [
+      join(root, "dist/desktop-host/desktop-host.js"),
+      ...["--headless", "--devtools-port", "0", "--control", socket, "--data", folder],
+      root,
+      ...appArguments,
+    ],
+    { stdio: ["ignore", "pipe", "pipe"] },
+  );
+  let output = "";
+  for (const stream of [host.stdout, host.stderr]) stream.on("data", (text) => (output += text));
+  const exited = new Promise<void>((resolve) => host.once("exit", () => resolve()));
+
+  let desktop: ControlClient | undefined;
+  let browser: Browser | undefined;
+  const stop = async () => {
+    await desktop?.send("quit").catch(() => {});
+    desktop?.close();
+    await browser?.close().catch(() => {});
+    await Promise.race([exited, killAfter(host, 10_000)]);
+    if (!data) await rm(folder, { recursive: true, force: true });
+  };
+  try {
+    desktop = await untilReady(
+      host,
+      () => connectControl(socket),
+      () => output,
+    );
+    const { devtools } = await desktop.send("state");
+    if (!devtools) throw new Error("The desktop host offers no developer tools.");
+    browser = await chromium.connectOverCDP(devtools);
+    const page = browser.contexts().flatMap((context) => context.pages())[0];
+    if (!page) throw new Error("Mivo opened no window.");
+    await page.waitForSelector("#root > *");
+    return { page, desktop, output: () => output, stop };
+  } catch (error) {
+    await stop();
+    throw new Error(`Mivo did not start.\n${output}`, { cause: error });
+  }
+}
+
+async function killAfter(child: ChildProcess, ms: number): Promise<void> {
+  await new Promise((resolve) => setTimeout(resolve, ms).unref());
+  child.kill("SIGKILL");
+}
+
+/** Tries until the application answers; one that has ended will not. */
+async function untilReady<T>(
+  host: ChildProcess,
+  attempt: () => Promise<T>,
+  output: () => string,
+): Promise<T> {
+  const deadline = Date.now() + 30_000;
+  for (;;) {
+    try {
+      return await attempt();
+    } catch (error) {
+      if (host.exitCode !== null || Date.now() > deadline) throw new Error(output(), { cause: error });
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+  }
+}
