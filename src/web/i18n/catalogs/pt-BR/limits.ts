@@ -1,12 +1,20 @@
 import type { EN_LIMITS } from "../en/limits";
 import type { Translation } from "../join";
 
-export const PT_LIMITS: Partial<Translation<typeof EN_LIMITS>> = {
+export const PT_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.changed": "Os limites mudaram. {agent} segue os novos limites a partir da sua próxima mensagem.",
   "limits.blocked.unresolvedWriteDetail":
     "O Mivo protege os próprios arquivos. O Mivo não conseguiu determinar onde o comando grava.",
+  "limits.blocked.protectLimitsDetail":
+    "O Mivo protege os próprios arquivos. Este comando alteraria os arquivos que guardam seus limites.",
+  "limits.blocked.protectHardLimitsDetail":
+    "O Mivo protege os próprios arquivos. Este comando alteraria uma cópia antiga dos arquivos que guardam seus limites.",
   "limits.blocked.mivoCheckDetail": "A verificação do próprio Mivo impediu isso antes de executar.",
   "limits.mode.enforced": "Nunca permitido. O Mivo bloqueia.",
   "limits.mode.askFirst": "Pergunta antes. O Mivo confirma com você antes de acontecer.",
   "limits.compile.loading": "Deixando os limites desta conversa prontos…",
+  "limits.compile.title": "O Mivo não conseguiu deixar os limites desta conversa prontos",
+  "limits.compile.body": "Tente novamente para preparar os limites de {agent}.",
+  "limits.compile.composerWaiting": "Aguardando os limites desta conversa ficarem prontos…",
+  "limits.compile.composerFailed": "Tente novamente para deixar os limites desta conversa prontos",
 };
