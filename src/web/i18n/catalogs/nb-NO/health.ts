@@ -1,7 +1,7 @@
 import type { EN_HEALTH } from "../en/health";
 import type { Translation } from "../join";
 
-export const NB_HEALTH: Partial<Translation<typeof EN_HEALTH>> = {
+export const NB_HEALTH: Translation<typeof EN_HEALTH> = {
   "health.title": "Tilstand",
   "health.body":
     "For Mivo-støtte. Alle problemrapporter inkluderer disse kontrollene når de er tilgjengelige.",
@@ -9,12 +9,16 @@ export const NB_HEALTH: Partial<Translation<typeof EN_HEALTH>> = {
   "health.checking": "Sjekker tilstanden…",
   "health.checkedAt": "Sjekket kl. {time}.",
   "health.failed": "Kunne ikke sjekke tilstanden. Sjekk igjen for å prøve på nytt.",
+  "health.computer": "På denne datamaskinen",
   "health.services": "Mivo-tjenester",
+  "health.engines": "KI-apper",
   "health.mivo": "Mivo",
   "health.runtime": "Runtime",
   "health.driver": "Driver for datamaskinbruk",
+  "health.platform": "Kontotjeneste",
   "health.relay": "Relay",
   "health.browser": "Mivo i nettleseren",
+  "health.errorReporting": "Feilrapportering",
   "health.latency": "{ms} ms",
   "health.uptime": "Daemon har kjørt i {minutes} min",
   "health.relayState": "Relay-tilstand: {state}",
@@ -22,10 +26,16 @@ export const NB_HEALTH: Partial<Translation<typeof EN_HEALTH>> = {
   "health.channel.stable": "Stabil",
   "health.channel.alpha": "Alfa",
   "health.channel.beta": "Beta",
+  "health.state.running": "Kjører",
   "health.state.healthy": "Fungerer",
   "health.state.unhealthy": "Har problemer",
   "health.state.unknown": "Ikke rapportert",
+  "health.state.ready": "Klar",
   "health.state.notReady": "Ikke klar",
+  "health.state.reachable": "Tilgjengelig",
   "health.state.unreachable": "Utilgjengelig",
+  "health.state.connected": "Tilkoblet",
+  "health.state.disconnected": "Frakoblet",
   "health.state.loggedOut": "Logget ut",
+  "health.state.notInstalled": "Ikke installert",
 };

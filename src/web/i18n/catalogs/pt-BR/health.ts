@@ -1,19 +1,24 @@
 import type { EN_HEALTH } from "../en/health";
 import type { Translation } from "../join";
 
-export const PT_HEALTH: Partial<Translation<typeof EN_HEALTH>> = {
+export const PT_HEALTH: Translation<typeof EN_HEALTH> = {
   "health.title": "Integridade",
   "health.body":
     "Para o suporte do Mivo. Todo relato de problema inclui estas verificações quando disponíveis.",
+  "health.checkAgain": "Verificar novamente",
   "health.checking": "Verificando a integridade…",
   "health.checkedAt": "Verificado às {time}.",
   "health.failed": "Não foi possível verificar a integridade. Verifique novamente para tentar de novo.",
+  "health.computer": "Neste computador",
   "health.services": "Serviços do Mivo",
+  "health.engines": "Apps de IA",
   "health.mivo": "Mivo",
   "health.runtime": "Runtime",
   "health.driver": "Driver de uso do computador",
+  "health.platform": "Serviço de contas",
   "health.relay": "Relay",
   "health.browser": "Mivo no navegador",
+  "health.errorReporting": "Relato de erros",
   "health.latency": "{ms} ms",
   "health.uptime": "Daemon em execução há {minutes} min",
   "health.relayState": "Estado do relay: {state}",
@@ -25,8 +30,12 @@ export const PT_HEALTH: Partial<Translation<typeof EN_HEALTH>> = {
   "health.state.healthy": "Íntegro",
   "health.state.unhealthy": "Com problemas",
   "health.state.unknown": "Não informado",
+  "health.state.ready": "Pronto",
   "health.state.notReady": "Não está pronto",
+  "health.state.reachable": "Acessível",
+  "health.state.unreachable": "Inacessível",
   "health.state.connected": "Conectado",
   "health.state.disconnected": "Desconectado",
   "health.state.loggedOut": "Desconectado da conta",
+  "health.state.notInstalled": "Não instalado",
 };
