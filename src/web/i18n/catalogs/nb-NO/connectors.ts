@@ -125,7 +125,7 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.browse.title": "Bla gjennom koblinger",
   "connectors.browse.intro":
     "Fra den offentlige listen på GitHub. Sjekk hvem som publiserer en kobling før du legger den til.",
-  "connectors.browse.search": "Søk i koblinger",
+  "connectors.browse.search": "Søk blant koblinger",
   "connectors.browse.needsKey": "Trenger en nøkkel",
   "connectors.browse.needsAddress": "Trenger din egen adresse",
   "connectors.browse.add": "Legg til",
