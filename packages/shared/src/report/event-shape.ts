@@ -200,43 +200,43 @@ export interface EventBreadcrumb {
   readonly data: BreadcrumbData;
 }
 
-/** A breadcrumb and what tells it from others: it may stand in the trail and in the report. */
-interface KeyedBreadcrumb {
-  readonly key: string;
-  readonly shaped: EventBreadcrumb;
-}
-
 /** The breadcrumbs of the report and of this half, oldest first. */
 export function eventBreadcrumbs(
   report: Partial<Pick<HandledReport, "activity" | "breadcrumbs" | "dictation_feed">>,
   home: string,
   now = Date.now(),
 ): { readonly breadcrumbs?: readonly EventBreadcrumb[] } {
-  const shapeActivities = (crumbs: readonly ActivityBreadcrumb[] = []): readonly KeyedBreadcrumb[] =>
+  const activities = (crumbs: readonly ActivityBreadcrumb[] = []) =>
     crumbs
       .filter(({ timestamp }) => timestamp * 1000 >= now - ACTIVITY_WINDOW_MS)
-      .map((crumb) => ({ key: keyOf(crumb), shaped: shapeActivity(crumb, home) }));
-  const feed = report.dictation_feed === undefined ? [] : [report.dictation_feed];
-  const activity = [activityBreadcrumbs(now), report.activity, feed].map(shapeActivities).reduce(merge);
-  const refusals = (report.breadcrumbs ?? []).map((crumb) => ({
-    key: keyOf(crumb),
-    shaped: shapeRefusal(crumb, home),
-  }));
-  const breadcrumbs = merge(refusals, activity)
-    .map(({ shaped }) => shaped)
-    .sort((one, other) => one.timestamp - other.timestamp)
-    .slice(-ACTIVITY_LIMIT);
+      .map((crumb) => entryOf(crumb, () => shapeActivity(crumb, home)));
+  const refusals = (report.breadcrumbs ?? []).map((crumb) => entryOf(crumb, () => shapeRefusal(crumb, home)));
+  const feed = report.dictation_feed && [report.dictation_feed];
+  const trail = merge(
+    merge(activities(activityBreadcrumbs(now)), activities(report.activity)),
+    activities(feed),
+  );
+  const breadcrumbs = merge(refusals, trail)
+    .toSorted((one, other) => one.timestamp - other.timestamp)
+    .slice(-ACTIVITY_LIMIT)
+    .map(({ shape }) => shape());
   return breadcrumbs.length > 0 ? { breadcrumbs } : {};
 }
 
-const keyOf = ({ timestamp, category, data }: ActivityBreadcrumb | RuntimeBreadcrumb) =>
-  JSON.stringify([timestamp, category, data]);
+/** A breadcrumb, shaped only once it is known to be in the event, and what tells it from others. */
+interface Entry {
+  readonly key: string;
+  readonly timestamp: number;
+  readonly shape: () => EventBreadcrumb;
+}
+
+function entryOf(crumb: ActivityBreadcrumb | RuntimeBreadcrumb, shape: Entry["shape"]): Entry {
+  const { timestamp, category, data } = crumb;
+  return { key: JSON.stringify([timestamp, category, Object.entries(data).toSorted()]), timestamp, shape };
+}
 
 /** All of the first list, and what the second has beyond it: each breadcrumb stands for one equal one. */
-function merge(
-  kept: readonly KeyedBreadcrumb[],
-  added: readonly KeyedBreadcrumb[],
-): readonly KeyedBreadcrumb[] {
+function merge(kept: readonly Entry[], added: readonly Entry[]): readonly Entry[] {
   const unmatched = new Map<string, number>();
   for (const { key } of kept) unmatched.set(key, (unmatched.get(key) ?? 0) + 1);
   const rest = added.filter(({ key }) => {

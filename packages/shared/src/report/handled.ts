@@ -61,5 +61,9 @@ export function installHandledReporter(next: HandledReporter): void {
  * reporter it does nothing.
  */
 export function reportHandledError(error: unknown, context: HandledContext): void {
-  reporter?.(error, context);
+  try {
+    reporter?.(error, context);
+  } catch {
+    // A fault of the report must not add to the failure that the caller is dealing with.
+  }
 }
