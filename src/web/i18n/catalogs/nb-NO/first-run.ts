@@ -2,8 +2,9 @@ import { CONTACT_EMAIL } from "../addresses";
 import type { EN_FIRST_RUN } from "../en/first-run";
 import type { Translation } from "../join";
 
-export const NB_FIRST_RUN: Partial<Translation<typeof EN_FIRST_RUN>> = {
+export const NB_FIRST_RUN: Translation<typeof EN_FIRST_RUN> = {
   "firstRun.steps.label": "Oppsettstrinn",
+  "firstRun.steps.signIn": "Logg inn",
   "firstRun.steps.aiApps": "Dine KI-apper",
   "firstRun.steps.permissions": "Mac-tillatelser",
   "firstRun.notice": `Vi registrerer hvordan du bruker Mivo, og får en rapport når den krasjer, slik at den fortsetter å virke for deg. Vil du reservere deg, kan du skrive til ${CONTACT_EMAIL}.`,
@@ -12,10 +13,17 @@ export const NB_FIRST_RUN: Partial<Translation<typeof EN_FIRST_RUN>> = {
   "firstRun.mivo.failed": "Mivo kunne ikke åpne chatten din. Prøv igjen.",
   "firstRun.coworker.chatTitle": "Chat med {agent}",
   "firstRun.permissions.title": "Sett opp Mac-tillatelser",
+  "firstRun.permissions.body": "Velg hvilke tillatelser du vil gi. Alle er valgfrie.",
+  "firstRun.permissions.notifications":
+    "Sier fra når en teamkollega trenger deg eller er ferdig med arbeidet.",
   "firstRun.permissions.accessibility": "Lar teamkollegaer klikke og skrive i appene dine.",
+  "firstRun.permissions.screenRecording": "Lar teamkollegaer ta skjermbilder mens de jobber.",
+  "firstRun.permissions.microphoneLabel": "Mikrofon",
+  "firstRun.permissions.microphone": "Gjør tale om til tekst i meldingene dine.",
   "firstRun.permissions.request": "Gi tilgang",
   "firstRun.permissions.openSettings": "Systeminnstillinger",
   "firstRun.permissions.checking": "Sjekker …",
+  "firstRun.permissions.unavailable": "Utilgjengelig",
   "firstRun.permissions.actionFailed":
     "Mivo kunne ikke fullføre dette tillatelsestrinnet. Prøv igjen eller fortsett.",
   "firstRun.permissions.saveFailed": "Mivo kunne ikke lagre oppsettet. Velg Fortsett for å prøve igjen.",
