@@ -50,7 +50,7 @@ export const NB_MARKETPLACE: Translation<typeof EN_MARKETPLACE> = {
   "marketplace.compatibilityFailedTitle": "Mivo-versjonen ble ikke sjekket",
   "marketplace.chooseLocalTarget": "Velg en teamkollega på denne datamaskinen for å legge til oppgaven.",
   "marketplace.reconnectBody":
-    "Mivo på datamaskinen din kan ikke nås. Koble til på nytt, og sjekk om elementet ble lagt til.",
+    "Får ikke kontakt med Mivo på datamaskinen din. Koble til på nytt, og sjekk om elementet ble lagt til.",
   "marketplace.checkResult": "Sjekk resultatet",
   "marketplace.withdrawn": "Denne oppføringen er trukket tilbake.",
   "marketplace.withdrawnBody":
