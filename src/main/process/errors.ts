@@ -1,8 +1,11 @@
+import type { FailureKind } from "@mivo/shared/report/contract";
+import { causeChain } from "@mivo/shared/runtime/errors";
+
 /** Where a handled error happened and what is known about it. */
 export interface MainReportContext {
   /** "main.<area>.<action>" */
   readonly site: `main.${string}`;
-  readonly failure?: { readonly kind: "transport" | "timeout" | "schema" | "protocol" | "runtime" };
+  readonly failure?: { readonly kind: FailureKind };
   readonly expected?: string;
   /** What only some sites tell. */
   readonly [detail: string]: unknown;
@@ -75,21 +78,6 @@ export const isResourceExhausted = (error: unknown): boolean =>
   causeChain(error).some((cause) => resourceKindOfCode(field(cause, "errno")) !== undefined) ||
   classifyResourceFailure(error) !== undefined;
 
-/** The error and what caused it, outermost first; a chain that runs in a circle ends. */
-function causeChain(error: unknown): readonly object[] {
-  const chain = new Set<object>();
-  for (let next = error; isObject(next) && !chain.has(next); next = field(next, "cause")) chain.add(next);
-  return [...chain];
-}
-
-const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;
-
-/** A member of whatever was thrown; one that cannot be read counts as missing. */
-function field(value: unknown, name: string): unknown {
-  if (!isObject(value)) return undefined;
-  try {
-    return Reflect.get(value, name);
-  } catch {
-    return undefined;
-  }
-}
+/** A member of whatever was thrown. */
+const field = (value: unknown, name: string): unknown =>
+  typeof value === "object" && value !== null ? Reflect.get(value, name) : undefined;
