@@ -1,22 +1,63 @@
 import type { EN_VOICE } from "../en/voice";
 import type { Translation } from "../join";
 
-export const NB_VOICE: Partial<Translation<typeof EN_VOICE>> = {
+export const NB_VOICE: Translation<typeof EN_VOICE> = {
+  "voice.phone.connecting": "Kobler til datamaskinen din…",
+  "voice.phone.reconnecting": "Kobler til igjen…",
   "voice.phone.ended.title": "Samtalen ble avsluttet etter 60 minutter",
   "voice.phone.ended.detail": "Ring på nytt for å snakke videre.",
+  "voice.phone.failed.title": "Samtalen fikk ikke kontakt med datamaskinen din",
+  "voice.phone.failed.detail": "Sjekk nettilkoblingen, og prøv igjen.",
+  "voice.phone.unavailable.offline": "Åpne Mivo på datamaskinen din for å bruke stemmen.",
+  "voice.phone.unavailable.voiceNotReady": "Talefunksjonen er ikke klar på datamaskinen din ennå.",
+  "voice.phone.unavailable.dictationNotReady": "Dikteringen er ikke klar på datamaskinen din ennå.",
+  "voice.phone.unavailable.update": "Oppdater Mivo på datamaskinen din for å bruke stemmen.",
   "voice.phone.unavailable.busy": "Talefunksjonen er opptatt, så prøv igjen om noen minutter.",
+  "voice.phone.unavailable.micBlocked": "Gi Mivo tilgang til mikrofonen i nettleserinnstillingene.",
   "voice.title": "Stemme",
   "voice.description": "Hør svarene fra lagkameraten din under samtaler.",
+  "voice.ready": "Klar · bruker {size} på denne datamaskinen",
   "voice.picker.en": "Engelsk stemme",
   "voice.picker.nb": "Stemme på norsk bokmål",
+  "voice.picker.pt": "Stemme på brasiliansk portugisisk",
   "voice.preview.play": "Spill av smakebit",
+  "voice.preview.stop": "Stopp smakebiten",
+  "voice.preview.name": "Spill av smakebit av stemmen {voice}",
   "voice.speed.title": "Talehastighet",
+  "voice.speed.slow": "Langsom",
   "voice.speed.normal": "Normal",
+  "voice.speed.fast": "Rask",
   "voice.action.download": "Last ned",
   "voice.action.cancel": "Avbryt nedlastingen",
   "voice.action.remove": "Fjern",
   "voice.download.first": "Slå på tale?",
+  "voice.download.more": "Laste ned de valgte stemmene?",
+  "voice.download.body":
+    "De valgte stemmene krever en nedlasting på {size}. Mivo lager lyden på denne datamaskinen.",
   "voice.download.confirm": "Last ned {size}",
+  "voice.download.ready": "Stemmene dine er klare",
+  "voice.download.failed": "Stemmefilene ble ikke lastet ned",
   "voice.progress.title": "Laster ned stemmefiler",
+  "voice.progress.hint":
+    "Du kan lukke dette vinduet. Nedlastingen fortsetter, og Mivo sier fra når stemmene dine er klare.",
+  "voice.progress.verify": "Sjekker nedlastingen…",
+  "voice.progress.dialog": "{done} av {size}",
+  "voice.progress.row": "Laster ned… {done} av {size}",
+  "voice.error.network":
+    "Nedlastingen stoppet. Sjekk nettilkoblingen, og prøv igjen. Det som allerede er lastet ned, er tatt vare på.",
+  "voice.error.verification": "Mivo kunne ikke sjekke nedlastingen, så den må begynne på nytt. Prøv igjen.",
+  "voice.error.space":
+    "Det er ikke nok ledig plass på denne datamaskinen. Nedlastingen krever {size} ledig plass. Frigjør litt plass, og prøv igjen.",
+  "voice.error.host": "Mivo kunne ikke laste ned stemmefilene. Prøv igjen senere.",
+  "voice.error.storage":
+    "Mivo kunne ikke lagre nedlastingen på denne datamaskinen. Lukk alt som bruker filene, og prøv igjen.",
+  "voice.error.status": "Mivo kunne ikke sjekke hvilke stemmer som er klare. Prøv igjen.",
+  "voice.chat.missing": "Last ned den valgte stemmen for å høre den.",
+  "voice.chat.settings": "Åpne stemmeinnstillingene",
+  "voice.chat.stopped": "Stemmen stoppet. Prøv igjen for å høre den.",
   "voice.chat.download": "Last ned stemmen for {language} for å høre svar på {language}.",
+  "voice.remove.failed": "Mivo kunne ikke fjerne stemmefilene. Lukk alt som bruker dem, og prøv igjen.",
+  "voice.remove.title": "Fjerne stemmefilene?",
+  "voice.remove.body":
+    "Dette frigjør {size} på denne datamaskinen. Du kan laste ned stemmene igjen når du vil.",
 };
