@@ -1,27 +1,39 @@
 import type { EN_SIDEBAR } from "../en/sidebar";
 import type { Translation } from "../join";
 
-export const NB_SIDEBAR: Partial<Translation<typeof EN_SIDEBAR>> = {
+export const NB_SIDEBAR: Translation<typeof EN_SIDEBAR> = {
   "sidebar.collapse": "Fold inn sidepanelet",
   "sidebar.expand": "Utvid sidepanelet",
+  "sidebar.resize": "Endre bredden på sidepanelet",
   "sidebar.needsYou": "Trenger deg",
   "sidebar.chatBadge": "{count, plural, one {# ting trenger deg} other {# ting trenger deg}}",
+  "sidebar.newChat": "Ny samtale",
+  "sidebar.allProjects": "Alle prosjekter",
   "sidebar.coworkers": "Alle teamkolleger",
+  "sidebar.activity": "Aktivitet",
+  "sidebar.account": "Innstillinger",
   "sidebar.showExplorer": "Vis i Filutforsker",
   "sidebar.showFinder": "Vis i Finder",
   "sidebar.showFileManager": "Vis i filbehandler",
+  "sidebar.copyFolderPath": "Kopier mappebanen",
+  "sidebar.copyFolderFailed": "Kunne ikke kopiere mappebanen.",
   "sidebar.draft": "Utkast",
   "sidebar.report": "Tilbakemelding og problemer",
   "sidebar.helperCount": "{count, plural, one {# hjelper jobber} other {# hjelpere jobber}}",
   "sidebar.pinnedGroup": "Festet",
+  "sidebar.projectGroup": "Prosjekter",
   "sidebar.personal": "Direktesamtaler",
+  "sidebar.newPersonalChatWith": "Start en direktesamtale med {agent}",
   "sidebar.openProfile": "Åpne profilen til {agent}",
   "sidebar.unreadThreads": "{count, plural, one {# ulest tråd} other {# uleste tråder}}",
   "sidebar.rail.project":
     "{project}{count, plural, =0 {} one {: # ting trenger deg} other {: # ting trenger deg}}",
+  "sidebar.direct.empty.title": "Ingen direktesamtaler ennå.",
   "sidebar.direct.empty.body": "Bruk Alle teamkolleger for å starte en.",
   "sidebar.projects.empty.title": "Ingen prosjekter ennå.",
   "sidebar.projects.empty.body": "Opprett ett for å komme i gang.",
   "sidebar.helper.learning": "{agent} lærer",
   "sidebar.helper.untitled": "Hjelper",
+  "sidebar.phone.label": "Hovednavigasjon",
+  "sidebar.phone.more": "Mer",
 };
