@@ -2,8 +2,10 @@ import { WEB_ADDRESS } from "../addresses";
 import type { EN_SETTINGS } from "../en/settings";
 import type { Translation } from "../join";
 
-export const PT_SETTINGS: Partial<Translation<typeof EN_SETTINGS>> = {
+export const PT_SETTINGS: Translation<typeof EN_SETTINGS> = {
   "settings.title": "Configurações",
+  "settings.saveFailed": "O Mivo não conseguiu salvar essa alteração. Tente novamente.",
+  "settings.saveFailedTitle": "A alteração não foi salva",
   "settings.appearance.title": "Aparência",
   "settings.appearance.system": "Igual ao sistema",
   "settings.appearance.light": "Claro",
@@ -21,6 +23,7 @@ export const PT_SETTINGS: Partial<Translation<typeof EN_SETTINGS>> = {
   "settings.startAtLogin.label": "Abrir o Mivo quando eu entrar no computador",
   "settings.account.title": "Conta",
   "settings.account.provider": "Conectado com {provider}",
+  "settings.account.manage": "Gerenciar",
   "settings.about.label": "Sobre o Mivo",
   "settings.about.version": "Mivo {version}",
   "settings.about.help": "Ajuda do Mivo",
@@ -31,27 +34,74 @@ export const PT_SETTINGS: Partial<Translation<typeof EN_SETTINGS>> = {
   "settings.about.updateAvailable": "Atualização disponível: versão {version}",
   "settings.about.moveToStable.label": "Você está usando o {product}",
   "settings.about.moveToStable.button": "Migrar para o Mivo Beta",
+  "settings.about.moveToStable.busy": "Migrando seus dados…",
   "settings.about.moveToStable.ok": "OK",
+  "settings.about.moveToStable.confirm.button": "Transferir e substituir",
   "settings.about.moveToStable.confirm.title": "Transferir para o Mivo Beta?",
+  "settings.about.moveToStable.confirm.body":
+    "O Mivo Beta será fechado, e todos os dados que já estão nele serão excluídos para sempre e substituídos pelos seus dados do {product}. Nenhum backup será mantido. Depois, o Mivo Beta será aberto, e você vai precisar entrar de novo.",
+  "settings.about.moveToStable.notInstalled.title": "Instale o Mivo Beta primeiro",
+  "settings.about.moveToStable.notInstalled.body":
+    "Instale o Mivo Beta e volte aqui para transferir seus dados.",
+  "settings.about.moveToStable.openOnce.title": "Abra o Mivo Beta primeiro",
+  "settings.about.moveToStable.openOnce.body":
+    "Abra o Mivo Beta uma vez. Depois, volte aqui e tente novamente. Nada foi alterado.",
+  "settings.about.moveToStable.newerFormat.title": "Atualize o Mivo Beta primeiro",
+  "settings.about.moveToStable.newerFormat.body":
+    "Esta versão do Mivo Beta não consegue ler seus dados do {product}. Atualize o Mivo Beta e tente novamente. Nada foi alterado.",
+  "settings.about.moveToStable.error.title": "O Mivo não conseguiu terminar de migrar seus dados",
+  "settings.about.moveToStable.error.body": "Seus dados continuam no {product}. Você pode tentar novamente.",
   "settings.report.title": "Relatar um problema",
+  "settings.report.body":
+    "Conte o que deu errado. Nada é enviado até você clicar em Enviar. O Mivo inclui a versão do app e o sistema do seu computador.",
+  "settings.report.what": "O que aconteceu",
+  "settings.report.cancel": "Cancelar",
   "settings.report.send": "Enviar",
+  "settings.report.sending": "Enviando…",
+  "settings.report.offline":
+    "Seu relato não pode ser enviado porque você está offline. Envie de novo quando a conexão voltar.",
   "settings.report.sent": "Agradecemos. Seu relatório foi enviado.",
+  "settings.report.close": "Fechar",
+  "settings.report.notSent":
+    "Não enviado. O Mivo não conseguiu enviar seu relato. Seu texto continua aqui, então você pode tentar novamente.",
+  "settings.report.notSentOff": "Não enviado. O envio de relatos está desativado neste computador.",
   "settings.report.sentReference": "Obrigado. Sua referência é {reference}",
   "settings.archivedProjects.title": "Projetos arquivados",
+  "settings.archivedProjects.empty":
+    "Nenhum projeto arquivado. Para arquivar um projeto, use o menu dele na barra lateral.",
+  "settings.archivedProjects.restore": "Restaurar",
+  "settings.archivedProjects.none": "Nenhum",
   "settings.archivedProjects.more": "Mais opções para {project}",
   "settings.advanced.title": "Avançado",
   "settings.advanced.defaultMode": "Modo padrão para novas conversas",
   "settings.advanced.continueAfterLimits": "Continuar conversas depois dos limites de uso",
   "settings.advanced.yoloConfirmTitle": "Deixar os colegas de equipe agirem sem perguntar?",
+  "settings.advanced.yoloConfirmBody":
+    "Seus colegas de equipe vão executar comandos, alterar arquivos e usar a web sem consultar você antes. Os limites que bloqueiam continuam bloqueando, e os de “perguntar antes” continuam perguntando. Você pode desligar isso quando quiser.",
   "settings.advanced.yoloConfirm": "Ligar",
+  "settings.about.dialog.story":
+    "O nome vem do gato ruivo de um olho só que fica de olho em cada nova versão",
+  "settings.about.dialog.help": "Ajuda",
+  "settings.about.dialog.troubleshooting": "Solução de problemas",
   "settings.web.title": "Mivo no navegador",
   "settings.web.online": `Conectado. Abra ${WEB_ADDRESS} para usar o Mivo no navegador.`,
   "settings.web.connecting": "Conectando…",
+  "settings.web.loggedOut": "Não conectado",
+  "settings.web.loginRequired":
+    "A conexão foi encerrada. Conecte de novo para continuar usando o Mivo no navegador.",
+  "settings.web.replaced": "Outro computador está conectado agora. Conecte para usar este no lugar dele.",
+  "settings.web.disabled": "A conexão está desativada neste computador.",
+  "settings.web.unknown": "O Mivo não conseguiu verificar a conexão.",
   "settings.web.check": "Verificar conexão",
   "settings.web.connect": "Ativar acesso pela web",
+  "settings.web.waiting": "Aguardando seu navegador…",
   "settings.web.finish": "Termine de entrar na página que abriu no seu navegador.",
+  "settings.web.finishCode":
+    "Termine de entrar na página que abriu no seu navegador. Se ela pedir um código, digite {code}.",
   "settings.web.disconnect": "Desconectar",
   "settings.web.denied": "A entrada foi recusada. Conecte para tentar de novo.",
+  "settings.web.expired": "A entrada demorou demais. Conecte para tentar de novo.",
+  "settings.web.failed": "Não deu certo. Tente de novo.",
   "settings.web.connected": "Conectado",
   "settings.web.computer": "Este computador",
   "settings.web.host": `${WEB_ADDRESS}`,
@@ -60,26 +110,65 @@ export const PT_SETTINGS: Partial<Translation<typeof EN_SETTINGS>> = {
   "settings.preferences.title": "Preferências",
   "settings.performanceTraces.label": "Compartilhar rastros de desempenho por 3 dias",
   "settings.performanceTraces.active": "Ativado até {date}. Desliga sozinho.",
+  "settings.performanceTraces.learnMore": "Saiba mais",
+  "settings.performanceTraces.alphaLabel": "Compartilhar rastros de desempenho",
+  "settings.performanceTraces.alphaOn": "Ativado enquanto você usar o Mivo Alpha.",
+  "settings.performanceTraces.alphaOff": "O compartilhamento está desativado.",
   "settings.region.title": "Região",
   "settings.region.system": "Seguir o sistema",
+  "settings.region.empty": "Nenhuma região corresponde à busca.",
   "settings.region.option": "{country} ({language})",
   "settings.region.variant": "· {tag}",
   "settings.web.replacement.question":
     "O acesso pela web da sua conta passa por {machine}, visto pela última vez {time}. Substituir?",
+  "settings.web.replacement.consequence":
+    "Se você substituir, este computador será conectado no lugar dele. O acesso remoto a {machine} será encerrado.",
+  "settings.web.replacement.replace": "Substituir",
+  "settings.web.replacement.cancel": "Cancelar",
+  "settings.web.replacement.keptReason":
+    "O acesso pela web continua desativado aqui. O acesso por {machine} não mudou. Ative o acesso pela web para tentar novamente.",
   "settings.web.replacement.unknownTime": "em um horário desconhecido",
   "settings.browsers.title": "Navegadores",
+  "settings.browsers.allowed.title": "Acesso aos navegadores",
+  "settings.browsers.allowed.remove": "Remover",
+  "settings.browsers.allowed.empty": "Nenhum navegador permitido ainda.",
+  "settings.browsers.allowed.loadFailed": "Não foi possível carregar os navegadores. Tente novamente.",
+  "settings.browsers.allowed.removeFailed": "Não foi possível remover o {browser}. Tente novamente.",
   "settings.browsers.computer.title": "Uso do computador",
   "settings.browsers.computer.screenRecording": "Gravação da Tela",
   "settings.browsers.computer.accessibility": "Acessibilidade",
+  "settings.browsers.computer.allowed": "Permitido",
+  "settings.browsers.computer.notAllowed": "Não permitido",
   "settings.browsers.computer.screenHelp":
     "Abra Ajustes do Sistema › Privacidade e Segurança › Gravação da Tela e ative o Mivo.",
   "settings.browsers.computer.accessibilityHelp":
     "Abra Ajustes do Sistema › Privacidade e Segurança › Acessibilidade e ative o Mivo.",
   "settings.browsers.computer.checkFailed": "Não foi possível verificar as permissões. Reabra Navegadores.",
+  "settings.notifications.blocked.detail":
+    "As notificações do Mivo estão bloqueadas neste navegador. Permita as notificações deste site nas configurações do navegador e volte aqui para ativá-las.",
+  "settings.notifications.revoked.detail":
+    "Desativadas no seu navegador. Permita as notificações nas configurações do navegador e ative-as de novo aqui.",
   "settings.notifications.iosHome.detail":
     "Adicione o Mivo à Tela de Início para ativá-las: toque em Compartilhar, depois em Adicionar à Tela de Início e abra o Mivo por lá.",
+  "settings.notifications.noPush.detail":
+    "Este navegador não consegue mostrar notificações do Mivo. Abra o Mivo em outro navegador neste dispositivo ou use o Mivo no seu computador.",
+  "settings.notifications.device.off":
+    "Receba uma notificação neste dispositivo quando um colega de equipe precisar do seu OK, uma conversa parar ou uma tarefa agendada terminar.",
+  "settings.notifications.device.on":
+    "Ativadas neste dispositivo, mesmo com o Mivo fechado. Silenciosas enquanto você usa o Mivo no computador.",
   "settings.notifications.device.waiting": "Aguardando sua resposta no navegador…",
+  "settings.notifications.device.blocked": "Bloqueadas neste navegador.",
+  "settings.notifications.device.noPush": "Indisponíveis neste navegador.",
+  "settings.notifications.failed.title": "As notificações não foram ativadas",
+  "settings.notifications.failed.detail":
+    "Seu navegador permitiu, mas o Mivo não conseguiu configurar as notificações neste dispositivo. Verifique sua conexão e tente novamente.",
+  "settings.alphaCanary.title": "Escolha sua versão do Mivo",
+  "settings.alphaCanary.betaIsStable":
+    "O Mivo agora está em beta público. O Mivo Beta é a versão estável, pronta para o trabalho do dia a dia.",
+  "settings.alphaCanary.risk":
+    "O Mivo Alpha recebe os recursos primeiro, quando ainda estão inacabados e podem falhar.",
   "settings.alphaCanary.consent":
     "Ao escolher Ficar no Alpha, você concorda em compartilhar rastros de desempenho enquanto usar o Mivo Alpha.",
   "settings.alphaCanary.stay": "Ficar no Alpha",
+  "settings.alphaCanary.chosen": "Você escolheu ficar no Alpha",
 };
