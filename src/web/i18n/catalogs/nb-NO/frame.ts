@@ -1,17 +1,43 @@
 import type { EN_FRAME } from "../en/frame";
 import type { Translation } from "../join";
 
-export const NB_FRAME: Partial<Translation<typeof EN_FRAME>> = {
+export const NB_FRAME: Translation<typeof EN_FRAME> = {
   "updateReady.download": "Oppdater",
+  "updateReady.manual.title": "Fullfør oppdateringen",
+  "updateReady.manual.detail":
+    "Mivo er klar til bruk. Installer oppdateringen nå, eller kopier kommandoen og kjør den i en terminal.",
+  "updateReady.manual.copyOnlyDetail":
+    "Mivo er klar til bruk. Du kan kopiere kommandoen og kjøre den i en terminal.",
+  "updateReady.manual.install": "Installer oppdateringen",
   "updateReady.manual.copy": "Kopier kommando",
   "updateReady.title": "En oppdatering er tilgjengelig",
   "updateReady.detail": "Velg Oppdater for å laste den ned. Mivo starter deretter på nytt automatisk.",
   "updateReady.retry": "Prøv igjen",
   "updateReady.downloading.title": "Laster ned oppdateringen",
   "updateReady.downloading.detail": "Mivo starter på nytt når nedlastingen er ferdig.",
+  "updateReady.downloading.action": "Laster ned…",
   "updateReady.installing.title": "Installerer oppdateringen",
+  "updateReady.installing.detail": "Mivo gjør ferdig det siste og starter på nytt automatisk.",
+  "updateReady.failed.check.title": "Mivo kunne ikke se etter oppdateringer",
+  "updateReady.failed.check.detail": "Sjekk tilkoblingen, og prøv å se etter oppdateringer igjen.",
+  "updateReady.failed.download.title": "Mivo kunne ikke laste ned oppdateringen",
+  "updateReady.failed.download.detail":
+    "Sjekk tilkoblingen og den ledige diskplassen, og prøv å laste ned igjen.",
+  "updateReady.failed.install.title": "Mivo kunne ikke installere oppdateringen",
+  "updateReady.failed.install.detail":
+    "Noe gikk galt under installasjonen. Prøv igjen, og start datamaskinen på nytt hvis det fortsatt ikke går.",
+  "updateReady.failed.install.blocked.detail":
+    "Windows eller et sikkerhetsprogram blokkerte installasjonsprogrammet. Lukk andre apper som kanskje bruker Mivo, sjekk antivirusprogrammet, og prøv igjen.",
+  "updateReady.failed.install.missing.detail":
+    "Installasjonsprogrammet som ble lastet ned, er borte. Prøv igjen for å laste ned oppdateringen på nytt.",
+  "updateReady.failed.install.disk.detail":
+    "Det er ikke nok ledig diskplass til å installere oppdateringen. Frigjør litt plass, og prøv igjen.",
+  "buildStale.detail":
+    "Deler av Mivo er eldre enn skjermbildet du ser på, så det er ikke sikkert at alle endringer blir lagret. Avslutt Mivo og åpne den på nytt.",
+  "app.updated.title": "Mivo er oppdatert",
   "app.updated.countdown":
     "{seconds, plural, one {Laster inn på nytt om # sekund. Teksten din er beholdt.} other {Laster inn på nytt om # sekunder. Teksten din er beholdt.}}",
+  "app.updated.loopGuard": "Last inn siden på nytt for å få den nye versjonen. Teksten din er beholdt.",
   "app.updated.reloadNow": "Last inn nå",
   "app.updated.reload": "Last inn på nytt",
   "windowControls.minimise": "Minimer",
@@ -21,10 +47,13 @@ export const NB_FRAME: Partial<Translation<typeof EN_FRAME>> = {
   "handoff.opening": "Åpner nettleseren din…",
   "handoff.openAgain": "Åpne siden igjen",
   "handoff.waiting.title": "Fullfør i nettleseren din",
+  "handoff.waiting.body": "Kom tilbake til dette vinduet når du er ferdig der, så ordner Mivo resten.",
   "panel.show": "Vis sidepanel",
   "panel.hide": "Skjul sidepanel",
   "panel.showChanged": "Vis sidepanel (nytt innhold)",
+  "panel.resize": "Endre bredde på sidepanel",
   "panel.tabs": "Faner i sidepanelet",
+  "panel.allTabs": "Alle faner",
   "panel.widen": "Utvid over samtalen",
   "panel.narrow": "Tilbake ved siden av samtalen",
   "panel.tab.close": "Lukk {title}",
@@ -32,26 +61,46 @@ export const NB_FRAME: Partial<Translation<typeof EN_FRAME>> = {
   "composer.hint.send": "Enter sender · Shift+Enter legger til en linje",
   "composer.attach.button": "Legg ved",
   "composer.attach.files": "Legg til filer",
+  "composer.attach.filesOrFolders": "Legg til filer eller mapper",
   "composer.attach.folder": "Legg til en mappe",
   "composer.attach.list": "Vedlegg",
   "composer.attach.remove": "Fjern {name}",
   "composer.attach.drop": "Slipp bilder eller filer her",
+  "composer.attach.unreadable": "Mivo kunne ikke lese det du valgte. Velg andre filer eller en mappe.",
+  "composer.attach.failed": "Noe gikk galt da du skulle velge dokumenter. Prøv igjen.",
   "composer.attach.failedTitle": "Kunne ikke legge ved dette",
   "composer.attach.rejected":
     "{count, plural, one {# sluppet element kan ikke legges ved. Bare filer, mapper og lenker fungerer.} other {# slippede elementer kan ikke legges ved. Bare filer, mapper og lenker fungerer.}}",
   "composer.attach.heicUnsupported": "HEIC støttes ikke her.",
+  "composer.attach.typeMismatch":
+    "Innholdet i filen stemmer ikke med formatet. Velg en annen fil, eller lagre denne i riktig format.",
   "composer.attach.wrongType":
     "Denne filen kan ikke lastes opp. Velg en JPEG-, PNG-, WebP-, GIF-, HEIC-, PDF- eller Office-fil.",
+  "composer.attach.upload": "Last opp filer",
+  "composer.attach.camera": "Ta et bilde",
+  "composer.attach.library": "Velg fra bildene dine",
   "composer.attach.moreImages": "{count, plural, one {# bilde til lagt ved} other {# flere bilder lagt ved}}",
+  "composer.attach.ready": "Klar",
+  "composer.attach.preparing": "Klargjør filen…",
+  "composer.attach.uploading": "Laster opp…",
+  "composer.attach.notReady": "Ikke klar",
   "composer.attach.uploadFailed": "Vi kunne ikke laste opp {name}. Prøv igjen, eller fjern filen.",
   "composer.attach.tooMany":
     "Du kan legge til opptil 10 bilder per melding. Fjern et bilde for å legge til et nytt.",
+  "composer.attach.retry": "Prøv igjen",
+  "composer.attach.choose": "Velg en annen fil",
+  "composer.attach.removeAction": "Fjern",
   "composer.attach.link": "Legg til en lenke",
   "composer.attach.waiting": "Venter på opplasting",
   "composer.attach.progress": "Laster opp… {done} av {total}",
   "composer.attach.reconnecting": "Kobler til igjen… {done} av {total}",
+  "composer.attach.processing": "Sjekker filen…",
+  "composer.attach.expired":
+    "Opplastingen av {name} sto stille for lenge og ble avbrutt. Velg filen på nytt, eller fjern den.",
   "composer.attach.reselect":
     "Mivo trenger {name} på nytt for å fullføre opplastingen. Velg filen på nytt, eller fjern den.",
+  "composer.attach.chooseAgain": "Velg filen på nytt",
+  "composer.attach.holdHint": "Du kan sende når filene dine er klare.",
   "composer.attach.exactSize": "{bytes} byte",
   "composer.attach.tooLargeUpload":
     "Denne filen er større enn 100 MB. Velg en mindre fil eller del en lenke.",
@@ -60,8 +109,28 @@ export const NB_FRAME: Partial<Translation<typeof EN_FRAME>> = {
   "composer.imageRecovery.updateNeeded":
     "Denne versjonen av {engine} kan ikke bekrefte at standardmodellen ser bilder. En oppdatering løser det.",
   "composer.imageRecovery.update": "Oppdater {engine}",
+  "composer.imageRecovery.updating": "Oppdaterer {engine}…",
+  "composer.imageRecovery.updateFailed": "Kunne ikke oppdatere {engine}.",
   "composer.imageRecovery.refused": "{engine} kan ikke se bilder.",
+  "composer.imageRecovery.continue": "Fortsett med en annen KI-app",
   "composer.imageRecovery.unavailable": "Ingen KI-app kan se bilder.",
+  "composer.imageRecovery.removeAndSend": "Fjern bildene og send",
+  "composer.imageRecovery.settings": "Åpne innstillinger for KI-apper",
+  "composer.imageRecovery.progress": "Fortsetter med {engine}…",
+  "composer.imageRecovery.failed": "Kunne ikke fortsette med {engine}.",
+  "composer.imageRecovery.retry": "Prøv igjen",
+  "composer.imageRecovery.choices": "KI-apper som kan se bilder",
+  "manage.failed.title": "Mivo kunne ikke fullføre dette",
+  "manage.failed.body": "Noe gikk galt underveis. Prøv igjen for å fullføre.",
+  "shell.screen.chat": "Samtale",
+  "shell.screen.project": "Prosjekt",
+  "shell.screen.trainedTask": "Opplært oppgave",
+  "shell.screen.notFound": "Fant ikke siden",
+  "shell.open.chat": "Åpne samtale",
+  "shell.open.helperChat": "Åpne hjelperens samtale",
+  "shell.open.project": "Åpne prosjekt",
+  "shell.open.coworker": "Åpne teamkollega",
   "shell.open.task": "Åpne opplært oppgave",
+  "shell.toggle.project": "Vis eller skjul samtalene i et prosjekt",
   "account.offline": "Mivo får ikke kontakt med serverne sine akkurat nå.",
 };

@@ -1,18 +1,43 @@
 import type { EN_FRAME } from "../en/frame";
 import type { Translation } from "../join";
 
-export const PT_FRAME: Partial<Translation<typeof EN_FRAME>> = {
+export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "updateReady.download": "Atualizar",
+  "updateReady.manual.title": "Termine de instalar a atualização",
+  "updateReady.manual.detail":
+    "O Mivo está pronto para usar. Instale a atualização agora ou copie o comando e execute-o em um terminal.",
+  "updateReady.manual.copyOnlyDetail":
+    "O Mivo está pronto para usar. Você pode copiar o comando e executá-lo em um terminal.",
+  "updateReady.manual.install": "Instalar atualização",
   "updateReady.manual.copy": "Copiar comando",
   "updateReady.title": "Uma atualização está disponível",
   "updateReady.detail": "Escolha Atualizar para baixar. Depois, o Mivo reinicia automaticamente.",
   "updateReady.retry": "Tentar de novo",
   "updateReady.downloading.title": "Baixando a atualização",
   "updateReady.downloading.detail": "O Mivo vai reiniciar quando o download terminar.",
+  "updateReady.downloading.action": "Baixando…",
   "updateReady.installing.title": "Instalando a atualização",
+  "updateReady.installing.detail": "O Mivo está finalizando e vai reiniciar automaticamente.",
+  "updateReady.failed.check.title": "O Mivo não conseguiu verificar atualizações",
+  "updateReady.failed.check.detail": "Verifique sua conexão e tente buscar atualizações de novo.",
+  "updateReady.failed.download.title": "O Mivo não conseguiu baixar a atualização",
+  "updateReady.failed.download.detail":
+    "Verifique sua conexão e o espaço livre em disco e tente baixar de novo.",
+  "updateReady.failed.install.title": "O Mivo não conseguiu instalar a atualização",
+  "updateReady.failed.install.detail":
+    "Algo deu errado durante a instalação. Tente de novo e, se continuar falhando, reinicie o computador.",
+  "updateReady.failed.install.blocked.detail":
+    "O Windows ou um programa de segurança bloqueou o instalador. Feche outros apps que possam estar usando o Mivo, verifique seu antivírus e tente de novo.",
+  "updateReady.failed.install.missing.detail":
+    "O instalador baixado não está mais no computador. Tente de novo para baixar a atualização.",
+  "updateReady.failed.install.disk.detail":
+    "Não há espaço livre suficiente em disco para instalar a atualização. Libere espaço e tente de novo.",
+  "buildStale.detail":
+    "Parte do app é mais antiga que a tela que você está vendo, então algumas alterações podem não ser salvas. Feche o Mivo e abra de novo.",
   "app.updated.title": "O Mivo foi atualizado",
   "app.updated.countdown":
     "{seconds, plural, one {Recarregando em # segundo. Seu texto foi mantido.} other {Recarregando em # segundos. Seu texto foi mantido.}}",
+  "app.updated.loopGuard": "Recarregue a página para usar a nova versão. Seu texto foi mantido.",
   "app.updated.reloadNow": "Recarregar agora",
   "app.updated.reload": "Recarregar",
   "windowControls.minimise": "Minimizar",
@@ -22,10 +47,13 @@ export const PT_FRAME: Partial<Translation<typeof EN_FRAME>> = {
   "handoff.opening": "Abrindo seu navegador…",
   "handoff.openAgain": "Abrir a página de novo",
   "handoff.waiting.title": "Termine no seu navegador",
+  "handoff.waiting.body": "Quando terminar por lá, volte para esta janela. O Mivo cuida do resto.",
   "panel.show": "Mostrar painel lateral",
   "panel.hide": "Ocultar painel lateral",
   "panel.showChanged": "Mostrar painel lateral (novo conteúdo)",
+  "panel.resize": "Redimensionar painel lateral",
   "panel.tabs": "Abas do painel lateral",
+  "panel.allTabs": "Todas as abas",
   "panel.widen": "Ampliar sobre a conversa",
   "panel.narrow": "Voltar para o lado da conversa",
   "panel.tab.close": "Fechar {title}",
@@ -33,29 +61,46 @@ export const PT_FRAME: Partial<Translation<typeof EN_FRAME>> = {
   "composer.hint.send": "Enter envia · Shift+Enter adiciona uma linha",
   "composer.attach.button": "Anexar",
   "composer.attach.files": "Adicionar arquivos",
+  "composer.attach.filesOrFolders": "Adicionar arquivos ou pastas",
   "composer.attach.folder": "Adicionar uma pasta",
   "composer.attach.list": "Anexos",
   "composer.attach.remove": "Remover {name}",
   "composer.attach.drop": "Solte imagens ou arquivos aqui",
+  "composer.attach.unreadable": "O Mivo não conseguiu ler sua seleção. Escolha outros arquivos ou uma pasta.",
+  "composer.attach.failed": "Algo deu errado ao escolher os documentos. Tente novamente.",
   "composer.attach.failedTitle": "Não foi possível anexar",
   "composer.attach.rejected":
     "{count, plural, one {# item solto não pode ser anexado. Só arquivos, pastas e links funcionam.} other {# itens soltos não podem ser anexados. Só arquivos, pastas e links funcionam.}}",
   "composer.attach.heicUnsupported": "HEIC não é compatível aqui.",
+  "composer.attach.typeMismatch":
+    "O conteúdo do arquivo não corresponde ao formato. Escolha outro arquivo ou salve este no formato correto.",
   "composer.attach.wrongType":
     "Não foi possível enviar este arquivo. Escolha um arquivo JPEG, PNG, WebP, GIF, HEIC, PDF ou do Office.",
+  "composer.attach.upload": "Enviar arquivos",
+  "composer.attach.camera": "Tirar uma foto",
+  "composer.attach.library": "Escolher das suas fotos",
   "composer.attach.moreImages":
     "{count, plural, one {Mais # imagem anexada} other {Mais # imagens anexadas}}",
+  "composer.attach.ready": "Pronto",
+  "composer.attach.preparing": "Preparando o arquivo…",
   "composer.attach.uploading": "Enviando…",
+  "composer.attach.notReady": "Não está pronto",
   "composer.attach.uploadFailed": "Não foi possível enviar {name}. Tente novamente ou remova o arquivo.",
   "composer.attach.tooMany":
     "Você pode adicionar até 10 imagens por mensagem. Remova uma imagem para adicionar outra.",
   "composer.attach.retry": "Tentar novamente",
+  "composer.attach.choose": "Escolher outro arquivo",
+  "composer.attach.removeAction": "Remover",
   "composer.attach.link": "Adicionar um link",
   "composer.attach.waiting": "Aguardando para enviar",
   "composer.attach.progress": "Enviando… {done} de {total}",
   "composer.attach.reconnecting": "Reconectando… {done} de {total}",
+  "composer.attach.processing": "Verificando o arquivo…",
+  "composer.attach.expired":
+    "O envio de {name} ficou parado por tempo demais e foi cancelado. Escolha o arquivo de novo ou remova-o.",
   "composer.attach.reselect":
     "O Mivo precisa de {name} de novo para terminar o envio. Escolha o arquivo de novo ou remova-o.",
+  "composer.attach.chooseAgain": "Escolher o arquivo de novo",
   "composer.attach.holdHint": "O envio fica em espera até seus arquivos estarem prontos.",
   "composer.attach.exactSize": "{bytes} bytes",
   "composer.attach.tooLargeUpload":
@@ -68,9 +113,25 @@ export const PT_FRAME: Partial<Translation<typeof EN_FRAME>> = {
   "composer.imageRecovery.updating": "Atualizando o {engine}…",
   "composer.imageRecovery.updateFailed": "Não foi possível atualizar o {engine}.",
   "composer.imageRecovery.refused": "O {engine} não vê imagens.",
+  "composer.imageRecovery.continue": "Continuar com outro app de IA",
   "composer.imageRecovery.unavailable": "Nenhum app de IA vê imagens.",
+  "composer.imageRecovery.removeAndSend": "Remover imagens e enviar",
+  "composer.imageRecovery.settings": "Abrir configurações dos apps de IA",
   "composer.imageRecovery.progress": "Continuando com {engine}…",
   "composer.imageRecovery.failed": "Não foi possível continuar com {engine}.",
+  "composer.imageRecovery.retry": "Tentar de novo",
+  "composer.imageRecovery.choices": "Apps de IA que veem imagens",
+  "manage.failed.title": "O Mivo não conseguiu concluir isso",
+  "manage.failed.body": "Algo deu errado no meio do caminho. Tente novamente para concluir.",
+  "shell.screen.chat": "Conversa",
+  "shell.screen.project": "Projeto",
+  "shell.screen.trainedTask": "Tarefa treinada",
+  "shell.screen.notFound": "Página não encontrada",
+  "shell.open.chat": "Abrir conversa",
+  "shell.open.helperChat": "Abrir conversa do ajudante",
+  "shell.open.project": "Abrir projeto",
+  "shell.open.coworker": "Abrir colega de equipe",
   "shell.open.task": "Abrir tarefa treinada",
+  "shell.toggle.project": "Mostrar ou ocultar as conversas de um projeto",
   "account.offline": "O Mivo não está conseguindo acessar os próprios servidores agora.",
 };
