@@ -1,36 +1,31 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { AppEvents, AppFolder, HostApp, LoginItem } from "../../../src/main/host";
+import type { AppEvents, AppFolder, HostApp } from "../../../src/main/host";
+import type { Desk } from "./desk";
 import { ask, createEmitter, type Emitter } from "./events";
+import { type InstanceLock, takeInstanceLock } from "./instance-lock";
+import { notYet } from "./not-yet";
 import type { HostOptions } from "./options";
 import type { Window } from "./window";
 
 /** The application's life: from its arguments to the order in which it ends. */
 export interface App extends HostApp {
   readonly events: Emitter<AppEvents>;
-  readonly state: AppState;
   readonly switches: readonly string[];
   isReady(): boolean;
   becomeReady(): void;
   windowClosed(): void;
 }
 
-export interface AppState {
-  badge: number;
-  loginItem: LoginItem;
-  protocolClients: readonly string[];
-  userModelId: string | null;
-}
-
 export interface AppParts {
   readonly options: HostOptions;
+  readonly desk: Desk;
   readonly windows: () => readonly Window[];
-  readonly lock: (userData: string) => boolean;
-  /** Ends Chromium and the process. */
+  /** Ends Chromium and the process, and starts the next one with these arguments if there are any. */
   readonly end: (exitCode: number, relaunch: readonly string[] | null) => void;
 }
 
-export function createApp({ options, windows, lock, end }: AppParts): App {
+export function createApp({ options, desk, windows, end }: AppParts): App {
   const events = createEmitter<AppEvents>();
   const { version, name } = readPackage(options.appPath);
   const folders: Record<AppFolder, string> = {
@@ -41,12 +36,6 @@ export function createApp({ options, windows, lock, end }: AppParts): App {
   };
   for (const folder of [folders.documents, folders.appData]) mkdirSync(folder, { recursive: true });
 
-  const state: AppState = {
-    badge: 0,
-    loginItem: { openAtLogin: false, openedAtLogin: false },
-    protocolClients: [],
-    userModelId: null,
-  };
   const switches: string[] = [];
   const [locale = "en"] = preferredLanguages(process.env);
   let ready = false;
@@ -57,6 +46,7 @@ export function createApp({ options, windows, lock, end }: AppParts): App {
   let quitting = false;
   let ended = false;
   let relaunch: readonly string[] | null = null;
+  let lock: InstanceLock | null = null;
 
   const requireNotReady = (what: string) => {
     if (ready) throw new Error(`${what} is set before the host is ready`);
@@ -66,6 +56,7 @@ export function createApp({ options, windows, lock, end }: AppParts): App {
     if (ended) return;
     ended = true;
     events.emit("quit", exitCode);
+    lock?.release();
     end(exitCode, relaunch);
   };
 
@@ -75,15 +66,15 @@ export function createApp({ options, windows, lock, end }: AppParts): App {
     else finish(0);
   };
 
+  const argv = [process.execPath, options.appPath, ...options.appArguments];
   const app: App = {
-    argv: [process.execPath, options.appPath, ...options.appArguments],
+    argv,
     packaged: false,
     appPath: options.appPath,
     resourcesPath: join(options.appPath, "resources"),
     execPath: process.execPath,
     version,
     events,
-    state,
     switches,
     on: events.on,
     isReady: () => ready,
@@ -110,32 +101,30 @@ export function createApp({ options, windows, lock, end }: AppParts): App {
       if (events.has("window-all-closed")) events.emit("window-all-closed");
       else app.quit();
     },
-    requestSingleInstanceLock: () => lock(folders.userData),
+    requestSingleInstanceLock() {
+      lock ??= takeInstanceLock(folders.userData, { argv, workingFolder: process.cwd() }, (second) =>
+        events.emit("second-instance", second.argv, second.workingFolder),
+      );
+      return lock !== null;
+    },
     path: (folder) => folders[folder],
     setUserDataPath(path) {
       requireNotReady("The user-data folder");
       folders.userData = path;
     },
-    setUserModelId(id) {
-      state.userModelId = id;
-    },
+    // Windows groups its taskbar by this; Chromium's window has Chromium's.
+    setUserModelId() {},
     preferredLanguages: () => preferredLanguages(process.env),
     countryCode: () => new Intl.Locale(locale).region ?? "",
     registerProtocolClient(scheme) {
-      state.protocolClients = [...new Set([...state.protocolClients, scheme])];
+      desk.change({ protocolClients: [...new Set([...desk.read().protocolClients, scheme])] });
       return true;
     },
-    protocolClientName: (scheme) => (state.protocolClients.includes(scheme) ? name : ""),
-    loginItem: () => state.loginItem,
-    setLoginItem({ openAtLogin }) {
-      state.loginItem = { ...state.loginItem, openAtLogin };
-    },
-    setBadgeCount(count) {
-      state.badge = count;
-    },
-    processMetrics: () => {
-      throw new Error("The desktop host does not offer app.processMetrics yet.");
-    },
+    protocolClientName: (scheme) => (desk.read().protocolClients.includes(scheme) ? name : ""),
+    loginItem: () => ({ openAtLogin: desk.read().openAtLogin, openedAtLogin: false }),
+    setLoginItem: ({ openAtLogin }) => desk.change({ openAtLogin }),
+    setBadgeCount: (badge) => desk.change({ badge }),
+    processMetrics: notYet<HostApp>("app").processMetrics,
     commandLine: {
       hasSwitch: (wanted) => switches.some((entry) => entry.split("=")[0] === `--${wanted}`),
       appendSwitch(added, value) {

@@ -2,8 +2,8 @@ import type { HostFrame } from "../../../src/main/host";
 import {
   BRIDGE_BINDING,
   BRIDGE_WORLD,
+  type BridgeNotice,
   type FromBridge,
-  type PageSignal,
   type ToBridge,
 } from "./bridge-messages";
 import { ignoreGone, type Session } from "./connection";
@@ -12,8 +12,10 @@ import { fromText, toText } from "./values";
 
 /** The line between the main process and the bridge script of the document that a page shows. */
 export interface BridgeLink {
-  /** A push that finds no bridge script, because the page is between two documents, is lost. */
-  push(channel: string, body: unknown): void;
+  /** What finds no bridge script, because the page is between two documents, is lost. */
+  tell(message: ToBridge): void;
+  /** A value of the script's world, as a handle for further commands. */
+  evaluate(expression: string): Promise<string | undefined>;
 }
 
 interface World {
@@ -26,7 +28,8 @@ export function linkBridge(
   session: Session,
   frames: Frames,
   request: (sender: HostFrame | null, channel: string, payload: unknown) => Promise<unknown>,
-  onSignal: (signal: PageSignal) => void,
+  onNotice: (notice: BridgeNotice) => void,
+  onStart: () => void,
 ): BridgeLink {
   /** The bridge's world in the main frame. Requests and answers of an older one are void. */
   let world: World | null = null;
@@ -57,8 +60,9 @@ export function linkBridge(
 
   session.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, name, auxData } }) => {
     const isMainFrame = frames.snapshot(auxData.frameId)?.parent === null;
-    if (name === BRIDGE_WORLD && !auxData.isDefault && isMainFrame)
-      world = { contextId: id, uniqueId, frameId: auxData.frameId };
+    if (name !== BRIDGE_WORLD || auxData.isDefault || !isMainFrame) return;
+    world = { contextId: id, uniqueId, frameId: auxData.frameId };
+    onStart();
   });
   session.on("Runtime.executionContextsCleared", () => {
     world = null;
@@ -69,9 +73,16 @@ export function linkBridge(
   session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
     if (name !== BRIDGE_BINDING || world?.contextId !== executionContextId) return;
     const message = fromText(payload) as FromBridge;
-    if (message[0] === "signal") onSignal(message[1]);
-    else void serve(world, message[1], message[2], message[3]);
+    if (message[0] === "request") void serve(world, message[1], message[2], message[3]);
+    else onNotice(message);
   });
 
-  return { push: (channel, body) => tell(["push", channel, body]) };
+  return {
+    tell,
+    async evaluate(expression) {
+      const uniqueContextId = world?.uniqueId;
+      if (!uniqueContextId) return undefined;
+      return (await session.send("Runtime.evaluate", { expression, uniqueContextId })).result.objectId;
+    },
+  };
 }

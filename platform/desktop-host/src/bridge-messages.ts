@@ -4,19 +4,25 @@ import type { BridgeHost } from "../../../src/bridge/host";
 export const BRIDGE_WORLD = "mivo-bridge";
 export const BRIDGE_BINDING = "mivoSend";
 
-/** What the bridge's world hears: the answer to one of its requests, or a push on a channel. */
+/** What the bridge's world hears. */
 export type ToBridge =
   | readonly ["answer", requestId: number, value: unknown]
   | readonly ["failure", requestId: number, message: string]
-  | readonly ["push", channel: string, body: unknown];
+  | readonly ["push", channel: string, body: unknown]
+  /** The key presses that belong to the application menu. */
+  | readonly ["accelerators", accelerators: readonly string[]]
+  /** Where the files lie that were just dropped. */
+  | readonly ["dropped-paths", paths: readonly string[]];
 
 /** What the bridge's world sends. */
-export type FromBridge =
-  | readonly ["request", requestId: number, channel: string, payload: unknown]
-  | readonly ["signal", signal: PageSignal];
+export type FromBridge = BridgeRequest | BridgeNotice;
 
-/** What only the page's process notices although it belongs to the window. */
-export type PageSignal = "focus" | "blur" | "placed";
+export type BridgeRequest = readonly [kind: "request", requestId: number, channel: string, payload: unknown];
+
+export type BridgeNotice =
+  | readonly ["accelerator", accelerator: string]
+  /** Files were dropped; the world keeps them as `droppedFiles` until it hears their paths. */
+  | readonly ["dropped", count: number];
 
 /** What the script of the bridge's world finds as `setup` when it starts. */
 export interface BridgeSetup {

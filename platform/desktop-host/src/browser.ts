@@ -11,27 +11,27 @@ export interface Browser extends Chromium {
   readonly surface: Surface;
   readonly bounds: Rectangle;
   readonly displays: readonly Display[];
+  readonly prefersDarkColors: boolean;
+  /** The worker of the host's extension, once that has been loaded. */
+  readonly extensionWorker: Promise<Session>;
   /** Completes when the window has gone, whoever closed it. */
   readonly closed: Promise<void>;
 }
 
 export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
-  let found: (target: { readonly targetId: string; readonly session: Session }) => void;
-  const first = new Promise<Parameters<typeof found>[0]>((resolve) => {
-    found = resolve;
-  });
-  let lost: () => void;
-  const closed = new Promise<void>((resolve) => {
-    lost = resolve;
-  });
-  let window: string | null = null;
+  const window = later<{ readonly targetId: string; readonly session: Session }>();
+  const extensionWorker = later<Session>();
+  const closed = later<void>();
+  let windowId: string | null = null;
 
   const chromium = await launchChromium(options, (connection) => {
     const { browser } = connection;
-    browser.on("Target.attachedToTarget", ({ sessionId, targetInfo: { targetId } }) => {
-      if (window === null) {
-        window = targetId;
-        found({ targetId, session: connection.session(sessionId) });
+    browser.on("Target.attachedToTarget", ({ sessionId, targetInfo: { targetId, type } }) => {
+      const session = connection.session(sessionId);
+      if (type === "service_worker") extensionWorker.complete(session);
+      else if (windowId === null) {
+        windowId = targetId;
+        window.complete({ targetId, session });
       } else {
         // Whatever a page opened beside itself: the application has heard of it and nothing is shown.
         browser.send("Target.closeTarget", { targetId }).catch(ignoreGone);
@@ -39,32 +39,43 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
     });
     browser.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
       connection.drop(sessionId);
-      if (targetId === window) lost();
+      if (targetId === windowId) closed.complete();
     });
   });
-  chromium.exited.then(() => lost());
+  chromium.exited.then(closed.complete);
 
-  const { targetId, session } = await first;
+  const { targetId, session } = await window.value;
   const { browser } = chromium.connection;
-  const [{ windowId, bounds }, { screenInfos }] = await Promise.all([
+  const [{ windowId: surfaceId, bounds }, { screenInfos }, dark] = await Promise.all([
     browser.send("Browser.getWindowForTarget", { targetId }),
     session.send("Emulation.getScreenInfos"),
+    session.send("Runtime.evaluate", { expression: "matchMedia('(prefers-color-scheme: dark)').matches" }),
   ]);
   const { left: x = 0, top: y = 0, width = 1280, height = 800 } = bounds;
   return {
     ...chromium,
     targetId,
     session,
-    closed,
+    extensionWorker: extensionWorker.value,
+    closed: closed.value,
     bounds: { x, y, width, height },
     displays: screenInfos.toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary)).map(toDisplay),
+    prefersDarkColors: dark.result.value === true,
     surface: {
-      setBounds: (change) => browser.send("Browser.setWindowBounds", { windowId, bounds: change }),
+      setBounds: (change) => browser.send("Browser.setWindowBounds", { windowId: surfaceId, bounds: change }),
       readBounds: async () => (await browser.send("Browser.getWindowForTarget", { targetId })).bounds,
       bringToFront: () => void session.send("Page.bringToFront").catch(ignoreGone),
       close: () => void browser.send("Target.closeTarget", { targetId }).catch(ignoreGone),
     },
   };
+}
+
+function later<Value>() {
+  let complete: (value: Value) => void = () => {};
+  const value = new Promise<Value>((resolve) => {
+    complete = resolve;
+  });
+  return { value, complete };
 }
 
 function toDisplay(screen: ScreenInfo): Display {

@@ -72,9 +72,10 @@ function switches(options: ChromiumOptions): string[] {
     "--disable-component-update",
     "--disable-default-apps",
     "--disable-domain-reliability",
-    "--disable-extensions",
+    "--disable-component-extensions-with-background-pages",
     "--disable-search-engine-choice-screen",
     "--disable-sync",
+    "--enable-unsafe-extension-debugging",
     "--hide-crash-restore-bubble",
     "--metrics-recording-only",
     "--password-store=basic",
@@ -82,8 +83,6 @@ function switches(options: ChromiumOptions): string[] {
     "--autoplay-policy=no-user-gesture-required",
     // The page may talk to 127.0.0.1 unasked, and a page that was left is gone.
     "--disable-features=LocalNetworkAccessChecks,BackForwardCache,Translate,MediaRouter,OptimizationHints",
-    // Addresses of the application's own schemes never leave the computer.
-    "--host-resolver-rules=MAP *.mivo ~NOTFOUND",
     ...(options.headless ? ["--headless=new", "--screen-info={1920x1080}"] : []),
     // Chromium's sandbox refuses to run as root.
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
@@ -113,7 +112,7 @@ export async function launchChromium(
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
-    filter: [{ type: "page" }],
+    filter: [{ type: "page" }, { type: "service_worker" }],
   });
   try {
     await started;

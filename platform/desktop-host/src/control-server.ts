@@ -2,12 +2,13 @@ import { unlinkSync } from "node:fs";
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { createInterface } from "node:readline";
 import type { ControlCommand, ControlCommands, ControlReply, ControlRequest } from "./control-protocol";
+import type { Desk } from "./desk";
 import { StartError } from "./start-error";
 
 export type ControlHandlers = {
   readonly [Name in ControlCommand]: (
-    params: ControlCommands[Name]["params"],
-  ) => ControlCommands[Name]["result"] | Promise<ControlCommands[Name]["result"]>;
+    ...params: Parameters<ControlCommands[Name]>
+  ) => ReturnType<ControlCommands[Name]> | Promise<ReturnType<ControlCommands[Name]>>;
 };
 
 export interface ControlServer {
@@ -15,24 +16,36 @@ export interface ControlServer {
 }
 
 /** Serves newline-separated JSON requests on a socket that only this person can open. */
-export async function serveControl(path: string, handlers: ControlHandlers): Promise<ControlServer> {
+export async function serveControl(
+  path: string,
+  handlers: ControlHandlers,
+  desk: Desk,
+): Promise<ControlServer> {
   const sockets = new Set<Socket>();
+
+  const serve = async (socket: Socket, line: string) => {
+    const reply = (message: ControlReply) => socket.write(`${JSON.stringify(message)}\n`);
+    let id = 0;
+    try {
+      const request = JSON.parse(line) as ControlRequest;
+      id = request.id;
+      const command = request.command === "watch" ? "state" : request.command;
+      if (!Object.hasOwn(handlers, command)) throw new Error(`Unknown command ${command}`);
+      const answer = async () => {
+        const result = await (handlers[command] as (params: unknown) => unknown)(request.params);
+        reply({ id, ok: true, result: result ?? null });
+      };
+      if (request.command === "watch") socket.once("close", desk.onChange(answer));
+      await answer();
+    } catch (error) {
+      reply({ id, ok: false, error: error instanceof Error ? error.message : String(error) });
+    }
+  };
+
   const server = createServer((socket) => {
     sockets.add(socket);
     socket.on("close", () => sockets.delete(socket)).on("error", () => {});
-    const reply = (message: ControlReply) => socket.write(`${JSON.stringify(message)}\n`);
-    createInterface(socket).on("line", async (line) => {
-      let id = 0;
-      try {
-        const request = JSON.parse(line) as ControlRequest;
-        id = request.id;
-        if (!Object.hasOwn(handlers, request.command)) throw new Error(`Unknown command ${request.command}`);
-        const result = await handlers[request.command](request.params as never);
-        reply({ id, ok: true, result: result ?? null });
-      } catch (error) {
-        reply({ id, ok: false, error: error instanceof Error ? error.message : String(error) });
-      }
-    });
+    createInterface(socket).on("line", (line) => void serve(socket, line));
   });
   await listenForOwner(server, path);
   return {
@@ -49,7 +62,7 @@ async function listenForOwner(server: Server, path: string): Promise<void> {
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
     if (code !== "EADDRINUSE") throw new StartError(`The control socket ${path} cannot be opened (${code}).`);
-    if (await isServed(path)) throw new StartError(`Another host uses the control socket ${path}.`);
+    if (await isServed(path)) throw new StartError(`Another program uses the control socket ${path}.`);
     // Left behind by a host that was killed.
     unlinkSync(path);
     await listen(server, path);
@@ -67,7 +80,7 @@ function listen(server: Server, path: string): Promise<void> {
   });
 }
 
-export function isServed(path: string): Promise<boolean> {
+function isServed(path: string): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(path, () => {
       socket.destroy();

@@ -30,10 +30,13 @@ async function run(options: HostOptions): Promise<void> {
     process.on(signal, () => host.desktop.app.quit());
 
   const { start } = (await import(pathToFileURL(main).href)) as { start: (host: DesktopHost) => unknown };
-  start(host.desktop);
+  Promise.resolve(start(host.desktop)).catch((error) => {
+    console.error(error);
+    host.desktop.app.exit(1);
+  });
   // What must be known before Chromium starts (switches, folders, the instance lock) is settled now.
   await host.launch();
-  if (options.devtoolsPort !== null) await tellHowToLook(options, host);
+  await tellHowToLook(options, host);
   if (options.screenshot) {
     await writeFile(options.screenshot, await host.paintedPage());
     host.desktop.app.quit();
@@ -41,10 +44,11 @@ async function run(options: HostOptions): Promise<void> {
 }
 
 async function tellHowToLook(options: HostOptions, host: Host): Promise<void> {
-  const address = `http://${new URL(await host.devtools()).host}`;
+  const devtools = await host.devtools();
+  if (!devtools || options.screenshot) return;
   const reason = hasDisplay(process.env) ? "" : "There is no display, so Mivo runs without a window. ";
-  if (!options.screenshot)
-    console.log(`${reason}Look at it at ${address}, or take a picture with --screenshot FILE.`);
+  const address = `http://${new URL(devtools).host}`;
+  console.log(`${reason}Look at it at ${address}, or take a picture with --screenshot FILE.`);
 }
 
 function requireFreePort(port: number): Promise<void> {

@@ -17,7 +17,7 @@ interface Frame {
   readonly url: string;
 }
 
-export function createFrames(addresses: Addresses): Frames {
+export function createFrames(addresses: Addresses, onChange: () => void): Frames {
   const frames = new Map<string, Frame>();
 
   const remove = (id: string) => {
@@ -47,14 +47,17 @@ export function createFrames(addresses: Addresses): Frames {
           name: frame.name ?? "",
           url: frame.url + (frame.urlFragment ?? ""),
         });
+        onChange();
       });
       session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
         const frame = frames.get(frameId);
         if (frame) frames.set(frameId, { ...frame, url });
+        onChange();
       });
       // "swap" only hands the frame to another process; its session goes on telling of it.
       session.on("Page.frameDetached", ({ frameId, reason }) => {
         if (reason === "remove") remove(frameId);
+        onChange();
       });
     },
     snapshot,

@@ -1,107 +1,142 @@
+import { spawn } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import type { DesktopHost, HostWindows } from "../../../src/main/host";
+import type { DesktopHost } from "../../../src/main/host";
 import { createAddresses } from "./addresses";
 import { createApp } from "./app";
 import { type Browser, openBrowser } from "./browser";
 import { createChannels } from "./channels";
+import { TargetGoneError } from "./connection";
+import { createControlHandlers } from "./control-handlers";
 import { type ControlServer, serveControl } from "./control-server";
+import { createDesk } from "./desk";
+import { createDialogs } from "./dialogs";
+import { type Extension, loadExtension } from "./extension";
+import type { ExtensionEvent } from "./extension-messages";
+import { createImages } from "./images";
+import { createMenuRoles } from "./menu-roles";
+import { createMenus } from "./menus";
 import { createNetwork } from "./network";
 import { notYet } from "./not-yet";
+import { createNotifications } from "./notifications";
 import type { HostOptions } from "./options";
-import { createPage } from "./page";
+import { createPermissions } from "./permissions";
+import { createSafeStorage } from "./safe-storage";
 import { createScheme } from "./scheme";
-import { createWindow, type Window } from "./window";
+import { createScreens } from "./screens";
+import { createClipboard, createPower, createPreferences, createShell, hasNetwork } from "./system";
+import { createTrays } from "./trays";
+import { createWindows } from "./windows";
 
 export interface Host {
   readonly desktop: DesktopHost;
   /** Starts Chromium; the host is ready when it has completed. */
   launch(): Promise<void>;
-  devtools(): Promise<string>;
+  /** Address of the browser's developer tools, or null when they are off. */
+  devtools(): Promise<string | null>;
   /** A picture of the first window, as soon as there is something to see in it. */
   paintedPage(): Promise<Buffer>;
 }
 
+/** Puts the host's parts together. None of them knows of Chromium's start: that comes last. */
 export async function createHost(options: HostOptions, program: string): Promise<Host> {
-  const schemes = new Set<string>();
-  const addresses = createAddresses(schemes);
-  const channels = createChannels();
-  const scheme = createScheme(schemes, addresses, () => app.isReady());
-  const open: Window[] = [];
+  const hasDisplay = !options.headless;
+  const desk = createDesk({
+    windows: [],
+    menu: [],
+    trays: [],
+    notifications: [],
+    dialogs: [],
+    opened: [],
+    clipboard: "",
+    badge: 0,
+    openAtLogin: false,
+    protocolClients: [],
+  });
   let browser: Browser | null = null;
-  let control: ControlServer | null = null;
   let starting: Promise<Browser> | null = null;
+  let control: ControlServer | null = null;
+  let online: boolean | null = null;
 
   const app = createApp({
     options,
-    windows: () => [...open],
-    lock: () => true,
-    end: async (exitCode) => {
+    desk,
+    windows: () => windows.all(),
+    async end(exitCode, relaunch) {
       control?.close();
       await starting?.then((started) => started.close()).catch(() => {});
+      if (relaunch) startAgain([...options.given, ...relaunch]);
       process.exit(exitCode);
     },
   });
 
-  const windows: HostWindows = {
-    all: () => [...open],
-    focused: () => open.find((window) => window.isFocused()) ?? null,
-    open(windowOptions) {
-      if (!browser) throw new Error("Windows open only once the host is ready");
-      if (open.length > 0) throw new Error("The desktop host does not offer a second window yet.");
-      const { targetId, session, surface, bounds } = browser;
-      const page = createPage(targetId, session, {
-        id: 1,
-        connection: browser.connection,
-        addresses,
-        channels,
-        scheme,
-        bridgeScript: windowOptions.bridgeScript,
-        pageArguments: windowOptions.pageArguments,
-        toImage: () => notYet("images"),
-        onSignal: (signal) => window.notice(signal),
-      });
-      const { width = bounds.width, height = bounds.height } = windowOptions;
-      const window = createWindow(1, page, surface, bounds, windowOptions);
-      window.setBounds({ ...bounds, width, height });
-      open.push(window);
-      window.on("closed", () => {
-        open.splice(open.indexOf(window), 1);
-        app.windowClosed();
-      });
-      page.painted.then(() => {
-        if (!window.isDestroyed()) window.events.emit("ready-to-show");
-      });
-      app.events.emit("page-created", page);
-      return window;
+  let announceExtension: (extension: Extension) => void;
+  const extension = new Promise<Extension>((resolve) => {
+    announceExtension = resolve;
+  });
+  const callExtension = (async (name, ...args) => (await extension).call(name, ...args)) as Extension["call"];
+
+  const schemes = new Set<string>();
+  const addresses = createAddresses(schemes);
+  const channels = createChannels();
+  const scheme = createScheme(schemes, addresses, app.isReady);
+  const permissions = createPermissions();
+  const images = createImages((...args) => callExtension("encodeImage", ...args));
+  const menus = createMenus(
+    desk,
+    (role) => createMenuRoles(app, windows)(role),
+    () => {
+      for (const { page } of windows.all()) page.setAccelerators(menus.accelerators());
     },
+  );
+  const windows = createWindows({
+    app,
+    desk,
+    addresses,
+    channels,
+    scheme,
+    permissions,
+    menus,
+    callExtension,
+    browser: () => browser,
+    toImage: images.fromPng,
+  });
+  const trays = createTrays(desk);
+  const dialogs = createDialogs(desk);
+  const power = createPower();
+  const notifications = createNotifications(desk, {
+    async showNotification(...args) {
+      if (hasDisplay) await callExtension("showNotification", ...args);
+    },
+    async closeNotification(id) {
+      if (hasDisplay) await callExtension("closeNotification", id);
+    },
+  });
+
+  const devtools = async () => {
+    await app.whenReady();
+    return options.devtoolsPort === null || !browser ? null : browser.devtools;
   };
 
-  if (options.control)
-    control = await serveControl(options.control, {
-      state: async () => ({
-        devtools: options.devtoolsPort === null || !browser ? null : await browser.devtools,
-        windows: open.map(describeWindow),
-        badge: app.state.badge,
-      }),
-      "request-as": ({ frame: url, channel, payload }) => {
-        for (const { page } of open) {
-          const frame = page.frames().find((candidate) => candidate.url === url);
-          if (frame) return page.requestAs(frame, channel, payload);
-        }
-        throw new Error(`No frame shows ${url}`);
-      },
-      screenshot: async () => {
-        const [window] = open;
-        if (!window) throw new Error("No window is open");
-        return (await window.page.screenshot()).toString("base64");
-      },
-      quit: () => {
-        // Once the answer is on its way.
-        setImmediate(app.quit);
-        return null;
-      },
-    });
+  /** What the person does to Chromium's own parts. Without a display there is no person. */
+  const follow = ([event, detail]: ExtensionEvent) => {
+    for (const window of windows.all()) {
+      if (event === "placed") window.placed();
+      if (event === "focused" && hasDisplay) window.focused(detail);
+      if (event === "zoomed") window.page.events.emit("zoom-gesture", detail);
+    }
+    if (event === "presence" && hasDisplay) power.notice(detail);
+    if (event === "notification-clicked") notifications.end("click", Number(detail));
+    if (event === "notification-closed") notifications.end("close", Number(detail));
+  };
+
+  if (options.control) {
+    const parts = { app, desk, windows, menus, trays, notifications, dialogs, power, devtools };
+    const setOnline = (next: boolean) => {
+      online = next;
+    };
+    control = await serveControl(options.control, createControlHandlers({ ...parts, setOnline }), desk);
+  }
 
   return {
     desktop: {
@@ -109,19 +144,19 @@ export async function createHost(options: HostOptions, program: string): Promise
       windows,
       channels,
       scheme,
-      network: createNetwork(),
-      permissions: notYet("permissions"),
-      menus: notYet("menus"),
-      trays: notYet("trays"),
-      notifications: notYet("notifications"),
-      dialogs: notYet("dialogs"),
-      images: notYet("images"),
-      shell: notYet("shell"),
-      clipboard: notYet("clipboard"),
-      screens: notYet("screens"),
-      power: notYet("power"),
-      preferences: notYet("preferences"),
-      safeStorage: notYet("safeStorage"),
+      permissions,
+      network: createNetwork(() => online ?? hasNetwork()),
+      menus,
+      trays,
+      notifications,
+      dialogs,
+      images,
+      shell: createShell(desk, hasDisplay),
+      clipboard: createClipboard(desk, hasDisplay),
+      screens: createScreens(() => browser?.displays ?? []),
+      power,
+      preferences: createPreferences(() => browser?.prefersDarkColors ?? false),
+      safeStorage: createSafeStorage(join(options.data, "host", "key")),
       crashReporter: notYet("crashReporter"),
       updater: notYet("updater"),
       processes: notYet("processes"),
@@ -134,39 +169,39 @@ export async function createHost(options: HostOptions, program: string): Promise
         profile,
         headless: options.headless,
         devtoolsPort: options.devtoolsPort,
-        switches: app.switches,
+        switches: [
+          // The addresses of the application's own schemes never leave the computer.
+          `--host-resolver-rules=${scheme.hosts().map((end) => `MAP *${end} ~NOTFOUND`)}`,
+          ...app.switches,
+        ],
         firstPage: `data:text/html,<meta name="color-scheme" content="light dark"><title>Mivo</title>`,
       });
       browser = await starting;
+      const { connection, closed, exited, extensionWorker } = browser;
       // Closed by the person, or Chromium has ended: the window is gone either way.
-      browser.closed.then(() => {
-        for (const window of [...open]) window.end();
+      closed.then(() => {
+        for (const window of windows.all()) window.end();
       });
-      browser.exited.then(() => app.quit());
+      exited.then(app.quit);
+      loadExtension(connection, profile, scheme.hosts(), extensionWorker, follow).then(
+        announceExtension,
+        (error) => {
+          if (!(error instanceof TargetGoneError))
+            console.error(`Zoom and notifications will not work: ${error.message}`);
+        },
+      );
       app.becomeReady();
     },
-    devtools: async () => (await starting)?.devtools ?? "",
+    devtools,
     async paintedPage() {
-      const window = open[0] ?? (await new Promise<Window>(() => {}));
-      await window.page.painted;
-      return window.page.screenshot();
+      const { page } = await windows.first;
+      await page.painted;
+      return page.screenshot();
     },
   };
 }
 
-function describeWindow(window: Window) {
-  return {
-    id: window.id,
-    title: window.title(),
-    bounds: window.bounds(),
-    visible: window.isVisible(),
-    focused: window.isFocused(),
-    minimized: window.isMinimized(),
-    maximized: window.isMaximized(),
-    fullScreen: window.isFullScreen(),
-    frames: window.page
-      .frames()
-      .toSorted((a, b) => Number(a.parent !== null) - Number(b.parent !== null))
-      .map(({ url }) => url),
-  };
+function startAgain(args: readonly string[]): void {
+  const [, host = ""] = process.argv;
+  spawn(process.execPath, [host, ...args], { detached: true, stdio: "inherit" }).unref();
 }

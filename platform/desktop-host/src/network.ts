@@ -26,9 +26,11 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   ".wav": "audio/wav",
 };
 
-export function createNetwork(): HostNetwork {
+export function createNetwork(isOnline: () => boolean): HostNetwork {
   return {
-    ...notYet<HostNetwork>("network"),
+    request: notYet<HostNetwork>("network").request,
+    isOnline,
+    resolveProxy: async (url) => proxyFor(new URL(url), process.env),
     fetch: (url, init) => (/^file:/i.test(url) ? fetchFile(url) : fetch(url, init)),
   };
 }
@@ -42,4 +44,20 @@ async function fetchFile(url: string): Promise<Response> {
       "content-length": String(size),
     },
   });
+}
+
+/** The proxy that the environment names for an address, as programs on Linux read it. */
+export function proxyFor({ protocol, hostname }: URL, env: NodeJS.ProcessEnv): string {
+  const read = (name: string) => env[name] || env[name.toUpperCase()] || "";
+  const excepted = read("no_proxy")
+    .split(",")
+    .map((entry) => entry.trim().replace(/^\*?\./, ""))
+    .filter(Boolean);
+  if (excepted.some((entry) => entry === "*" || hostname === entry || hostname.endsWith(`.${entry}`)))
+    return "DIRECT";
+  const secure = protocol === "https:" || protocol === "wss:";
+  const proxy = read(secure ? "https_proxy" : "http_proxy") || read("all_proxy");
+  if (!proxy) return "DIRECT";
+  const { protocol: kind, host } = new URL(proxy.includes("://") ? proxy : `http://${proxy}`);
+  return kind.startsWith("socks") ? `SOCKS5 ${host}` : `${kind === "https:" ? "HTTPS" : "PROXY"} ${host}`;
 }

@@ -1,4 +1,4 @@
-/** Stands for a part of the host that is not there: each use of it fails and names the member. */
+/** Stands for a part of the host that is not there: each call of a member fails and names it. */
 export function notYet<Part extends object>(name: string): Part {
   return new Proxy({} as Part, {
     get: (_, member) => () => {

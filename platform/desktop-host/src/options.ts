@@ -10,6 +10,8 @@ export interface HostOptions {
   readonly devtoolsPort: number | null;
   readonly control: string | null;
   readonly screenshot: string | null;
+  /** The options as they were given, for starting the host again. */
+  readonly given: readonly string[];
   readonly appPath: string;
   readonly appArguments: readonly string[];
 }
@@ -51,6 +53,7 @@ export function readOptions(args: readonly string[], env: NodeJS.ProcessEnv): Ho
     devtoolsPort: port === undefined ? (headless ? 0 : null) : Number(port),
     control: path("--control"),
     screenshot: path("--screenshot"),
+    given: args.slice(0, args.length - rest.length),
     appPath: resolve(appPath),
     appArguments,
   };

@@ -1,13 +1,12 @@
 import type { HostImage, HostPage, PageEvents, PageFrame } from "../../../src/main/host";
 import type { Addresses } from "./addresses";
 import { linkBridge } from "./bridge-link";
-import { BRIDGE_BINDING, BRIDGE_WORLD, type PageSignal } from "./bridge-messages";
+import { BRIDGE_BINDING, BRIDGE_WORLD } from "./bridge-messages";
 import type { Channels } from "./channels";
 import { type Connection, ignoreGone, type Session } from "./connection";
 import { createEmitter, type Emitter } from "./events";
 import { createFrames } from "./frames";
 import { watchNavigation } from "./navigation";
-import { notYet } from "./not-yet";
 import { bridgeWorldScript, pageWorldScript } from "./page-scripts";
 import type { Scheme } from "./scheme";
 
@@ -20,6 +19,12 @@ export interface Page extends HostPage {
   /** Sends a request through the channels as if the frame had sent it. */
   requestAs(frame: PageFrame, channel: string, payload: unknown): Promise<unknown>;
   screenshot(): Promise<Buffer>;
+  /** Drops files on the page, as the person would. */
+  drop(files: readonly string[], x: number, y: number): Promise<void>;
+  /** Lets the page's editor do what a menu item or key stands for, such as "copy". */
+  edit(command: string): void;
+  /** The key presses that the page leaves to the application menu. */
+  setAccelerators(accelerators: readonly string[]): void;
   /** The target behind the page has gone. */
   end(): void;
 }
@@ -33,7 +38,11 @@ export interface PageParts {
   readonly bridgeScript: string;
   readonly pageArguments: readonly string[];
   readonly toImage: (png: Buffer) => HostImage;
-  readonly onSignal: (signal: PageSignal) => void;
+  readonly setZoom: (factor: number) => void;
+  /** Settles what the pages of an address may do. */
+  readonly settlePermissions: (url: string) => Promise<void>;
+  readonly onAccelerator: (accelerator: string) => void;
+  readonly onChange: () => void;
 }
 
 interface Loading {
@@ -44,11 +53,10 @@ interface Loading {
 export function createPage(targetId: string, session: Session, parts: PageParts): Page {
   const { connection, addresses, channels, scheme } = parts;
   const events = createEmitter<PageEvents>();
-  const frames = createFrames(addresses);
+  const frames = createFrames(addresses, parts.onChange);
   const navigation = watchNavigation(targetId, frames, events, scheme, addresses);
   let destroyed = false;
-  let loading: Loading | null = null;
-  let loadedBy = "";
+  let accelerators: readonly string[] = [];
 
   const follow = (target: Session, rootFrameId: string) => {
     frames.follow(target);
@@ -57,10 +65,11 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
       follow(connection.session(sessionId), targetInfo.targetId).catch(ignoreGone);
     });
     target.on("Target.detachedFromTarget", ({ sessionId }) => connection.drop(sessionId));
-    const patterns = [{ urlPattern: "*", resourceType: "Document" }, ...scheme.patterns()];
     return Promise.all([
       target.send("Page.enable"),
-      target.send("Fetch.enable", { patterns }),
+      target.send("Fetch.enable", {
+        patterns: [{ urlPattern: "*", resourceType: "Document" }, ...scheme.patterns()],
+      }),
       target.send("Target.setAutoAttach", {
         autoAttach: true,
         waitForDebuggerOnStart: true,
@@ -76,25 +85,25 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
     session,
     frames,
     (senderFrame, channel, payload) => channels.dispatch({ senderFrame, sender: page }, channel, payload),
-    parts.onSignal,
+    (notice) => {
+      if (notice[0] === "accelerator") parts.onAccelerator(notice[1]);
+      else findDroppedPaths(notice[1]).then((paths) => bridge.tell(["dropped-paths", paths]), ignoreGone);
+    },
+    () => bridge.tell(["accelerators", accelerators]),
   );
   followConsole(session, events);
-  let announcePainted: () => void;
-  const painted = new Promise<void>((resolve) => {
-    announcePainted = resolve;
-  });
-  session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
-    // Without a frame it is still the page that Chromium itself started with.
-    if (frameId !== targetId || !frames.snapshot(targetId)) return;
-    if (name === "firstContentfulPaint") announcePainted();
-    // Another document has taken the place of the one that somebody waits for.
-    if (name === "init" && loading?.loaderId !== loaderId) loading?.complete();
-    if (name !== "load") return;
-    loadedBy = loaderId;
-    events.emit("did-finish-load");
-    if (loading?.loaderId === loaderId) loading.complete();
-  });
+  const loads = followLoads(targetId, session, frames.snapshot, events);
+  const history = followHistory(session, events);
   session.on("Inspector.targetCrashed", () => events.emit("process-gone", "crashed"));
+
+  const findDroppedPaths = (count: number) =>
+    Promise.all(
+      Array.from({ length: count }, async (_, index) => {
+        const objectId = await bridge.evaluate(`droppedFiles[${index}]`);
+        return objectId ? (await session.send("DOM.getFileInfo", { objectId })).path : "";
+      }),
+    );
+
   const source = bridgeWorldScript(parts.bridgeScript, parts.pageArguments, scheme.hosts());
   // All of it must be in place before the first document: Chromium may show that one in another process.
   const prepared = Promise.all([
@@ -107,51 +116,119 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
   ]);
   prepared.catch(ignoreGone);
 
-  const load = async (url: string) => {
-    await prepared;
-    navigation.expect();
-    const { loaderId, errorText } = await session.send("Page.navigate", { url: addresses.toBrowser(url) });
-    if (errorText) throw new Error(`${url} could not be loaded: ${errorText}`);
-    // Without a loader only the fragment changed.
-    if (!loaderId || loadedBy === loaderId) return;
-    await new Promise<void>((complete) => {
-      loading = { loaderId, complete };
-    });
-  };
-
   const screenshot = async () => {
     const { data } = await session.send("Page.captureScreenshot", { format: "png" });
     return Buffer.from(data, "base64");
   };
 
   const page: Page = {
-    ...notYet<HostPage>("page"),
     id: parts.id,
     events,
-    painted,
+    painted: loads.painted,
     on: events.on,
     get mainFrame() {
       return frames.snapshot(targetId) ?? { url: "about:blank", parent: null };
     },
-    load,
+    async load(url) {
+      await Promise.all([prepared, parts.settlePermissions(url)]);
+      navigation.expect();
+      const { loaderId, errorText } = await session.send("Page.navigate", { url: addresses.toBrowser(url) });
+      if (errorText) throw new Error(`${url} could not be loaded: ${errorText}`);
+      // Without a loader only the fragment changed.
+      if (loaderId) await loads.finished(loaderId);
+    },
     reload() {
       navigation.expect();
       session.send("Page.reload").catch(ignoreGone);
     },
-    send: bridge.push,
+    send: (channel, body) => bridge.tell(["push", channel, body]),
     isDestroyed: () => destroyed,
+    setZoomFactor: parts.setZoom,
+    canGoBack: history.canGoBack,
+    goBack() {
+      navigation.expect();
+      history.goBack();
+    },
+    capture: async () => parts.toImage(await screenshot()),
     frames: frames.all,
     requestAs: (senderFrame, channel, payload) =>
       channels.dispatch({ senderFrame, sender: page }, channel, payload),
     screenshot,
-    capture: async () => parts.toImage(await screenshot()),
+    async drop(files, x, y) {
+      const data = { items: [], files, dragOperationsMask: 1 };
+      for (const type of ["dragEnter", "dragOver", "drop"] as const)
+        await session.send("Input.dispatchDragEvent", { type, x, y, data });
+    },
+    edit(command) {
+      session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] }).catch(ignoreGone);
+      session.send("Input.dispatchKeyEvent", { type: "keyUp" }).catch(ignoreGone);
+    },
+    setAccelerators(next) {
+      accelerators = next;
+      bridge.tell(["accelerators", next]);
+    },
     end() {
       destroyed = true;
-      loading?.complete();
+      loads.abandon();
       events.emit("destroyed");
     },
   };
   return page;
+}
+
+/** Who waits for a page to load, and when there is first something to see. */
+function followLoads(
+  targetId: string,
+  session: Session,
+  frame: (id: string) => PageFrame | null,
+  events: Emitter<PageEvents>,
+) {
+  let loading: Loading | null = null;
+  let loadedBy = "";
+  let announcePainted: () => void;
+  const painted = new Promise<void>((resolve) => {
+    announcePainted = resolve;
+  });
+  session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
+    // Without a frame it is still the page that Chromium itself started with.
+    if (frameId !== targetId || !frame(targetId)) return;
+    if (name === "firstContentfulPaint") announcePainted();
+    // Another document has taken the place of the one that somebody waits for.
+    if (name === "init" && loading?.loaderId !== loaderId) loading?.complete();
+    if (name !== "load") return;
+    loadedBy = loaderId;
+    events.emit("did-finish-load");
+    if (loading?.loaderId === loaderId) loading.complete();
+  });
+  return {
+    painted,
+    finished: (loaderId: string) =>
+      new Promise<void>((complete) => {
+        loading = { loaderId, complete };
+        if (loadedBy === loaderId) complete();
+      }),
+    abandon: () => loading?.complete(),
+  };
+}
+
+/** The page's history, kept at hand: whether there is a way back is asked without waiting. */
+function followHistory(session: Session, events: Emitter<PageEvents>) {
+  let back: number | undefined;
+  const update = async () => {
+    const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
+    // The first entry is what Chromium itself started with.
+    back = currentIndex > 1 ? entries[currentIndex - 1]?.id : undefined;
+  };
+  const changed = () => void update().catch(ignoreGone);
+  events.on("did-finish-load", changed);
+  session.on("Page.navigatedWithinDocument", changed);
+  return {
+    canGoBack: () => back !== undefined,
+    goBack() {
+      if (back !== undefined)
+        session.send("Page.navigateToHistoryEntry", { entryId: back }).catch(ignoreGone);
+    },
+  };
 }
 
 function followConsole(session: Session, events: Emitter<PageEvents>): void {

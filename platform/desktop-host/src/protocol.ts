@@ -57,8 +57,14 @@ export interface PausedRequest {
   readonly redirectedRequestId?: string;
 }
 
+interface ExceptionDetails {
+  readonly text: string;
+  readonly exception?: RemoteValue;
+}
+
 interface RemoteValue {
   readonly type: string;
+  readonly objectId?: string;
   readonly value?: unknown;
   readonly description?: string;
 }
@@ -69,8 +75,15 @@ export interface Commands {
     readonly windowId: number;
     readonly bounds: WindowBounds;
   };
+  "Browser.setPermission"(params: {
+    permission: { name: string };
+    setting: "granted" | "denied";
+    origin: string;
+  }): void;
   "Browser.setWindowBounds"(params: { windowId: number; bounds: WindowBounds }): void;
+  "DOM.getFileInfo"(params: { objectId: string }): { readonly path: string };
   "Emulation.getScreenInfos"(): { readonly screenInfos: readonly ScreenInfo[] };
+  "Extensions.loadUnpacked"(params: { path: string }): void;
   "Fetch.continueRequest"(params: { requestId: string }): void;
   "Fetch.enable"(params: { patterns: readonly { urlPattern: string; resourceType?: string }[] }): void;
   "Fetch.failRequest"(params: { requestId: string; errorReason: "Aborted" | "Failed" }): void;
@@ -81,14 +94,27 @@ export interface Commands {
     responseHeaders: readonly HeaderEntry[];
     body: string;
   }): void;
+  "Input.dispatchDragEvent"(params: {
+    type: "dragEnter" | "dragOver" | "drop";
+    x: number;
+    y: number;
+    data: { items: readonly never[]; files: readonly string[]; dragOperationsMask: number };
+  }): void;
+  /** With a command of the page's editor that the key stands for. */
+  "Input.dispatchKeyEvent"(params: { type: "rawKeyDown" | "keyUp"; commands?: readonly string[] }): void;
   "Page.addScriptToEvaluateOnNewDocument"(params: { source: string; worldName?: string }): void;
   "Page.bringToFront"(): void;
   "Page.captureScreenshot"(params: { format: "png" }): { readonly data: string };
   "Page.enable"(): void;
+  "Page.getNavigationHistory"(): {
+    readonly currentIndex: number;
+    readonly entries: readonly { readonly id: number }[];
+  };
   "Page.navigate"(params: { url: string }): { readonly loaderId?: string; readonly errorText?: string };
+  "Page.navigateToHistoryEntry"(params: { entryId: number }): void;
   "Page.reload"(): void;
   "Page.setLifecycleEventsEnabled"(params: { enabled: boolean }): void;
-  "Runtime.addBinding"(params: { name: string; executionContextName: string }): void;
+  "Runtime.addBinding"(params: { name: string; executionContextName?: string }): void;
   "Runtime.callFunctionOn"(params: {
     uniqueContextId: string;
     functionDeclaration: string;
@@ -96,6 +122,12 @@ export interface Commands {
     silent: boolean;
   }): void;
   "Runtime.enable"(): void;
+  "Runtime.evaluate"(params: {
+    expression: string;
+    uniqueContextId?: string;
+    awaitPromise?: boolean;
+    returnByValue?: boolean;
+  }): { readonly result: RemoteValue; readonly exceptionDetails?: ExceptionDetails };
   "Runtime.runIfWaitingForDebugger"(): void;
   "Target.closeTarget"(params: { targetId: string }): void;
   "Target.setAutoAttach"(params: {
@@ -122,9 +154,7 @@ export interface Events {
     readonly executionContextId: number;
   };
   "Runtime.consoleAPICalled": { readonly type: string; readonly args: readonly RemoteValue[] };
-  "Runtime.exceptionThrown": {
-    readonly exceptionDetails: { readonly text: string; readonly exception?: RemoteValue };
-  };
+  "Runtime.exceptionThrown": { readonly exceptionDetails: ExceptionDetails };
   "Runtime.executionContextCreated": {
     readonly context: {
       readonly id: number;

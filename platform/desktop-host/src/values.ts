@@ -105,7 +105,7 @@ function unpackSpecial(parts: Special): unknown {
   }
 }
 
-function toBase64(bytes: Uint8Array): string {
+export function toBase64(bytes: Uint8Array): string {
   let text = "";
   // In slices: a call takes only so many arguments.
   for (let at = 0; at < bytes.length; at += 0x8000)

@@ -1,5 +1,5 @@
 import type { HostWindow, Rectangle, WindowEvents, WindowOptions } from "../../../src/main/host";
-import type { PageSignal } from "./bridge-messages";
+import type { WindowDeed, WindowState } from "./control-protocol";
 import { ask, createEmitter, type Emitter } from "./events";
 import type { Page } from "./page";
 import type { WindowBounds } from "./protocol";
@@ -15,11 +15,12 @@ export interface Surface {
 export interface Window extends HostWindow {
   readonly page: Page;
   readonly events: Emitter<WindowEvents>;
-  title(): string;
-  /** Description of the small picture over the taskbar icon, or null. */
-  overlay(): string | null;
-  /** The page's process noticed something that the person did to the window. */
-  notice(signal: PageSignal): void;
+  describe(): WindowState;
+  /** The person does something to the window. */
+  command(deed: WindowDeed): void;
+  /** Chromium's window may have another place, size or state now. */
+  placed(): void;
+  focused(isFocused: boolean): void;
   /** Chromium's window has gone. */
   end(): void;
 }
@@ -49,6 +50,7 @@ export function createWindow(
   surface: Surface,
   start: Rectangle,
   options: WindowOptions,
+  onChange: () => void,
 ): Window {
   const events = createEmitter<WindowEvents>();
   let { title } = options;
@@ -57,6 +59,7 @@ export function createWindow(
   let mode: Mode = "normal";
   let modeBeforeMinimized: Mode = "normal";
   let visible = false;
+  let hidden = false;
   let focused = false;
   let destroyed = false;
   /** Changes on their way to Chromium: until they have arrived, what it tells is out of date. */
@@ -72,10 +75,15 @@ export function createWindow(
       .catch(() => {});
   };
 
+  const emit: typeof events.emit = (event, ...args) => {
+    onChange();
+    events.emit(event, ...args);
+  };
+
   const setFocused = (next: boolean) => {
     if (next === focused) return;
     focused = next;
-    events.emit(next ? "focus" : "blur");
+    emit(next ? "focus" : "blur");
   };
 
   /** Takes the mode over; gives whether it is a new one. */
@@ -85,8 +93,8 @@ export function createWindow(
     if (next === "minimized") modeBeforeMinimized = mode;
     const entered = mode === "minimized" ? null : ENTERED[next];
     mode = next;
-    if (left && next !== "minimized") events.emit(left);
-    if (entered) events.emit(entered);
+    if (left && next !== "minimized") emit(left);
+    if (entered) emit(entered);
     if (next === "minimized") setFocused(false);
     return true;
   };
@@ -99,11 +107,10 @@ export function createWindow(
     const isMoved = next.x !== bounds.x || next.y !== bounds.y;
     const isResized = next.width !== bounds.width || next.height !== bounds.height;
     bounds = next;
-    if (isResized) events.emit("resized");
-    if (isMoved) events.emit("moved");
+    if (isResized) emit("resized");
+    if (isMoved) emit("moved");
   };
 
-  /** Chromium tells of no moves: the page's process notices when there may have been one. */
   const followSurface = async () => {
     if (underway > 0 || destroyed || !visible) return;
     const { left, top, width, height, windowState } = await surface.readBounds();
@@ -125,22 +132,50 @@ export function createWindow(
     page,
     events,
     on: events.on,
-    title: () => title,
-    overlay: () => overlay,
+    describe: () => ({
+      title,
+      bounds,
+      visible,
+      focused,
+      minimized: mode === "minimized",
+      maximized: mode === "maximized",
+      fullScreen: mode === "fullscreen",
+      overlay,
+      frames: page
+        .frames()
+        .toSorted((a, b) => Number(a.parent !== null) - Number(b.parent !== null))
+        .map(({ url }) => url),
+    }),
+    command(deed) {
+      const deeds: Record<WindowDeed, () => void> = {
+        close: window.close,
+        minimize: window.minimize,
+        restore: window.restore,
+        maximize: window.maximize,
+        unmaximize: window.unmaximize,
+        "enter-full-screen": () => window.setFullScreen(true),
+        "leave-full-screen": () => window.setFullScreen(false),
+        focus: window.focus,
+        blur: () => setFocused(false),
+      };
+      deeds[deed]();
+    },
     show() {
       if (!visible) {
         visible = true;
+        hidden = false;
         apply({ windowState: mode });
-        events.emit("show");
+        emit("show");
       }
       window.focus();
     },
     hide() {
       if (!visible) return;
       visible = false;
+      hidden = true;
       apply({ windowState: "minimized" });
       setFocused(false);
-      events.emit("hide");
+      emit("hide");
     },
     focus() {
       if (!visible || mode === "minimized") return;
@@ -173,14 +208,19 @@ export function createWindow(
     },
     setTitle(next) {
       title = next;
+      onChange();
     },
     setOverlayIcon(_image, description) {
       overlay = description || null;
+      onChange();
     },
     setButtonPosition() {},
-    notice(signal) {
-      if (signal !== "placed") setFocused(signal === "focus" && visible);
-      followSurface().catch(() => {});
+    placed: () => void followSurface().catch(() => {}),
+    focused(isFocused) {
+      // Hidden here means minimised there: the person has brought the window back.
+      if (isFocused && hidden) window.show();
+      else if (visible) setFocused(isFocused);
+      window.placed();
     },
     end() {
       if (destroyed) return;
@@ -188,7 +228,7 @@ export function createWindow(
       visible = false;
       setFocused(false);
       page.end();
-      events.emit("closed");
+      emit("closed");
     },
   };
   return window;

@@ -1,7 +1,9 @@
 import type { BridgeHost, ChannelListener } from "../../../../src/bridge/host";
-import type { BridgeSetup, FromBridge, PageSignal, ToBridge } from "../bridge-messages";
+import { matchesAccelerator } from "../accelerators";
+import type { BridgeSetup, FromBridge, ToBridge } from "../bridge-messages";
 import { fromText, toText } from "../values";
 import { createCrossing, HANDSHAKE } from "./crossing";
+import { followDrops } from "./drops";
 
 declare const setup: BridgeSetup;
 /** The binding that Chromium gives to this world alone. */
@@ -19,16 +21,30 @@ function startBridge(): void {
 
   const send = (message: FromBridge) => mivoSend(toText(message));
 
+  let accelerators: readonly string[] = [];
+  const drops = followDrops((count) => send(["dropped", count]));
+
   const hear = (text: string) => {
     const message = fromText(text) as ToBridge;
-    if (message[0] === "push") {
-      for (const listener of [...(listeners.get(message[1]) ?? [])]) listener({}, message[2]);
-      return;
+    switch (message[0]) {
+      case "answer":
+        answers.get(message[1])?.resolve(message[2]);
+        answers.delete(message[1]);
+        break;
+      case "failure":
+        answers.get(message[1])?.reject(new Error(message[2]));
+        answers.delete(message[1]);
+        break;
+      case "push":
+        for (const listener of [...(listeners.get(message[1]) ?? [])]) callListener(listener, message[2]);
+        break;
+      case "accelerators":
+        accelerators = message[1];
+        break;
+      case "dropped-paths":
+        drops.release(message[1]);
+        break;
     }
-    const answer = answers.get(message[1]);
-    answers.delete(message[1]);
-    if (message[0] === "answer") answer?.resolve(message[2]);
-    else answer?.reject(new Error(message[2]));
   };
   // The host calls it by this name; the page's code has a global object of its own.
   Object.assign(globalThis, { hear });
@@ -59,19 +75,34 @@ function startBridge(): void {
         heard.filter((_, index) => index !== at),
       );
     },
-    pathForFile: () => {
-      throw new Error("The desktop host does not offer pathForFile yet.");
-    },
+    pathForFile: (file) => drops.pathOf(file as File),
   };
 
   const module = { exports: {} as { exposeBridge?: (host: BridgeHost) => void } };
   setup.run(module.exports, module);
   module.exports.exposeBridge?.(host);
 
-  const signal = (name: PageSignal) => () => send(["signal", name]);
-  addEventListener("focus", signal("focus"));
-  addEventListener("blur", signal("blur"));
-  addEventListener("resize", signal("placed"));
-  // A window is moved by its frame: the pointer comes back to the page when that is over.
-  document.addEventListener("pointerenter", signal("placed"));
+  // Before the page sees it: what belongs to the menu is not for the page.
+  addEventListener(
+    "keydown",
+    (event) => {
+      const pressed = accelerators.find((entry) =>
+        matchesAccelerator(entry, event, setup.platform === "darwin"),
+      );
+      if (!pressed) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      send(["accelerator", pressed]);
+    },
+    true,
+  );
+}
+
+/** A listener that fails costs the others nothing; the page's console tells of it. */
+function callListener(listener: ChannelListener, body: unknown): void {
+  try {
+    listener({}, body);
+  } catch (error) {
+    reportError(error);
+  }
 }

@@ -1,0 +1,61 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Connection, Session } from "./connection";
+import type { ExtensionApi, ExtensionEvent } from "./extension-messages";
+
+/**
+ * The host's hand in Chromium's own interface: an extension without pages and without a view of any page.
+ * Through it the host sets the zoom, shows notifications, and hears what the person does to the window.
+ */
+export interface Extension {
+  call<Name extends keyof ExtensionApi>(
+    name: Name,
+    ...args: Parameters<ExtensionApi[Name]>
+  ): ReturnType<ExtensionApi[Name]>;
+}
+
+const BINDING = "mivoTell";
+
+export async function loadExtension(
+  connection: Connection,
+  folder: string,
+  hosts: readonly string[],
+  workerStarted: Promise<Session>,
+  onEvent: (event: ExtensionEvent) => void,
+): Promise<Extension> {
+  const path = join(folder, "mivo-extension");
+  mkdirSync(path, { recursive: true });
+  const manifest = {
+    manifest_version: 3,
+    name: "Mivo",
+    version: "1",
+    permissions: ["tabs", "notifications", "idle"],
+    // Chromium zooms only pages that the extension may know of.
+    host_permissions: hosts.map((end) => `https://*${end}/*`),
+    background: { service_worker: "worker.js" },
+  };
+  writeFileSync(join(path, "manifest.json"), JSON.stringify(manifest));
+  writeFileSync(join(path, "worker.js"), "");
+  await connection.browser.send("Extensions.loadUnpacked", { path });
+
+  const worker = await workerStarted;
+  worker.on("Runtime.bindingCalled", ({ payload }) => onEvent(JSON.parse(payload) as ExtensionEvent));
+  const script = readFileSync(new URL("./page/extension-worker.js", import.meta.url), "utf8");
+  await Promise.all([
+    worker.send("Runtime.enable"),
+    worker.send("Runtime.addBinding", { name: BINDING }),
+    worker.send("Runtime.runIfWaitingForDebugger"),
+    worker.send("Runtime.evaluate", { expression: script }),
+  ]);
+  return {
+    call: (async (name: string, ...args: readonly unknown[]) => {
+      const { result, exceptionDetails } = await worker.send("Runtime.evaluate", {
+        expression: `api.${name}(...${JSON.stringify(args)})`,
+        awaitPromise: true,
+        returnByValue: true,
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value;
+    }) as Extension["call"],
+  };
+}

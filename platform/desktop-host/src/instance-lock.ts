@@ -1,0 +1,111 @@
+import { randomUUID } from "node:crypto";
+import {
+  type FSWatcher,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  watch,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+
+/** What a start that was turned away hands to the instance that runs. */
+export interface SecondInstance {
+  readonly argv: readonly string[];
+  readonly workingFolder: string;
+}
+
+export interface InstanceLock {
+  release(): void;
+}
+
+const HOLDER = "holder";
+
+/**
+ * One instance a user-data folder. The holder's file names its process; a later start leaves its arguments
+ * beside it, where the holder finds them. Gives null when another instance holds the lock.
+ */
+export function takeInstanceLock(
+  userData: string,
+  self: SecondInstance,
+  onSecondInstance: (second: SecondInstance) => void,
+): InstanceLock | null {
+  const folder = join(userData, "instance");
+  mkdirSync(folder, { recursive: true });
+  if (!takeHolder(join(folder, HOLDER))) {
+    const message = join(folder, randomUUID());
+    writeFileSync(message, JSON.stringify(self));
+    renameSync(message, `${message}.json`);
+    return null;
+  }
+
+  const receive = () => {
+    for (const name of readdirSync(folder).filter((entry) => entry.endsWith(".json"))) {
+      const path = join(folder, name);
+      const second = JSON.parse(readFileSync(path, "utf8")) as SecondInstance;
+      rmSync(path);
+      onSecondInstance(second);
+    }
+  };
+  // What was left for an instance that had just ended is of no use to this one.
+  for (const name of readdirSync(folder)) if (name !== HOLDER) rmSync(join(folder, name), { force: true });
+  const watcher: FSWatcher = watch(folder, receive);
+  return {
+    release() {
+      watcher.close();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+function takeHolder(path: string): boolean {
+  const own = describeProcess(process.pid);
+  for (;;) {
+    try {
+      writeFileSync(path, own, { flag: "wx" });
+      return true;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+    }
+    const holder = readText(path);
+    if (holder === null) continue;
+    if (isRunning(holder)) return false;
+    // Its process has ended. Somebody else may have noticed too and hold the lock by now: theirs goes back.
+    const removed = `${path}.${process.pid}`;
+    try {
+      renameSync(path, removed);
+      if (readText(removed) !== holder) linkSync(removed, path);
+    } catch {
+      // Another start was quicker; look again.
+    }
+    rmSync(removed, { force: true });
+  }
+}
+
+function isRunning(holder: string): boolean {
+  const pid = Number(holder.split(" ")[0]);
+  try {
+    process.kill(pid, 0);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ESRCH") return false;
+  }
+  return describeProcess(pid) === holder;
+}
+
+/** The process number, and on Linux the time of its start: numbers are used again. */
+function describeProcess(pid: number): string {
+  const stat = process.platform === "linux" ? readText(`/proc/${pid}/stat`) : null;
+  const started = stat?.slice(stat.lastIndexOf(")") + 2).split(" ")[19] ?? "";
+  return `${pid} ${started}`;
+}
+
+function readText(path: string): string | null {
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,83 @@
+import type { ExtensionApi, ExtensionEvent } from "../extension-messages";
+import { toBase64 } from "../values";
+
+/** The few parts of the browser's extension interface that are used here. */
+interface ChromeEvent<Args extends unknown[]> {
+  addListener(listener: (...args: Args) => void): void;
+}
+declare const chrome: {
+  readonly tabs: {
+    query(filter: object): Promise<{ readonly id: number }[]>;
+    setZoom(tab: number, factor: number): Promise<void>;
+    setZoomSettings(tab: number, settings: { readonly scope: "per-tab" }): Promise<void>;
+    readonly onZoomChange: ChromeEvent<[{ readonly oldZoomFactor: number; readonly newZoomFactor: number }]>;
+  };
+  readonly windows: {
+    readonly onBoundsChanged: ChromeEvent<[unknown]>;
+    readonly onFocusChanged: ChromeEvent<[windowId: number]>;
+  };
+  readonly idle: {
+    setDetectionInterval(seconds: number): void;
+    readonly onStateChanged: ChromeEvent<[state: "active" | "idle" | "locked"]>;
+  };
+  readonly notifications: {
+    create(id: string, options: object): Promise<string>;
+    clear(id: string): Promise<boolean>;
+    readonly onClicked: ChromeEvent<[id: string]>;
+    readonly onClosed: ChromeEvent<[id: string]>;
+  };
+};
+/** The binding over which the host hears of events. */
+declare function mivoTell(text: string): void;
+
+const NO_WINDOW = -1;
+/** After that long without a key or a movement the person counts as away. */
+const IDLE_SECONDS = 300;
+/** A notification must have a picture: one clear dot. */
+const NO_PICTURE =
+  "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==";
+
+const tell = (...event: ExtensionEvent) => mivoTell(JSON.stringify(event));
+/** The zoom that the host asked for: any other is the person's doing. */
+let wantedZoom = 1;
+
+chrome.windows.onBoundsChanged.addListener(() => tell("placed"));
+chrome.windows.onFocusChanged.addListener((window) => tell("focused", window !== NO_WINDOW));
+chrome.idle.setDetectionInterval(IDLE_SECONDS);
+chrome.idle.onStateChanged.addListener((state) => tell("presence", state));
+chrome.notifications.onClicked.addListener((id) => tell("notification-clicked", id));
+chrome.notifications.onClosed.addListener((id) => tell("notification-closed", id));
+chrome.tabs.onZoomChange.addListener(({ oldZoomFactor, newZoomFactor }) => {
+  if (Math.abs(newZoomFactor - wantedZoom) > 0.01)
+    tell("zoomed", newZoomFactor > oldZoomFactor ? "in" : "out");
+});
+
+const api: ExtensionApi = {
+  async setZoom(factor) {
+    wantedZoom = factor;
+    for (const { id } of await chrome.tabs.query({})) {
+      await chrome.tabs.setZoomSettings(id, { scope: "per-tab" });
+      await chrome.tabs.setZoom(id, factor);
+    }
+  },
+  async showNotification(id, title, message) {
+    await chrome.notifications.create(id, { type: "basic", title, message, iconUrl: NO_PICTURE });
+  },
+  async closeNotification(id) {
+    await chrome.notifications.clear(id);
+  },
+  async encodeImage(png, { width, height }, type, quality) {
+    const picture = await (await fetch(`data:image/png;base64,${png}`)).blob();
+    const bitmap = await createImageBitmap(picture, {
+      resizeWidth: width,
+      resizeHeight: height,
+      resizeQuality: "high",
+    });
+    const canvas = new OffscreenCanvas(width, height);
+    canvas.getContext("2d")?.drawImage(bitmap, 0, 0);
+    const bytes = new Uint8Array(await (await canvas.convertToBlob({ type, quality })).arrayBuffer());
+    return toBase64(bytes);
+  },
+};
+// The host calls it by this name.
+Object.assign(globalThis, { api });
