@@ -37,7 +37,6 @@ describe("message catalogs", () => {
     const faults: string[] = [];
     for (const key of keys) {
       const [english, text] = [PAGE_CATALOGS.en[key], PAGE_CATALOGS[locale][key]];
-      if (english === undefined || text === undefined) continue;
       try {
         const [expected, taken] = [argumentsOf(english), argumentsOf(text)];
         if (taken !== expected) faults.push(`${key} takes ${taken}; in English ${expected}`);
@@ -67,7 +66,6 @@ describe("message catalogs", () => {
   it.each(marked)("%s holds %j %i times in every language", (key, mark, times, values) => {
     for (const locale of LOCALES) {
       const text = PAGE_CATALOGS[locale][key];
-      if (text === undefined) continue;
       expect(formatMessage(text, values, locale).split(mark).length - 1, locale).toBe(times);
     }
   });
@@ -100,8 +98,7 @@ describe("message catalogs", () => {
 
   it.each(quoting)("%s names %s with its own words", (key, label) => {
     for (const locale of LOCALES) {
-      const [sentence, name] = [PAGE_CATALOGS[locale][key], PAGE_CATALOGS[locale][label]];
-      if (sentence !== undefined && name !== undefined) expect(sentence).toContain(name);
+      expect(PAGE_CATALOGS[locale][key], locale).toContain(PAGE_CATALOGS[locale][label]);
     }
   });
 

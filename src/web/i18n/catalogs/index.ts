@@ -3,8 +3,7 @@ import { EN_CATALOG, type MessageKey } from "./en/index";
 import { NB_NO_CATALOG } from "./nb-NO/index";
 import { PT_BR_CATALOG } from "./pt-BR/index";
 
-/** Partial while translations are being written. */
-export type Catalog = Readonly<Partial<Record<MessageKey, string>>>;
+export type Catalog = Readonly<Record<MessageKey, string>>;
 
 export const PAGE_CATALOGS: Readonly<Record<Locale, Catalog>> = {
   en: EN_CATALOG,

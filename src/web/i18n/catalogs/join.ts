@@ -12,18 +12,17 @@ type Intersection<Union> = (Union extends unknown ? (each: Union) => void : neve
   : never;
 
 /** Puts the tables of one language together. Faults of the tables stop the page before anything is drawn. */
-export function joinTables<const Tables extends readonly Partial<Table>[]>(
+export function joinTables<const Tables extends readonly Table[]>(
   ...tables: Tables
 ): Intersection<Tables[number]> {
   const joined: Record<string, string> = {};
   const faults: string[] = [];
   for (const table of tables) {
-    for (const key in table) {
-      const text = table[key];
+    for (const [key, text] of Object.entries(table)) {
       if (!CATALOGUE_KEY.test(key)) faults.push(`${key}: not a message key`);
       if (key in joined) faults.push(`${key}: stands in two tables`);
-      if (!text || text.trim() !== text) faults.push(`${key}: empty, or with white space around it`);
-      else joined[key] = text;
+      if (text === "" || text.trim() !== text) faults.push(`${key}: empty, or with white space around it`);
+      joined[key] = text;
     }
   }
   if (faults.length > 0) throw new Error(`Faulty message catalog:\n${faults.join("\n")}`);
