@@ -57,8 +57,6 @@ async function buildScripts(bundles) {
       const bundle = await rolldown({
         input: join(root, input),
         platform,
-        // Installed packages are loaded from node_modules at run time; our own shared code is built in.
-        external: platform === "node" ? (id) => /^[a-z@]/.test(id) && !id.startsWith("@mivo/") : [],
         logLevel: "warn",
       });
       const inNode = platform === "node";

@@ -1,5 +1,6 @@
 import { AppVersionSchema } from "@mivo/shared/bridge/contract";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { reportHandledError } from "@mivo/shared/report/handled";
 
 declare global {
   interface Window {
@@ -13,7 +14,13 @@ export function bridgeOf(): MivoBridge | null {
 }
 
 /** The application's version, or null where there is no desktop to ask. */
-export async function readAppVersion(bridge = bridgeOf()): Promise<string | null> {
-  const version = AppVersionSchema.safeParse(await bridge?.appVersion().catch(() => null));
-  return version.success ? version.data : null;
+export async function readAppVersion(): Promise<string | null> {
+  const bridge = bridgeOf();
+  if (bridge?.features.health !== true) return null;
+  try {
+    return AppVersionSchema.parse(await bridge.appVersion());
+  } catch (error) {
+    reportHandledError(error, { site: "mivo.app_version" });
+    return null;
+  }
 }
