@@ -4,7 +4,7 @@ import type { Translation } from "../join";
 export const PT_ACTIVITY: Translation<typeof EN_ACTIVITY> = {
   "activity.title": "Atividade",
   "activity.body":
-    "Todas as conversas com seus colegas de equipe e todas as tarefas que eles executaram por agendamento, em todos os seus projetos.",
+    "Todas as conversas com seus colegas de equipe e as tarefas agendadas que eles executaram, em todos os seus projetos.",
   "activity.personal": "Suas conversas pessoais",
   "activity.error": "Não foi possível carregar sua atividade.",
   "activity.loadMore": "Carregar mais",

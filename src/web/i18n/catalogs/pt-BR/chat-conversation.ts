@@ -48,7 +48,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.steering.sendNowConfirm": "Enviar agora",
   "chat.steering.sendNowKeep": "Continuar esperando",
   "chat.steering.sendNowFailed": "Não foi possível enviar agora. Sua mensagem continua em espera.",
-  "chat.steering.sendNowRestored": "Não foi possível enviar. Sua mensagem voltou para a caixa de mensagem.",
+  "chat.steering.sendNowRestored": "Não foi possível enviar. Sua mensagem voltou para a caixa abaixo.",
   "chat.connectorRuntime.connecting": "Conectando {name}…",
   "chat.connectorRuntime.settingUp": "Preparando {runtime} para os conectores…",
   "chat.connectorRuntime.setupFailed":
@@ -131,7 +131,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.step.appStoppedDetail": "A mensagem de {engine} está nos detalhes da etapa.",
   "chat.step.browserTabUnavailable": "A aba do navegador desta tarefa não está mais disponível.",
   "chat.step.safetyUndecided":
-    "A verificação de segurança do {engine} não conseguiu decidir. Você pode pedir para {agent} tentar de novo.",
+    "A verificação de segurança do {engine} não chegou a uma conclusão. Você pode pedir para {agent} tentar de novo.",
   "chat.step.safetyBlocked":
     "A verificação de segurança do {engine} bloqueou esta ação. Para que {agent} faça isso, mude este chat para “{mode}” e peça de novo, ou faça você esta etapa.",
   "chat.step.unfinished": "Não terminou",
@@ -267,7 +267,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.capacity.loading": "Carregando conversas abertas…",
   "chat.capacity.failed":
     "O Mivo não conseguiu carregar as conversas ou parar uma delas. Atualize a lista e tente novamente.",
-  "chat.capacity.failedTitle": "Não foi possível carregar ou parar conversas",
+  "chat.capacity.failedTitle": "Não foi possível carregar ou parar as conversas",
   "chat.capacity.empty": "Não há mais conversas abertas nesta lista. Tente abrir sua conversa de novo.",
   "chat.capacity.refresh": "Atualizar",
   "chat.limitsWaiting.title": "O Mivo ainda está aplicando os limites de {agent}",
@@ -278,7 +278,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "A pasta antiga não existia mais, então {agent} continua na pasta que o projeto usa agora, com o histórico desta conversa.",
   "chat.recovered.mode.title": "O Mivo corrigiu uma configuração de {agent}",
   "chat.recovered.mode.body":
-    "{agent} vai perguntar quando precisar até sua próxima mensagem. Depois, volta a agir sem perguntar.",
+    "Até sua próxima mensagem, {agent} pergunta quando precisar. Depois, volta a agir sem perguntar.",
   "chat.archived.title": "Esta conversa está arquivada",
   "chat.archived.body":
     "Ela não aparece na barra lateral, mas nada foi excluído. Você a encontra em Atividade.",

@@ -5,7 +5,7 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.continuation.progress.title": "Em andamento",
   "chat.continuation.progress.body": "Mivo está preparando a continuação desta conversa com outro app de IA.",
   "chat.continuation.failed.title": "Falhou",
-  "chat.continuation.failed.body": "Sua conversa está salva. Tente novamente para o Mivo começar de novo.",
+  "chat.continuation.failed.body": "Sua conversa está salva. Tente novamente.",
   "chat.continuation.noApp.missing": "{engine} não está instalado; escolha outro aplicativo de IA.",
   "chat.continuation.noApp.disabled": "{engine} está desativado; ative-o em Configurações.",
   "chat.continuation.noApp.capability":
@@ -35,8 +35,8 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.question.cancelled": "Esta pergunta foi cancelada.",
   "chat.question.invalid": "Confira suas respostas e tente novamente.",
   "chat.question.unavailable":
-    "Esta pergunta não espera mais uma resposta. Ela pode ter expirado, ter sido cancelada ou já ter sido respondida.",
-  "chat.question.failed": "Não foi possível entregar sua resposta. Tente novamente.",
+    "Esta pergunta não está mais aberta. Ela pode ter expirado, sido cancelada ou já respondida.",
+  "chat.question.failed": "Não foi possível enviar sua resposta. Tente novamente.",
   "chat.question.confirming": "Aguardando confirmação…",
   "chat.question.minSelections": "Escolha pelo menos {count}.",
   "chat.question.maxSelections": "Escolha no máximo {count}.",
@@ -116,7 +116,7 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.views.edit.readOnly.size": "É maior que 2 MB.",
   "chat.views.edit.readOnly.type": "Somente arquivos Markdown podem ser editados.",
   "chat.views.edit.readOnly.gone": "Não está disponível no momento.",
-  "chat.views.edit.refused.title": "Não foi possível salvar isto",
+  "chat.views.edit.refused.title": "Não foi possível salvar o arquivo",
   "chat.views.edit.refused.size": "O arquivo ficaria maior que 2 MB. Encurte o texto e tente novamente.",
   "chat.views.edit.refused.encoding": "Alguns caracteres não podem ser salvos. Remova-os e tente novamente.",
   "chat.views.edit.refused.write":
@@ -155,9 +155,9 @@ export const PT_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
     "O Mivo não conseguiu conectar suas ferramentas neste chat. Tente novamente para reconectar.",
   "chat.mivoTools.cursorPolicy":
     "As configurações da sua equipe no Cursor bloqueiam as ferramentas do Mivo nesta conversa.",
-  "chat.contextSummary.summarizing": "Resumindo esta conversa para economizar seu uso…",
+  "chat.contextSummary.summarizing": "Resumindo esta conversa para economizar sua cota…",
   "chat.contextSummary.summarized":
-    "O Mivo resumiu a parte anterior desta conversa para economizar seu uso. Seus arquivos e seu trabalho continuam como estavam.",
+    "O Mivo resumiu a parte anterior desta conversa para economizar sua cota. Seus arquivos e seu trabalho continuam como estavam.",
   "chat.editMessage.action": "Editar",
   "chat.quoteReply.action": "Citar na resposta",
   "chat.stoppedReply": "Você interrompeu esta resposta.",

@@ -62,7 +62,7 @@ export const PT_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.confirm.submit": "Adicionar conector",
   "connectors.confirm.signIn": "Ele precisa que você faça login",
   "connectors.confirm.signInBody":
-    "Seu navegador abre para você fazer login no {name}. O Mivo salva o login com segurança neste computador.",
+    "O navegador vai abrir para você fazer login no {name}. O Mivo salva o login com segurança neste computador.",
   "connectors.confirm.signInSubmit": "Adicionar e fazer login",
   "connectors.confirm.pasteBodyWeb":
     "O Mivo a envia da sua área de transferência para o seu computador e a salva lá com segurança. Ela nunca aparece na tela.",
@@ -93,7 +93,7 @@ export const PT_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.address.localWeb": "Um comando no seu computador",
   "connectors.address.localBodyWeb": "Ele roda no seu computador quando uma conversa precisa dele.",
   "connectors.address.privateHint":
-    "Este endereço contém uma chave. O Mivo o salva com segurança e mostra só o site.",
+    "Este endereço contém uma chave. O Mivo salva o endereço com segurança e mostra só o site.",
   "connectors.detail.where": "Onde está ligado",
   "connectors.detail.whereBody":
     "Uma conversa pode usá-lo quando ele está ligado para ela, para o colega de equipe ou para o projeto.",
@@ -179,9 +179,9 @@ export const PT_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.setup.readyBody": "Ligue-o abaixo para um colega de equipe, um projeto ou uma conversa.",
   "connectors.setup.working": "Preparando…",
   "connectors.setup.addNote":
-    "Ele roda neste computador. O Mivo o prepara assim que você o adiciona, o que pode levar um minuto.",
+    "Ele roda neste computador. O Mivo prepara tudo assim que você adiciona o conector. Isso pode levar um minuto.",
   "connectors.setup.addNoteWeb":
-    "Ele roda no seu computador. O Mivo o prepara assim que você o adiciona, o que pode levar um minuto.",
+    "Ele roda no seu computador. O Mivo prepara tudo assim que você adiciona o conector. Isso pode levar um minuto.",
   "connectors.setup.failedTitle": "Não foi possível preparar o {name}",
   "connectors.setup.blocked":
     "Sua rede bloqueou o download. Peça à equipe de TI para liberar estes sites e tente novamente:",

@@ -8,7 +8,7 @@ export const PT_COWORKERS: Translation<typeof EN_COWORKERS> = {
   "coworkers.add": "Adicionar colega de equipe",
   "coworkers.empty.title": "Nenhum colega de equipe ainda 👋",
   "coworkers.empty.body":
-    "Vamos adicionar o primeiro. Pense em um trabalho em que uma ajuda seria bem-vinda, como a contabilidade ou sua caixa de entrada.",
+    "Vamos adicionar o primeiro. Pense em um trabalho em que você queira ajuda, como a contabilidade ou a caixa de entrada.",
   "coworkers.roster.tasks": "{count, plural, one {Sabe # tarefa} other {Sabe # tarefas}}",
   "coworkers.roster.tasksScheduled":
     "{count, plural, one {Sabe # tarefa} other {Sabe # tarefas}} · {scheduled, plural, one {# agendada} other {# agendadas}}",
@@ -18,7 +18,7 @@ export const PT_COWORKERS: Translation<typeof EN_COWORKERS> = {
   "coworkers.roster.allProjects": "Todos os projetos",
   "coworkers.roster.notActive": "Nenhuma ainda",
   "coworkers.roster.oneHint":
-    "Adicione um colega de equipe para um trabalho em que uma ajuda seria bem-vinda, como a contabilidade ou sua caixa de entrada.",
+    "Adicione um colega de equipe para um trabalho em que você queira ajuda, como a contabilidade ou a caixa de entrada.",
   "coworkers.roster.noMatches": "Nenhum colega de equipe corresponde à sua busca.",
   "coworkers.roster.moreActions": "Mais ações para {agent}",
   "coworkers.roster.show.everyone": "Todos",
@@ -33,7 +33,7 @@ export const PT_COWORKERS: Translation<typeof EN_COWORKERS> = {
   "coworkers.create.body":
     "Seu colega de equipe ajuda com seus arquivos e seu trabalho. Escolha um nome, inicie uma conversa e peça uma tarefa.",
   "coworkers.form.name": "Nome",
-  "coworkers.form.pickAnotherName": "Escolher outro nome",
+  "coworkers.form.pickAnotherName": "Sortear outro nome",
   "coworkers.form.nameRequired": "Digite um nome.",
   "coworkers.form.startChat": "Iniciar conversa",
   "coworkers.form.starting": "Iniciando a conversa…",

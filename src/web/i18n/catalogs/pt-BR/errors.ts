@@ -12,7 +12,7 @@ export const PT_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.command.attachmentStaging.body":
     "O Mivo não conseguiu preparar os anexos. Sua mensagem não foi enviada. Tente novamente.",
   "errors.command.attachmentRunnerUpdate.body":
-    "Atualize o Mivo no computador em que esta conversa roda para enviar este arquivo.",
+    "Para enviar este arquivo, atualize o Mivo no computador em que esta conversa roda.",
   "errors.command.attachmentOriginalFolder.body":
     "Escolha a pasta original desta conversa e tente enviar novamente.",
   "errors.command.attachmentCopyUnreadable.body":
@@ -113,7 +113,7 @@ export const PT_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.command.harness_not_installed.body":
     "Instale-o na página Apps de IA e deixe {agent} tentar de novo.",
   "errors.command.harness_error.title": "O app de IA de {agent} teve um problema",
-  "errors.command.harness_error.body": "Deixe {agent} tentar continuar de novo.",
+  "errors.command.harness_error.body": "Tente novamente para {agent} continuar.",
   "errors.command.harness_error.start.title": "O app de IA de {agent} não conseguiu iniciar",
   "errors.command.harness_error.start.body": "Tente novamente em instantes.",
   "errors.command.harness_error.start.managedMcpPolicy.body":

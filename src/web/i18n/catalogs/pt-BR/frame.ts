@@ -19,7 +19,7 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "updateReady.installing.title": "Instalando a atualização",
   "updateReady.installing.detail": "O Mivo está finalizando e vai reiniciar automaticamente.",
   "updateReady.failed.check.title": "O Mivo não conseguiu verificar atualizações",
-  "updateReady.failed.check.detail": "Verifique sua conexão e tente buscar atualizações de novo.",
+  "updateReady.failed.check.detail": "Verifique sua conexão e tente de novo.",
   "updateReady.failed.download.title": "O Mivo não conseguiu baixar a atualização",
   "updateReady.failed.download.detail":
     "Verifique sua conexão e o espaço livre em disco e tente baixar de novo.",
@@ -78,7 +78,7 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
     "Não foi possível enviar este arquivo. Escolha um arquivo JPEG, PNG, WebP, GIF, HEIC, PDF ou do Office.",
   "composer.attach.upload": "Enviar arquivos",
   "composer.attach.camera": "Tirar uma foto",
-  "composer.attach.library": "Escolher das suas fotos",
+  "composer.attach.library": "Escolher da galeria",
   "composer.attach.moreImages":
     "{count, plural, one {Mais # imagem anexada} other {Mais # imagens anexadas}}",
   "composer.attach.ready": "Pronto",
@@ -121,7 +121,7 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "composer.imageRecovery.failed": "Não foi possível continuar com {engine}.",
   "composer.imageRecovery.retry": "Tentar de novo",
   "composer.imageRecovery.choices": "Apps de IA que veem imagens",
-  "manage.failed.title": "O Mivo não conseguiu concluir isso",
+  "manage.failed.title": "O Mivo não conseguiu concluir essa ação",
   "manage.failed.body": "Algo deu errado no meio do caminho. Tente novamente para concluir.",
   "shell.screen.chat": "Conversa",
   "shell.screen.project": "Projeto",
@@ -133,5 +133,5 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "shell.open.coworker": "Abrir colega de equipe",
   "shell.open.task": "Abrir tarefa treinada",
   "shell.toggle.project": "Mostrar ou ocultar as conversas de um projeto",
-  "account.offline": "O Mivo não está conseguindo acessar os próprios servidores agora.",
+  "account.offline": "Não foi possível acessar os servidores do Mivo agora.",
 };

@@ -16,5 +16,5 @@ export const PT_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.compile.title": "O Mivo não conseguiu deixar os limites desta conversa prontos",
   "limits.compile.body": "Tente novamente para preparar os limites de {agent}.",
   "limits.compile.composerWaiting": "Aguardando os limites desta conversa ficarem prontos…",
-  "limits.compile.composerFailed": "Tente novamente para deixar os limites desta conversa prontos",
+  "limits.compile.composerFailed": "Tente novamente para preparar os limites desta conversa",
 };

@@ -29,7 +29,7 @@ export const PT_MARKETPLACE: Translation<typeof EN_MARKETPLACE> = {
   "marketplace.report": "Denunciar",
   "marketplace.author": "Autor: {author}",
   "marketplace.files": "Arquivos incluídos",
-  "marketplace.requirements": "O que é preciso ter",
+  "marketplace.requirements": "Do que você precisa",
   "marketplace.results": "O que você recebe",
   "marketplace.version": "Versão",
   "marketplace.notices": "LICENSE e avisos de terceiros acompanham cada cópia.",
@@ -50,7 +50,7 @@ export const PT_MARKETPLACE: Translation<typeof EN_MARKETPLACE> = {
   "marketplace.compatibilityFailedTitle": "A versão do Mivo não foi verificada",
   "marketplace.chooseLocalTarget": "Escolha um colega de equipe neste computador para adicionar esta tarefa.",
   "marketplace.reconnectBody":
-    "Mivo no seu computador está inacessível. Reconecte e verifique se este item foi adicionado.",
+    "Mivo no seu computador não está acessível. Reconecte e verifique se este item foi adicionado.",
   "marketplace.checkResult": "Verificar resultado",
   "marketplace.withdrawn": "Este item foi retirado.",
   "marketplace.withdrawnBody":
@@ -99,7 +99,7 @@ export const PT_MARKETPLACE: Translation<typeof EN_MARKETPLACE> = {
   "marketplace.changed": "Os arquivos selecionados mudaram.",
   "marketplace.changedBody": "Leia uma prévia atualizada antes de publicar esta versão.",
   "marketplace.refreshPreview": "Atualizar prévia",
-  "marketplace.signIn": "Entrar para explorar itens públicos",
+  "marketplace.signIn": "Entre para explorar itens públicos",
   "marketplace.signInBody": "Entre no Mivo para explorar, instalar ou publicar itens públicos.",
   "marketplace.coworkers": "Colegas de equipe",
   "marketplace.tasks": "Tarefas treinadas",

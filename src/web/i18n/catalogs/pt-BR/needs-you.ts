@@ -10,9 +10,8 @@ export const PT_NEEDS_YOU: Translation<typeof EN_NEEDS_YOU> = {
   "needsYou.group.dismissMenu": "Dispensar todas as tarefas ({count})",
   "needsYou.group.approveTitle": "Aprovar {count, plural, one {# solicitação} other {# solicitações}}?",
   "needsYou.group.dismissTitle": "Dispensar {count, plural, one {# tarefa} other {# tarefas}}?",
-  "needsYou.group.approveBody": "Isto será aprovado em {chat}.",
-  "needsYou.group.dismissBody":
-    "Isto será encerrado e os lembretes vão parar. Nenhuma mensagem será enviada.",
+  "needsYou.group.approveBody": "A aprovação vale para a conversa “{chat}”.",
+  "needsYou.group.dismissBody": "Os lembretes vão parar, e nenhuma mensagem será enviada.",
   "needsYou.group.approveConfirm": "Aprovar {count, plural, one {# solicitação} other {# solicitações}}",
   "needsYou.group.dismissConfirm": "Dispensar {count, plural, one {# tarefa} other {# tarefas}}",
   "needsYou.group.skipped": "Ignorado · precisa de resposta",

@@ -4,7 +4,7 @@ import type { Translation } from "../join";
 export const PT_NEW_PROJECT: Translation<typeof EN_NEW_PROJECT> = {
   "newProject.title": "Novo projeto",
   "newProject.body":
-    "Escolha uma pasta do seu computador em que seus colegas de equipe possam trabalhar. Seus arquivos ficam onde estão.",
+    "Escolha no seu computador uma pasta para seus colegas de equipe trabalharem. Seus arquivos ficam onde estão.",
   "newProject.chooseAnother": "Escolher outra pasta",
   "newProject.create": "Criar projeto",
   "newProject.choose": "Escolher uma pasta",
@@ -33,5 +33,5 @@ export const PT_NEW_PROJECT: Translation<typeof EN_NEW_PROJECT> = {
   "newProject.saveFailed.body":
     "Use Escolher uma pasta para selecionar esta pasta e crie o projeto novamente.",
   "newProject.createFailed.title": "Não foi possível criar o projeto",
-  "newProject.createFailed.body": "Tente novamente. Se o problema continuar, relate-o.",
+  "newProject.createFailed.body": "Tente novamente. Se continuar acontecendo, relate o problema.",
 };

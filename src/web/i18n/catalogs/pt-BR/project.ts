@@ -21,12 +21,12 @@ export const PT_PROJECT: Translation<typeof EN_PROJECT> = {
   "project.menu.remove": "Remover do Mivo",
   "project.archive.title": "Arquivar {project}?",
   "project.archive.body":
-    "Arquivar interrompe as conversas em andamento aqui e cancela as solicitações pendentes nelas. Depois que você desarquivar {project} em Configurações, basta enviar uma mensagem em uma conversa interrompida para ela continuar.",
+    "Arquivar interrompe as conversas em andamento aqui e cancela as solicitações pendentes nelas. Para continuar uma conversa depois, restaure {project} em Configurações e envie uma mensagem nela.",
   "project.remove.title": "Remover {project} do Mivo?",
   "project.remove.body":
     "O Mivo esquece {project}{count, plural, =0 { e os agendamentos} one {, a # conversa e os agendamentos} other {, as # conversas e os agendamentos}}. A pasta {folder} e todos os arquivos nela continuam no disco.",
   "project.moreActions": "Mais ações",
-  "project.schedules.empty": "Nenhuma tarefa roda por agendamento neste projeto.",
+  "project.schedules.empty": "Nenhuma tarefa agendada neste projeto.",
   "project.schedules.intro":
     "Tarefas que seus colegas de equipe aprenderam e que rodam sozinhas neste projeto, nos horários que você definiu.",
   "project.reuse.title":
@@ -38,7 +38,7 @@ export const PT_PROJECT: Translation<typeof EN_PROJECT> = {
   "project.reuse.dismiss": "Dispensar",
   "project.reuse.later": "Agora não",
   "project.secrets.intro":
-    "Salve chaves de API e senhas de login para este projeto. O Mivo digita para seus colegas de equipe as senhas de login salvas.",
+    "Salve chaves de API e senhas de login para este projeto. Seus colegas de equipe não precisam digitar as senhas: o Mivo faz isso por eles.",
   "project.secrets.add": "Adicionar um segredo",
   "project.secrets.saved": "Salvo · os colegas de equipe o recebem como {name}",
   "project.secrets.more": "Mais ações para {name}",

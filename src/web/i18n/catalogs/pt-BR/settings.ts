@@ -116,7 +116,7 @@ export const PT_SETTINGS: Translation<typeof EN_SETTINGS> = {
   "settings.performanceTraces.alphaOff": "O compartilhamento está desativado.",
   "settings.region.title": "Região",
   "settings.region.system": "Seguir o sistema",
-  "settings.region.empty": "Nenhuma região corresponde à busca.",
+  "settings.region.empty": "Nenhuma região encontrada.",
   "settings.region.option": "{country} ({language})",
   "settings.region.variant": "· {tag}",
   "settings.web.replacement.question":

@@ -23,7 +23,7 @@ export const PT_SKILLS: Translation<typeof EN_SKILLS> = {
     "Cada vez que a tarefa roda, uma nova conversa é aberta em {project}. Você encontra os resultados em Precisa de você.",
   "skills.remove.title": "Remover {task}?",
   "skills.remove.body":
-    "{agent} esquece como fazer a tarefa aqui, e o agendamento para. Você pode ensiná-la de novo.",
+    "{agent} esquece como fazer a tarefa aqui, e o agendamento é encerrado. Você pode ensiná-la de novo.",
   "skills.remove.confirm": "Remover",
   "skills.runNow": "Executar agora",
   "skills.schedule.paused": "Pausado · {schedule}",

@@ -20,7 +20,7 @@ export const PT_WEB: Translation<typeof EN_WEB> = {
   "web.copy.body": "Mostrando o que você viu por último.",
   "web.copy.placeholder": "Somente leitura enquanto o Mivo está indisponível",
   "web.copy.missing.title": "Conversa indisponível",
-  "web.copy.missing.body": "Esta conversa só vai estar disponível quando o Mivo no seu computador voltar.",
+  "web.copy.missing.body": "Esta conversa só fica disponível quando o Mivo no seu computador voltar.",
   "web.connectorCallback.success": "Login concluído. Você pode voltar ao Mivo.",
   "web.connectorCallback.failure": "Não foi possível concluir o login. Volte ao Mivo e tente novamente.",
   "web.connectorCallback.openMivo": "Abra o Mivo neste navegador e tente fazer login de novo.",
