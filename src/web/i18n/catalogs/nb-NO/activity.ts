@@ -6,10 +6,10 @@ export const NB_ACTIVITY: Translation<typeof EN_ACTIVITY> = {
   "activity.body":
     "Alle samtaler med teamkollegene dine, og alle oppgaver de har kjørt etter tidsplan, på tvers av prosjektene dine.",
   "activity.personal": "Personlige samtaler",
-  "activity.error": "Kunne ikke laste aktiviteten din.",
+  "activity.error": "Kunne ikke laste inn aktiviteten din.",
   "activity.loadMore": "Vis flere",
   "activity.search.placeholder": "Søk i samtaler og meldinger",
-  "activity.search.empty": "Ingen meldinger samsvarer med søket ditt.",
+  "activity.search.empty": "Søket ga ingen treff.",
   "activity.search.failed": "Søket ble ikke fullført",
   "activity.search.count.one": "{count} treff",
   "activity.search.count.other": "{count} treff",

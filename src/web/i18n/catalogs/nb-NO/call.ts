@@ -2,7 +2,7 @@ import type { EN_CALL } from "../en/call";
 import type { Translation } from "../join";
 
 export const NB_CALL: Translation<typeof EN_CALL> = {
-  "call.failure.title": "Samtalen fungerte ikke",
+  "call.failure.title": "Noe gikk galt med samtalen",
   "call.failure.detail": "Utkastet ditt er uendret.",
   "call.failure.blocked": "Gi Mivo tilgang til mikrofonen i innstillingene på datamaskinen, og prøv igjen.",
   "call.setup.title": "Slå på samtaler?",

@@ -5,7 +5,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.engineMenu.outOfQuota": "Kvote brukt opp",
   "chat.engineMenu.fast": "Hurtigmodus",
   "chat.engineMenu.fastHelp": "Svarer raskere, men bruker mer av abonnementet ditt.",
-  "chat.engineMenu.fastHelpClaude": "Svarer raskere, men trekker på brukskredittene dine.",
+  "chat.engineMenu.fastHelpClaude": "Svarer raskere, men bruker av kredittene dine.",
   "chat.engineMenu.lowTier": "Lavt nivå",
   "chat.engineMenu.manage": "Administrer KI-apper",
   "chat.limitResume.startOn": "{agent} starter {date} klokken {time}",
@@ -31,7 +31,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.steering.cancel": "Avbryt",
   "chat.steering.hint": "{agent} leser den underveis.",
   "chat.steering.heldHint": "{agent} leser den når oppgaven er ferdig.",
-  "chat.steering.uncertain": "Leveringen er ikke bekreftet.",
+  "chat.steering.uncertain": "Det er ikke sikkert at meldingen kom frem.",
   "chat.steering.pendingMessage": "Ventende melding",
   "chat.steering.reasonTurnEnd": "I kø · {agent} leser den når oppgaven er ferdig",
   "chat.steering.reasonApproval": "I kø · {agent} venter på godkjenningen din først",
@@ -257,10 +257,10 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.capacity.title": "Åpne samtaler som bruker de tilgjengelige plassene",
   "chat.capacity.stopNotice":
     "Stopp én for å få plass, og prøv igjen. Arbeidet som pågår, stopper; samtalen blir lagret.",
-  "chat.capacity.loading": "Laster åpne samtaler…",
+  "chat.capacity.loading": "Laster inn åpne samtaler…",
   "chat.capacity.failed":
-    "Mivo fikk ikke lastet samtalene eller stoppet en av dem. Oppdater listen, og prøv igjen.",
-  "chat.capacity.failedTitle": "Kunne ikke laste eller stoppe samtaler",
+    "Mivo klarte ikke å laste inn samtalene eller stoppe en av dem. Oppdater listen, og prøv igjen.",
+  "chat.capacity.failedTitle": "Kunne ikke laste inn eller stoppe samtaler",
   "chat.capacity.empty": "Det er ingen åpne samtaler igjen på listen. Prøv å åpne samtalen din på nytt.",
   "chat.capacity.refresh": "Oppdater",
   "chat.limitsWaiting.title": "Mivo holder fortsatt på å sette opp grensene til {agent}",
@@ -337,7 +337,6 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Claude Code gjenkjente ikke et oppstartsalternativ. Oppdater Claude Code, og prøv igjen.",
   "chat.rateLimit.chooseApp": "Velg en annen KI-app",
   "chat.relayBusy.title": "Mivo er opptatt, prøver igjen om {seconds} s",
-  "chat.relayBusy.body":
-    "Du trenger ikke å gjøre noe. Forespørselen din til {agent} går gjennom av seg selv.",
+  "chat.relayBusy.body": "Du trenger ikke å gjøre noe. Det du sendte til {agent}, kommer frem av seg selv.",
   "chat.limitResume.sentBy": "Sendt av Mivo etter at grensen ble nullstilt",
 };

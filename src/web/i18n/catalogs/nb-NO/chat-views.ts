@@ -13,7 +13,7 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.continuation.retry": "Prøv igjen",
   "chat.question.title": "Et spørsmål til deg",
   "chat.question.answered": "Svaret ditt",
-  "chat.question.closed": "Spørsmålet er avsluttet.",
+  "chat.question.closed": "Spørsmålet er lukket.",
   "chat.question.replyHint": "For å svare godkjenner du nedenfor og skriver svaret ditt i samtalen.",
   "chat.question.single": "Ett alternativ",
   "chat.question.multiple": "Ett eller flere alternativer",
@@ -30,11 +30,11 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.question.answerLabel": "Svaret ditt",
   "chat.question.required": "Påkrevd",
   "chat.question.hidden": "Skjult svar",
-  "chat.question.expired": "Spørsmålet er utløpt.",
+  "chat.question.expired": "Svarfristen er gått ut.",
   "chat.question.cancelled": "Spørsmålet er trukket tilbake.",
   "chat.question.invalid": "Se over svarene dine og prøv igjen.",
   "chat.question.unavailable":
-    "Spørsmålet venter ikke lenger på svar. Det kan være utløpt, trukket tilbake eller allerede besvart.",
+    "Spørsmålet venter ikke lenger på svar. Det kan være trukket tilbake eller allerede besvart, eller svarfristen kan ha gått ut.",
   "chat.question.failed": "Svaret ditt kom ikke frem. Prøv igjen.",
   "chat.question.confirming": "Venter på bekreftelse…",
   "chat.question.minSelections": "Velg minst {count}.",
@@ -65,7 +65,7 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.switch.summary.body":
     "Dette fikk den nye KI-appen vite, slik at den kunne fortsette der den forrige slapp.",
   "chat.switch.summary.unavailable":
-    "Kunne ikke åpne sammendraget. Sjekk tilkoblingen og prøv igjen. Samtalen din er lagret.",
+    "Kunne ikke åpne sammendraget. Sjekk nettilkoblingen, og prøv igjen. Samtalen din er lagret.",
   "chat.switch.summary.retry": "Prøv igjen",
   "chat.switch.summary.close": "Lukk",
   "chat.views.open": "Åpne visning",
@@ -83,16 +83,16 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.views.loading.title": "Laster inn visningen…",
   "chat.views.loading.body": "Prosjektfilene dine lastes inn. Du kan fortsette samtalen imens.",
   "chat.views.error.title": "Kunne ikke laste inn visningen",
-  "chat.views.error.body": "Sjekk tilkoblingen og prøv igjen.",
+  "chat.views.error.body": "Sjekk nettilkoblingen, og prøv igjen.",
   "chat.views.changed.title": "Filen er endret",
   "chat.views.changed.body": "Laster inn den oppdaterte visningen…",
   "chat.views.changed.failed":
     "Kunne ikke laste inn den oppdaterte visningen. Last inn på nytt for å prøve igjen.",
   "chat.views.missing.title": "Filen mangler",
   "chat.views.missing.body": "Be teamkollegaen din lage filen på nytt i prosjektet, og prøv igjen.",
-  "chat.views.cap.title": "Visningen nådde en grense for innlasting",
+  "chat.views.cap.title": "Visningen er for tung å laste inn",
   "chat.views.cap.body":
-    "Be teamkollegaen din kutte ned på prosjektfilene eller forespørslene i visningen, og prøv igjen. Mivo viser aldri avkortede filer.",
+    "Be teamkollegaen din kutte ned på prosjektfilene eller forespørslene i visningen, og prøv igjen. Mivo viser aldri bare en del av en fil.",
   "chat.views.unsupported.title": "Denne nettleseren kan ikke åpne direktevisninger",
   "chat.views.unsupported.body":
     "Åpne samtalen i Chrome på Android-nettbrettet, eller bruk Mivo på datamaskinen.",
@@ -124,7 +124,7 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.views.edit.unconfirmed.body":
     "Utkastet ditt er tatt vare på. Åpne nyeste versjon for å sjekke, eller prøv å lagre igjen.",
   "chat.views.edit.failed.title": "Kunne ikke lagre",
-  "chat.views.edit.failed.offline": "Utkastet ditt er tatt vare på. Sjekk tilkoblingen og prøv igjen.",
+  "chat.views.edit.failed.offline": "Utkastet ditt er tatt vare på. Sjekk nettilkoblingen, og prøv igjen.",
   "chat.views.edit.failed.error": "Utkastet ditt er tatt vare på. Prøv igjen om litt.",
   "chat.views.edit.leave.title": "Forkaste endringene dine?",
   "chat.views.edit.leave.body": "Utkastet ditt er ikke lagret.",
@@ -198,7 +198,7 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
     "Når grensen i en KI-app nullstilles, ber Mivo {agent} fortsette i denne samtalen.",
   "chat.details.afterLimitOff": "Slå av",
   "chat.mode.heading": "Tillatelser for {agent}",
-  "chat.mode.note": "Endrer bare denne samtalen; grensene dine gjelder alltid.",
+  "chat.mode.note": "Gjelder bare denne samtalen. Grensene dine gjelder uansett.",
   "chat.mode.auto.body": "{agent} fortsetter, og spør fortsatt før alt grensene dine merker «spør først».",
   "chat.mode.yolo.body": "{agent} fortsetter uten å spørre. Grensene dine gjelder fortsatt.",
   "chat.mode.yoloConfirm.title": "La {agent} handle uten å spørre i denne samtalen?",
@@ -249,7 +249,7 @@ export const NB_CHAT_VIEWS: Translation<typeof EN_CHAT_VIEWS> = {
   "chat.history.missing.title": "Noen tidligere meldinger mangler",
   "chat.history.missing.body":
     "Mivo viser meldingene den fortsatt har. Tidligere svar som ikke ble tatt vare på, kan ikke gjenopprettes.",
-  "chat.history.failed.title": "Kunne ikke laste denne samtalen",
+  "chat.history.failed.title": "Kunne ikke laste inn denne samtalen",
   "chat.history.failed.body": "Mivo fikk ikke lest den fra datamaskinen din.",
   "chat.advanced.menu": "Avanserte innstillinger…",
   "chat.advanced.title": "Avanserte innstillinger",

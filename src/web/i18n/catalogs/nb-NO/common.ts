@@ -13,7 +13,7 @@ export const NB_COMMON: Translation<typeof EN_COMMON> = {
   "common.signOut": "Logg ut",
   "common.askToChange": "Be om endring",
   "common.unarchive": "Gjenopprett",
-  "common.dismiss": "Avvis",
+  "common.dismiss": "Skjul",
   "common.chatFolder": "Samtalemappe",
   "common.save": "Lagre",
   "common.renameSaveFailed": "Mivo kunne ikke lagre endringen. Prøv igjen.",
@@ -31,7 +31,7 @@ export const NB_COMMON: Translation<typeof EN_COMMON> = {
   "common.mascot.pimboClipboard": "Pimbo, Mivos svart-hvite venn, som holder en avkrysset skriveplate",
   "common.mascot.waveBust": "Mivo, den enøyde rødgule og hvite katten, som vinker",
   "common.mascot.errorScreen":
-    "Mivo, den enøyde katten, forvirret ved siden av en bærbar PC med sprukket skjerm",
+    "Mivo, den enøyde katten, som står rådvill ved siden av en bærbar PC med sprukket skjerm",
   "common.mascot.offlinePlug": "Mivo, den enøyde katten, som holder en frakoblet kabel",
   "common.mascot.offlineTangle":
     "Mivo, den enøyde katten, som har viklet seg inn i en kabel og holder de løse endene",

@@ -36,7 +36,7 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.row.off": "Ikke slått på ennå",
   "connectors.row.keyMissing": "Nøkkelen mangler",
   "connectors.row.signInExpired": "Innloggingen er utløpt",
-  "connectors.row.statusUnavailable": "Status utilgjengelig",
+  "connectors.row.statusUnavailable": "Ukjent status",
   "connectors.row.signInNeeded": "Innlogging kreves",
   "connectors.row.signInUnknown": "Krever kanskje innlogging",
   "connectors.row.refused": "{app} tillot det ikke",
@@ -156,7 +156,7 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.leftOut.keyMissingWeb": "Nøkkelen er ikke lagret på datamaskinen din.",
   "connectors.leftOut.signInExpired": "Innloggingen er utløpt.",
   "connectors.leftOut.refused": "{app} tillot det ikke.",
-  "connectors.leftOut.couldNotConnect": "Mivo kunne ikke koble til.",
+  "connectors.leftOut.couldNotConnect": "Mivo kunne ikke koble til den.",
   "connectors.leftOut.unsupported": "{app} kan ikke bruke den.",
   "connectors.leftOut.viewConnector": "Vis koblingen",
   "connectors.leftOut.two": "Denne samtalen ble åpnet uten {names}.",
@@ -185,7 +185,7 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.setup.blocked":
     "Nettverket ditt blokkerte nedlastingen. Be IT-avdelingen om å tillate disse nettstedene, og prøv igjen:",
   "connectors.setup.proxy":
-    "Proxyen i nettverket ditt ba Mivo om å logge på, og det kan ikke Mivo gjøre. Be IT-avdelingen om å slippe Mivo gjennom, og prøv igjen.",
+    "Proxyen i nettverket ditt krever pålogging, og det støtter ikke Mivo. Be IT-avdelingen om å slippe Mivo gjennom, og prøv igjen.",
   "connectors.setup.certificate":
     "Nettverket ditt bruker et firmasertifikat som denne datamaskinen ikke stoler på ennå. Be IT-avdelingen om å installere det på denne datamaskinen, og prøv igjen.",
   "connectors.setup.certificateWeb":
@@ -198,7 +198,7 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.setup.chatBlocked":
     "Nettverket ditt blokkerte klargjøringen. Be IT-avdelingen om å tillate {hosts}, og prøv igjen.",
   "connectors.setup.chatProxy":
-    "Proxyen i nettverket ditt ba Mivo om å logge på. Be IT-avdelingen om å slippe Mivo gjennom, og prøv igjen.",
+    "Proxyen i nettverket ditt krever pålogging. Be IT-avdelingen om å slippe Mivo gjennom, og prøv igjen.",
   "connectors.setup.chatCertificate":
     "Nettverket ditt bruker et firmasertifikat som denne datamaskinen ikke stoler på. Be IT-avdelingen om å installere det, og prøv igjen.",
   "connectors.setup.chatOffline": "Mivo kunne ikke klargjøre den. Sjekk nettilkoblingen, og prøv igjen.",

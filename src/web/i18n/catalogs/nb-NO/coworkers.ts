@@ -7,7 +7,7 @@ export const NB_COWORKERS: Translation<typeof EN_COWORKERS> = {
   "coworkers.add": "Ny teamkollega",
   "coworkers.empty.title": "Ingen teamkolleger ennå 👋",
   "coworkers.empty.body":
-    "La oss legge til den første. Tenk på arbeid du gjerne vil ha hjelp med, som regnskapet eller innboksen.",
+    "Legg til din første teamkollega. Tenk på noe du gjerne vil ha hjelp med, som regnskapet eller innboksen.",
   "coworkers.roster.tasks": "{count, plural, one {Kan # oppgave} other {Kan # oppgaver}}",
   "coworkers.roster.tasksScheduled":
     "{count, plural, one {Kan # oppgave} other {Kan # oppgaver}} · {scheduled, plural, one {# etter tidsplan} other {# etter tidsplan}}",
@@ -17,8 +17,8 @@ export const NB_COWORKERS: Translation<typeof EN_COWORKERS> = {
   "coworkers.roster.allProjects": "Alle prosjekter",
   "coworkers.roster.notActive": "Ingen ennå",
   "coworkers.roster.oneHint":
-    "Legg til en teamkollega for arbeid du gjerne vil ha hjelp med, som regnskapet eller innboksen.",
-  "coworkers.roster.noMatches": "Ingen teamkolleger samsvarer med søket ditt.",
+    "Legg til en teamkollega når det er noe du gjerne vil ha hjelp med, som regnskapet eller innboksen.",
+  "coworkers.roster.noMatches": "Fant ingen teamkolleger.",
   "coworkers.roster.moreActions": "Flere handlinger for {agent}",
   "coworkers.roster.show.everyone": "Alle",
   "coworkers.roster.show.working": "Jobber nå",

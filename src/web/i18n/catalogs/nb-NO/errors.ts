@@ -107,7 +107,7 @@ export const NB_ERRORS: Translation<typeof EN_ERRORS> = {
     "Den kan ha blitt fjernet. Gå tilbake og åpne samtalen med {agent} på nytt.",
   "errors.command.invalid_state.title": "Mivo kunne ikke fullføre handlingen.",
   "errors.command.invalid_state.body": "Rapporter problemet, så kan vi undersøke det.",
-  "errors.command.permission_not_found.title": "Forespørselen fra {agent} er allerede avsluttet",
+  "errors.command.permission_not_found.title": "Forespørselen fra {agent} er allerede lukket",
   "errors.command.permission_not_found.body": "Det er ikke mer å godkjenne. {agent} har gått videre.",
   "errors.command.harness_not_installed.title": "KI-appen til {agent} er ikke installert",
   "errors.command.harness_not_installed.body": "Installer den på siden KI-apper, og la {agent} prøve igjen.",
@@ -133,5 +133,5 @@ export const NB_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.command.runner_cwd_missing.body":
     "Mappen {folder} finnes ikke på {computer}; velg en annen mappe på den datamaskinen.",
   "errors.command.runner_cwd_not_allowed.body":
-    "Mivo har ikke lov til å bruke {folder} på {computer}; velg en annen mappe eller gi tilgang der.",
+    "Mivo har ikke lov til å bruke mappen {folder} på {computer}; velg en annen mappe eller gi tilgang der.",
 };

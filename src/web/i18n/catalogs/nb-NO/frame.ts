@@ -19,10 +19,10 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
   "updateReady.installing.title": "Installerer oppdateringen",
   "updateReady.installing.detail": "Mivo gjør ferdig det siste og starter på nytt automatisk.",
   "updateReady.failed.check.title": "Mivo kunne ikke se etter oppdateringer",
-  "updateReady.failed.check.detail": "Sjekk tilkoblingen, og prøv å se etter oppdateringer igjen.",
+  "updateReady.failed.check.detail": "Sjekk nettilkoblingen, og prøv å se etter oppdateringer igjen.",
   "updateReady.failed.download.title": "Mivo kunne ikke laste ned oppdateringen",
   "updateReady.failed.download.detail":
-    "Sjekk tilkoblingen og den ledige diskplassen, og prøv å laste ned igjen.",
+    "Sjekk at du er på nett og har nok ledig diskplass, og prøv å laste ned igjen.",
   "updateReady.failed.install.title": "Mivo kunne ikke installere oppdateringen",
   "updateReady.failed.install.detail":
     "Noe gikk galt under installasjonen. Prøv igjen, og start datamaskinen på nytt hvis det fortsatt ikke går.",

@@ -146,7 +146,7 @@ export const NB_MARKETPLACE: Translation<typeof EN_MARKETPLACE> = {
   "marketplace.publisher": "Utgiver",
   "marketplace.detailFiles": "Filer",
   "marketplace.reportItem": "Rapporter dette elementet",
-  "marketplace.filesHeading": "Dette inneholder kopien",
+  "marketplace.filesHeading": "Dette er med i kopien",
   "marketplace.filesHint": "Velg Vis filer for å lese hver fil før du legger til dette elementet.",
   "marketplace.installedTo": "Lagt til hos {name}. Den fungerer i alle prosjekter.",
   "marketplace.publishRefused": "Kunne ikke publisere.",

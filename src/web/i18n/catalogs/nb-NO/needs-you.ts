@@ -58,7 +58,7 @@ export const NB_NEEDS_YOU: Translation<typeof EN_NEEDS_YOU> = {
   "needsYou.empty.title": "Alt i orden! 😴",
   "needsYou.empty.body":
     "Ingenting venter på deg akkurat nå. Når en teamkollega trenger godkjenningen din, eller en planlagt oppgave er ferdig, ser du det her.",
-  "needsYou.signedOut.title": "{engine} er logget ut på denne datamaskinen.",
+  "needsYou.signedOut.title": "Du er logget ut av {engine} på denne datamaskinen.",
   "needsYou.signedOut.body": "Logg inn igjen, så kan teamkollegene dine jobbe videre.",
   "needsYou.installHint.title": "Legg Mivo til på Hjem-skjermen",
   "needsYou.installHint.body":

@@ -22,7 +22,7 @@ export const NB_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
     "Mivo kunne ikke ta i bruk valget ditt av KI-apper. Automatisk valg er satt på pause til Mivo kan holde seg til KI-appene du har valgt. Sjekk innstillingene dine, og prøv igjen.",
   "newChat.ineligible.autoSignIn": "Innlogging kreves for {engines}",
   "newChat.ineligible.title":
-    "{agent} jobber gjennom {engine}, men du er ikke logget inn på {engine} akkurat nå.",
+    "{agent} jobber via {engine}, men du er ikke logget inn på {engine} akkurat nå.",
   "newChat.ineligible.body":
     "Logg inn for å starte denne samtalen. Eller velg en annen KI-app for samtalen under meldingsfeltet.",
   "newChat.ineligible.logIn": "Logg inn på {engine}",
@@ -42,9 +42,9 @@ export const NB_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
   "newChat.direct.note":
     "Valget her gjelder bare denne samtalen. Til vanlig bruker {agent} standardmodellen i {engine}. Modeller som er slått av i Innstillinger, vises ikke her.",
   "newChat.direct.noteWithModel":
-    "Dette endrer bare denne ene samtalen. {agent} bruker til vanlig {engine} med {model}.",
+    "Valget her gjelder bare denne samtalen. {agent} bruker til vanlig {engine} med {model}.",
   "newChat.direct.routedNote":
-    "Dette endrer bare denne ene samtalen. Til vanlig velger Mivo en KI-app for {agent}.",
+    "Valget her gjelder bare denne samtalen. Til vanlig velger Mivo en KI-app for {agent}.",
   "newChat.engineChip.label": "KI-app og modell: {choice}",
   "newChat.engineChip.dialog": "Velg KI-app og modell",
   "newChat.engineChip.failed": "Valgene ble ikke lastet",

@@ -34,7 +34,7 @@ export const NB_PROJECT: Translation<typeof EN_PROJECT> = {
   "project.reuse.body":
     "{names} fulgte med denne mappen og er allerede satt opp for den. Vil du ta med {names} i prosjektet?",
   "project.reuse.failed": "Mivo kunne ikke legge til {names}. Prøv igjen.",
-  "project.reuse.failedTitle": "Ingen teamkolleger ble lagt til",
+  "project.reuse.failedTitle": "Kunne ikke legge til teamkolleger",
   "project.reuse.accept": "{count, plural, one {Ta den med} other {Ta dem med}}",
   "project.reuse.dismiss": "Avvis",
   "project.reuse.later": "Ikke nå",
@@ -92,7 +92,7 @@ export const NB_PROJECT: Translation<typeof EN_PROJECT> = {
   "project.channel.search": "Søk i tråder",
   "project.channel.show": "Vis",
   "project.channel.filterOption": "{filter} ({count, plural, other {#}})",
-  "project.channel.empty": "Ingen tråder samsvarer med dette filteret.",
+  "project.channel.empty": "Ingen tråder passer til filteret.",
   "project.channel.intro":
     "Hver tråd er én samtale med teamkollegene dine i dette prosjektet. Åpne en for å lese eller svare.",
   "project.channel.lead": "{name} leder",

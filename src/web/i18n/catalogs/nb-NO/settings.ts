@@ -49,7 +49,7 @@ export const NB_SETTINGS: Translation<typeof EN_SETTINGS> = {
   "settings.about.moveToStable.newerFormat.title": "Oppdater Mivo Beta først",
   "settings.about.moveToStable.newerFormat.body":
     "Denne versjonen av Mivo Beta kan ikke lese dataene dine fra {product}. Oppdater Mivo Beta, og prøv igjen. Ingenting er endret.",
-  "settings.about.moveToStable.error.title": "Mivo fikk ikke flyttet ferdig dataene dine",
+  "settings.about.moveToStable.error.title": "Mivo ble ikke ferdig med å flytte dataene dine",
   "settings.about.moveToStable.error.body": "Dataene dine ligger fortsatt i {product}. Du kan prøve igjen.",
   "settings.report.title": "Rapporter et problem",
   "settings.report.body":
@@ -59,7 +59,7 @@ export const NB_SETTINGS: Translation<typeof EN_SETTINGS> = {
   "settings.report.send": "Send",
   "settings.report.sending": "Sender…",
   "settings.report.offline":
-    "Rapporten kan ikke sendes fordi du er frakoblet. Send den på nytt når du er på nett igjen.",
+    "Rapporten kan ikke sendes fordi du ikke er på nett. Send den på nytt når nettet er tilbake.",
   "settings.report.sent": "Takk! Rapporten er sendt.",
   "settings.report.close": "Lukk",
   "settings.report.notSent":
@@ -88,8 +88,9 @@ export const NB_SETTINGS: Translation<typeof EN_SETTINGS> = {
   "settings.web.connecting": "Kobler til …",
   "settings.web.loggedOut": "Ikke tilkoblet",
   "settings.web.loginRequired":
-    "Tilkoblingen ble avsluttet. Koble til igjen for å fortsette å bruke Mivo i nettleseren.",
-  "settings.web.replaced": "En annen datamaskin er tilkoblet nå. Koble til for å bruke denne i stedet.",
+    "Tilkoblingen ble avsluttet. Aktiver nettilgang igjen for å fortsette å bruke Mivo i nettleseren.",
+  "settings.web.replaced":
+    "En annen datamaskin er tilkoblet nå. Aktiver nettilgang for å bruke denne i stedet.",
   "settings.web.disabled": "Tilkobling er slått av på denne datamaskinen.",
   "settings.web.unknown": "Mivo kunne ikke sjekke tilkoblingen.",
   "settings.web.check": "Sjekk tilkoblingen",
@@ -99,8 +100,8 @@ export const NB_SETTINGS: Translation<typeof EN_SETTINGS> = {
   "settings.web.finishCode":
     "Fullfør innloggingen på siden som ble åpnet i nettleseren din. Hvis den ber om en kode, skriver du inn {code}.",
   "settings.web.disconnect": "Koble fra",
-  "settings.web.denied": "Innloggingen ble avslått. Koble til for å prøve igjen.",
-  "settings.web.expired": "Innloggingen tok for lang tid. Koble til for å prøve igjen.",
+  "settings.web.denied": "Innloggingen ble avslått. Aktiver nettilgang for å prøve igjen.",
+  "settings.web.expired": "Innloggingen tok for lang tid. Aktiver nettilgang for å prøve igjen.",
   "settings.web.failed": "Det fungerte ikke. Prøv igjen.",
   "settings.web.connected": "Tilkoblet",
   "settings.web.computer": "Denne datamaskinen",
@@ -116,7 +117,7 @@ export const NB_SETTINGS: Translation<typeof EN_SETTINGS> = {
   "settings.performanceTraces.alphaOff": "Deling er slått av.",
   "settings.region.title": "Region",
   "settings.region.system": "Følg systemet",
-  "settings.region.empty": "Ingen regioner samsvarer med søket.",
+  "settings.region.empty": "Fant ingen regioner.",
   "settings.region.option": "{country} ({language})",
   "settings.region.variant": "· {tag}",
   "settings.web.replacement.question":
@@ -161,7 +162,7 @@ export const NB_SETTINGS: Translation<typeof EN_SETTINGS> = {
   "settings.notifications.device.noPush": "Ikke tilgjengelig i denne nettleseren.",
   "settings.notifications.failed.title": "Varsler ble ikke slått på",
   "settings.notifications.failed.detail":
-    "Nettleseren din tillot varsler, men Mivo kunne ikke sette dem opp på denne enheten. Sjekk tilkoblingen og prøv igjen.",
+    "Nettleseren din tillot varsler, men Mivo kunne ikke sette dem opp på denne enheten. Sjekk nettilkoblingen, og prøv igjen.",
   "settings.alphaCanary.title": "Velg hvilken Mivo du vil bruke",
   "settings.alphaCanary.betaIsStable":
     "Mivo er nå i åpen beta. Mivo Beta er den stabile versjonen, klar for det daglige arbeidet.",

@@ -19,7 +19,7 @@ export const NB_SETUP: Translation<typeof EN_SETUP> = {
   "setup.chooseEngines.state.waitingForLogin": "Venter på at du logger inn i nettleseren…",
   "setup.missing.title": "Installer en KI-app for å fortsette",
   "setup.missing.body":
-    "Teamkollegene dine jobber gjennom en KI-app du allerede betaler for. Velg en du har konto hos, så installerer Mivo den for deg.",
+    "Teamkollegene dine jobber via en KI-app du allerede betaler for. Velg en du har konto hos, så installerer Mivo den for deg.",
   "setup.missing.footer": "Under installasjonen kan nettleseren åpnes, så du kan logge inn.",
   "setup.loggedOut.title": "Logg inn på KI-appene dine",
   "setup.loggedOut.body":

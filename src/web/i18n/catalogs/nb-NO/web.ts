@@ -7,13 +7,13 @@ export const NB_WEB: Translation<typeof EN_WEB> = {
   "web.sync.lastUpdated": "Sist oppdatert {when}",
   "web.offline.title": "Får ikke kontakt med Mivo på datamaskinen din",
   "web.offline.body":
-    "Mivo i nettleseren fungerer gjennom Mivo på datamaskinen din, som ikke er tilkoblet akkurat nå. Sjekk at datamaskinen er på og har nett, at Mivo er åpen der, og at den er tilkoblet under Mivo i nettleseren i Innstillinger. Prøv deretter igjen.",
+    "Mivo i nettleseren går via Mivo på datamaskinen din, som ikke er tilkoblet akkurat nå. Sjekk at datamaskinen er på og har nett, at Mivo er åpen der, og at den er tilkoblet under Mivo i nettleseren i Innstillinger. Prøv deretter igjen.",
   "web.offline.lastSeen": "Sist sett {when}",
   "web.connect.title": "Koble til Mivo på datamaskinen din",
   "web.connect.body":
-    "Mivo i nettleseren fungerer gjennom Mivo på datamaskinen din, og ingen datamaskin er koblet til denne kontoen ennå. Installer Mivo på datamaskinen din, velg Aktiver nettilgang under Mivo i nettleseren i Innstillinger, og koble til med denne kontoen.",
+    "Mivo i nettleseren går via Mivo på datamaskinen din, og ingen datamaskin er koblet til denne kontoen ennå. Installer Mivo på datamaskinen din, velg Aktiver nettilgang under Mivo i nettleseren i Innstillinger, og koble til med denne kontoen.",
   "web.connect.check": "Sjekk igjen",
-  "web.noInternet.title": "Du er frakoblet",
+  "web.noInternet.title": "Du er ikke på nett",
   "web.noInternet.body":
     "Mivo i nettleseren trenger internett for å nå Mivo på datamaskinen din. Sjekk nettilkoblingen, og prøv igjen.",
   "web.copy.title": "Får ikke kontakt med Mivo på datamaskinen din",
