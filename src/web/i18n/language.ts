@@ -1,0 +1,80 @@
+import { LOCALES, type Locale, type LocaleRequest } from "@mivo/shared/i18n/locales";
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { useSyncExternalStore } from "react";
+import { z } from "zod";
+import { bridgeOf } from "../runtime/bridge";
+import { setTextLocale } from "./store";
+
+/** "system" takes the language from those that the person prefers in the operating system. */
+export const LanguageChoiceSchema = z.enum(["system", ...LOCALES]);
+export type LanguageChoice = z.infer<typeof LanguageChoiceSchema>;
+
+export const LANGUAGE_STORAGE_KEY = "mivo.language";
+
+const UI_LOCALE_BY_LANGUAGE: ReadonlyMap<string, Locale> = new Map([
+  ["en", "en"],
+  ["pt", "pt-BR"],
+  ["nb", "nb-NO"],
+  ["no", "nb-NO"],
+  ["nn", "nb-NO"],
+]);
+
+const languageChoice = createExternalStore<LanguageChoice>("system");
+let stopFollowing = () => {};
+
+/** The language of ours that serves readers of the given one, or null. */
+export function uiLocaleOfTag(tag: string): Locale | null {
+  const [language = ""] = tag.toLowerCase().split("-", 1);
+  return UI_LOCALE_BY_LANGUAGE.get(language) ?? null;
+}
+
+export function uiLocaleFor(choice: LanguageChoice, preferred: readonly string[]): Locale {
+  if (choice !== "system") return choice;
+  for (const tag of preferred) {
+    const locale = uiLocaleOfTag(tag);
+    if (locale) return locale;
+  }
+  return "en";
+}
+
+/** The main process words its menus and notifications in the same language. */
+async function tellHostLocale(locale: Locale) {
+  try {
+    // Outside the desktop there may be a bridge without this member.
+    await bridgeOf()?.setLocale?.({ locale } satisfies LocaleRequest);
+  } catch (error) {
+    reportHandledError(error, { site: "shell.locale" });
+  }
+}
+
+function applyLanguage(window: Window) {
+  const locale = uiLocaleFor(languageChoice.getSnapshot(), window.navigator.languages);
+  window.document.documentElement.lang = locale;
+  setTextLocale(locale);
+  void tellHostLocale(locale);
+}
+
+/** Puts the page in the chosen language, before it is first drawn, and follows the system's if that is the choice. */
+export function installLanguage(window: Window, storage: Storage) {
+  stopFollowing();
+  const follow = () => {
+    if (languageChoice.getSnapshot() === "system") applyLanguage(window);
+  };
+  window.addEventListener("languagechange", follow);
+  stopFollowing = () => window.removeEventListener("languagechange", follow);
+
+  const stored = LanguageChoiceSchema.safeParse(storage.getItem(LANGUAGE_STORAGE_KEY));
+  languageChoice.set(stored.data ?? "system");
+  applyLanguage(window);
+}
+
+export function setLanguageChoice(choice: LanguageChoice, storage: Storage, window: Window) {
+  storage.setItem(LANGUAGE_STORAGE_KEY, choice);
+  languageChoice.set(choice);
+  applyLanguage(window);
+}
+
+export function useLanguageChoice(): LanguageChoice {
+  return useSyncExternalStore(languageChoice.subscribe, languageChoice.getSnapshot);
+}

@@ -1,0 +1,19 @@
+import type { Locale } from "@mivo/shared/i18n/locales";
+import { formatMessage, type MessageArguments } from "@mivo/shared/i18n/message-format";
+import type { MessageKey } from "./catalogs/en/index";
+import { PAGE_CATALOGS } from "./catalogs/index";
+
+/**
+ * The text of a key in one language; counts in it are written as in `formatLocale`, the person's region.
+ * Throws for arguments that do not fit the text.
+ */
+export function translate(
+  key: MessageKey,
+  values: MessageArguments,
+  locale: Locale,
+  formatLocale: string = locale,
+): string {
+  const text: string | undefined = PAGE_CATALOGS[locale][key];
+  if (text === undefined) throw new Error(`No text has the key "${key}"`);
+  return formatMessage(text, values, locale, formatLocale);
+}

@@ -1,0 +1,59 @@
+import type { Locale } from "@mivo/shared/i18n/locales";
+import type { MessageArguments } from "@mivo/shared/i18n/message-format";
+import { useSyncExternalStore } from "react";
+import type { MessageKey } from "./catalogs/en/index";
+import {
+  formatCurrency,
+  formatDate,
+  formatList,
+  formatNumber,
+  formatTime,
+  formatWeekday,
+  keptPer,
+} from "./formats";
+import { useFormatLocale } from "./region";
+import { getTextLocale, setTextLocale, subscribeTextLocale } from "./store";
+import { translate } from "./translate";
+import { formatWhen } from "./when";
+
+/** Texts in the person's language; dates, times and numbers as in their region. */
+export interface I18n {
+  /** The language of the texts. */
+  readonly locale: Locale;
+  readonly setLocale: (locale: Locale) => void;
+  /**
+   * Counts that choose a plural are passed as numbers. All else is passed as the text to show, so a time or an
+   * amount is formatted first.
+   */
+  readonly text: (key: MessageKey, values?: MessageArguments) => string;
+  readonly formatNumber: (value: number) => string;
+  readonly formatTime: (date: Date) => string;
+  readonly formatDate: (date: Date) => string;
+  readonly formatWeekday: (date: Date) => string;
+  readonly formatCurrency: (amount: number, currency: string) => string;
+  readonly formatWhen: (date: Date, now: Date) => string;
+  readonly formatList: (names: Iterable<string>, type?: "conjunction" | "disjunction") => string;
+}
+
+/** One accessor for all views, so that it can stand among the dependencies of memoised work. */
+const i18nFor = keptPer((locale: Locale) =>
+  keptPer(
+    (formatLocale: string): I18n => ({
+      locale,
+      setLocale: setTextLocale,
+      text: (key, values = {}) => translate(key, values, locale, formatLocale),
+      formatNumber: (value) => formatNumber(value, formatLocale),
+      formatTime: (date) => formatTime(date, formatLocale),
+      formatDate: (date) => formatDate(date, formatLocale),
+      formatWeekday: (date) => formatWeekday(date, formatLocale),
+      formatCurrency: (amount, currency) => formatCurrency(amount, currency, formatLocale),
+      formatWhen: (date, now) => formatWhen(date, now, locale, formatLocale),
+      formatList: (names, type) => formatList(names, locale, type),
+    }),
+  ),
+);
+
+export function useI18n(): I18n {
+  const locale = useSyncExternalStore(subscribeTextLocale, getTextLocale);
+  return i18nFor(locale)(useFormatLocale());
+}

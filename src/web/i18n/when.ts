@@ -1,0 +1,21 @@
+import type { Locale } from "@mivo/shared/i18n/locales";
+import { formatDate, formatTime } from "./formats";
+import { translate } from "./translate";
+
+const MINUTE_MS = 60_000;
+
+/** How long ago something was, as one would say it: the words in the language, times and dates as in the region. */
+export function formatWhen(date: Date, now: Date, locale: Locale, formatLocale: string = locale): string {
+  const age = now.getTime() - date.getTime();
+  if (age >= 0 && age < MINUTE_MS) return translate("common.time.justNow", {}, locale);
+  if (isSameDay(date, now)) {
+    return translate("common.time.todayAt", { time: formatTime(date, formatLocale) }, locale);
+  }
+  // By the calendar: a day on which the clocks change does not have 24 hours.
+  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1);
+  if (isSameDay(date, yesterday)) return translate("common.time.yesterday", {}, locale);
+  return formatDate(date, formatLocale);
+}
+
+const isSameDay = (a: Date, b: Date): boolean =>
+  a.getDate() === b.getDate() && a.getMonth() === b.getMonth() && a.getFullYear() === b.getFullYear();
