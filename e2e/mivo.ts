@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { type ControlClient, connectControl } from "../platform/desktop-host/src/control-client";
+import type {} from "../src/web/runtime/bridge";
 
 const root = join(import.meta.dirname, "..");
 

@@ -2,4 +2,4 @@ import "./no-eval";
 import { mountApp } from "./shell/mount";
 import "./styles.css";
 
-mountApp(document, localStorage);
+mountApp(window);

@@ -1,11 +1,15 @@
 import { StrictMode, useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
+import { installLanguage } from "../i18n/language";
+import { useI18n } from "../i18n/use-i18n";
 import { readAppVersion } from "../runtime/bridge";
 import { initTheme } from "../ui/theme";
 
-/** Draws the page into its document. */
-export function mountApp(document: Document, storage: Storage) {
-  initTheme(document, storage);
+/** Draws the page into its window. */
+export function mountApp(window: Window) {
+  const { document, localStorage } = window;
+  initTheme(document, localStorage);
+  installLanguage(window, localStorage);
   const root = document.getElementById("root");
   if (!root) throw new Error("The page has no root element.");
   createRoot(root).render(
@@ -16,13 +20,14 @@ export function mountApp(document: Document, storage: Storage) {
 }
 
 function AppRoot() {
+  const { text } = useI18n();
   const [version, setVersion] = useState<string | null>(null);
   useEffect(() => {
     void readAppVersion().then(setVersion);
   }, []);
   return (
     <main className="flex h-full flex-col items-center justify-center gap-space-8 bg-canvas">
-      <h1 className="font-strong text-display tracking-display">Mivo</h1>
+      <h1 className="font-strong text-display tracking-display">{text("app.name")}</h1>
       <p className="min-h-space-20 text-caption text-secondary">{version}</p>
     </main>
   );

@@ -1,6 +1,7 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import { formatMessage, type MessageArguments } from "@mivo/shared/i18n/message-format";
 import { type ScheduleChoice, WEEKDAYS, type Weekday, type Within } from "@mivo/shared/records/trained-task";
+import { formatList, formatTime, formatWeekday } from "../i18n/formats";
 
 const english = {
   "skills.schedule.weeklyLong": "Every {weekday} at {time}",
@@ -41,8 +42,7 @@ export const SCHEDULE_MESSAGES = { en: english, "nb-NO": norwegian, "pt-BR": por
 export function describeSchedule(schedule: ScheduleChoice, locale: Locale, formatLocale: string): string {
   const phrase = (key: keyof typeof english, values: MessageArguments) =>
     formatMessage(SCHEDULE_MESSAGES[locale][key], values, locale, formatLocale);
-  const time = (hour: number, minute: number) =>
-    formatsOf(formatLocale).time.format(new Date(2000, 0, 1, hour, minute));
+  const time = (hour: number, minute: number) => formatTime(new Date(2000, 0, 1, hour, minute), formatLocale);
 
   if ("every_hours" in schedule) {
     const { every_hours: hours, minute, within } = schedule;
@@ -77,28 +77,9 @@ function describeDays({ weekdays }: Within, locale: Locale, formatLocale: string
     const values = { first: weekdayName(first, formatLocale), last: weekdayName(last, formatLocale) };
     return formatMessage(SCHEDULE_MESSAGES[locale]["skills.schedule.dayRange"], values, locale);
   }
-  return new Intl.ListFormat(locale, { type: "conjunction" }).format(names);
+  return formatList(names, locale);
 }
 
 const weekdayName = (day: Weekday, formatLocale: string): string =>
   // 1 January 2024 was a Monday.
-  formatsOf(formatLocale).weekday.format(new Date(2024, 0, 1 + WEEKDAYS.indexOf(day), 12));
-
-interface Formats {
-  readonly time: Intl.DateTimeFormat;
-  readonly weekday: Intl.DateTimeFormat;
-}
-
-const formats = new Map<string, Formats>();
-
-function formatsOf(formatLocale: string): Formats {
-  let kept = formats.get(formatLocale);
-  if (!kept) {
-    kept = {
-      time: new Intl.DateTimeFormat(formatLocale, { timeStyle: "short" }),
-      weekday: new Intl.DateTimeFormat(formatLocale, { weekday: "long" }),
-    };
-    formats.set(formatLocale, kept);
-  }
-  return kept;
-}
+  formatWeekday(new Date(2024, 0, 1 + WEEKDAYS.indexOf(day), 12), formatLocale);
