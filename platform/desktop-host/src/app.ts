@@ -13,6 +13,8 @@ export interface App extends HostApp {
   readonly events: Emitter<AppEvents>;
   readonly switches: readonly string[];
   isReady(): boolean;
+  /** Quitting has come to its end; nothing new may start. */
+  hasEnded(): boolean;
   becomeReady(): void;
   windowClosed(): void;
 }
@@ -78,6 +80,7 @@ export function createApp({ options, desk, windows, end }: AppParts): App {
     switches,
     on: events.on,
     isReady: () => ready,
+    hasEnded: () => ended,
     becomeReady() {
       ready = true;
       announceReady();

@@ -21,6 +21,7 @@ export type BridgeRequest = readonly [kind: "request", requestId: number, channe
 
 export type BridgeNotice =
   | readonly ["accelerator", accelerator: string]
+  | readonly ["window-open", url: string]
   /** Files were dropped; the world keeps them as `droppedFiles` until it hears their paths. */
   | readonly ["dropped", count: number];
 

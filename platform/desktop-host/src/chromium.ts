@@ -110,7 +110,8 @@ export async function launchChromium(
   prepare(connection);
   const started = connection.browser.send("Target.setAutoAttach", {
     autoAttach: true,
-    waitForDebuggerOnStart: true,
+    // A page that opens a window waits for it: a paused one would stop both.
+    waitForDebuggerOnStart: false,
     flatten: true,
     filter: [{ type: "page" }, { type: "service_worker" }],
   });
@@ -142,11 +143,9 @@ function followLog(child: ChildProcess) {
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
     const address = /DevTools listening on (ws:\S+)/.exec(text)?.[1];
     if (address) announce(address);
-    last =
-      text
-        .trim()
-        .split("\n")
-        .findLast((line) => !line.includes("dbus")) ?? last;
+    const line = text.split("\n").findLast((entry) => entry.trim() && !entry.includes("dbus"));
+    // Without what the log puts before it: process, time, and place in the source.
+    if (line) last = line.replace(/^\[.*?\] /, "");
   });
   return { devtools, lastError: () => last };
 }

@@ -23,8 +23,7 @@ export class TargetGoneError extends Error {
   override readonly name = "TargetGoneError";
 }
 
-const GONE =
-  /session with given id not found|target closed|not attached to an active page|context.* not found|invalid interceptionid/i;
+const GONE = /not found|could not find|not attached to an active page|target closed|invalid interceptionid/i;
 
 /** For commands whose answer matters to nobody once the page has gone. */
 export function ignoreGone(error: unknown): void {

@@ -24,7 +24,9 @@ export async function serveControl(
   const sockets = new Set<Socket>();
 
   const serve = async (socket: Socket, line: string) => {
-    const reply = (message: ControlReply) => socket.write(`${JSON.stringify(message)}\n`);
+    const reply = (message: ControlReply) => {
+      if (socket.writable) socket.write(`${JSON.stringify(message)}\n`);
+    };
     let id = 0;
     try {
       const request = JSON.parse(line) as ControlRequest;

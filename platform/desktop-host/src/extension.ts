@@ -44,7 +44,6 @@ export async function loadExtension(
   await Promise.all([
     worker.send("Runtime.enable"),
     worker.send("Runtime.addBinding", { name: BINDING }),
-    worker.send("Runtime.runIfWaitingForDebugger"),
     worker.send("Runtime.evaluate", { expression: script }),
   ]);
   return {

@@ -6,6 +6,8 @@ import type { Session } from "./connection";
 export interface Frames {
   /** Listens to a session that shows some of the frames: the page's own, or that of an outside frame. */
   follow(session: Session): void;
+  /** Learns the name that the embedding page has given to a frame by now: no event tells of it. */
+  readName(frameId: string): Promise<void>;
   /** The frame as it stands now, or null when it is gone. */
   snapshot(frameId: string): PageFrame | null;
   all(): readonly PageFrame[];
@@ -15,6 +17,8 @@ interface Frame {
   readonly parentId: string | null;
   readonly name: string;
   readonly url: string;
+  /** The session of the page that the frame stands in. */
+  readonly embedder: Session | null;
 }
 
 export function createFrames(addresses: Addresses, onChange: () => void): Frames {
@@ -34,11 +38,22 @@ export function createFrames(addresses: Addresses, onChange: () => void): Frames
     return { id, name: frame.name, url: addresses.fromBrowser(frame.url), parent };
   };
 
+  const readName = async (frameId: string) => {
+    const embedder = frames.get(frameId)?.embedder;
+    if (!embedder) return;
+    const { backendNodeId } = await embedder.send("DOM.getFrameOwner", { frameId });
+    const { attributes = [] } = (await embedder.send("DOM.describeNode", { backendNodeId })).node;
+    const frame = frames.get(frameId);
+    const at = attributes.findIndex((entry, index) => index % 2 === 0 && entry === "name");
+    if (frame) frames.set(frameId, { ...frame, name: at < 0 ? "" : (attributes[at + 1] ?? "") });
+  };
+
   return {
+    readName,
     follow(session) {
       session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
-        if (!frames.has(frameId))
-          frames.set(frameId, { parentId: parentFrameId, name: "", url: "about:blank" });
+        if (frames.has(frameId)) return;
+        frames.set(frameId, { parentId: parentFrameId, name: "", url: "about:blank", embedder: session });
       });
       session.on("Page.frameNavigated", ({ frame }) => {
         for (const [id, child] of frames) if (child.parentId === frame.id) remove(id);
@@ -46,6 +61,7 @@ export function createFrames(addresses: Addresses, onChange: () => void): Frames
           parentId: frame.parentId ?? null,
           name: frame.name ?? "",
           url: frame.url + (frame.urlFragment ?? ""),
+          embedder: frames.get(frame.id)?.embedder ?? null,
         });
         onChange();
       });

@@ -162,6 +162,7 @@ export async function createHost(options: HostOptions, program: string): Promise
       processes: notYet("processes"),
     },
     async launch() {
+      if (app.hasEnded()) return;
       const profile = join(app.path("userData"), "browser");
       mkdirSync(profile, { recursive: true });
       starting = openBrowser({

@@ -12,6 +12,8 @@ export interface Navigation {
   follow(session: Session, rootFrameId: string): void;
   /** The program itself sends the main frame somewhere: nobody is asked about that. */
   expect(): void;
+  /** A frame asked for a new window. */
+  windowAsked(browserUrl: string, frameId: string): void;
 }
 
 export function watchNavigation(
@@ -40,13 +42,34 @@ export function watchNavigation(
     return ask(({ preventDefault }) => events.emit(event, { ...details, preventDefault }));
   };
 
+  const handle = async (session: Session, paused: PausedRequest) => {
+    const { requestId, frameId } = paused;
+    if (paused.resourceType === "Document") {
+      const url = addresses.fromBrowser(paused.request.url);
+      const isMainFrame = frameId === mainFrameId;
+      if (!isMainFrame) await frames.readName(frameId);
+      if (isRefused(paused, isMainFrame, url))
+        return session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      events.emit("did-start-navigation", { url, isMainFrame, isSameDocument: false });
+    }
+    if (!scheme.answer(session, paused)) await session.send("Fetch.continueRequest", { requestId });
+  };
+
+  const windowAsked = (browserUrl: string, frameId: string) =>
+    events.emit("window-open", {
+      url: addresses.fromBrowser(browserUrl),
+      initiator: frames.snapshot(frameId),
+    });
+
   return {
+    windowAsked,
     expect() {
       expected = true;
     },
     follow(session, rootFrameId) {
-      session.on("Page.frameRequestedNavigation", ({ frameId }) => {
-        initiators.set(frameId, rootFrameId);
+      session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
+        if (disposition === "currentTab") initiators.set(frameId, rootFrameId);
+        else windowAsked(url, rootFrameId);
       });
       session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
         const isMainFrame = frameId === mainFrameId;
@@ -56,23 +79,9 @@ export function watchNavigation(
           isSameDocument: true,
         });
       });
-      session.on("Page.windowOpen", ({ url }) => {
-        const initiator = frames.snapshot(rootFrameId);
-        events.emit("window-open", { url: addresses.fromBrowser(url), initiator });
-      });
+      session.on("Page.windowOpen", ({ url }) => windowAsked(url, rootFrameId));
       session.on("Fetch.requestPaused", (paused) => {
-        const { requestId } = paused;
-        if (paused.resourceType === "Document") {
-          const url = addresses.fromBrowser(paused.request.url);
-          const isMainFrame = paused.frameId === mainFrameId;
-          if (isRefused(paused, isMainFrame, url)) {
-            session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(ignoreGone);
-            return;
-          }
-          events.emit("did-start-navigation", { url, isMainFrame, isSameDocument: false });
-        }
-        if (!scheme.answer(session, paused))
-          session.send("Fetch.continueRequest", { requestId }).catch(ignoreGone);
+        handle(session, paused).catch(ignoreGone);
       });
     },
   };

@@ -85,9 +85,10 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
     session,
     frames,
     (senderFrame, channel, payload) => channels.dispatch({ senderFrame, sender: page }, channel, payload),
-    (notice) => {
-      if (notice[0] === "accelerator") parts.onAccelerator(notice[1]);
-      else findDroppedPaths(notice[1]).then((paths) => bridge.tell(["dropped-paths", paths]), ignoreGone);
+    ([notice, detail]) => {
+      if (notice === "accelerator") parts.onAccelerator(detail);
+      else if (notice === "window-open") navigation.windowAsked(detail, targetId);
+      else findDroppedPaths(detail).then((paths) => bridge.tell(["dropped-paths", paths]), ignoreGone);
     },
     () => bridge.tell(["accelerators", accelerators]),
   );
@@ -116,6 +117,17 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
   ]);
   prepared.catch(ignoreGone);
 
+  const load = async (url: string) => {
+    await Promise.all([prepared, parts.settlePermissions(url)]);
+    navigation.expect();
+    const { loaderId, errorText } = await session.send("Page.navigate", { url: addresses.toBrowser(url) });
+    // The page was left, or closed, before it came.
+    if (errorText === "net::ERR_ABORTED") return;
+    if (errorText) throw new Error(`${url} could not be loaded: ${errorText}`);
+    // Without a loader only the fragment changed.
+    if (loaderId) await loads.finished(loaderId);
+  };
+
   const screenshot = async () => {
     const { data } = await session.send("Page.captureScreenshot", { format: "png" });
     return Buffer.from(data, "base64");
@@ -129,14 +141,7 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
     get mainFrame() {
       return frames.snapshot(targetId) ?? { url: "about:blank", parent: null };
     },
-    async load(url) {
-      await Promise.all([prepared, parts.settlePermissions(url)]);
-      navigation.expect();
-      const { loaderId, errorText } = await session.send("Page.navigate", { url: addresses.toBrowser(url) });
-      if (errorText) throw new Error(`${url} could not be loaded: ${errorText}`);
-      // Without a loader only the fragment changed.
-      if (loaderId) await loads.finished(loaderId);
-    },
+    load: (url) => load(url).catch(ignoreGone),
     reload() {
       navigation.expect();
       session.send("Page.reload").catch(ignoreGone);

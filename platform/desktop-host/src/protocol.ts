@@ -81,6 +81,11 @@ export interface Commands {
     origin: string;
   }): void;
   "Browser.setWindowBounds"(params: { windowId: number; bounds: WindowBounds }): void;
+  /** Attributes come as one list: a name, its value, the next name ... */
+  "DOM.describeNode"(params: { backendNodeId: number }): {
+    readonly node: { readonly attributes?: readonly string[] };
+  };
+  "DOM.getFrameOwner"(params: { frameId: string }): { readonly backendNodeId: number };
   "DOM.getFileInfo"(params: { objectId: string }): { readonly path: string };
   "Emulation.getScreenInfos"(): { readonly screenInfos: readonly ScreenInfo[] };
   "Extensions.loadUnpacked"(params: { path: string }): void;
@@ -132,7 +137,7 @@ export interface Commands {
   "Target.closeTarget"(params: { targetId: string }): void;
   "Target.setAutoAttach"(params: {
     autoAttach: true;
-    waitForDebuggerOnStart: true;
+    waitForDebuggerOnStart: boolean;
     flatten: true;
     filter: readonly { type: string }[];
   }): void;
@@ -144,7 +149,11 @@ export interface Events {
   "Page.frameAttached": { readonly frameId: string; readonly parentFrameId: string };
   "Page.frameDetached": { readonly frameId: string; readonly reason: "remove" | "swap" };
   "Page.frameNavigated": { readonly frame: FrameInfo };
-  "Page.frameRequestedNavigation": { readonly frameId: string; readonly url: string };
+  "Page.frameRequestedNavigation": {
+    readonly frameId: string;
+    readonly url: string;
+    readonly disposition: "currentTab" | "newTab" | "newWindow" | "download";
+  };
   "Page.lifecycleEvent": { readonly frameId: string; readonly loaderId: string; readonly name: string };
   "Page.navigatedWithinDocument": { readonly frameId: string; readonly url: string };
   "Page.windowOpen": { readonly url: string };

@@ -19,7 +19,10 @@ export function createScheme(schemes: Set<string>, addresses: Addresses, isReady
   const handlers = new Map<string, Parameters<HostScheme["handle"]>[1]>();
 
   const respond = async (session: Session, { requestId, request }: PausedRequest, url: string) => {
-    const handler = handlers.get(new URL(url).protocol.slice(0, -1));
+    const { protocol, pathname } = new URL(url);
+    // Chromium looks for an icon that no page has named.
+    const isWanted = pathname !== "/favicon.ico";
+    const handler = isWanted ? handlers.get(protocol.slice(0, -1)) : undefined;
     if (!handler) return session.send("Fetch.failRequest", { requestId, errorReason: "Failed" });
     const body = request.postDataEntries?.map(({ bytes }) => Buffer.from(bytes ?? "", "base64")) ?? [];
     const response = await handler(

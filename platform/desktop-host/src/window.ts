@@ -188,7 +188,11 @@ export function createWindow(
       window.end();
     },
     minimize: () => change("minimized"),
-    restore: () => change(mode === "minimized" ? modeBeforeMinimized : mode),
+    restore() {
+      if (mode !== "minimized") return;
+      change(modeBeforeMinimized);
+      window.focus();
+    },
     maximize: () => change("maximized"),
     unmaximize: () => change(mode === "maximized" ? "normal" : mode),
     setFullScreen: (fullScreen) =>

@@ -4,6 +4,7 @@ import type { BridgeSetup, FromBridge, ToBridge } from "../bridge-messages";
 import { fromText, toText } from "../values";
 import { createCrossing, HANDSHAKE } from "./crossing";
 import { followDrops } from "./drops";
+import { followLinks } from "./links";
 
 declare const setup: BridgeSetup;
 /** The binding that Chromium gives to this world alone. */
@@ -82,6 +83,7 @@ function startBridge(): void {
   setup.run(module.exports, module);
   module.exports.exposeBridge?.(host);
 
+  followLinks((url) => send(["window-open", url]));
   // Before the page sees it: what belongs to the menu is not for the page.
   addEventListener(
     "keydown",

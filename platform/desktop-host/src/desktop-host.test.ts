@@ -1,0 +1,328 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { type ControlClient, connectControl } from "./control-client";
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
+
+const program = join(import.meta.dirname, "../../../dist/desktop-host/desktop-host.js");
+
+/** An application as small as can be: it writes what it is asked and told, a line each. */
+const MAIN = `
+import { readFileSync } from "node:fs";
+const log = (...parts) => console.log(JSON.stringify(parts));
+const types = { js: "text/javascript", html: "text/html" };
+
+export function start(host) {
+  const { app, channels, scheme, windows } = host;
+  if (!app.requestSingleInstanceLock()) return app.quit();
+  app.on("second-instance", (argv) => log("second", argv.slice(2)));
+  for (const event of ["before-quit", "will-quit", "quit"]) app.on(event, () => log(event));
+  scheme.registerPrivileged([{ scheme: "mivo", privileges: {} }]);
+  channels.handle("echo", (_event, payload) => payload);
+  channels.handle("who", (event) => event.senderFrame);
+  channels.handle("fail", () => { throw new Error("not today"); });
+  channels.handle("never", () => new Promise(() => {}));
+  channels.handle("count", (event, to) => { for (let i = 0; i < to; i += 1) event.sender.send("number", i); });
+  app.whenReady().then(async () => {
+    scheme.handle("mivo", async ({ url }) => {
+      const name = new URL(url).pathname.slice(1) || "index.html";
+      return new Response(readFileSync(new URL("../web/" + name, import.meta.url)), { headers: {
+        "content-type": types[name.split(".").pop()],
+        "content-security-policy": "default-src 'self'; frame-src http://127.0.0.1:*; connect-src http://127.0.0.1:*",
+      } });
+    });
+    const bridgeScript = new URL("bridge.cjs", import.meta.url).pathname;
+    const window = windows.open({ title: "Tiny", width: 800, height: 600, bridgeScript, pageArguments: ["--a=1"] });
+    window.page.on("will-frame-navigate", (event) => {
+      log("navigate", event.url, event.isMainFrame, event.frame?.name, event.initiator?.url);
+      if (event.url.endsWith("/refused")) event.preventDefault();
+    });
+    window.page.on("window-open", ({ url }) => log("window", url));
+    host.menus.setApplicationMenu([{ type: "submenu", label: "View", items: [
+      { type: "command", label: "Larger", accelerator: "Control+Plus", click: () => window.page.setZoomFactor(1.25) },
+    ] }]);
+    await window.page.load("mivo://app/");
+    window.show();
+    const { button } = await host.dialogs.showMessage(window, { type: "question", message: "Well?", buttons: ["No", "Yes"] });
+    log("pressed", button);
+  });
+}
+`;
+
+const BRIDGE = `
+exports.exposeBridge = (host) => host.expose("mivo", {
+  argument: host.argv.at(-1),
+  invoke: (channel, payload) => host.invoke(channel, payload),
+  onNumber(listener) {
+    const heard = (_event, body) => listener(body);
+    host.on("number", heard);
+    return () => host.off("number", heard);
+  },
+  pathForFile: (file) => host.pathForFile(file),
+  sum: (list) => { if (!list.length) throw new RangeError("nothing to add"); return list.reduce((a, b) => a + b); },
+});
+`;
+
+const WEB = {
+  "index.html": "<!doctype html><title>Tiny</title><p>Hello",
+  "worker.js": `import { answer } from "./answer.js"; postMessage(answer);`,
+  "answer.js": "export const answer = 42;",
+  "worklet.js":
+    "registerProcessor('quiet', class extends AudioWorkletProcessor { process() { return true; } });",
+};
+
+interface Mivo {
+  argument: string;
+  invoke(channel: string, payload?: unknown): Promise<unknown>;
+  onNumber(listener: (value: number) => void): () => void;
+  pathForFile(file: File): string;
+  sum(list: number[]): number;
+}
+declare const mivo: Mivo;
+
+let folder: string;
+let views: Server;
+let view: string;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "desktop-host-"));
+  const files = {
+    "package.json": `{ "name": "tiny", "version": "1.0.0", "type": "module" }`,
+    "dist/main/main.js": MAIN,
+    "dist/main/bridge.cjs": BRIDGE,
+    ...Object.fromEntries(Object.entries(WEB).map(([name, text]) => [`dist/web/${name}`, text])),
+  };
+  for (const part of ["main", "web"]) await mkdir(join(folder, "dist", part), { recursive: true });
+  for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text);
+  views = createServer((_request, response) => response.end("<title>view</title>"));
+  await new Promise<void>((resolve) => views.listen(0, "127.0.0.1", resolve));
+  view = `http://127.0.0.1:${(views.address() as AddressInfo).port}`;
+});
+afterAll(async () => {
+  views?.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+interface Run {
+  readonly host: ChildProcess;
+  readonly exited: Promise<number | null>;
+  readonly control: ControlClient;
+  /** Completes when the application has written such a line, or the host has written such a text. */
+  wrote(...line: unknown[]): Promise<void>;
+}
+
+function launch(args: readonly string[], env: NodeJS.ProcessEnv = process.env) {
+  const host = spawn(process.execPath, [program, ...args], { env, stdio: ["ignore", "pipe", "pipe"] });
+  const exited = new Promise<number | null>((resolve) => host.once("close", resolve));
+  let output = "";
+  const waiting = new Set<() => void>();
+  for (const stream of [host.stdout, host.stderr])
+    stream.on("data", (text) => {
+      output += text;
+
+      for (const look of [...waiting]) look();
+    });
+  const wrote = (...line: unknown[]) =>
+    new Promise<void>((resolve) => {
+      const look = () => {
+        if (!output.includes(JSON.stringify(line))) return;
+        waiting.delete(look);
+        resolve();
+      };
+      waiting.add(look);
+      look();
+    });
+  return { host, exited, wrote, output: () => output };
+}
+
+async function run(data: string): Promise<Run> {
+  const socket = join(folder, `${data}.sock`);
+  const { host, exited, wrote, output } = launch([
+    ...["--headless", "--data", join(folder, data), "--control", socket],
+    folder,
+  ]);
+  host.stderr.pipe(process.stderr);
+  for (;;) {
+    try {
+      return { host, exited, wrote, control: await connectControl(socket) };
+    } catch (error) {
+      if (host.exitCode !== null) throw new Error(output(), { cause: error });
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+  }
+}
+
+/** The processes, Chromium's among them, that were started for a data folder and still run. */
+async function processesOf(data: string): Promise<string[]> {
+  const found = await Promise.all(
+    (await readdir("/proc")).map(async (pid) => {
+      const command = await readFile(`/proc/${Number(pid)}/cmdline`, "utf8").catch(() => "");
+      return command.includes(join(folder, data)) ? [command.replaceAll("\0", " ")] : [];
+    }),
+  );
+  return found.flat();
+}
+
+describe("a running application", () => {
+  let tiny: Run;
+  let browser: Browser;
+  let page: Page;
+  beforeAll(async () => {
+    tiny = await run("one");
+    const { devtools } = await tiny.control.until(({ windows }) => windows[0]?.visible === true);
+    browser = await chromium.connectOverCDP(devtools ?? "");
+    [page] = browser.contexts().flatMap((context) => context.pages()) as [Page];
+  });
+  afterAll(async () => {
+    await tiny?.control.send("quit");
+    await tiny?.exited;
+    await browser?.close();
+  });
+
+  it("carries calls between the page's world, the bridge's world and the main process", async () => {
+    const seen = await page.evaluate(async () => ({
+      argument: mivo.argument,
+      echo: await mivo.invoke("echo", { when: new Date(7), bytes: new Uint8Array([1, 2]), none: undefined }),
+      failure: await mivo.invoke("fail").catch((error: Error) => error.message),
+      unknown: await mivo.invoke("nobody").catch((error: Error) => error.message),
+      sum: mivo.sum([1, 2, 3]),
+      thrown: (() => {
+        try {
+          return mivo.sum([]);
+        } catch (error) {
+          return String(error);
+        }
+      })(),
+      sender: await mivo.invoke("who"),
+    }));
+    expect(seen).toEqual({
+      argument: "--a=1",
+      echo: { when: new Date(7), bytes: new Uint8Array([1, 2]), none: undefined },
+      failure: "not today",
+      unknown: "Nothing serves the channel nobody",
+      sum: 6,
+      thrown: "RangeError: nothing to add",
+      sender: expect.objectContaining({ url: "mivo://app/", parent: null }),
+    });
+  });
+
+  it("pushes in order, and to nobody who left or belongs to an earlier document", async () => {
+    const count = () =>
+      page.evaluate(async () => {
+        const seen: number[] = [];
+        const stop = mivo.onNumber((value) => seen.push(value));
+        await mivo.invoke("count", 200);
+        stop();
+        await mivo.invoke("count", 3);
+        return seen;
+      });
+    const inOrder = Array.from({ length: 200 }, (_, index) => index);
+    expect(await count()).toEqual(inOrder);
+    await page.evaluate(() => {
+      mivo.onNumber(() => document.write("too late"));
+      void mivo.invoke("never");
+    });
+    await page.reload();
+    expect(await count()).toEqual(inOrder);
+    expect(await page.textContent("body")).toBe("Hello");
+  });
+
+  it("loads module workers and audio worklets under the page's own policy", async () => {
+    const loaded = await page.evaluate(async () => {
+      const worker = new Worker("/worker.js", { type: "module" });
+      const answer = await new Promise((resolve, reject) => {
+        worker.onmessage = ({ data }) => resolve(data);
+        worker.onerror = reject;
+      });
+      const audio = new AudioContext();
+      await audio.audioWorklet.addModule("/worklet.js");
+      return { answer, worklet: new AudioWorkletNode(audio, "quiet") instanceof AudioWorkletNode };
+    });
+    expect(loaded).toEqual({ answer: 42, worklet: true });
+  });
+
+  it("tells truthfully which frame asks and who sends it where", async () => {
+    await page.evaluate(async (src) => {
+      const frame = document.createElement("iframe");
+      const loaded = new Promise((resolve) => frame.addEventListener("load", resolve));
+      Object.assign(frame, { name: "view", src: `${src}/first` });
+      document.body.append(frame);
+      await loaded;
+    }, view);
+    await tiny.wrote("navigate", `${view}/first`, false, "view", "mivo://app/");
+    const who = await tiny.control.send("request-as", { frame: `${view}/first`, channel: "who" });
+    expect(who).toMatchObject({ url: `${view}/first`, parent: { url: "mivo://app/", parent: null } });
+
+    const frame = page.frame({ url: `${view}/first` });
+    await frame?.evaluate(() => location.assign("/second"));
+    await tiny.wrote("navigate", `${view}/second`, false, "view", `${view}/first`);
+    await page.evaluate((url) => location.assign(`${url}/refused`), view);
+    await tiny.wrote("navigate", `${view}/refused`, true, "", "mivo://app/");
+    await page.evaluate((url) => void window.open(`${url}/beside`), view);
+    await tiny.wrote("window", `${view}/beside`);
+    expect((await tiny.control.send("state")).windows[0]?.frames[0]).toBe("mivo://app/");
+  });
+
+  it("lets a person press, answer and drop", async () => {
+    await tiny.control.send("answer-message", { button: "Yes" });
+    await tiny.wrote("pressed", 1);
+
+    await tiny.control.send("press-menu", { path: ["View", "Larger"] });
+    await page.waitForFunction(() => devicePixelRatio === 1.25);
+
+    await page.evaluate(() => {
+      addEventListener("dragover", (event) => event.preventDefault());
+      addEventListener("drop", ({ dataTransfer }) => {
+        document.title = [...(dataTransfer?.files ?? [])].map((file) => mivo.pathForFile(file)).join();
+      });
+    });
+    const paths = [join(folder, "package.json"), join(folder, "dist")];
+    await tiny.control.send("drop", { paths, x: 50, y: 50 });
+    await expect.poll(() => page.title()).toBe(paths.join());
+  });
+
+  it("turns a second start away and hears its arguments", async () => {
+    const second = launch(["--headless", "--data", join(folder, "one"), folder, "mivo://open"]);
+    expect(await second.exited).toBe(0);
+    await tiny.wrote("second", ["mivo://open"]);
+  });
+});
+
+it("quits in order and leaves no process behind, also when it is killed", async () => {
+  const quitting = await run("two");
+  await quitting.control.until(({ windows }) => windows.length > 0);
+  quitting.host.kill("SIGTERM");
+  for (const event of ["before-quit", "will-quit", "quit"]) await quitting.wrote(event);
+  expect(await quitting.exited).toBe(0);
+  expect(await processesOf("two")).toEqual([]);
+
+  const killed = await run("three");
+  await killed.control.until(({ windows }) => windows.length > 0);
+  expect(await processesOf("three")).not.toEqual([]);
+  killed.host.kill("SIGKILL");
+  await killed.exited;
+  await expect.poll(() => processesOf("three"), { timeout: 5000 }).toEqual([]);
+});
+
+it.each([
+  ["a missing browser", { MIVO_CHROMIUM: "/nowhere/chromium" }, [], "MIVO_CHROMIUM names no program"],
+  ["a port in use", {}, ["--devtools-port"], "is in use"],
+])("says in one line what to do about %s", async (_name, env, args, expected) => {
+  const port = String((views.address() as AddressInfo).port);
+  const options = ["--data", join(folder, "four"), ...args.flatMap((name) => [name, port])];
+  const { exited, output } = launch([...options, folder], { ...process.env, ...env });
+  expect(await exited).toBe(1);
+  expect(output().trim().split("\n")).toEqual([expect.stringContaining(expected)]);
+});
+
+it("says in one line that the application was not built", async () => {
+  const { exited, output } = launch(["--data", join(folder, "four"), join(folder, "dist")]);
+  expect(await exited).toBe(1);
+  expect(output().trim().split("\n")).toEqual([expect.stringContaining("build the application first")]);
+});
