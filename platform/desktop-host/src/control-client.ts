@@ -6,7 +6,7 @@ import type {
   ControlReply,
   ControlRequest,
   HostState,
-} from "./control-protocol";
+} from "./control/control-protocol";
 
 export interface ControlClient {
   send<Name extends ControlCommand>(

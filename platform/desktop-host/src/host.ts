@@ -2,31 +2,32 @@ import { spawn } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { DesktopHost } from "../../../src/main/host";
-import { createAddresses } from "./addresses";
-import { createApp } from "./app";
-import { type Browser, openBrowser } from "./browser";
-import { createChannels } from "./channels";
-import { TargetGoneError } from "./connection";
-import { createControlHandlers } from "./control-handlers";
-import { type ControlServer, serveControl } from "./control-server";
-import { createDesk } from "./desk";
-import { createDialogs } from "./dialogs";
-import { type Extension, loadExtension } from "./extension";
-import type { ExtensionEvent } from "./extension-messages";
-import { createImages } from "./images";
-import { createMenuRoles } from "./menu-roles";
-import { createMenus } from "./menus";
-import { createNetwork } from "./network";
+import { type Browser, openBrowser } from "./browser/browser";
+import { ignoreGone, TargetGoneError } from "./browser/connection";
+import { type Extension, loadExtension } from "./browser/extension";
+import type { ExtensionEvent } from "./browser/extension-messages";
+import { createControlHandlers } from "./control/control-handlers";
+import { type ControlServer, serveControl } from "./control/control-server";
+import { createApp } from "./desktop/app";
+import { createDesk } from "./desktop/desk";
+import { showDialogs } from "./desktop/dialog-windows";
+import { createDialogs } from "./desktop/dialogs";
+import { createImages } from "./desktop/images";
+import { createMenuRoles } from "./desktop/menu-roles";
+import { createMenus } from "./desktop/menus";
+import { createNetwork } from "./desktop/network";
+import { createNotifications } from "./desktop/notifications";
+import { createSafeStorage } from "./desktop/safe-storage";
+import { createScreens } from "./desktop/screens";
+import { createClipboard, createPower, createPreferences, createShell, hasNetwork } from "./desktop/system";
+import { createTrays } from "./desktop/trays";
 import { notYet } from "./not-yet";
-import { createNotifications } from "./notifications";
 import type { HostOptions } from "./options";
-import { createPermissions } from "./permissions";
-import { createSafeStorage } from "./safe-storage";
-import { createScheme } from "./scheme";
-import { createScreens } from "./screens";
-import { createClipboard, createPower, createPreferences, createShell, hasNetwork } from "./system";
-import { createTrays } from "./trays";
-import { createWindows } from "./windows";
+import { createAddresses } from "./window/addresses";
+import { createChannels } from "./window/channels";
+import { createPermissions } from "./window/permissions";
+import { createScheme } from "./window/scheme";
+import { createWindows } from "./window/windows";
 
 export interface Host {
   readonly desktop: DesktopHost;
@@ -105,13 +106,20 @@ export async function createHost(options: HostOptions, program: string): Promise
   const dialogs = createDialogs(desk);
   const power = createPower();
   const notifications = createNotifications(desk, {
-    async showNotification(...args) {
-      if (hasDisplay) await callExtension("showNotification", ...args);
+    show(id, title, body) {
+      if (hasDisplay) callExtension("showNotification", String(id), title, body).catch(ignoreGone);
     },
-    async closeNotification(id) {
-      if (hasDisplay) await callExtension("closeNotification", id);
+    close(id) {
+      if (hasDisplay) callExtension("closeNotification", String(id)).catch(ignoreGone);
     },
   });
+  if (hasDisplay)
+    showDialogs(desk, dialogs, app.path("home"), async (place) => {
+      if (!browser) throw new TargetGoneError("Dialogs show once the host is ready");
+      const popUp = browser.nextPopUp();
+      await callExtension("openPopUp", place);
+      return popUp;
+    });
 
   const devtools = async () => {
     await app.whenReady();
@@ -128,6 +136,10 @@ export async function createHost(options: HostOptions, program: string): Promise
     if (event === "presence" && hasDisplay) power.notice(detail);
     if (event === "notification-clicked") notifications.end("click", Number(detail));
     if (event === "notification-closed") notifications.end("close", Number(detail));
+  };
+
+  const endWindows = () => {
+    for (const window of windows.all()) window.end();
   };
 
   if (options.control) {
@@ -179,11 +191,15 @@ export async function createHost(options: HostOptions, program: string): Promise
       });
       browser = await starting;
       const { connection, closed, exited, extensionWorker } = browser;
-      // Closed by the person, or Chromium has ended: the window is gone either way.
-      closed.then(() => {
-        for (const window of windows.all()) window.end();
+      closed.then(endWindows);
+      exited.then((how) => {
+        if (how === "crashed" && !app.hasEnded()) {
+          console.error("Chromium has crashed, so Mivo quits.");
+          for (const { page } of windows.all()) page.events.emit("process-gone", "crashed");
+        }
+        endWindows();
+        app.browserGone();
       });
-      exited.then(app.quit);
       loadExtension(connection, profile, scheme.hosts(), extensionWorker, follow).then(
         announceExtension,
         (error) => {

@@ -1,5 +1,5 @@
-import type { ExtensionApi, ExtensionEvent } from "../extension-messages";
-import { toBase64 } from "../values";
+import type { ExtensionApi, ExtensionEvent } from "../browser/extension-messages";
+import { toBase64 } from "../window/values";
 
 /** The few parts of the browser's extension interface that are used here. */
 interface ChromeEvent<Args extends unknown[]> {
@@ -9,10 +9,10 @@ declare const chrome: {
   readonly tabs: {
     query(filter: object): Promise<{ readonly id: number }[]>;
     setZoom(tab: number, factor: number): Promise<void>;
-    setZoomSettings(tab: number, settings: { readonly scope: "per-tab" }): Promise<void>;
     readonly onZoomChange: ChromeEvent<[{ readonly oldZoomFactor: number; readonly newZoomFactor: number }]>;
   };
   readonly windows: {
+    create(options: object): Promise<unknown>;
     readonly onBoundsChanged: ChromeEvent<[unknown]>;
     readonly onFocusChanged: ChromeEvent<[windowId: number]>;
   };
@@ -55,16 +55,17 @@ chrome.tabs.onZoomChange.addListener(({ oldZoomFactor, newZoomFactor }) => {
 const api: ExtensionApi = {
   async setZoom(factor) {
     wantedZoom = factor;
-    for (const { id } of await chrome.tabs.query({})) {
-      await chrome.tabs.setZoomSettings(id, { scope: "per-tab" });
+    for (const { id } of await chrome.tabs.query({ windowType: "app" }))
       await chrome.tabs.setZoom(id, factor);
-    }
   },
   async showNotification(id, title, message) {
     await chrome.notifications.create(id, { type: "basic", title, message, iconUrl: NO_PICTURE });
   },
   async closeNotification(id) {
     await chrome.notifications.clear(id);
+  },
+  async openPopUp(place) {
+    await chrome.windows.create({ ...place, type: "popup", url: "about:blank", focused: true });
   },
   async encodeImage(png, { width, height }, type, quality) {
     const picture = await (await fetch(`data:image/png;base64,${png}`)).blob();

@@ -1,7 +1,7 @@
 import type { BridgeHost, ChannelListener } from "../../../../src/bridge/host";
-import { matchesAccelerator } from "../accelerators";
-import type { BridgeSetup, FromBridge, ToBridge } from "../bridge-messages";
-import { fromText, toText } from "../values";
+import { matchesAccelerator } from "../window/accelerators";
+import type { BridgeSetup, FromBridge, ToBridge } from "../window/bridge-messages";
+import { fromText, toText } from "../window/values";
 import { createCrossing, HANDSHAKE } from "./crossing";
 import { followDrops } from "./drops";
 import { followLinks } from "./links";

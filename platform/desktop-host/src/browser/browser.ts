@@ -1,0 +1,110 @@
+import type { Display, Rectangle } from "../../../../src/main/host";
+import type { Surface } from "../window/window";
+import { ignoreGone, type Session } from "./connection";
+import { type Chromium, type ChromiumOptions, launchChromium } from "./launch";
+import type { ScreenInfo } from "./protocol";
+
+/** A small window beside the application's. */
+export interface PopUp {
+  readonly session: Session;
+  readonly closed: Promise<void>;
+  close(): void;
+}
+
+/** A running Chromium with the one window that it opened at its start. */
+export interface Browser extends Chromium {
+  readonly targetId: string;
+  readonly session: Session;
+  readonly surface: Surface;
+  readonly bounds: Rectangle;
+  readonly displays: readonly Display[];
+  readonly prefersDarkColors: boolean;
+  /** The worker of the host's extension, once that has been loaded. */
+  readonly extensionWorker: Promise<Session>;
+  /** Takes over the next window that the host itself has opened. */
+  nextPopUp(): Promise<PopUp>;
+  /** Completes when the window was closed, by the program or the person. */
+  readonly closed: Promise<void>;
+}
+
+export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
+  const window = later<{ readonly targetId: string; readonly session: Session }>();
+  const extensionWorker = later<Session>();
+  const closed = later<void>();
+  let windowId: string | null = null;
+  const popUps = new Map<string, () => void>();
+  const awaited: ((popUp: PopUp) => void)[] = [];
+
+  const chromium = await launchChromium(options, (connection) => {
+    const { browser } = connection;
+    browser.on("Target.attachedToTarget", ({ sessionId, targetInfo: { targetId, type, openerId } }) => {
+      const session = connection.session(sessionId);
+      const close = () => void browser.send("Target.closeTarget", { targetId }).catch(ignoreGone);
+      if (type === "service_worker") extensionWorker.complete(session);
+      else if (windowId === null) {
+        windowId = targetId;
+        window.complete({ targetId, session });
+      } else if (!openerId && awaited.length > 0) {
+        const gone = later<void>();
+        popUps.set(targetId, gone.complete);
+        awaited.shift()?.({ session, closed: gone.value, close });
+      } else {
+        // Whatever a page opened beside itself: the application has heard of it and nothing is shown.
+        close();
+      }
+    });
+    browser.on("Target.detachedFromTarget", ({ sessionId, targetId = "" }) => {
+      connection.drop(sessionId);
+      popUps.get(targetId)?.();
+      if (targetId === windowId) closed.complete();
+    });
+  });
+
+  const { targetId, session } = await window.value;
+  const { browser } = chromium.connection;
+  const [{ windowId: surfaceId, bounds }, { screenInfos }, dark] = await Promise.all([
+    browser.send("Browser.getWindowForTarget", { targetId }),
+    session.send("Emulation.getScreenInfos"),
+    session.send("Runtime.evaluate", { expression: "matchMedia('(prefers-color-scheme: dark)').matches" }),
+  ]);
+  const { left: x = 0, top: y = 0, width = 1280, height = 800 } = bounds;
+  return {
+    ...chromium,
+    targetId,
+    session,
+    extensionWorker: extensionWorker.value,
+    closed: closed.value,
+    nextPopUp: () => new Promise((resolve) => awaited.push(resolve)),
+    bounds: { x, y, width, height },
+    displays: screenInfos.toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary)).map(toDisplay),
+    prefersDarkColors: dark.result.value === true,
+    surface: {
+      setBounds: (change) => browser.send("Browser.setWindowBounds", { windowId: surfaceId, bounds: change }),
+      readBounds: async () => (await browser.send("Browser.getWindowForTarget", { targetId })).bounds,
+      bringToFront: () => void session.send("Page.bringToFront").catch(ignoreGone),
+      close: () => void browser.send("Target.closeTarget", { targetId }).catch(ignoreGone),
+    },
+  };
+}
+
+function later<Value>() {
+  let complete: (value: Value) => void = () => {};
+  const value = new Promise<Value>((resolve) => {
+    complete = resolve;
+  });
+  return { value, complete };
+}
+
+function toDisplay(screen: ScreenInfo): Display {
+  return {
+    id: Number(screen.id),
+    bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+    workArea: {
+      x: screen.availLeft,
+      y: screen.availTop,
+      width: screen.availWidth,
+      height: screen.availHeight,
+    },
+    scaleFactor: screen.devicePixelRatio,
+  };
+}

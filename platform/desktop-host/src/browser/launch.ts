@@ -1,0 +1,126 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+import { StartError } from "../start-error";
+import { type Connection, connect } from "./connection";
+
+export interface Chromium {
+  readonly connection: Connection;
+  /** Address of the browser's developer tools, when a port was asked for. */
+  readonly devtools: Promise<string>;
+  /** Completes when the process has ended, with whether it failed. */
+  readonly exited: Promise<"closed" | "crashed">;
+  close(): Promise<void>;
+}
+
+export interface ChromiumOptions {
+  readonly program: string;
+  readonly profile: string;
+  readonly headless: boolean;
+  readonly devtoolsPort: number | null;
+  readonly switches: readonly string[];
+  /** What the window shows until the page comes. */
+  readonly firstPage: string;
+}
+
+/** How long Chromium may take to end by itself before it is killed. */
+const CLOSE_LIMIT_MS = 3000;
+
+/** A browser that is only a window: no first-run pages, nothing fetched or sent on its own. */
+function switches(options: ChromiumOptions): string[] {
+  return [
+    "--remote-debugging-pipe",
+    `--user-data-dir=${options.profile}`,
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--disable-background-networking",
+    "--disable-breakpad",
+    "--disable-component-update",
+    "--disable-default-apps",
+    "--disable-domain-reliability",
+    "--disable-component-extensions-with-background-pages",
+    "--disable-search-engine-choice-screen",
+    "--disable-sync",
+    "--enable-unsafe-extension-debugging",
+    "--hide-crash-restore-bubble",
+    "--metrics-recording-only",
+    "--password-store=basic",
+    "--use-mock-keychain",
+    "--autoplay-policy=no-user-gesture-required",
+    // The page may talk to 127.0.0.1 unasked, and a page that was left is gone.
+    "--disable-features=LocalNetworkAccessChecks,BackForwardCache,Translate,MediaRouter,OptimizationHints",
+    ...(options.headless ? ["--headless=new", "--screen-info={1920x1080}"] : []),
+    // Chromium's sandbox refuses to run as root.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+    ...(options.devtoolsPort === null ? [] : [`--remote-debugging-port=${options.devtoolsPort}`]),
+    ...options.switches,
+    `--app=${options.firstPage}`,
+  ];
+}
+
+/** `prepare` may listen to the browser before its first event can come. */
+export async function launchChromium(
+  options: ChromiumOptions,
+  prepare: (connection: Connection) => void,
+): Promise<Chromium> {
+  const child = spawn(options.program, switches(options), {
+    // Its own group: Ctrl+C in the terminal reaches only the host, which then closes it in order.
+    detached: process.platform !== "win32",
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+  });
+  const exited = new Promise<"closed" | "crashed">((resolve) => {
+    child.once("exit", (code) => resolve(code === 0 ? "closed" : "crashed"));
+    child.once("error", () => resolve("crashed"));
+  });
+  const log = followLog(child);
+  const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  prepare(connection);
+  const started = connection.browser.send("Target.setAutoAttach", {
+    autoAttach: true,
+    // A page that opens a window waits for it: a paused one would stop both.
+    waitForDebuggerOnStart: false,
+    flatten: true,
+    filter: [{ type: "page" }, { type: "service_worker" }],
+  });
+  try {
+    await started;
+  } catch {
+    throw new StartError(`Chromium (${options.program}) ended while it was starting. ${log.lastError()}`);
+  }
+  return {
+    connection,
+    exited,
+    devtools: log.devtools,
+    async close() {
+      connection.browser.send("Browser.close").catch(() => {});
+      const timer = setTimeout(() => killGroup(child), CLOSE_LIMIT_MS);
+      await exited;
+      clearTimeout(timer);
+    },
+  };
+}
+
+/** Chromium tells its developer tools' address, and why it ended, only among its log lines. */
+function followLog(child: ChildProcess) {
+  let last = "";
+  let announce: (address: string) => void;
+  const devtools = new Promise<string>((resolve) => {
+    announce = resolve;
+  });
+  child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+    const address = /DevTools listening on (ws:\S+)/.exec(text)?.[1];
+    if (address) announce(address);
+    const line = text.split("\n").findLast((entry) => entry.trim() && !entry.includes("dbus"));
+    // Without what the log puts before it: process, time, and place in the source.
+    if (line) last = line.replace(/^\[.*?\] /, "");
+  });
+  return { devtools, lastError: () => last };
+}
+
+function killGroup(child: ChildProcess): void {
+  try {
+    if (child.pid && process.platform !== "win32") process.kill(-child.pid, "SIGKILL");
+    else child.kill("SIGKILL");
+  } catch {
+    // It has just ended.
+  }
+}

@@ -1,0 +1,159 @@
+import { mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { AppEvents, AppFolder, HostApp } from "../../../../src/main/host";
+import { ask, createEmitter, type Emitter } from "../events";
+import { notYet } from "../not-yet";
+import type { HostOptions } from "../options";
+import type { Window } from "../window/window";
+import type { Desk } from "./desk";
+import { type InstanceLock, takeInstanceLock } from "./instance-lock";
+
+/** The application's life: from its arguments to the order in which it ends. */
+export interface App extends HostApp {
+  readonly events: Emitter<AppEvents>;
+  readonly switches: readonly string[];
+  isReady(): boolean;
+  /** Quitting has come to its end; nothing new may start. */
+  hasEnded(): boolean;
+  /** Without Chromium no window can show any more: the application quits, unless it already does. */
+  browserGone(): void;
+  becomeReady(): void;
+  windowClosed(): void;
+}
+
+export interface AppParts {
+  readonly options: HostOptions;
+  readonly desk: Desk;
+  readonly windows: () => readonly Window[];
+  /** Ends Chromium and the process, and starts the next one with these arguments if there are any. */
+  readonly end: (exitCode: number, relaunch: readonly string[] | null) => void;
+}
+
+export function createApp({ options, desk, windows, end }: AppParts): App {
+  const events = createEmitter<AppEvents>();
+  const { version, name } = readPackage(options.appPath);
+  const folders: Record<AppFolder, string> = {
+    home: join(options.data, "home"),
+    documents: join(options.data, "home", "Documents"),
+    appData: join(options.data, "app-data"),
+    userData: join(options.data, "app-data", name),
+  };
+  for (const folder of [folders.documents, folders.appData]) mkdirSync(folder, { recursive: true });
+
+  const switches: string[] = [];
+  const [locale = "en"] = preferredLanguages(process.env);
+  let ready = false;
+  let announceReady: () => void;
+  const whenReady = new Promise<void>((resolve) => {
+    announceReady = resolve;
+  });
+  let stage: "running" | "closing" | "held" | "ended" = "running";
+  let relaunch: readonly string[] | null = null;
+  let lock: InstanceLock | null = null;
+
+  const requireNotReady = (what: string) => {
+    if (ready) throw new Error(`${what} is set before the host is ready`);
+  };
+
+  const finish = (exitCode: number) => {
+    if (stage === "ended") return;
+    stage = "ended";
+    events.emit("quit", exitCode);
+    lock?.release();
+    end(exitCode, relaunch);
+  };
+
+  /** The last step: every window has closed. Whoever holds the process here asks to quit once more. */
+  const willQuit = () => {
+    if (ask((event) => events.emit("will-quit", event))) stage = "held";
+    else finish(0);
+  };
+
+  const argv = [process.execPath, options.appPath, ...options.appArguments];
+  const app: App = {
+    argv,
+    packaged: false,
+    appPath: options.appPath,
+    resourcesPath: join(options.appPath, "resources"),
+    execPath: process.execPath,
+    version,
+    events,
+    switches,
+    on: events.on,
+    isReady: () => ready,
+    hasEnded: () => stage === "ended",
+    browserGone() {
+      if (stage === "running") app.quit();
+    },
+    becomeReady() {
+      ready = true;
+      announceReady();
+    },
+    whenReady: () => whenReady,
+    quit() {
+      if (stage === "closing" || stage === "ended") return;
+      if (ask((event) => events.emit("before-quit", event))) return;
+      stage = "closing";
+      for (const window of windows()) window.close();
+      // A window that refused to close keeps the application.
+      if (windows().length > 0) stage = "running";
+      else willQuit();
+    },
+    exit: (code = 0) => finish(code),
+    relaunch(args) {
+      relaunch = args;
+    },
+    windowClosed() {
+      if (stage !== "running" || windows().length > 0) return;
+      if (events.has("window-all-closed")) events.emit("window-all-closed");
+      else app.quit();
+    },
+    requestSingleInstanceLock() {
+      lock ??= takeInstanceLock(folders.userData, { argv, workingFolder: process.cwd() }, (second) =>
+        events.emit("second-instance", second.argv, second.workingFolder),
+      );
+      return lock !== null;
+    },
+    path: (folder) => folders[folder],
+    setUserDataPath(path) {
+      requireNotReady("The user-data folder");
+      folders.userData = path;
+    },
+    // Windows groups its taskbar by this; Chromium's window has Chromium's.
+    setUserModelId() {},
+    preferredLanguages: () => preferredLanguages(process.env),
+    countryCode: () => new Intl.Locale(locale).region ?? "",
+    registerProtocolClient(scheme) {
+      desk.change({ protocolClients: [...new Set([...desk.read().protocolClients, scheme])] });
+      return true;
+    },
+    protocolClientName: (scheme) => (desk.read().protocolClients.includes(scheme) ? name : ""),
+    loginItem: () => ({ openAtLogin: desk.read().openAtLogin, openedAtLogin: false }),
+    setLoginItem: ({ openAtLogin }) => desk.change({ openAtLogin }),
+    setBadgeCount: (badge) => desk.change({ badge }),
+    processMetrics: notYet<HostApp>("app").processMetrics,
+    commandLine: {
+      hasSwitch: (wanted) => switches.some((entry) => entry.split("=")[0] === `--${wanted}`),
+      appendSwitch(added, value) {
+        requireNotReady(`The switch ${added}`);
+        switches.push(value === undefined ? `--${added}` : `--${added}=${value}`);
+      },
+    },
+  };
+  return app;
+}
+
+function readPackage(appPath: string): { readonly version: string; readonly name: string } {
+  const { version, productName, name } = JSON.parse(readFileSync(join(appPath, "package.json"), "utf8"));
+  return { version: version ?? "0.0.0", name: productName ?? name ?? "app" };
+}
+
+/** The languages of the person's environment, as the system's own programs read them. */
+export function preferredLanguages(env: NodeJS.ProcessEnv): string[] {
+  const named = [...(env.LANGUAGE ?? "").split(":"), env.LC_ALL, env.LC_MESSAGES, env.LANG];
+  const tags = named.flatMap((entry) => {
+    const tag = entry?.split(/[.@]/)[0]?.replaceAll("_", "-");
+    return tag && tag !== "C" && tag !== "POSIX" ? Intl.getCanonicalLocales(tag) : [];
+  });
+  return tags.length > 0 ? [...new Set(tags)] : [Intl.DateTimeFormat().resolvedOptions().locale];
+}

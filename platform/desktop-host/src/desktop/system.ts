@@ -1,0 +1,113 @@
+import { spawn, spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { networkInterfaces } from "node:os";
+import { dirname } from "node:path";
+import type { HostClipboard, HostPower, HostPreferences, HostShell } from "../../../../src/main/host";
+import type { HostState } from "../control/control-protocol";
+import { createEmitter } from "../events";
+import { notYet } from "../not-yet";
+import type { Desk } from "./desk";
+
+/** The program that opens a thing as if the person had clicked it. */
+const OPENERS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
+  darwin: ["open"],
+  win32: ["rundll32", "url.dll,FileProtocolHandler"],
+  linux: ["xdg-open"],
+};
+
+/** Without a display everything is only written down; with one it is opened as well. */
+export function createShell(desk: Desk, hasDisplay: boolean): HostShell {
+  const open = (as: HostState["opened"][number]["as"], target: string, opened = target) => {
+    desk.change({ opened: [...desk.read().opened, { as, target }] });
+    const [program, ...args] = OPENERS[process.platform] ?? [];
+    if (!hasDisplay || !program) return;
+    spawn(program, [...args, opened], { detached: true, stdio: "ignore" })
+      .on("error", () => console.error(`${program} is missing, so this was not opened: ${target}`))
+      .unref();
+  };
+  return {
+    async openExternal(url) {
+      open("address", url);
+    },
+    async openPath(path) {
+      if (!existsSync(path)) return "The file or folder does not exist";
+      open("path", path);
+      return "";
+    },
+    showInFolder: (path) => open("folder", path, dirname(path)),
+    writeShortcut: notYet<HostShell>("shell").writeShortcut,
+  };
+}
+
+/** Programs that read and write the system's clipboard; the first that is there serves. */
+const CLIPBOARDS: Partial<Record<NodeJS.Platform, readonly { read: string; write: string }[]>> = {
+  darwin: [{ read: "pbpaste", write: "pbcopy" }],
+  win32: [{ read: "powershell -NoProfile -Command Get-Clipboard", write: "clip" }],
+  linux: [
+    { read: "wl-paste --no-newline", write: "wl-copy" },
+    { read: "xclip -selection clipboard -out", write: "xclip -selection clipboard -in" },
+    { read: "xsel --clipboard --output", write: "xsel --clipboard --input" },
+  ],
+};
+
+export function createClipboard(desk: Desk, hasDisplay: boolean): HostClipboard {
+  const run = (way: "read" | "write", input: string): string | null => {
+    for (const programs of (hasDisplay && CLIPBOARDS[process.platform]) || []) {
+      const [program = "", ...args] = programs[way].split(" ");
+      const { status, stdout } = spawnSync(program, args, { input, encoding: "utf8", timeout: 1000 });
+      if (status === 0) return stdout ?? "";
+    }
+    return null;
+  };
+  return {
+    readText: () => run("read", "") ?? desk.read().clipboard,
+    writeText(text) {
+      desk.change({ clipboard: text });
+      run("write", text);
+    },
+  };
+}
+
+export type Presence = "active" | "idle" | "locked";
+
+export interface Power extends HostPower {
+  tell(event: "suspend" | "resume"): void;
+  /** What the person is doing, as Chromium notices it or somebody says on the control socket. */
+  notice(presence: Presence): void;
+}
+
+/** Nothing tells a plain program that the computer sleeps: that comes over the control socket only. */
+export function createPower(): Power {
+  const events = createEmitter<{ suspend: []; resume: []; "lock-screen": []; "unlock-screen": [] }>();
+  let presence: Presence = "active";
+  return {
+    on: events.on,
+    idleState: () => presence,
+    tell: (event) => events.emit(event),
+    notice(next) {
+      const wasLocked = presence === "locked";
+      presence = next;
+      if (wasLocked !== (next === "locked")) events.emit(wasLocked ? "unlock-screen" : "lock-screen");
+    },
+  };
+}
+
+export function createPreferences(prefersDarkColors: () => boolean): HostPreferences {
+  return {
+    ...notYet<HostPreferences>("preferences"),
+    prefersDarkColors,
+    // The microphone is Chromium's to ask for.
+    mediaAccess: () => "granted",
+    askForMediaAccess: async () => true,
+    registerDefaults() {},
+    booleanDefault: (key) =>
+      spawnSync("defaults", ["read", "-g", key], { encoding: "utf8" }).stdout?.trim() !== "0",
+    // The system tells only native programs; who reads a preference does so again when the window is focused.
+    onSystemNotification: () => () => {},
+  };
+}
+
+/** Whether the computer has any address that others could reach. */
+export function hasNetwork(): boolean {
+  return Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal));
+}

@@ -1,0 +1,36 @@
+import type { BridgeHost } from "../../../../src/bridge/host";
+
+/** The world of its own in which the bridge script runs, and the one binding that only this world has. */
+export const BRIDGE_WORLD = "mivo-bridge";
+export const BRIDGE_BINDING = "mivoSend";
+
+/** What the bridge's world hears. */
+export type ToBridge =
+  | readonly ["answer", requestId: number, value: unknown]
+  | readonly ["failure", requestId: number, message: string]
+  | readonly ["push", channel: string, body: unknown]
+  /** The key presses that belong to the application menu. */
+  | readonly ["accelerators", accelerators: readonly string[]]
+  /** Where the files lie that were just dropped. */
+  | readonly ["dropped-paths", paths: readonly string[]];
+
+/** What the bridge's world sends. */
+export type FromBridge = BridgeRequest | BridgeNotice;
+
+export type BridgeRequest = readonly [kind: "request", requestId: number, channel: string, payload: unknown];
+
+export type BridgeNotice =
+  | readonly ["accelerator", accelerator: string]
+  | readonly ["window-open", url: string]
+  /** Files were dropped; the world keeps them as `droppedFiles` until it hears their paths. */
+  | readonly ["dropped", count: number];
+
+/** What the script of the bridge's world finds as `setup` when it starts. */
+export interface BridgeSetup {
+  readonly argv: readonly string[];
+  readonly platform: BridgeHost["platform"];
+  /** Ends of the host names under which the application's own pages run. */
+  readonly hosts: readonly string[];
+  /** The bridge script, as the function that a CommonJS file is. */
+  readonly run: (exports: object, module: { exports: object }) => void;
+}

@@ -1,0 +1,31 @@
+import { readFileSync } from "node:fs";
+import type { ShownDialog } from "../desktop/dialog-messages";
+
+const read = (name: string) => readFileSync(new URL(`./page/${name}.js`, import.meta.url), "utf8");
+
+export function dialogScript(dialog: ShownDialog): string {
+  return `{ const dialog = ${JSON.stringify(dialog)};\n${read("dialog")} }`;
+}
+
+export function pageWorldScript(): string {
+  return read("page-world");
+}
+
+/** Put together as source text, so that no page's policy about evaluated code stands in its way. */
+export function bridgeWorldScript(
+  bridgeScript: string,
+  pageArguments: readonly string[],
+  hosts: readonly string[],
+): string {
+  return `{
+const setup = {
+  argv: ${JSON.stringify([process.execPath, ...pageArguments])},
+  platform: ${JSON.stringify(process.platform)},
+  hosts: ${JSON.stringify(hosts)},
+  run(exports, module) {
+${readFileSync(bridgeScript, "utf8")}
+  },
+};
+${read("isolated-world")}
+}`;
+}

@@ -1,0 +1,252 @@
+import type { HostImage, HostPage, PageEvents, PageFrame } from "../../../../src/main/host";
+import { type Connection, ignoreGone, type Session, TargetGoneError } from "../browser/connection";
+import { createEmitter, type Emitter } from "../events";
+import type { Addresses } from "./addresses";
+import { linkBridge } from "./bridge-link";
+import { BRIDGE_BINDING, BRIDGE_WORLD } from "./bridge-messages";
+import type { Channels } from "./channels";
+import { createFrames } from "./frames";
+import { watchNavigation } from "./navigation";
+import { bridgeWorldScript, pageWorldScript } from "./page-scripts";
+import type { Scheme } from "./scheme";
+
+/** What the host's own parts do with a page beyond what the main process may. */
+export interface Page extends HostPage {
+  readonly events: Emitter<PageEvents>;
+  /** Completes when there is something to see: the document has painted its first contents. */
+  readonly painted: Promise<void>;
+  frames(): readonly PageFrame[];
+  /** Sends a request through the channels as if the frame had sent it. */
+  requestAs(frame: PageFrame, channel: string, payload: unknown): Promise<unknown>;
+  screenshot(): Promise<Buffer>;
+  /** Drops files on the page, as the person would. */
+  drop(files: readonly string[], x: number, y: number): Promise<void>;
+  /** Lets the page's editor do what a menu item or key stands for, such as "copy". */
+  edit(command: string): void;
+  /** The key presses that the page leaves to the application menu. */
+  setAccelerators(accelerators: readonly string[]): void;
+  /** The target behind the page has gone. */
+  end(): void;
+}
+
+export interface PageParts {
+  readonly id: number;
+  readonly connection: Connection;
+  readonly addresses: Addresses;
+  readonly channels: Channels;
+  readonly scheme: Scheme;
+  readonly bridgeScript: string;
+  readonly pageArguments: readonly string[];
+  readonly toImage: (png: Buffer) => HostImage;
+  readonly setZoom: (factor: number) => void;
+  /** Settles what the pages of an address may do. */
+  readonly settlePermissions: (url: string) => Promise<void>;
+  readonly onAccelerator: (accelerator: string) => void;
+  readonly onChange: () => void;
+}
+
+interface Loading {
+  readonly loaderId: string;
+  readonly complete: () => void;
+}
+
+export function createPage(targetId: string, session: Session, parts: PageParts): Page {
+  const { connection, addresses, channels, scheme } = parts;
+  const events = createEmitter<PageEvents>();
+  const frames = createFrames(addresses, parts.onChange);
+  const navigation = watchNavigation(targetId, frames, events, scheme, addresses);
+  let destroyed = false;
+  let accelerators: readonly string[] = [];
+
+  const follow = (target: Session, rootFrameId: string) => {
+    frames.follow(target);
+    navigation.follow(target, rootFrameId);
+    target.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      follow(connection.session(sessionId), targetInfo.targetId).catch(ignoreGone);
+    });
+    target.on("Target.detachedFromTarget", ({ sessionId }) => connection.drop(sessionId));
+    return Promise.all([
+      target.send("Page.enable"),
+      target.send("Fetch.enable", {
+        patterns: [{ urlPattern: "*", resourceType: "Document" }, ...scheme.patterns()],
+      }),
+      target.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: "iframe" }],
+      }),
+      target.send("Runtime.runIfWaitingForDebugger"),
+    ]);
+  };
+
+  const followed = follow(session, targetId);
+  const bridge = linkBridge(
+    session,
+    frames,
+    (senderFrame, channel, payload) => channels.dispatch({ senderFrame, sender: page }, channel, payload),
+    ([notice, detail]) => {
+      if (notice === "accelerator") parts.onAccelerator(detail);
+      else if (notice === "window-open") navigation.windowAsked(detail, targetId);
+      else findDroppedPaths(detail).then((paths) => bridge.tell(["dropped-paths", paths]), ignoreGone);
+    },
+    () => bridge.tell(["accelerators", accelerators]),
+  );
+  followConsole(session, events);
+  const loads = followLoads(targetId, session, frames.snapshot, events);
+  const history = followHistory(session, events);
+  session.on("Inspector.targetCrashed", () => events.emit("process-gone", "crashed"));
+
+  const findDroppedPaths = (count: number) =>
+    Promise.all(
+      Array.from({ length: count }, async (_, index) => {
+        const objectId = await bridge.evaluate(`droppedFiles[${index}]`);
+        return objectId ? (await session.send("DOM.getFileInfo", { objectId })).path : "";
+      }),
+    );
+
+  const source = bridgeWorldScript(parts.bridgeScript, parts.pageArguments, scheme.hosts());
+  // All of it must be in place before the first document: Chromium may show that one in another process.
+  const prepared = Promise.all([
+    followed,
+    session.send("Runtime.addBinding", { name: BRIDGE_BINDING, executionContextName: BRIDGE_WORLD }),
+    session.send("Page.addScriptToEvaluateOnNewDocument", { source: pageWorldScript() }),
+    session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: BRIDGE_WORLD }),
+    session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+    session.send("Runtime.enable"),
+  ]);
+  prepared.catch(ignoreGone);
+
+  const load = async (url: string) => {
+    await Promise.all([prepared, parts.settlePermissions(url)]);
+    navigation.expect();
+    const { loaderId, errorText } = await session.send("Page.navigate", { url: addresses.toBrowser(url) });
+    // The page was left, or closed, before it came.
+    if (errorText === "net::ERR_ABORTED") return;
+    if (errorText) throw new Error(`${url} could not be loaded: ${errorText}`);
+    // Without a loader only the fragment changed.
+    if (loaderId) await loads.finished(loaderId);
+  };
+
+  const screenshot = async () => {
+    const { data } = await session.send("Page.captureScreenshot", { format: "png" });
+    return Buffer.from(data, "base64");
+  };
+
+  const page: Page = {
+    id: parts.id,
+    events,
+    painted: loads.painted,
+    on: events.on,
+    get mainFrame() {
+      return frames.snapshot(targetId) ?? { url: "about:blank", parent: null };
+    },
+    load: (url) =>
+      load(url).catch((error) => {
+        if (!(error instanceof TargetGoneError)) throw error;
+      }),
+    reload() {
+      navigation.expect();
+      session.send("Page.reload").catch(ignoreGone);
+    },
+    send: (channel, body) => bridge.tell(["push", channel, body]),
+    isDestroyed: () => destroyed,
+    setZoomFactor: parts.setZoom,
+    canGoBack: history.canGoBack,
+    goBack() {
+      navigation.expect();
+      history.goBack();
+    },
+    capture: async () => parts.toImage(await screenshot()),
+    frames: frames.all,
+    requestAs: (senderFrame, channel, payload) =>
+      channels.dispatch({ senderFrame, sender: page }, channel, payload),
+    screenshot,
+    async drop(files, x, y) {
+      const data = { items: [], files, dragOperationsMask: 1 };
+      for (const type of ["dragEnter", "dragOver", "drop"] as const)
+        await session.send("Input.dispatchDragEvent", { type, x, y, data });
+    },
+    edit(command) {
+      session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] }).catch(ignoreGone);
+      session.send("Input.dispatchKeyEvent", { type: "keyUp" }).catch(ignoreGone);
+    },
+    setAccelerators(next) {
+      accelerators = next;
+      bridge.tell(["accelerators", next]);
+    },
+    end() {
+      destroyed = true;
+      loads.abandon();
+      events.emit("destroyed");
+    },
+  };
+  return page;
+}
+
+/** Who waits for a page to load, and when there is first something to see. */
+function followLoads(
+  targetId: string,
+  session: Session,
+  frame: (id: string) => PageFrame | null,
+  events: Emitter<PageEvents>,
+) {
+  let loading: Loading | null = null;
+  let loadedBy = "";
+  let announcePainted: () => void;
+  const painted = new Promise<void>((resolve) => {
+    announcePainted = resolve;
+  });
+  session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
+    // Without a frame it is still the page that Chromium itself started with.
+    if (frameId !== targetId || !frame(targetId)) return;
+    if (name === "firstContentfulPaint") announcePainted();
+    // Another document has taken the place of the one that somebody waits for.
+    if (name === "init" && loading?.loaderId !== loaderId) loading?.complete();
+    if (name !== "load") return;
+    loadedBy = loaderId;
+    events.emit("did-finish-load");
+    if (loading?.loaderId === loaderId) loading.complete();
+  });
+  return {
+    painted,
+    finished: (loaderId: string) =>
+      new Promise<void>((complete) => {
+        loading = { loaderId, complete };
+        if (loadedBy === loaderId) complete();
+      }),
+    abandon: () => loading?.complete(),
+  };
+}
+
+/** The page's history, kept at hand: whether there is a way back is asked without waiting. */
+function followHistory(session: Session, events: Emitter<PageEvents>) {
+  let back: number | undefined;
+  const update = async () => {
+    const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
+    // The first entry is what Chromium itself started with.
+    back = currentIndex > 1 ? entries[currentIndex - 1]?.id : undefined;
+  };
+  const changed = () => void update().catch(ignoreGone);
+  events.on("did-finish-load", changed);
+  session.on("Page.navigatedWithinDocument", changed);
+  return {
+    canGoBack: () => back !== undefined,
+    goBack() {
+      if (back !== undefined)
+        session.send("Page.navigateToHistoryEntry", { entryId: back }).catch(ignoreGone);
+    },
+  };
+}
+
+function followConsole(session: Session, events: Emitter<PageEvents>): void {
+  session.on("Runtime.consoleAPICalled", ({ type, args }) => {
+    const level = type === "error" || type === "warning" || type === "debug" ? type : "info";
+    const message = args.map((value) => String(value.value ?? value.description ?? value.type)).join(" ");
+    events.emit("console-message", { level, message });
+  });
+  session.on("Runtime.exceptionThrown", ({ exceptionDetails: { text, exception } }) => {
+    const message = exception?.description ? `${text} ${exception.description}` : text;
+    events.emit("console-message", { level: "error", message });
+  });
+}

@@ -1,0 +1,239 @@
+import type { HostWindow, Rectangle, WindowEvents, WindowOptions } from "../../../../src/main/host";
+import type { WindowBounds } from "../browser/protocol";
+import type { WindowDeed, WindowState } from "../control/control-protocol";
+import { ask, createEmitter, type Emitter } from "../events";
+import type { Page } from "./page";
+
+/** Chromium's own window, in which ours shows itself. */
+export interface Surface {
+  setBounds(bounds: WindowBounds): Promise<void>;
+  readBounds(): Promise<WindowBounds>;
+  bringToFront(): void;
+  close(): void;
+}
+
+export interface Window extends HostWindow {
+  readonly page: Page;
+  readonly events: Emitter<WindowEvents>;
+  describe(): WindowState;
+  /** The person does something to the window. */
+  command(deed: WindowDeed): void;
+  /** Chromium's window may have another place, size or state now. */
+  placed(): void;
+  focused(isFocused: boolean): void;
+  /** Chromium's window has gone. */
+  end(): void;
+}
+
+type Mode = "normal" | "minimized" | "maximized" | "fullscreen";
+
+const ENTERED = {
+  normal: null,
+  minimized: "minimize",
+  maximized: "maximize",
+  fullscreen: "enter-full-screen",
+} as const;
+const LEFT = {
+  normal: null,
+  minimized: "restore",
+  maximized: "unmaximize",
+  fullscreen: "leave-full-screen",
+} as const;
+
+/**
+ * The window's state is kept here, so that it can be asked at any moment; Chromium's window follows it. A
+ * hidden window is a minimised one there: Chromium knows no other way to keep a page alive unseen.
+ */
+export function createWindow(
+  id: number,
+  page: Page,
+  surface: Surface,
+  start: Rectangle,
+  options: WindowOptions,
+  onChange: () => void,
+): Window {
+  const events = createEmitter<WindowEvents>();
+  let { title } = options;
+  let overlay: string | null = null;
+  let bounds = start;
+  let mode: Mode = "normal";
+  let modeBeforeMinimized: Mode = "normal";
+  let visible = false;
+  let hidden = false;
+  let focused = false;
+  let destroyed = false;
+  /** Changes on their way to Chromium: until they have arrived, what it tells is out of date. */
+  let underway = 0;
+
+  const apply = (change: WindowBounds) => {
+    underway += 1;
+    surface
+      .setBounds(change)
+      .finally(() => {
+        underway -= 1;
+      })
+      .catch(() => {});
+  };
+
+  const emit: typeof events.emit = (event, ...args) => {
+    onChange();
+    events.emit(event, ...args);
+  };
+
+  const setFocused = (next: boolean) => {
+    if (next === focused) return;
+    focused = next;
+    emit(next ? "focus" : "blur");
+  };
+
+  /** Takes the mode over; gives whether it is a new one. */
+  const enter = (next: Mode): boolean => {
+    if (next === mode) return false;
+    const left = LEFT[mode];
+    if (next === "minimized") modeBeforeMinimized = mode;
+    const entered = mode === "minimized" ? null : ENTERED[next];
+    mode = next;
+    if (left && next !== "minimized") emit(left);
+    if (entered) emit(entered);
+    if (next === "minimized") setFocused(false);
+    return true;
+  };
+
+  const change = (next: Mode) => {
+    if (enter(next) && visible) apply({ windowState: next });
+  };
+
+  const place = (next: Rectangle) => {
+    const isMoved = next.x !== bounds.x || next.y !== bounds.y;
+    const isResized = next.width !== bounds.width || next.height !== bounds.height;
+    bounds = next;
+    if (isResized) emit("resized");
+    if (isMoved) emit("moved");
+  };
+
+  const followSurface = async () => {
+    if (underway > 0 || destroyed || !visible) return;
+    const { left, top, width, height, windowState } = await surface.readBounds();
+    if (underway > 0 || destroyed || !visible) return;
+    enter(windowState ?? "normal");
+    if (mode === "normal")
+      place({
+        x: left ?? bounds.x,
+        y: top ?? bounds.y,
+        width: width ?? bounds.width,
+        height: height ?? bounds.height,
+      });
+  };
+
+  const toSurface = ({ x, y, width, height }: Rectangle) => ({ left: x, top: y, width, height });
+
+  const window: Window = {
+    id,
+    page,
+    events,
+    on: events.on,
+    describe: () => ({
+      title,
+      bounds,
+      visible,
+      focused,
+      minimized: mode === "minimized",
+      maximized: mode === "maximized",
+      fullScreen: mode === "fullscreen",
+      overlay,
+      frames: page
+        .frames()
+        .toSorted((a, b) => Number(a.parent !== null) - Number(b.parent !== null))
+        .map(({ url }) => url),
+    }),
+    command(deed) {
+      const deeds: Record<WindowDeed, () => void> = {
+        close: window.close,
+        minimize: window.minimize,
+        restore: window.restore,
+        maximize: window.maximize,
+        unmaximize: window.unmaximize,
+        "enter-full-screen": () => window.setFullScreen(true),
+        "leave-full-screen": () => window.setFullScreen(false),
+        focus: window.focus,
+        blur: () => setFocused(false),
+      };
+      deeds[deed]();
+    },
+    show() {
+      if (!visible) {
+        visible = true;
+        hidden = false;
+        apply({ windowState: mode });
+        emit("show");
+      }
+      window.focus();
+    },
+    hide() {
+      if (!visible) return;
+      visible = false;
+      hidden = true;
+      apply({ windowState: "minimized" });
+      setFocused(false);
+      emit("hide");
+    },
+    focus() {
+      if (!visible || mode === "minimized") return;
+      surface.bringToFront();
+      setFocused(true);
+    },
+    close() {
+      if (destroyed || ask((event) => events.emit("close", event))) return;
+      surface.close();
+      window.end();
+    },
+    minimize: () => change("minimized"),
+    restore() {
+      if (mode !== "minimized") return;
+      change(modeBeforeMinimized);
+      window.focus();
+    },
+    maximize: () => change("maximized"),
+    unmaximize: () => change(mode === "maximized" ? "normal" : mode),
+    setFullScreen: (fullScreen) =>
+      change(fullScreen ? "fullscreen" : mode === "fullscreen" ? "normal" : mode),
+    isDestroyed: () => destroyed,
+    isVisible: () => visible,
+    isFocused: () => focused,
+    isMinimized: () => mode === "minimized",
+    isMaximized: () => mode === "maximized",
+    isMaximizable: () => true,
+    isFullScreen: () => mode === "fullscreen",
+    bounds: () => bounds,
+    normalBounds: () => bounds,
+    setBounds(next) {
+      if (mode === "normal") apply(toSurface(next));
+      place(next);
+    },
+    setTitle(next) {
+      title = next;
+      onChange();
+    },
+    setOverlayIcon(_image, description) {
+      overlay = description || null;
+      onChange();
+    },
+    setButtonPosition() {},
+    placed: () => void followSurface().catch(() => {}),
+    focused(isFocused) {
+      // Hidden here means minimised there: the person has brought the window back.
+      if (isFocused && hidden) window.show();
+      else if (visible) setFocused(isFocused);
+      window.placed();
+    },
+    end() {
+      if (destroyed) return;
+      destroyed = true;
+      visible = false;
+      setFocused(false);
+      page.end();
+      emit("closed");
+    },
+  };
+  return window;
+}

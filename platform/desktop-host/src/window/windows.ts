@@ -1,0 +1,84 @@
+import type { HostImage, HostWindows } from "../../../../src/main/host";
+import type { Browser } from "../browser/browser";
+import { ignoreGone } from "../browser/connection";
+import type { Extension } from "../browser/extension";
+import type { App } from "../desktop/app";
+import type { Desk } from "../desktop/desk";
+import type { Menus } from "../desktop/menus";
+import type { Addresses } from "./addresses";
+import type { Channels } from "./channels";
+import { createPage } from "./page";
+import type { Permissions } from "./permissions";
+import type { Scheme } from "./scheme";
+import { createWindow, type Window } from "./window";
+
+export interface Windows extends HostWindows {
+  all(): readonly Window[];
+  focused(): Window | null;
+  /** The first window, now or when it opens. */
+  readonly first: Promise<Window>;
+}
+
+export interface WindowParts {
+  readonly app: App;
+  readonly desk: Desk;
+  readonly addresses: Addresses;
+  readonly channels: Channels;
+  readonly scheme: Scheme;
+  readonly permissions: Permissions;
+  readonly menus: Menus;
+  readonly browser: () => Browser | null;
+  readonly callExtension: Extension["call"];
+  readonly toImage: (png: Buffer) => HostImage;
+}
+
+export function createWindows(parts: WindowParts): Windows {
+  const { app, desk, addresses, menus, permissions } = parts;
+  let open: readonly Window[] = [];
+  let announceFirst: (window: Window) => void;
+  const first = new Promise<Window>((resolve) => {
+    announceFirst = resolve;
+  });
+  const publish = () => desk.change({ windows: open.map((window) => window.describe()) });
+
+  return {
+    first,
+    all: () => open,
+    focused: () => open.find((window) => window.isFocused()) ?? null,
+    open(options) {
+      const browser = parts.browser();
+      if (!browser) throw new Error("Windows open only once the host is ready");
+      if (open.length > 0) throw new Error("The desktop host does not offer a second window yet.");
+      const { targetId, session, connection, bounds } = browser;
+      const page = createPage(targetId, session, {
+        ...parts,
+        id: 1,
+        connection,
+        bridgeScript: options.bridgeScript,
+        pageArguments: options.pageArguments,
+        setZoom: (factor) => void parts.callExtension("setZoom", factor).catch(ignoreGone),
+        settlePermissions: (url) =>
+          permissions.settle(connection.browser, new URL(addresses.toBrowser(url)).origin, url),
+        onAccelerator: menus.pressAccelerator,
+        onChange: publish,
+      });
+      page.setAccelerators(menus.accelerators());
+      const window = createWindow(1, page, browser.surface, bounds, options, publish);
+      const { width = bounds.width, height = bounds.height } = options;
+      window.setBounds({ ...bounds, width, height });
+      open = [...open, window];
+      publish();
+      window.on("closed", () => {
+        open = open.filter((entry) => entry !== window);
+        publish();
+        app.windowClosed();
+      });
+      page.painted.then(() => {
+        if (!window.isDestroyed()) window.events.emit("ready-to-show");
+      });
+      app.events.emit("page-created", page);
+      announceFirst(window);
+      return window;
+    },
+  };
+}
