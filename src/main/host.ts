@@ -58,7 +58,7 @@ export interface HostApp extends HostEvents<AppEvents> {
   quit(): void;
   /** Ends the process at once; no window and no quit listener is asked. */
   exit(code?: number): void;
-  /** Starts the application again with these arguments once this process has ended. */
+  /** Starts the application again once this process has ended; the arguments are `argv` without its first. */
   relaunch(args: readonly string[]): void;
   /** False when another instance runs on the same user-data folder: it gets a "second-instance". */
   requestSingleInstanceLock(): boolean;
@@ -615,6 +615,7 @@ export interface UpdaterSettings {
   readonly runAfterInstall?: boolean;
 }
 
+/** What a call runs into, it fails with: an error with a `code` or the server's `statusCode`. */
 export interface UpdaterEvents {
   "update-available": [version: string];
   "update-not-available": [];

@@ -21,6 +21,7 @@ import { createSafeStorage } from "./desktop/safe-storage";
 import { createScreens } from "./desktop/screens";
 import { createClipboard, createPower, createPreferences, createShell, hasNetwork } from "./desktop/system";
 import { createTrays } from "./desktop/trays";
+import { createUpdater } from "./desktop/updater";
 import { notYet } from "./not-yet";
 import type { HostOptions } from "./options";
 import { createAddresses } from "./window/addresses";
@@ -102,6 +103,8 @@ export async function createHost(options: HostOptions, program: string): Promise
     browser: () => browser,
     toImage: images.fromPng,
   });
+  const network = createNetwork(() => online ?? hasNetwork());
+  const shell = createShell(desk, hasDisplay);
   const trays = createTrays(desk);
   const dialogs = createDialogs(desk);
   const power = createPower();
@@ -157,20 +160,28 @@ export async function createHost(options: HostOptions, program: string): Promise
       channels,
       scheme,
       permissions,
-      network: createNetwork(() => online ?? hasNetwork()),
+      network,
       menus,
       trays,
       notifications,
       dialogs,
       images,
-      shell: createShell(desk, hasDisplay),
+      shell,
       clipboard: createClipboard(desk, hasDisplay),
       screens: createScreens(() => browser?.displays ?? []),
       power,
       preferences: createPreferences(() => browser?.prefersDarkColors ?? false),
       safeStorage: createSafeStorage(join(options.data, "host", "key")),
       crashReporter: notYet("crashReporter"),
-      updater: notYet("updater"),
+      updater: createUpdater({
+        version: app.version,
+        folder: () => join(app.path("userData"), "updates"),
+        fetch: network.fetch,
+        install(installer) {
+          void shell.openPath(installer);
+          app.quit();
+        },
+      }),
       processes: notYet("processes"),
     },
     async launch() {

@@ -6,6 +6,8 @@ export interface HostOptions {
   /** Stands for the person's own folders, and keeps the host's state. */
   readonly data: string;
   readonly headless: boolean;
+  /** Lets the application take itself for an installed one, for trying what only that does. */
+  readonly packaged: boolean;
   /** null: no developer tools, which any program on this computer could use. */
   readonly devtoolsPort: number | null;
   readonly control: string | null;
@@ -17,7 +19,7 @@ export interface HostOptions {
 }
 
 export const USAGE =
-  "Usage: desktop-host [--data DIR] [--headless] [--devtools-port N] [--control SOCKET] [--screenshot FILE] <application folder> [its arguments]";
+  "Usage: desktop-host [--data DIR] [--headless] [--packaged] [--devtools-port N] [--control SOCKET] [--screenshot FILE] <application folder> [its arguments]";
 
 const VALUED = new Set(["--data", "--devtools-port", "--control", "--screenshot"]);
 
@@ -27,7 +29,7 @@ export function readOptions(args: readonly string[], env: NodeJS.ProcessEnv): Ho
   const rest = [...args];
   while (rest[0]?.startsWith("--")) {
     const [name = "", ...inline] = (rest.shift() ?? "").split("=");
-    if (name === "--headless") {
+    if (name === "--headless" || name === "--packaged") {
       values.set(name, "");
       continue;
     }
@@ -50,6 +52,7 @@ export function readOptions(args: readonly string[], env: NodeJS.ProcessEnv): Ho
   return {
     data: path("--data") ?? defaultData(env),
     headless,
+    packaged: values.has("--packaged"),
     devtoolsPort: port === undefined ? (headless ? 0 : null) : Number(port),
     control: path("--control"),
     screenshot: path("--screenshot"),

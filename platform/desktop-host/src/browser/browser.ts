@@ -1,6 +1,7 @@
 import type { Display, Rectangle } from "../../../../src/main/host";
 import type { Surface } from "../window/window";
 import { ignoreGone, type Session } from "./connection";
+import { EXTENSION_WORKER } from "./extension";
 import { type Chromium, type ChromiumOptions, launchChromium } from "./launch";
 import type { ScreenInfo } from "./protocol";
 
@@ -37,11 +38,14 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
 
   const chromium = await launchChromium(options, (connection) => {
     const { browser } = connection;
-    browser.on("Target.attachedToTarget", ({ sessionId, targetInfo: { targetId, type, openerId } }) => {
+    browser.on("Target.attachedToTarget", ({ sessionId, targetInfo: { targetId, type, url, openerId } }) => {
       const session = connection.session(sessionId);
       const close = () => void browser.send("Target.closeTarget", { targetId }).catch(ignoreGone);
-      if (type === "service_worker") extensionWorker.complete(session);
-      else if (windowId === null) {
+      if (type === "service_worker") {
+        if (url.endsWith(`/${EXTENSION_WORKER}`)) extensionWorker.complete(session);
+        return;
+      }
+      if (windowId === null) {
         windowId = targetId;
         window.complete({ targetId, session });
       } else if (!openerId && awaited.length > 0) {

@@ -14,6 +14,8 @@ export interface Extension {
   ): ReturnType<ExtensionApi[Name]>;
 }
 
+/** File name of the extension's worker. */
+export const EXTENSION_WORKER = "mivo-worker.js";
 const BINDING = "mivoTell";
 
 export async function loadExtension(
@@ -32,10 +34,10 @@ export async function loadExtension(
     permissions: ["tabs", "notifications", "idle"],
     // Chromium zooms only pages that the extension may know of.
     host_permissions: hosts.map((end) => `https://*${end}/*`),
-    background: { service_worker: "worker.js" },
+    background: { service_worker: EXTENSION_WORKER },
   };
   writeFileSync(join(path, "manifest.json"), JSON.stringify(manifest));
-  writeFileSync(join(path, "worker.js"), "");
+  writeFileSync(join(path, EXTENSION_WORKER), "");
   await connection.browser.send("Extensions.loadUnpacked", { path });
 
   const worker = await workerStarted;

@@ -72,7 +72,7 @@ export function createApp({ options, desk, windows, end }: AppParts): App {
   const argv = [process.execPath, options.appPath, ...options.appArguments];
   const app: App = {
     argv,
-    packaged: false,
+    packaged: options.packaged,
     appPath: options.appPath,
     resourcesPath: join(options.appPath, "resources"),
     execPath: process.execPath,

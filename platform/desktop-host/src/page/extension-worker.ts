@@ -13,6 +13,7 @@ declare const chrome: {
   };
   readonly windows: {
     create(options: object): Promise<unknown>;
+    getAll(): Promise<{ readonly id: number; readonly type: string }[]>;
     readonly onBoundsChanged: ChromeEvent<[unknown]>;
     readonly onFocusChanged: ChromeEvent<[windowId: number]>;
   };
@@ -30,7 +31,6 @@ declare const chrome: {
 /** The binding over which the host hears of events. */
 declare function mivoTell(text: string): void;
 
-const NO_WINDOW = -1;
 /** After that long without a key or a movement the person counts as away. */
 const IDLE_SECONDS = 300;
 /** A notification must have a picture: one clear dot. */
@@ -42,7 +42,13 @@ const tell = (...event: ExtensionEvent) => mivoTell(JSON.stringify(event));
 let wantedZoom = 1;
 
 chrome.windows.onBoundsChanged.addListener(() => tell("placed"));
-chrome.windows.onFocusChanged.addListener((window) => tell("focused", window !== NO_WINDOW));
+chrome.windows.onFocusChanged.addListener(async (focused) => {
+  const windows = await chrome.windows.getAll();
+  tell(
+    "focused",
+    windows.some(({ id, type }) => id === focused && type === "app"),
+  );
+});
 chrome.idle.setDetectionInterval(IDLE_SECONDS);
 chrome.idle.onStateChanged.addListener((state) => tell("presence", state));
 chrome.notifications.onClicked.addListener((id) => tell("notification-clicked", id));
