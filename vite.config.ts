@@ -23,6 +23,7 @@ export default defineConfig({
     // The page's policy allows no data: fonts, and every file of the bundle is read from the disk anyway.
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
+    chunkSizeWarningLimit: 4000,
   },
   worker: { format: "es" },
 });
