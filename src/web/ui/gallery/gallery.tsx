@@ -1,0 +1,67 @@
+import { LOCALES } from "@mivo/shared/i18n/locales";
+import { useI18n } from "../../i18n/use-i18n";
+import { setReadOnly, useReadOnly } from "../../stores/read-only";
+import { DropdownMenu } from "../menu";
+import { setTheme, useTheme } from "../theme";
+import { ButtonSpecimens } from "./buttons";
+import { DialogSpecimens } from "./dialogs";
+import { IconSpecimens } from "./icons";
+import { MenuSpecimens } from "./menus";
+
+/** Every piece of the user interface in every state. Only development builds contain it. */
+export function Gallery() {
+  return (
+    <>
+      <Toolbar />
+      <main className="mx-auto flex max-w-dialog-wide flex-col gap-space-48 px-space-32 py-space-32 phone:px-space-16">
+        <ButtonSpecimens />
+        <MenuSpecimens />
+        <DialogSpecimens />
+        <IconSpecimens />
+      </main>
+    </>
+  );
+}
+
+const THEMES = ["system", "light", "dark"] as const;
+
+function Toolbar() {
+  const { locale, setLocale } = useI18n();
+  const { preference } = useTheme();
+  const readOnly = useReadOnly();
+  return (
+    <header className="sticky top-0 z-(--z-bar) flex flex-wrap items-center gap-space-8 border-subtle border-b bg-canvas px-space-32 py-space-8 phone:px-space-16">
+      <h1 className="mr-auto font-strong text-subheading">UI kit</h1>
+      <DropdownMenu
+        track="settings.appearance.title"
+        variant="pill"
+        label={preference}
+        menuLabel="Theme"
+        items={THEMES.map((theme) => ({
+          label: theme,
+          track: "settings.appearance.title",
+          checked: theme === preference,
+          availableReadOnly: true,
+          onSelect: () => setTheme(theme, localStorage, document),
+        }))}
+      />
+      <DropdownMenu
+        track="settings.language.title"
+        variant="pill"
+        label={locale}
+        menuLabel="Language"
+        items={LOCALES.map((each) => ({
+          label: each,
+          track: "settings.language.title",
+          checked: each === locale,
+          availableReadOnly: true,
+          onSelect: () => setLocale(each),
+        }))}
+      />
+      <label className="flex items-center gap-space-6 text-caption text-secondary">
+        <input type="checkbox" checked={readOnly} onChange={() => setReadOnly(!readOnly)} />
+        read-only
+      </label>
+    </header>
+  );
+}

@@ -1,0 +1,179 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { type GalleryState, galleryAddress, type RunningGallery, startGallery } from "../../../e2e/gallery";
+
+vi.setConfig({ testTimeout: 30_000 });
+
+let gallery: RunningGallery;
+let page: Page;
+beforeAll(async () => {
+  gallery = await startGallery();
+  page = await gallery.newPage();
+}, 60_000);
+afterAll(() => gallery?.close());
+
+async function open(state?: GalleryState) {
+  await page.setViewportSize({ width: 900, height: 700 });
+  await page.goto(galleryAddress(state));
+}
+const focused = () => page.locator(":focus");
+const button = (within: Page | Locator, name: string) => within.getByRole("button", { name, exact: true });
+const press = async (...keys: readonly string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+
+describe("dialogs", () => {
+  it("keep Tab inside, with one stop for a group of radios, and give focus back", async () => {
+    await open();
+    await button(page, "form").click();
+    const dialog = page.getByRole("dialog", { name: "Chat details" });
+    expect(await focused().textContent()).toBe("Chat details");
+
+    const stops: string[] = [];
+    for (let stop = 0; stop < 6; stop++) {
+      await press("Tab");
+      stops.push(
+        await focused().evaluate(
+          (element) => element.ariaLabel ?? element.closest("label, button")?.textContent ?? "",
+        ),
+      );
+    }
+    expect(stops).toEqual([" B", "Size", "Chat actions", "Cancel", "Save", " B"]);
+    await press("Shift+Tab");
+    expect(await focused().textContent()).toBe("Save");
+
+    await button(dialog, "Cancel").click();
+    await page.getByRole("dialog", { name: "Remove Chat details?" }).waitFor();
+    await press("Escape");
+    expect(await focused().textContent()).toBe("Cancel");
+    await press("Escape");
+    expect(await dialog.count()).toBe(0);
+    expect(await focused().textContent()).toBe("form");
+  });
+
+  it("stay for as long as their owner wants, however often they are cancelled", async () => {
+    await open();
+    await button(page, "danger").click();
+    const dialog = page.getByRole("dialog");
+    await button(dialog, "Remove limit").click();
+    await press("Escape", "Escape", "Escape");
+    // The browser's own way to cancel, which it lets nobody refuse twice in a row.
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    await press("Escape", "Escape", "Escape");
+    await dialog.getByRole("alert").waitFor();
+    await press("Escape");
+    expect(await dialog.count()).toBe(0);
+  });
+});
+
+describe("menus", () => {
+  it("start at the chosen item, go round with the arrow keys and give focus back", async () => {
+    await open();
+    await button(page, "Ask when needed").click();
+    await press("End", "Enter");
+    await button(page, "Act without asking").click();
+    expect(await focused().getAttribute("aria-checked")).toBe("true");
+    expect(await focused().textContent()).toContain("Act without asking");
+    await press("ArrowDown");
+    expect(await focused().textContent()).toContain("Ask when needed");
+    await press("ArrowUp");
+    expect(await focused().textContent()).toContain("Act without asking");
+    await press("Escape");
+    expect(await page.getByRole("menu").count()).toBe(0);
+    expect(await focused().getAttribute("aria-label")).toBe("Act without asking");
+  });
+
+  it("open in front of their dialog and close alone", async () => {
+    await open();
+    await button(page, "form").click();
+    const dialog = page.getByRole("dialog");
+    await button(dialog, "Chat actions").click();
+    const menu = dialog.getByRole("menu");
+    // A real press: it fails when anything lies above the item.
+    await menu.getByRole("menuitem", { name: "Copy folder path" }).click();
+    expect(await menu.count()).toBe(0);
+    await press("Enter", "Escape");
+    expect(await menu.count()).toBe(0);
+    expect(await dialog.count()).toBe(1);
+    await press("Enter", "Tab");
+    expect(await menu.count()).toBe(0);
+    expect(await focused().textContent()).toBe("Cancel");
+  });
+
+  it("give a dialog that an item opened the trigger to return to", async () => {
+    await open();
+    const trigger = page.locator("#menus [aria-haspopup]").first();
+    await trigger.click();
+    await page.getByRole("menuitem", { name: "Delete chat" }).click();
+    await page.getByRole("dialog").waitFor();
+    await press("Escape");
+    expect(await trigger.evaluate((element) => element === document.activeElement)).toBe(true);
+  });
+
+  it("open at the pointer or under their area, inside the window, until the page scrolls", async () => {
+    await open();
+    const area = page.locator("[data-menu-area]");
+    const menu = page.getByRole("menu");
+    await area.focus();
+    await press("Shift+F10");
+    const [areaBox, underArea] = [await area.boundingBox(), await menu.boundingBox()];
+    expect(underArea).toMatchObject({ x: areaBox?.x, y: (areaBox?.y ?? 0) + (areaBox?.height ?? 0) });
+
+    await press("Escape");
+    await page.setViewportSize({ width: 300, height: 700 });
+    await area.click({ button: "right", position: { x: 100, y: 10 } });
+    const atPointer = await menu.boundingBox();
+    expect((atPointer?.x ?? 0) + (atPointer?.width ?? 0)).toBe(300);
+    await page.mouse.wheel(0, 100);
+    await menu.waitFor({ state: "detached" });
+  });
+});
+
+describe("the read-only copy", () => {
+  it("leaves only what changes nothing", async () => {
+    await open({ readOnly: true });
+    const enabled = await page.locator("#buttons button:enabled, #buttons a").allTextContents();
+    expect(enabled).toEqual(["Close", "All projects"]);
+    await page.locator("#menus [aria-haspopup]").first().click();
+    expect(await page.locator("[role=menuitem]:enabled").allTextContents()).toEqual(["Copy folder path"]);
+    expect(await focused().textContent()).toBe("Copy folder path");
+  });
+});
+
+describe("buttons", () => {
+  it("keep their width and focus while busy, and count no press then", async () => {
+    await open();
+    await page.evaluate(() => {
+      const counted: unknown[] = [];
+      const telemetry = async (request: unknown) => counted.push(request);
+      Object.assign(window, { counted, mivo: { telemetry } });
+    });
+    const saving = button(page.locator("#buttons"), "Save").and(page.locator(":has(.grid)"));
+    const width = (await saving.boundingBox())?.width;
+    await saving.focus();
+    await press("Enter", "Enter", "Enter");
+    expect(await focused().getAttribute("aria-disabled")).toBe("true");
+    expect((await focused().boundingBox())?.width).toBe(width);
+    expect(await page.evaluate(() => Reflect.get(window, "counted"))).toMatchObject([
+      { type: "usage", kind: "action", feature: "common.save" },
+    ]);
+  });
+});
+
+describe("the theme", () => {
+  it("follows the system until the person chooses one", async () => {
+    await open({ theme: "system" });
+    const canvas = () => page.evaluate(() => getComputedStyle(document.body).backgroundColor);
+    const [dark, light] = ["rgb(15, 15, 15)", "rgb(255, 255, 255)"];
+    await page.emulateMedia({ colorScheme: "dark" });
+    await expect.poll(canvas).toBe(dark);
+    await page.emulateMedia({ colorScheme: "light" });
+    await expect.poll(canvas).toBe(light);
+
+    await button(page, "system").click();
+    await page.getByRole("menuitemradio", { name: "dark" }).click();
+    expect(await canvas()).toBe(dark);
+    await page.goto(page.url().replace("theme=system", ""));
+    expect(await canvas()).toBe(dark);
+  });
+});
