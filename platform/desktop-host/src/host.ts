@@ -118,7 +118,8 @@ export async function createHost(options: HostOptions, program: string): Promise
   });
   if (hasDisplay)
     showDialogs(desk, dialogs, app.path("home"), async (place) => {
-      if (!browser) throw new TargetGoneError("Dialogs show once the host is ready");
+      await app.whenReady();
+      if (!browser) throw new TargetGoneError("There is no browser to show a dialog in");
       const popUp = browser.nextPopUp();
       await callExtension("openPopUp", place);
       return popUp;

@@ -1,4 +1,5 @@
 import type { Display, Rectangle } from "../../../../src/main/host";
+import { StartError } from "../start-error";
 import type { Surface } from "../window/window";
 import { ignoreGone, type Session } from "./connection";
 import { EXTENSION_WORKER } from "./extension";
@@ -70,7 +71,9 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
     browser.send("Browser.getWindowForTarget", { targetId }),
     session.send("Emulation.getScreenInfos"),
     session.send("Runtime.evaluate", { expression: "matchMedia('(prefers-color-scheme: dark)').matches" }),
-  ]);
+  ]).catch((error: Error) => {
+    throw new StartError(`Mivo needs a newer Chromium than ${options.program} (${error.message}).`);
+  });
   const { left: x = 0, top: y = 0, width = 1280, height = 800 } = bounds;
   return {
     ...chromium,

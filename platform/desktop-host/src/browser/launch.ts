@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { StartError } from "../start-error";
 import { type Connection, connect } from "./connection";
@@ -66,6 +67,8 @@ export async function launchChromium(
     // Its own group: Ctrl+C in the terminal reaches only the host, which then closes it in order.
     detached: process.platform !== "win32",
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    // Else it keeps crash reports among those of the person's own browser.
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(options.profile, "crashes") },
   });
   const exited = new Promise<"closed" | "crashed">((resolve) => {
     child.once("exit", (code) => resolve(code === 0 ? "closed" : "crashed"));
