@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { z } from "zod";
+import { type FieldFate, fieldFates } from "../bridge/field-fates";
 import { CallTimingSchema, SlowRequestStagesSchema, WakeRecordReadSchema } from "../report/call-diagnostics";
 import { ContinuationStartSchema } from "./continuation-start";
 import { CopilotIdentityCheckSchema } from "./enums";
@@ -17,39 +18,13 @@ import {
   SpawnOutputSchema,
 } from "./tools";
 
-type Fate = "refused" | "kept" | "dropped";
-
-/** What becomes of a field that nobody declared, for every record inside the sample, by its path. */
-function fatesOf(schema: z.ZodType, sample: object): Record<string, Fate> {
-  const fates: Record<string, Fate> = {};
-  const visit = (path: readonly string[], value: unknown) => {
-    if (typeof value !== "object" || value === null) return;
-    if (!Array.isArray(value)) fates[path.join(".")] = fateAt(schema, sample, path);
-    for (const [key, inner] of Object.entries(value)) visit([...path, key], inner);
-  };
-  visit([], sample);
-  return fates;
-}
-
-function fateAt(schema: z.ZodType, sample: object, path: readonly string[]): Fate {
-  const value = structuredClone(sample);
-  Object.assign(at(value, path), { undeclared: 1 });
-  const read = schema.safeParse(value);
-  if (!read.success) return "refused";
-  return "undeclared" in at(read.data, path) ? "kept" : "dropped";
-}
-
-function at(value: unknown, path: readonly string[]): object {
-  return path.reduce((inner, key) => (inner as Record<string, unknown>)[key], value) as object;
-}
-
 const SESSION = "ses_0192f3a1-7c4e-7abc-8def-0123456789ab";
 const GROUP = "grp_0192f3a1-7c4e-7abc-8def-0123456789ab";
 const REQUEST = "req_0192f3a1-7c4e-7abc-8def-0123456789ab";
 const KEY = "6f1c2a52-0d4b-4f0e-9a51-3f0d5b7c9e10";
 const quotaWindow = { used_percent: 40, resets_at: null };
 
-const tables: [name: string, schema: z.ZodType, sample: object, fates: Record<string, Fate>][] = [
+const tables: [name: string, schema: z.ZodType, sample: object, fates: Record<string, FieldFate>][] = [
   [
     "a session's status",
     StatusOutputSchema,
@@ -296,13 +271,11 @@ const STRICT_EVENTS: Partial<Record<string, readonly string[]>> = {
 
 describe("a field that nobody declared", () => {
   it.each(tables)("in %s", (_name, schema, sample, fates) => {
-    expect(schema.safeParse(sample).error).toBeUndefined();
-    expect(fatesOf(schema, sample)).toEqual(fates);
+    expect(fieldFates(schema, sample)).toEqual(fates);
   });
 
   it.each(SAMPLE_EVENTS)("in the event $type", (event) => {
-    expect(SessionEventSchema.safeParse(event).error).toBeUndefined();
-    const fates = Object.entries(fatesOf(SessionEventSchema, event));
+    const fates = Object.entries(fieldFates(SessionEventSchema, event));
     const refusing = fates.filter(([, fate]) => fate === "refused").map(([path]) => path);
     expect(refusing).toEqual(STRICT_EVENTS[event.type] ?? []);
     expect(fates.every(([, fate]) => fate !== "kept")).toBe(true);
