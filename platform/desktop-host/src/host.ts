@@ -117,11 +117,15 @@ export async function createHost(options: HostOptions, program: string): Promise
     },
   });
   if (hasDisplay)
-    showDialogs(desk, dialogs, app.path("home"), async (place) => {
+    showDialogs(desk, dialogs, app.path("home"), async ({ width, height }) => {
       await app.whenReady();
       if (!browser) throw new TargetGoneError("There is no browser to show a dialog in");
       const popUp = browser.nextPopUp();
-      await callExtension("openPopUp", place);
+      // In the middle of the application's window, or of the one that waits to be its.
+      const over = windows.all()[0]?.bounds() ?? browser.bounds;
+      const left = Math.round(over.x + (over.width - width) / 2);
+      const top = Math.round(over.y + (over.height - height) / 2);
+      await callExtension("openPopUp", { left, top, width, height });
       return popUp;
     });
 

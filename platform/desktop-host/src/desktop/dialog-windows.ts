@@ -1,5 +1,6 @@
 import { mkdir, readdir } from "node:fs/promises";
 import { dirname } from "node:path";
+import type { Size } from "../../../../src/main/host";
 import type { PopUp } from "../browser/browser";
 import { ignoreGone } from "../browser/connection";
 import type { DialogState } from "../control/control-protocol";
@@ -7,13 +8,6 @@ import { dialogScript } from "../window/page-scripts";
 import type { Desk } from "./desk";
 import type { DialogDeed, Folder, ShownDialog } from "./dialog-messages";
 import type { Dialogs } from "./dialogs";
-
-export interface Place {
-  readonly left: number;
-  readonly top: number;
-  readonly width: number;
-  readonly height: number;
-}
 
 const SIZES = { message: { width: 460, height: 240 }, open: { width: 640, height: 480 } };
 
@@ -25,14 +19,14 @@ export function showDialogs(
   desk: Desk,
   dialogs: Dialogs,
   startFolder: string,
-  openPopUp: (place: Place) => Promise<PopUp>,
+  openPopUp: (size: Size) => Promise<PopUp>,
 ): void {
   const shown = new Map<number, Promise<PopUp>>();
   desk.onChange(() => {
     const open = desk.read().dialogs;
     for (const dialog of open) {
       if (shown.has(dialog.id)) continue;
-      const popUp = openPopUp(placeFor(dialog, desk));
+      const popUp = openPopUp(SIZES[dialog.kind]);
       shown.set(dialog.id, popUp);
       popUp.then((window) => fill(window, dialog, startFolder, dialogs)).catch(ignoreGone);
     }
@@ -42,17 +36,6 @@ export function showDialogs(
       popUp.then((window) => window.close()).catch(ignoreGone);
     }
   });
-}
-
-/** In the middle of the application's window. */
-function placeFor({ kind }: DialogState, desk: Desk): Place {
-  const size = SIZES[kind];
-  const { x, y, width, height } = desk.read().windows[0]?.bounds ?? { x: 0, y: 0, ...size };
-  return {
-    left: Math.round(x + (width - size.width) / 2),
-    top: Math.round(y + (height - size.height) / 2),
-    ...size,
-  };
 }
 
 async function fill(
@@ -89,6 +72,8 @@ async function fill(
     session.send("Page.addScriptToEvaluateOnNewDocument", { source: dialogScript(shown) }),
   ]);
   await session.send("Page.navigate", { url: "data:text/html,<!doctype html><title>Mivo</title>" });
+  // So that its keys work at once.
+  await session.send("Page.bringToFront");
 }
 
 /** Folders first; without what is hidden. null for what is no folder or cannot be read. */
