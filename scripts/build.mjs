@@ -66,13 +66,15 @@ async function buildScripts(bundles) {
   );
 }
 
+const NOT_BUILT = /^node_modules$|\.(?:test|bench)\.tsx?$/;
+
 /** Names, sizes and times of all files below the sources, as one digest: quicker than reading them. */
 function fingerprint(sources) {
   const hash = createHash("sha256");
   const add = (path) => {
     const stats = statSync(path, { throwIfNoEntry: false });
     if (stats?.isDirectory()) {
-      for (const name of readdirSync(path).sort()) if (name !== "node_modules") add(join(path, name));
+      for (const name of readdirSync(path).sort()) if (!NOT_BUILT.test(name)) add(join(path, name));
     } else if (stats) hash.update(`${path}\0${stats.size}\0${stats.mtimeMs}\n`);
   };
   for (const source of [...sources, "scripts/build.mjs", "package-lock.json"]) add(join(root, source));
