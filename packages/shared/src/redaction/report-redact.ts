@@ -1,0 +1,70 @@
+import {
+  isPublicEnvironmentAssignment,
+  replaceRemembered,
+  scrubCredentialFlags,
+  scrubEnvironmentEntries,
+  scrubRelativeUrlQueries,
+} from "./credential-policy";
+import { scrubLabelledSecrets } from "./labelled-secrets";
+import { redactHome, redactUserFolders, replaceEmails } from "./personal-text";
+import { replaceAwsSecrets, replacePrivateKeys, replaceTokens } from "./secret-shapes";
+import { matchEnd, quotedEnd, quotedEndOnLine, replaceValues } from "./value-end";
+
+// Free text of a report (logs, configuration, error output, messages) as it may leave the computer.
+
+/** Makes a text safe to leave the computer. `home` may be empty; the person's own e-mail address stays. */
+export function redactText(text: string, home: string, ownEmail?: string | null): string {
+  // Secrets known by their value go first, before a rule can cut one in two.
+  const personal = redactHome(redactUserFolders(replaceRemembered(text, "[redacted]")), home);
+  return replaceEmails(applyRedactionRules(personal, false), "[email]", ownEmail);
+}
+
+/** Removes the secrets of a free text or, with `isOneValue`, of a single value, whose secrets may span lines. */
+export function applyRedactionRules(text: string, isOneValue: boolean): string {
+  const known = replaceRemembered(text, "[redacted]");
+  const arguments_ = scrubRelativeUrlQueries(scrubCredentialFlags(known, "[redacted]"), "[redacted]");
+  const rest = replaceAwsSecrets(arguments_, "[redacted]", isOneValue);
+  return RULES.reduce((safe, rule) => rule(safe, isOneValue), rest);
+}
+
+type RedactionRule = (text: string, isOneValue: boolean) => string;
+
+/** What ends a value that may span lines: white space other than line breaks and tabs. */
+const BLANK = String.raw` \u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff`;
+
+const CREDENTIAL_HEADER = String.raw`(?<![\w-])((?:proxy[-_]?)?authorization|(?:set-)?cookie)(["']?\s*[:=]\s*["']?)`;
+const HEADER_ON_LINE = new RegExp(`${CREDENTIAL_HEADER}[^\\r\\n"',]+`, "gi");
+const HEADER = new RegExp(`${CREDENTIAL_HEADER}[^"',]+`, "gi");
+
+const BEARER = /\b(Bearer)\s+[A-Za-z0-9._~+/=-]+/g;
+
+/** The user part of an address; the name may be missing. */
+const URL_USER_ON_LINE = /(?<=[a-z0-9+.-]:\/\/)[^\s/:@"'<>]*:[^\s/"'<>]*@/gi;
+const URL_USER = new RegExp(`(?<=[a-z0-9+.-]://)[^${BLANK}/:@"'<>]*:[^${BLANK}/"'<>]*@`, "gi");
+
+/** The rules after those for arguments and addresses, in their order. */
+export const RULES: readonly RedactionRule[] = [
+  (text) => replacePrivateKeys(text, "[redacted private key]"),
+  (text, isOneValue) => text.replace(isOneValue ? HEADER : HEADER_ON_LINE, "$1$2[redacted]"),
+  (text) => text.replace(BEARER, "$1 [redacted]"),
+  (text) => replaceTokens(text, "[redacted]"),
+  (text, isOneValue) => text.replace(isOneValue ? URL_USER : URL_USER_ON_LINE, "[redacted]@"),
+  (text) => scrubEnvironmentEntries(text, "[redacted]"),
+  redactVariables,
+  (text) => scrubLabelledSecrets(text, "[redacted]"),
+];
+
+const VARIABLE = /\b([A-Z_][A-Z0-9_]*)[ \t]*=[ \t]*/g;
+const BARE_ON_LINE = /[^\s,;}]+/y;
+const BARE = new RegExp(`[^${BLANK}]+`, "y");
+
+/** Every upper-case name loses its value, whatever it is. */
+function redactVariables(text: string, isOneValue: boolean): string {
+  const endOf = (_: string, start: number) =>
+    isOneValue
+      ? (quotedEnd(text, start) ?? matchEnd(BARE, text, start))
+      : (quotedEndOnLine(text, start) ?? matchEnd(BARE_ON_LINE, text, start));
+  return replaceValues(text, VARIABLE, endOf, ([, name = ""]) =>
+    isPublicEnvironmentAssignment(name) ? undefined : `${name}=[redacted]`,
+  );
+}

@@ -1,0 +1,76 @@
+import { matchEnd } from "./value-end";
+
+// Secrets that their shape alone gives away.
+
+const KEY_BEGIN = /-----BEGIN [A-Z ]*PRIVATE KEY-----/gi;
+const KEY_END = /-----END [A-Z ]*PRIVATE KEY-----/gi;
+/** What a key without an end line is taken to hold, line breaks of serialized text included. */
+const KEY_BODY = /[A-Za-z0-9+/=\s]*(?:\\+[nr][A-Za-z0-9+/=\s]*)*/y;
+
+/** Replaces private keys in the PEM format, also those that were cut off. */
+export function replacePrivateKeys(text: string, marker: string): string {
+  let replaced = "";
+  let copied = 0;
+  let hasEnd = true;
+  KEY_BEGIN.lastIndex = 0;
+  for (let begin = KEY_BEGIN.exec(text); begin !== null; begin = KEY_BEGIN.exec(text)) {
+    replaced += text.slice(copied, begin.index) + marker;
+    // When one key has no end line, none of those after it has: the rest is not searched again.
+    KEY_END.lastIndex = KEY_BEGIN.lastIndex;
+    hasEnd &&= KEY_END.test(text);
+    copied = hasEnd ? KEY_END.lastIndex : matchEnd(KEY_BODY, text, KEY_BEGIN.lastIndex);
+    KEY_BEGIN.lastIndex = copied;
+  }
+  return replaced + text.slice(copied);
+}
+
+const AWS_KEY_ID = /\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/g;
+const AWS_SECRET = /(?<![A-Za-z0-9/+=])[A-Za-z0-9/+=]{40}(?![A-Za-z0-9/+=])/g;
+
+/**
+ * Replaces what may be the secret to an AWS key id. It has no shape of its own, so it is looked for only where an id
+ * stands: on the same line, or in the same text when that is one value.
+ */
+export function replaceAwsSecrets(text: string, marker: string, isOneValue = false): string {
+  let replaced = "";
+  let copied = 0;
+  AWS_KEY_ID.lastIndex = 0;
+  for (let id = AWS_KEY_ID.exec(text); id !== null; id = AWS_KEY_ID.exec(text)) {
+    const lineBreak = isOneValue ? -1 : text.indexOf("\n", id.index);
+    const start = isOneValue ? 0 : text.lastIndexOf("\n", id.index) + 1;
+    const end = lineBreak === -1 ? text.length : lineBreak;
+    replaced += text.slice(copied, start) + text.slice(start, end).replace(AWS_SECRET, marker);
+    copied = end;
+    AWS_KEY_ID.lastIndex = end;
+  }
+  return replaced + text.slice(copied);
+}
+
+const BEARER = /\bBearer\s+[A-Za-z0-9._~+/=-]+/gi;
+/** A JSON Web Token or its like. A run without a dot is matched too, so that it is read only once. */
+const JSON_TOKEN = /\beyJ[\w-]+(?:\.[\w-]*(?:\.[\w-]*)?)?/gi;
+const VENDOR_KEY = new RegExp(
+  [
+    String.raw`whsec_[\w-]{16,}\b`,
+    String.raw`\b[srp]k[_-][\w-]{8,}`,
+    String.raw`gh[pousr]_[A-Z0-9]{20,}\b`,
+    String.raw`github_pat_\w{20,}\b`,
+    AWS_KEY_ID.source,
+    String.raw`AIza[\w-]{35}\b`,
+    String.raw`[sr]k_live_[A-Z0-9]{16,}\b`,
+    String.raw`npm_[A-Z0-9]{20,}\b`,
+    String.raw`(?:xox[abeprs]|xapp)-[A-Z0-9-]{10,}\b`,
+  ].join("|"),
+  "gi",
+);
+
+/** Replaces bearer credentials, web tokens, and keys whose makers gave them a prefix. */
+export const replaceTokens = (text: string, marker: string): string =>
+  text
+    .replace(BEARER, marker)
+    .replace(JSON_TOKEN, (token) => (token.includes(".") ? marker : token))
+    .replace(VENDOR_KEY, marker);
+
+/** Replaces every secret that has a shape of its own. */
+export const scrubSecretShapes = (text: string): string =>
+  replaceTokens(replacePrivateKeys(replaceAwsSecrets(text, "‹secret›"), "‹secret›"), "‹secret›");

@@ -1,0 +1,97 @@
+// Where a value inside a text ends. Written out by hand: a regular expression that walks a quoted text with escapes
+// keeps a note for every character, and runs out of room on a long one.
+
+/**
+ * The end of a quoted text that began before `start`. `outerEscapes` is the number of backslashes before its opening
+ * quote: 0 in plain JSON, 1 in JSON inside a JSON string, 3 one level deeper. Without a closing quote the text runs
+ * to the end.
+ */
+export function headerEnd(text: string, start: number, quote: string, outerEscapes: number) {
+  const level = 2 * (outerEscapes + 1);
+  for (let at = text.indexOf(quote, start); at !== -1; at = text.indexOf(quote, at + 1)) {
+    let escapes = 0;
+    while (at - escapes > start && text[at - escapes - 1] === "\\") escapes++;
+    if (escapes % level === outerEscapes) return { end: at + 1, closing: "\\".repeat(outerEscapes) + quote };
+  }
+  return { end: text.length, closing: "" };
+}
+
+const QUOTE_OR_BRACKET = /["'[\]{}]/g;
+const BARE_JSON_VALUE = /[^\s,}\]]*/y;
+
+/** The end of the JSON value at `start`, in JSON whose quotes have `outerEscapes` backslashes before them. */
+export function jsonValueEnd(text: string, start: number, outerEscapes: number): number {
+  const quote = text[start + outerEscapes];
+  if (quote === '"' || quote === "'")
+    return headerEnd(text, start + outerEscapes + 1, quote, outerEscapes).end;
+  if (text[start] !== "[" && text[start] !== "{") return matchEnd(BARE_JSON_VALUE, text, start);
+
+  let depth = 0;
+  QUOTE_OR_BRACKET.lastIndex = start;
+  for (let mark = QUOTE_OR_BRACKET.exec(text); mark !== null; mark = QUOTE_OR_BRACKET.exec(text)) {
+    if (mark[0] === '"' || mark[0] === "'") {
+      QUOTE_OR_BRACKET.lastIndex = headerEnd(text, mark.index + 1, mark[0], outerEscapes).end;
+    } else {
+      depth += mark[0] === "[" || mark[0] === "{" ? 1 : -1;
+      if (depth === 0) return mark.index + 1;
+    }
+  }
+  return text.length;
+}
+
+/** The end of the quoted text that opens at `start`, its quotes escaped or not; undefined when none opens there. */
+export function quotedEnd(text: string, start: number): number | undefined {
+  let at = start;
+  while (text[at] === "\\") at++;
+  const quote = text[at];
+  const opens = quote === '"' || (quote === "'" && at === start);
+  return opens ? headerEnd(text, at + 1, quote, at - start).end : undefined;
+}
+
+/** The end of the text between three quotes that opens at `start`; undefined when none opens there. */
+export function tripleQuotedEnd(text: string, start: number): number | undefined {
+  const fence = text.slice(start, start + 3);
+  if (fence !== '"""' && fence !== "'''") return undefined;
+  const end = text.indexOf(fence, start + 3);
+  return end === -1 ? text.length : end + 3;
+}
+
+/** Like `quotedEnd`, where values stay on their line: one that was cut off ends with the line. */
+export function quotedEndOnLine(text: string, start: number): number | undefined {
+  const end = quotedEnd(text, start);
+  const lineBreak = text.slice(start, end ?? start).indexOf("\n");
+  return lineBreak === -1 ? end : start + lineBreak;
+}
+
+/** Where the match of a sticky pattern at `start` ends; `start` itself when it does not match. */
+export function matchEnd(pattern: RegExp, text: string, start: number): number {
+  pattern.lastIndex = start;
+  return pattern.test(text) ? pattern.lastIndex : start;
+}
+
+/**
+ * Rewrites every value that follows a match of `label`, a global pattern. `endOf` tells where the value ends, at its
+ * start when there is none; `rewrite` gives the text in place of label and value, or undefined to leave both.
+ */
+export function replaceValues(
+  text: string,
+  label: RegExp,
+  endOf: (text: string, start: number, label: RegExpExecArray) => number,
+  rewrite: (label: RegExpExecArray, value: string) => string | undefined,
+): string {
+  let replaced = "";
+  let copied = 0;
+  label.lastIndex = 0;
+  for (let match = label.exec(text); match !== null; match = label.exec(text)) {
+    const start = label.lastIndex;
+    const end = endOf(text, start, match);
+    if (end === start) continue;
+    const rewritten = rewrite(match, text.slice(start, end));
+    if (rewritten !== undefined) {
+      replaced += text.slice(copied, match.index) + rewritten;
+      copied = end;
+    }
+    label.lastIndex = end;
+  }
+  return replaced + text.slice(copied);
+}
