@@ -1,3 +1,7 @@
+import { rememberSentrySecret } from "@mivo/shared/redaction/credential-policy";
+import { sentryPrivacy } from "@mivo/shared/redaction/diagnostic-privacy";
+import { redactJsonText } from "@mivo/shared/redaction/json-redact";
+import { redactText } from "@mivo/shared/redaction/report-redact";
 import { RENDERER_MESSAGE_BYTES, type TelemetryRequest } from "@mivo/shared/report/telemetry";
 import { expect, it, vi } from "vitest";
 import type { ExceptionValue } from "./exception-value";
@@ -91,4 +95,39 @@ it.each<[string, TelemetryRequest, calls: number]>([
   expect(hook).toHaveBeenCalledTimes(calls);
   remove();
   expect(errorEventFor(request)).toBeUndefined();
+});
+
+it("lets a secret that was remembered once out by no road", () => {
+  // Nothing but having been remembered tells that this is one.
+  const secret = 'blue "otter" 7';
+  const timestamp = Date.now() / 1000;
+  const handled: TelemetryRequest = {
+    type: "handled",
+    site: "runtime.spawn",
+    code: "forbidden",
+    state: null,
+    context: { locale: "en", zoom: 1, screen: "unknown" },
+    message: `no ${secret}`,
+    breadcrumbs: [{ timestamp, category: "runtime", data: { tool: "spawn", code: "x", field: secret } }],
+    activity: [{ timestamp, category: "runtime", data: { tool: "spawn", code: "x", field: secret } }],
+  };
+  const roads = () => {
+    const sent: unknown[] = [];
+    const remove = installCrashReportHook((event) => {
+      sent.push(event);
+      return { ok: true };
+    });
+    errorEventFor(handled);
+    remove();
+    const scrub = (text: string) => redactText(text, "");
+    sent.push(scrub(`12:00 sent ${secret}\n12:01 sent ${JSON.stringify({ secret })}`));
+    sent.push(redactJsonText({ notes: [secret, { [secret]: 1 }] }, scrub));
+    sent.push(sentryPrivacy.scrubDiagnosticData({ notes: [secret, `a ${secret} b`] }));
+    return sent.map((road) => JSON.stringify(road).includes("otter"));
+  };
+
+  expect(roads()).toEqual([true, true, true, true]);
+  const forget = rememberSentrySecret(secret);
+  expect(roads()).toEqual([false, false, false, false]);
+  forget();
 });
