@@ -104,10 +104,13 @@ const VARIANT_CLASSES = {
   danger: "border-transparent bg-danger text-canvas enabled:hover:opacity-90",
 } as const;
 
+/** The longest labels of some languages need a second line on a phone. */
+const WRAPPING_CLASSES = "phone:max-w-full phone:whitespace-normal phone:py-space-6";
+
 const SIZE_CLASSES = {
-  sm: "h-control-sm px-space-12 font-normal text-small",
-  md: "h-control px-space-16 font-semibold text-small",
-  lg: "h-control-lg px-space-20 font-semibold text-body",
+  sm: "min-h-control-sm px-space-12 font-normal text-small",
+  md: "min-h-control px-space-16 font-semibold text-small",
+  lg: "min-h-control-lg px-space-20 font-semibold text-body",
 } as const;
 
 /** Makes a `BaseButton` look like a link in running text. */
@@ -168,7 +171,7 @@ function LabelledButton({
   return (
     <BaseButton
       {...core}
-      className={`${ACTION_CLASSES} ${VARIANT_CLASSES[variant]} ${SIZE_CLASSES[size]} ${className}`}
+      className={`${ACTION_CLASSES} ${VARIANT_CLASSES[variant]} ${SIZE_CLASSES[size]} ${WRAPPING_CLASSES} ${className}`}
       busy={busy}
       disabled={core.disabled || (busy && !holding)}
       {...(holding && { ariaDisabled: true, track: null, onClick: undefined })}
