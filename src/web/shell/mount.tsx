@@ -2,14 +2,17 @@ import { StrictMode, useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { installLanguage } from "../i18n/language";
 import { useI18n } from "../i18n/use-i18n";
-import { readAppVersion } from "../runtime/bridge";
+import { readAppVersion, watchPower } from "../runtime/bridge";
 import { initTheme } from "../ui/theme";
+import { bindWindowState } from "./window-state";
 
 /** Draws the page into its window. */
 export function mountApp(window: Window) {
   const { document, localStorage } = window;
   initTheme(document, localStorage);
   installLanguage(window, localStorage);
+  bindWindowState(document);
+  watchPower(document);
   const root = document.getElementById("root");
   if (!root) throw new Error("The page has no root element.");
   createRoot(root).render(

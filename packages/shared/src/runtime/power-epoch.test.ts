@@ -133,7 +133,7 @@ describe("a call that timed out", () => {
     expect(counted()).toBe(0);
   });
 
-  it.each([
+  it.each<[name: string, told: { suspend?: unknown; resume?: unknown }, wakes: number]>([
     ["a sleep at its start", { suspend: 0, resume: null }, 1],
     ["a wake after its start", { suspend: null, resume: 1 }, 1],
     ["a sleep before it", { suspend: -2, resume: -1 }, 0],

@@ -94,7 +94,7 @@ export async function confirmWakeFromStamps(startedAt: number, startedAtWallCloc
   if (observed === null) return;
   if (gapSeen > startedAt || isGapNow()) notePowerEvent("resume");
   if (epoch !== epochBefore || observed.powerStamps === undefined) return;
-  const stamps = await readStamps(observed.powerStamps);
+  const stamps = await readStamps(observed);
   // Whatever was counted while waiting for the stamps is the event that they tell of.
   if (stamps === undefined || epoch !== epochBefore) return;
   const { suspend, resume } = stamps;
@@ -162,13 +162,13 @@ function restartGapClock() {
   wasHidden = page.isHidden();
 }
 
-async function readStamps(ask: () => Promise<unknown>): Promise<PowerStamps | undefined> {
+async function readStamps(bridge: PowerBridge): Promise<PowerStamps | undefined> {
   let timer: unknown;
   const timeLimit = new Promise<undefined>((resolve) => {
     timer = setTimeout(() => resolve(undefined), STAMPS_TIMEOUT_MS);
   });
   try {
-    return PowerStampsSchema.safeParse(await Promise.race([ask(), timeLimit])).data;
+    return PowerStampsSchema.safeParse(await Promise.race([bridge.powerStamps?.(), timeLimit])).data;
   } catch {
     return undefined;
   } finally {
