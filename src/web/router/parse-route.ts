@@ -20,9 +20,11 @@ const PLAIN_SCREENS = [
   "new-project",
 ] as const;
 
+type PlainScreen = Exclude<(typeof PLAIN_SCREENS)[number], "engines">;
+
 /** The screen that the hash of the page's address names, with its parameters. */
 export type Route =
-  | { readonly name: Exclude<(typeof PLAIN_SCREENS)[number], "engines"> }
+  | { [Name in PlainScreen]: { readonly name: Name } }[PlainScreen]
   | { readonly name: "engines"; readonly app?: EngineId }
   | { readonly name: "settings-report" | "settings-about" | "connector-browse" }
   | { readonly name: "copy-permission" | "copy-expansion" | "unknown" }

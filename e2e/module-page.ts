@@ -1,0 +1,42 @@
+import { chromium, type Page } from "playwright-core";
+import { rolldown } from "rolldown";
+import { findChromium } from "../platform/desktop-host/src/chromium";
+import { APP_PAGE_CSP } from "../src/main/window/app-scheme";
+
+const HTML =
+  '<!doctype html><title>Module</title><div id="root"></div><script type="module" src="/page.js"></script>';
+
+export interface ModulePage {
+  readonly page: Page;
+  /** Where the page finds the module, running in an empty document under the application's policy. */
+  readonly address: string;
+  close(): Promise<void>;
+}
+
+/** Bundles one module like the page's own code and starts a browser for it. */
+export async function startModulePage(module: string): Promise<ModulePage> {
+  const [script, browser] = await Promise.all([
+    bundle(module),
+    chromium.launch({ executablePath: findChromium(process.env) }),
+  ]);
+  const page = await browser.newPage();
+  const address = "https://module.mivo/";
+  const headers = { "content-security-policy": APP_PAGE_CSP };
+  await page.route(address, (route) => route.fulfill({ body: HTML, contentType: "text/html", headers }));
+  await page.route(`${address}page.js`, (route) =>
+    route.fulfill({ body: script, contentType: "text/javascript" }),
+  );
+  return { page, address, close: () => browser.close() };
+}
+
+async function bundle(module: string): Promise<string> {
+  const build = await rolldown({
+    input: module,
+    platform: "browser",
+    logLevel: "warn",
+    transform: { define: { "process.env.NODE_ENV": '"production"' } },
+  });
+  const { output } = await build.generate({ format: "esm" });
+  await build.close();
+  return output[0].code;
+}

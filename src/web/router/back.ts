@@ -1,0 +1,52 @@
+import { isWindowsPlatform } from "../ui/platform";
+import { createSwipeBackHandler } from "./swipe-back";
+
+/** The mouse's own "back" button. */
+const BACK_BUTTON = 3;
+
+/** Goes back by mouse button, shortcut and, on macOS, trackpad, as a desktop application does. */
+export function installBackNavigation(isMac: boolean): () => void {
+  const installed = new AbortController();
+  const { signal } = installed;
+  const goBack = () => window.history.back();
+
+  // On Windows the button comes as a command of the window.
+  if (!isWindowsPlatform()) {
+    const onMouse = createBackButtonHandler(goBack);
+    for (const type of ["mousedown", "mouseup", "auxclick"] as const)
+      window.addEventListener(type, onMouse, { signal });
+  }
+  window.addEventListener(
+    "keydown",
+    (event) => {
+      if (!isBackShortcut(event, isMac)) return;
+      event.preventDefault();
+      goBack();
+    },
+    { signal },
+  );
+  if (isMac) window.addEventListener("wheel", createSwipeBackHandler(goBack), { signal, passive: true });
+  return () => installed.abort();
+}
+
+/** One press may come as a mouse-up, as a click or as both; it goes back once. */
+function createBackButtonHandler(goBack: () => void): (event: MouseEvent) => void {
+  let wentBackAtMouseUp = false;
+  return (event) => {
+    if (event.button !== BACK_BUTTON) return;
+    if (event.type === "mousedown") {
+      wentBackAtMouseUp = false;
+      return;
+    }
+    event.preventDefault();
+    const isSamePress = event.type === "auxclick" && wentBackAtMouseUp;
+    wentBackAtMouseUp = event.type === "mouseup";
+    if (!isSamePress) goBack();
+  };
+}
+
+function isBackShortcut(event: KeyboardEvent, isMac: boolean): boolean {
+  const { key, metaKey, altKey } = event;
+  if (event.defaultPrevented || event.repeat || event.ctrlKey || event.shiftKey) return false;
+  return isMac ? metaKey && !altKey && key === "[" : altKey && !metaKey && key === "ArrowLeft";
+}

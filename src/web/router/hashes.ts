@@ -1,0 +1,48 @@
+import type { ChangeContext } from "@mivo/shared/records/limit-change";
+import type { Route } from "./parse-route";
+
+export const ALL_PROJECTS_HASH = "#/all-projects";
+export const SETTINGS_HASH = "#/settings";
+export const SETTINGS_ABOUT_HASH = "#/settings/about";
+export const SETTINGS_REPORT_HASH = "#/settings/report";
+export const CONNECTOR_BROWSE_HASH = "#/settings/connectors/browse";
+export const NEW_PROJECT_HASH = "#/new-project";
+
+const hashOf = (...segments: readonly string[]) => `#/${segments.map(encodeURIComponent).join("/")}`;
+
+export const chatHash = (sessionId: string) => hashOf("chat", sessionId);
+
+/** The chat at one event of its transcript. */
+export const chatAtHash = (sessionId: string, seq: number) => hashOf("chat", sessionId, "at", String(seq));
+
+export const trainedTaskHash = (coworkerId: string, task: string) =>
+  hashOf("coworker", coworkerId, "tasks", task);
+
+/** A new chat in a project; with an empty coworker id the person chooses one there. */
+export const newChatHash = (projectId: string, coworkerId: string) => hashOf("new", projectId, coworkerId);
+
+/** A new chat outside all projects. */
+export const personalNewHash = (coworkerId: string) => hashOf("personal", coworkerId, "new");
+
+export const marketplaceHash = (listingId: string, versionId?: string) =>
+  hashOf("marketplace", listingId, ...(versionId === undefined ? [] : [versionId]));
+
+export const changeHash = (coworkerId: string, context: ChangeContext = {}) =>
+  hashOf("change", coworkerId, JSON.stringify(context));
+
+const SETTINGS_SCREENS: ReadonlySet<Route["name"]> = new Set([
+  "connector",
+  "connector-browse",
+  "engines",
+  "settings",
+  "settings-report",
+  "settings-about",
+]);
+
+export const isSettingsRoute = ({ name }: Route): boolean => SETTINGS_SCREENS.has(name);
+
+export const isCopyRoute = ({ name }: Route): boolean =>
+  name === "copy-permission" || name === "copy-expansion";
+
+/** How reports name a screen. */
+export const screenName = (name: string): string => (/^[a-z][a-z-]{0,39}$/.test(name) ? name : "unknown");

@@ -1,0 +1,46 @@
+import { useSyncExternalStore } from "react";
+
+/** Keeps a person with unsaved work from losing it by accident. */
+interface LeaveGuard {
+  /** Whether the person stays where they are; the guard may go on to the hash later. */
+  readonly move: (hash: string) => boolean;
+  /** Whether the guard takes over an action that would discard the work, to run it later or not at all. */
+  readonly dispose?: (action: () => void) => boolean;
+}
+
+const guards = new Set<LeaveGuard>();
+const listeners = new Set<() => void>();
+
+/** Returns what takes the guard away again. */
+export function addLeaveGuard(move: LeaveGuard["move"], dispose?: LeaveGuard["dispose"]): () => void {
+  const guard: LeaveGuard = { move, dispose };
+  guards.add(guard);
+  guardsChanged();
+  return () => {
+    if (guards.delete(guard)) guardsChanged();
+  };
+}
+
+/** Asks the guards in turn; the first that keeps the person settles it. */
+export const isKeptFrom = (hash: string): boolean => [...guards].some((guard) => guard.move(hash));
+
+/** Runs an action that would discard unsaved work, unless a guard takes it over. */
+export function runUnlessGuarded(action: () => void): void {
+  if (![...guards].some((guard) => guard.dispose?.(action))) action();
+}
+
+export const hasLeaveGuards = (): boolean => guards.size > 0;
+
+/** Hears of each guard that comes or goes. */
+export function subscribeLeaveGuards(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => {
+    listeners.delete(listener);
+  };
+}
+
+function guardsChanged() {
+  for (const listener of listeners) listener();
+}
+
+export const useHasLeaveGuard = (): boolean => useSyncExternalStore(subscribeLeaveGuards, hasLeaveGuards);

@@ -1,0 +1,152 @@
+import { useSyncExternalStore } from "react";
+import { chatHash, NEW_PROJECT_HASH, newChatHash } from "./hashes";
+import { isKeptFrom } from "./leave-guards";
+import { parseRoute, type Route } from "./parse-route";
+import { runPageTransition } from "./transition";
+
+/** A run of a trained task, which a new chat starts with. */
+export interface TaskRun {
+  readonly prompt: string;
+  readonly taskId: string;
+}
+
+const TODO_ANCHOR = Symbol("todo anchor");
+const PROJECT_OVERVIEW = Symbol("project overview");
+const STARTED_CHAT = Symbol("started chat");
+
+/**
+ * What a navigation gives its screen beside the hash; a text is what was searched for. It is kept out of the
+ * history and gone as soon as the page's hash is another.
+ */
+type NavigationState =
+  | string
+  | typeof TODO_ANCHOR
+  | typeof PROJECT_OVERVIEW
+  | typeof STARTED_CHAT
+  | { readonly takeTaskRun: () => TaskRun | undefined };
+
+type ArrivalAt<Name extends Route["name"], Arrival> = Extract<Route, { readonly name: Name }> & Arrival;
+
+/** The screen that the person is on, and what they came to it for. */
+export type CurrentRoute =
+  | Exclude<Route, { readonly name: "chat" | "new" | "new-project" }>
+  | ArrivalAt<"chat", { readonly todoAnchor?: true; readonly searchQuery?: string }>
+  | ArrivalAt<"new", { readonly takeTaskRun?: () => TaskRun | undefined }>
+  | ArrivalAt<"new-project", { readonly fromOverview?: true }>;
+
+let navigation: { readonly hash: string; readonly state: NavigationState } | null = null;
+
+let cached: {
+  readonly hash: string;
+  readonly state: NavigationState | undefined;
+  readonly route: CurrentRoute;
+} | null = null;
+
+const routeListeners = new Set<() => void>();
+/** Where the person is; a vetoed move returns there. */
+let acceptedHash = "";
+/** The hash that needs no further handling; null has the next event handled in any case. */
+let handledHash: string | null = null;
+
+function navigationState(): NavigationState | undefined {
+  if (navigation && navigation.hash !== window.location.hash) navigation = null;
+  return navigation?.state;
+}
+
+/** The identical object until the hash or its navigation state changes. */
+export function currentRoute(): CurrentRoute {
+  const { hash } = window.location;
+  const state = navigationState();
+  if (cached?.hash !== hash || cached.state !== state)
+    cached = { hash, state, route: withArrival(parseRoute(hash), state) };
+  return cached.route;
+}
+
+function withArrival(route: Route, state: NavigationState | undefined): CurrentRoute {
+  switch (route.name) {
+    case "chat":
+      if (state === TODO_ANCHOR) return { ...route, todoAnchor: true };
+      return typeof state === "string" ? { ...route, searchQuery: state } : route;
+    case "new":
+      return typeof state === "object" ? { ...route, takeTaskRun: state.takeTaskRun } : route;
+    case "new-project":
+      return state === PROJECT_OVERVIEW ? { ...route, fromOverview: true } : route;
+    default:
+      return route;
+  }
+}
+
+export const useRoute = (): CurrentRoute => useSyncExternalStore(subscribeRoute, currentRoute);
+
+/** Hears of every accepted change of route. While nobody listens, no leave guard is asked either. */
+export function subscribeRoute(listener: () => void): () => void {
+  if (routeListeners.size === 0) {
+    acceptedHash = window.location.hash;
+    handledHash = acceptedHash;
+    window.addEventListener("hashchange", handleHashChange);
+  }
+  routeListeners.add(listener);
+  return () => {
+    routeListeners.delete(listener);
+    if (routeListeners.size === 0) window.removeEventListener("hashchange", handleHashChange);
+  };
+}
+
+/** Goes to a hash, unless a leave guard keeps the person. Which it is has been settled when this returns. */
+export function navigate(hash: string, state?: NavigationState): void {
+  const { location } = window;
+  const before = { hash: location.hash, state: navigationState() };
+  location.hash = hash;
+  navigation = state === undefined ? null : { hash: location.hash, state };
+  // New state is a new arrival, also at the same hash.
+  if (location.hash !== before.hash || state !== before.state) handledHash = null;
+  // The browser's own event comes later and then finds the hash handled.
+  window.dispatchEvent(new HashChangeEvent("hashchange"));
+}
+
+/** A chat that was just started takes the place of the screen it was started on, without an animation. */
+export const openStartedChat = (sessionId: string): void => navigate(chatHash(sessionId), STARTED_CHAT);
+
+/** Opens a chat at what it asks of the person. */
+export const openChatAtTodo = (hash: string): void => navigate(hash, TODO_ANCHOR);
+
+export const openNewProjectFromOverview = (): void => navigate(NEW_PROJECT_HASH, PROJECT_OVERVIEW);
+
+/** The new chat may take the run once, and only while the person is still there. */
+export function openNewChatWithTaskRun(projectId: string, coworkerId: string, taskRun: TaskRun): void {
+  let offer: TaskRun | undefined = taskRun;
+  const state: NavigationState = {
+    takeTaskRun() {
+      if (navigationState() !== state) return undefined;
+      const taken = offer;
+      offer = undefined;
+      return taken;
+    },
+  };
+  navigate(newChatHash(projectId, coworkerId), state);
+}
+
+function handleHashChange() {
+  const { hash } = window.location;
+  if (hash === handledHash) return;
+  if (isKeptFrom(hash)) {
+    returnToAccepted();
+    return;
+  }
+  acceptedHash = hash;
+  handledHash = hash;
+  if (currentRoute().name === "settings-about" || navigationState() === STARTED_CHAT) notifyRouteListeners();
+  else runPageTransition(notifyRouteListeners);
+}
+
+/** Puts the address back in its history entry, which fires no event. */
+function returnToAccepted() {
+  const { history, location } = window;
+  handledHash = acceptedHash;
+  navigation = null;
+  history.replaceState(history.state, "", acceptedHash || location.pathname + location.search);
+}
+
+function notifyRouteListeners() {
+  for (const listener of routeListeners) listener();
+}

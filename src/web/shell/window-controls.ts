@@ -1,0 +1,29 @@
+import type { MenuCommand, WindowCommand } from "@mivo/shared/bridge/contract";
+import { useEffect, useEffectEvent } from "react";
+import { installBackNavigation } from "../router/back";
+import { isMac, type WindowPlatform, windowControlsStyle } from "../ui/platform";
+import { subscribeMenuCommands } from "./menu-commands";
+import { hasWindowControls, sendWindowControl, setRail, useMaximised } from "./window-state";
+
+interface WindowControls {
+  readonly platform: WindowPlatform;
+  readonly maximised: boolean;
+  readonly control: (command: WindowCommand) => void;
+}
+
+/** For the frame of the page: makes it a window of the desktop, with its controls, menu and ways back. */
+export function useWindowControls(
+  rail: boolean,
+  onMenuCommand: (command: MenuCommand) => void,
+): WindowControls {
+  const platform = windowControlsStyle(isMac(), hasWindowControls());
+  // A browser has its own ways back.
+  useEffect(
+    () => (platform === "none" ? undefined : installBackNavigation(platform === "macos")),
+    [platform],
+  );
+  const passOn = useEffectEvent(onMenuCommand);
+  useEffect(() => subscribeMenuCommands((command) => passOn(command)), []);
+  useEffect(() => setRail(rail), [rail]);
+  return { platform, maximised: useMaximised(), control: sendWindowControl };
+}
