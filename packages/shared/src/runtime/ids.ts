@@ -39,3 +39,10 @@ export function cutSessionTitle(text: string): string {
     .replace(/[\r\n\u2028\u2029]+/g, " ")
     .slice(0, SESSION_TITLE_MAX);
 }
+
+/** A new version 7 UUID; one made later sorts later. */
+export function newUuidV7(now = Date.now()): string {
+  const time = now.toString(16).padStart(12, "0");
+  // The digits behind the version of a random UUID are random, but for its variant, which is the same.
+  return `${time.slice(0, 8)}-${time.slice(8)}-7${crypto.randomUUID().slice(15)}`;
+}
