@@ -35,6 +35,7 @@ const TARGETS = [
       buildScripts([
         nodeBundle("platform/desktop-host/src/desktop-host.ts", "dist/desktop-host/desktop-host.js"),
         nodeBundle("platform/desktop-host/src/control.ts", "dist/desktop-host/control.js"),
+        nodeBundle("platform/desktop-host/src/chromium.ts", "dist/desktop-host/chromium.js"),
         ...["dialog", "extension-worker", "isolated-world", "page-world"].map((name) => ({
           input: `platform/desktop-host/src/page/${name}.ts`,
           output: `dist/desktop-host/page/${name}.js`,

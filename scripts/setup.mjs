@@ -3,7 +3,7 @@
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { delimiter, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -27,6 +27,26 @@ function checkNode() {
   }
 }
 
+function installLocked() {
+  const windows = process.platform === "win32";
+  const args = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
+  return run(windows ? "npm.cmd" : "npm", args, { shell: windows });
+}
+
+const onDebian = existsSync("/etc/debian_version");
+
+/** Debian packages, where this process may install them. */
+function aptInstall(...packages) {
+  if (!onDebian || process.getuid?.() !== 0) return false;
+  console.log(`Installing ${packages.join(", ")}...`);
+  const quiet = {
+    env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
+    stdio: ["ignore", "ignore", "inherit"],
+  };
+  run("apt-get", ["update", "-qq"], quiet);
+  return run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages], quiet);
+}
+
 function installPackages() {
   const wanted = createHash("sha256")
     .update(readFileSync(join(root, "package.json")))
@@ -34,69 +54,33 @@ function installPackages() {
     .digest("hex");
   if (existsSync(installedStamp) && readFileSync(installedStamp, "utf8") === wanted) return;
   console.log("Installing npm packages...");
-  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-  if (
-    !run(npm, ["ci", "--no-audit", "--no-fund", "--loglevel=error"], { shell: process.platform === "win32" })
-  ) {
+  // Where no finished binary of SQLite can be had, npm compiles it, for which Debian needs its tools.
+  if (!installLocked() && !(aptInstall("python3", "make", "g++") && installLocked())) {
     stop("The npm packages could not be installed. See npm's message above, then run the command again.");
   }
   mkdirSync(dirname(installedStamp), { recursive: true });
   writeFileSync(installedStamp, wanted);
 }
 
-const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
-const BROWSER_PLACES = {
-  darwin: [
-    "/Applications/Chromium.app/Contents/MacOS/Chromium",
-    "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
-  ],
-  win32: [
-    "C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe",
-    "C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe",
-  ],
-};
-
-function findChromium() {
-  const onPath = (process.env.PATH ?? "")
-    .split(delimiter)
-    .flatMap((folder) => BROWSERS.map((name) => join(folder, name)));
-  return [...onPath, ...(BROWSER_PLACES[process.platform] ?? [])].find((file) => existsSync(file));
-}
-
-function ensureChromium() {
-  const chosen = process.env.MIVO_CHROMIUM;
-  if (chosen) {
-    if (!existsSync(chosen)) stop(`MIVO_CHROMIUM names ${chosen}, which does not exist.`);
-    return;
+/** The desktop host says which Chromium it would take; Debian can bring one. */
+async function ensureChromium() {
+  const { findChromium } = await import("../dist/desktop-host/chromium.js");
+  try {
+    findChromium(process.env);
+  } catch (missing) {
+    if (process.env.MIVO_CHROMIUM || !aptInstall("chromium", "fonts-noto-core")) stop(missing.message);
   }
-  let found = findChromium();
-  if (!found && existsSync("/etc/debian_version") && process.getuid?.() === 0) {
-    console.log("Installing Chromium...");
-    const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-    const quiet = { env, stdio: ["ignore", "ignore", "inherit"] };
-    run("apt-get", ["update", "-qq"], quiet);
-    run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", "chromium", "fonts-noto-core"], quiet);
-    found = findChromium();
-  }
-  if (!found) {
-    stop(
-      existsSync("/etc/debian_version")
-        ? "Mivo needs Chromium: run `sudo apt-get install chromium`, or name one in MIVO_CHROMIUM."
-        : "Mivo needs Chromium: install it, or name one in MIVO_CHROMIUM.",
-    );
-  }
-  process.env.MIVO_CHROMIUM = found;
 }
 
 /** Everything that `npm start` and `npm test` need before they begin. */
 export async function setUp() {
   checkNode();
   installPackages();
-  ensureChromium();
   const { buildChanged } = await import("./build.mjs");
   try {
     await buildChanged();
   } catch (error) {
     stop(`The build failed: ${error instanceof Error ? error.message : error}`);
   }
+  await ensureChromium();
 }
