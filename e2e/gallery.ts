@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { type BrowserContextOptions, chromium, type Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
 import { findChromium } from "../platform/desktop-host/src/chromium";
-import { APP_PAGE_CSP } from "../src/main/window/app-scheme";
+import { servePage } from "./served-page";
 
 const root = join(import.meta.dirname, "..");
 const entry = "ui/gallery/gallery.html";
@@ -38,13 +38,7 @@ export async function startGallery({ headless = true } = {}): Promise<RunningGal
   return {
     async newPage(options) {
       const context = await browser.newContext(options);
-      await context.route(`${address}/**`, (route) => {
-        const path = new URL(route.request().url()).pathname.slice(1);
-        const body = files.get(path);
-        if (body === undefined) return route.fulfill({ status: 404 });
-        const headers = { "content-security-policy": APP_PAGE_CSP };
-        return route.fulfill({ body: Buffer.from(body), contentType: contentType(path), headers });
-      });
+      await servePage(context, address, files);
       return context.newPage();
     },
     close: () => browser.close(),
@@ -61,12 +55,3 @@ async function buildGallery(): Promise<ReadonlyMap<string, string | Uint8Array>>
     result.output.map((file) => [file.fileName, file.type === "chunk" ? file.code : file.source]),
   );
 }
-
-const TYPES: Readonly<Record<string, string>> = {
-  html: "text/html",
-  js: "text/javascript",
-  css: "text/css",
-  svg: "image/svg+xml",
-};
-const contentType = (path: string) =>
-  TYPES[path.slice(path.lastIndexOf(".") + 1)] ?? "application/octet-stream";

@@ -1,7 +1,7 @@
 import { chromium, type Page } from "playwright-core";
 import { rolldown } from "rolldown";
 import { findChromium } from "../platform/desktop-host/src/chromium";
-import { APP_PAGE_CSP } from "../src/main/window/app-scheme";
+import { servePage } from "./served-page";
 
 const HTML =
   '<!doctype html><title>Module</title><div id="root"></div><script type="module" src="/page.js"></script>';
@@ -19,14 +19,14 @@ export async function startModulePage(module: string): Promise<ModulePage> {
     bundle(module),
     chromium.launch({ executablePath: findChromium(process.env) }),
   ]);
-  const page = await browser.newPage();
-  const address = "https://module.mivo/";
-  const headers = { "content-security-policy": APP_PAGE_CSP };
-  await page.route(address, (route) => route.fulfill({ body: HTML, contentType: "text/html", headers }));
-  await page.route(`${address}page.js`, (route) =>
-    route.fulfill({ body: script, contentType: "text/javascript" }),
-  );
-  return { page, address, close: () => browser.close() };
+  const context = await browser.newContext();
+  const files = new Map([
+    ["index.html", HTML],
+    ["page.js", script],
+  ]);
+  await servePage(context, "https://module.mivo", files);
+  const page = await context.newPage();
+  return { page, address: "https://module.mivo/index.html", close: () => browser.close() };
 }
 
 async function bundle(module: string): Promise<string> {

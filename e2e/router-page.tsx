@@ -5,7 +5,8 @@ import * as router from "../src/web/router/router";
 
 // A page with nothing but the router, for its test.
 
-const tools = { ...router, addLeaveGuard, runUnlessGuarded, installBackNavigation };
+const guards = { addLeaveGuard, runUnlessGuarded, installBackNavigation };
+const tools: typeof router & typeof guards = { ...router, ...guards };
 
 declare global {
   interface Window {
