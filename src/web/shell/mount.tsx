@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import { installLanguage } from "../i18n/language";
 import { useI18n } from "../i18n/use-i18n";
 import { readAppVersion, watchPower } from "../runtime/bridge";
+import { MascotIllustration } from "../ui/mascot/pictures";
 import { initTheme } from "../ui/theme";
 import { bindWindowState } from "./window-state";
 
@@ -30,6 +31,7 @@ function AppRoot() {
   }, []);
   return (
     <main className="flex h-full flex-col items-center justify-center gap-space-8 bg-canvas">
+      <MascotIllustration pose="waving" size="lgAuto" />
       <h1 className="font-strong text-display tracking-display">{text("app.name")}</h1>
       <p className="min-h-space-20 text-caption text-secondary">{version}</p>
     </main>
