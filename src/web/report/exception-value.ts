@@ -1,8 +1,8 @@
-import { utf8Length } from "@mivo/shared/bridge/text-limits";
 import { ErrorClassSchema } from "@mivo/shared/report/contract";
 import type { errorTree } from "@mivo/shared/report/error-tree";
 import { MAX_STACK_FRAMES, normalizeFrameFile, type StackFrame } from "@mivo/shared/report/stack";
 import { RENDERER_MESSAGE_BYTES } from "@mivo/shared/report/telemetry";
+import { utf8Length } from "@mivo/shared/values/utf8";
 
 /** One error of an event. */
 export interface ExceptionValue {

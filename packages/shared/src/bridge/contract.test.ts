@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { fieldFates } from "../values/field-fates";
 import { CHANNELS, REQUEST_CHANNELS } from "./channels";
 import { CodeTerminalRequestSchema, CodeTerminalResultSchema } from "./code-terminal";
 import { ComputerUseRequestSchema, MacPermissionsStatusSchema } from "./computer-use";
@@ -11,7 +12,6 @@ import {
   WindowStateSchema,
 } from "./contract";
 import { BadgeRequestSchema, NotificationRequestSchema } from "./desktop";
-import { fieldFates } from "./field-fates";
 import { FolderReplySchema, LocalPathRequestSchema, PickDocumentsReplySchema } from "./folders";
 import { PowerStampsSchema } from "./power-stamps";
 import { ViewFrameRegisterSchema, ViewFrameReplySchema } from "./view-frames";

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { fieldFates } from "../bridge/field-fates";
+import { fieldFates } from "../values/field-fates";
 import {
   DictationRequest,
   DictationSpeechCancellation,

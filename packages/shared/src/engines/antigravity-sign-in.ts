@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { ENDPOINTS } from "../bridge/endpoints";
-import { utf8Length } from "../bridge/text-limits";
+import { utf8Length } from "../values/utf8";
 
 // The Antigravity sign-in ends with a reply that the person copies from the browser: a bare code, or the
 // address of the page that shows it. The sign-in process tells how it ended in a JSON line.

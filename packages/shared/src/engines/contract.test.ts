@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { fieldFates } from "../bridge/field-fates";
+import { fieldFates } from "../values/field-fates";
 import { ANTIGRAVITY_SIGN_IN_CALLBACK, antigravitySignInReply } from "./antigravity-sign-in";
 import {
   CursorLoginUrlSchema,

@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { BytesSchema } from "../bridge/bytes";
 import {
   CONNECTOR_REGISTRY_QUERY_LIMIT,
   RegistryAvatarSchema,
@@ -7,6 +6,7 @@ import {
   RegistryPageSchema,
 } from "../connectors/registry";
 import { idSchema } from "../runtime/ids";
+import { BytesSchema } from "../values/bytes";
 import { boundedText, normalisedText, sizeExcessOf, within } from "./size-limits";
 
 // The marketplace, where people publish coworkers and trained tasks as listings with numbered versions:

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { utf8Length } from "../bridge/text-limits";
+import { utf8Length } from "../values/utf8";
 
 /** How large a refused value is, and how large it may be. */
 const SizeExcessSchema = z.object({ observed: z.number(), cap: z.number() });

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { z } from "zod";
-import { fieldFates } from "../bridge/field-fates";
+import { fieldFates } from "../values/field-fates";
 import {
   IceServersSchema,
   isRelayCandidate,

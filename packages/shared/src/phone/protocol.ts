@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { ENDPOINTS } from "../bridge/endpoints";
-import { utf8Length } from "../bridge/text-limits";
 import { SessionIdSchema } from "../runtime/ids";
+import { utf8Length } from "../values/utf8";
 import { VoiceLocaleSchema } from "../voice/contract";
 
 // A phone call reaches the Runtime over the relay, and the desktop over a private socket, one JSON text

@@ -1,8 +1,8 @@
 import { z } from "zod";
-import { allDistinct } from "../runtime/checks";
 import { ContinuationRequestIdSchema, ContinuationStartSchema } from "../runtime/continuation-start";
 import { StoredSessionModeSchema } from "../runtime/enums";
 import { MessageIdSchema, SESSION_TITLE_MAX, SessionIdSchema } from "../runtime/ids";
+import { allDistinct } from "../values/distinct";
 import { UploadedReferenceSchema } from "./attachment";
 import { ABSOLUTE_PATH, IdSchema, recordSchema, withoutMembers } from "./envelope";
 import { LimitModeSchema } from "./hard-limit";

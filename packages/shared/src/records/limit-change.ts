@@ -1,6 +1,6 @@
 import { z } from "zod";
-import { allDistinct } from "../runtime/checks";
 import { SessionIdSchema } from "../runtime/ids";
+import { allDistinct } from "../values/distinct";
 import type { Chat } from "./chat";
 import { IdSchema, MAX_RECORD_BYTES, TrimmedTextSchema } from "./envelope";
 import { LimitModeSchema } from "./hard-limit";

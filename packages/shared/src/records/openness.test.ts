@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { z } from "zod";
+import { type FieldFate, fieldFates } from "../values/field-fates";
 import { ChatSchema } from "./chat";
 import { CoworkerSchema } from "./coworker";
 import { DeviceRegionSchema, SupportedDeviceRegionSchema } from "./device-region";
@@ -107,26 +108,19 @@ const chat = {
   saved_tasks: [{ ...position, task_id: "mail" }],
 };
 
-type Openness = { refused: string[]; dropped: string[]; kept: string[] };
+type Openness = Record<FieldFate, string[]>;
 
-/** What happens to an unknown member, for every object within the value; list positions are left out. */
+/** The objects within the value by what happens to an unknown member; list positions are left out. */
 function opennessOf(schema: z.ZodType, value: object): Openness {
   const found = { refused: new Set<string>(), dropped: new Set<string>(), kept: new Set<string>() };
-  const visit = (path: readonly string[]) => {
-    const at = (root: unknown) => path.reduce((node, name) => (node as Record<string, unknown>)[name], root);
-    const changed = structuredClone(value);
-    const object = at(changed) as Record<string, unknown>;
-    for (const [name, member] of Object.entries(object)) {
-      if (typeof member === "object" && member !== null) visit([...path, name]);
-    }
-    if (Array.isArray(object)) return;
-    object.extra = Object.values(object)[0];
-    const read = schema.safeParse(changed);
-    const verdict = !read.success ? "refused" : "extra" in (at(read.data) as object) ? "kept" : "dropped";
-    found[verdict].add(path.filter((name) => !/^\d+$/.test(name)).join("."));
-  };
-  expect(schema.safeParse(value).error).toBeUndefined();
-  visit([]);
+  for (const [path, fate] of Object.entries(fieldFates(schema, value))) {
+    found[fate].add(
+      path
+        .split(".")
+        .filter((name) => !/^\d+$/.test(name))
+        .join("."),
+    );
+  }
   return { refused: [...found.refused], dropped: [...found.dropped], kept: [...found.kept] };
 }
 

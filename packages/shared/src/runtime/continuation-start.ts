@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { utf8Length } from "../bridge/text-limits";
 import { ClientViewCapabilitySchema } from "../records/product-fields";
-import { allDistinct } from "./checks";
+import { allDistinct } from "../values/distinct";
+import { utf8Length } from "../values/utf8";
 import { CapabilitySchema, StoredSessionModeSchema } from "./enums";
 import { SessionIdSchema } from "./ids";
 

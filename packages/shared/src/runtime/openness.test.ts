@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { z } from "zod";
-import { type FieldFate, fieldFates } from "../bridge/field-fates";
 import { CallTimingSchema, SlowRequestStagesSchema, WakeRecordReadSchema } from "../report/call-diagnostics";
+import { type FieldFate, fieldFates } from "../values/field-fates";
 import { ContinuationStartSchema } from "./continuation-start";
 import { CopilotIdentityCheckSchema } from "./enums";
 import { RelayRefusalSchema, RunnerFolderEvidenceSchema, RuntimeErrorDataSchema } from "./errors";

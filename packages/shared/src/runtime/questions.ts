@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { allDistinct } from "./checks";
+import { allDistinct } from "../values/distinct";
 import { RequestIdSchema } from "./ids";
 
 /** Null sets no limit. */

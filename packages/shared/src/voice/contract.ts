@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { BytesSchema } from "../bridge/bytes";
+import { BytesSchema } from "../values/bytes";
 
 // Spoken replies: the voices on this computer, and what the page asks of the speech engine. All objects
 // here are strict unless marked plain.
