@@ -20,7 +20,9 @@ export function fieldFates(schema: z.ZodType, sample: object): Record<string, Fi
 
 function fateAt(schema: z.ZodType, sample: object, path: readonly string[]): FieldFate {
   const value = structuredClone(sample);
-  Object.assign(objectAt(value, path), { undeclared: 1 });
+  const object = objectAt(value, path);
+  // A map takes any name, with a value like its others.
+  Object.assign(object, { undeclared: Object.values(object)[0] ?? 1 });
   const read = schema.safeParse(value);
   if (!read.success) return "refused";
   return "undeclared" in objectAt(read.data, path) ? "kept" : "dropped";
