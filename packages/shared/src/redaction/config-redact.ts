@@ -1,6 +1,6 @@
 import { isEnvironmentSelector } from "./credential-policy";
 import { applyRedactionRules } from "./report-redact";
-import { jsonValueEnd, matchEnd, quotedEndOnLine, replaceValues, tripleQuotedEnd } from "./value-end";
+import { jsonValueEnd, matchEnd, quotedEnd, replaceValues } from "./value-end";
 
 const TABLE_HEADER = /[ \t]*\[(\[?)([^\]\n]*)\]/y;
 const ASSIGNMENT = /([^\n=#[]*)=[ \t]*/y;
@@ -45,7 +45,7 @@ const BARE = /[^\s#](?:[^\n#]*[^\s#])?/y;
 const valueEnd = (text: string, start: number): number =>
   text[start] === "{"
     ? jsonValueEnd(text, start, 0)
-    : (tripleQuotedEnd(text, start) ?? quotedEndOnLine(text, start) ?? matchEnd(BARE, text, start));
+    : (quotedEnd(text, start, true) ?? matchEnd(BARE, text, start));
 
 const INLINE_KEY = /(?<![\w"'.-])[\w"'.-]+[ \t]*=[ \t]*/g;
 const INLINE_BARE = /[^\s,}]+/y;
@@ -55,8 +55,7 @@ const redactInlineTable = (setting: string, key: string): string =>
   replaceValues(
     setting.slice(key.length),
     INLINE_KEY,
-    (table, start) =>
-      tripleQuotedEnd(table, start) ?? quotedEndOnLine(table, start) ?? matchEnd(INLINE_BARE, table, start),
+    (table, start) => quotedEnd(table, start, true) ?? matchEnd(INLINE_BARE, table, start),
     ([name], value) => redactEnvAssignment(name + value, name),
   );
 

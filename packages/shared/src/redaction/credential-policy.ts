@@ -1,5 +1,5 @@
 import { CREDENTIAL_NAME } from "./credential-names";
-import { headerEnd, matchEnd, quotedEnd, quotedEndOnLine, replaceValues } from "./value-end";
+import { headerEnd, matchEnd, quotedEnd, replaceValues } from "./value-end";
 
 // Which variables, flags and addresses carry credentials, and the secrets that this process was told to remember.
 // The text functions take the marker that stands for what they remove.
@@ -44,8 +44,10 @@ export function isPlainAssignmentPath(value: string): boolean {
   return PLAIN_PATH.test(path) && !/[$`\s"'‹›]/.test(path) && !hasUser;
 }
 
+/** Where a name begins that is not glued to other text; a line break may be an escape. */
+const NAME_START = String.raw`(?:(?<![?&A-Za-z0-9_\\])|(?<=\\[nrt]))`;
 /** An empty value ends with its line; the next line is a variable of its own. */
-const VARIABLE = /(?<![?&A-Za-z0-9_\\])([A-Z_][A-Z0-9_]*)([ \t]*(?:=|:(?![\\/]))[ \t]*)/g;
+const VARIABLE = new RegExp(`${NAME_START}([A-Z_][A-Z0-9_]*)([ \\t]*(?:=|:(?![\\\\/]))[ \\t]*)`, "g");
 const BARE_VALUE = /[^\s,;}\]]+/y;
 
 /** The end of an assigned value: of the quoted text at `start`, or of the run of characters there. */
@@ -54,11 +56,14 @@ export const assignedEnd = (text: string, start: number): number =>
 
 /** Hides the value of every upper-case name, whatever it is; plain paths may stay under harmless names. */
 export const scrubEnvironmentAssignments = (text: string, marker: string, keepPlainPaths = false): string =>
-  replaceValues(text, VARIABLE, assignedEnd, ([, name = "", separator], value) => {
+  replaceValues(text, VARIABLE, variableEnd, ([, name = "", separator], value) => {
     const isHarmless = keepPlainPaths && separator === "=" && !SENSITIVE_ENV.test(name);
-    if (isPublicEnvironmentAssignment(name) || (isHarmless && isPlainAssignmentPath(value))) return undefined;
-    return `${name}=${marker}`;
+    return isHarmless && isPlainAssignmentPath(value) ? undefined : `${name}=${marker}`;
   });
+
+/** A value that stays is passed over, for others may follow right behind it. */
+const variableEnd = (text: string, start: number, [, name = ""]: RegExpExecArray) =>
+  isPublicEnvironmentAssignment(name) ? start : assignedEnd(text, start);
 
 const VARIABLE_FIELD = /["']([A-Z][A-Z0-9_]*)\\*["']\s*:\s*(?=(\\*["']))/g;
 
@@ -67,7 +72,7 @@ export const scrubEnvironmentEntries = (text: string, marker: string): string =>
   replaceValues(
     text,
     VARIABLE_FIELD,
-    (_, start) => quotedEndOnLine(text, start) ?? start,
+    (_, start) => quotedEnd(text, start, true) ?? start,
     ([label, name = "", quote]) =>
       isSensitiveVariable(name) ? `${label}${quote}${marker}${quote}` : undefined,
   );
@@ -128,7 +133,9 @@ let longestFirst: readonly string[] = [];
 
 /** Hides the value in every text from now on; returns what forgets it again. */
 export function rememberSentrySecret(value: string): () => void {
-  const forms = value.trim() === "" ? [] : writtenForms(value);
+  // Line breaks that were copied along do not stand in every text.
+  const secret = value.trim();
+  const forms = secret === "" ? [] : writtenForms(secret);
   const update = (change: (form: string) => unknown) => {
     forms.forEach(change);
     longestFirst = inReplacingOrder(remembered);
@@ -152,14 +159,21 @@ export const inReplacingOrder = (secrets: Iterable<string>): readonly string[] =
   [...new Set(secrets)].sort((a, b) => b.length - a.length);
 
 /** What stands in the place of something removed. */
-export const MARKER = /‹(?:secret|email)›|\[(?:redacted(?: private key)?|email|url|circular|truncated)\]/;
-const MARKER_TEXTS =
-  "‹secret› ‹email› [redacted private key] [redacted] [email] [url] [circular] [truncated]";
+const MARKERS = [
+  "‹secret›",
+  "‹email›",
+  "[redacted]",
+  "[redacted private key]",
+  "[email]",
+  "[url]",
+  "[circular]",
+  "[truncated]",
+];
 
 /** Replaces secrets that are given in replacing order. */
 export const replaceSecrets = (text: string, secrets: readonly string[], marker: string): string =>
   secrets.reduce((rest, secret) => {
-    if (!MARKER_TEXTS.includes(secret)) return rest.replaceAll(secret, marker);
+    if (!MARKERS.some((other) => other.includes(secret))) return rest.replaceAll(secret, marker);
     // A word of the markers themselves: inside one it stays, or every further pass would make the text longer.
     const pattern = new RegExp(`${MARKER.source}|${escapePattern(secret)}`, "g");
     return rest.replace(pattern, (found) => (found === secret ? marker : found));
@@ -167,6 +181,8 @@ export const replaceSecrets = (text: string, secrets: readonly string[], marker:
 
 /** A pattern that matches just this text. */
 export const escapePattern = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+
+export const MARKER = new RegExp(MARKERS.map(escapePattern).join("|"));
 
 export const replaceRemembered = (text: string, marker: string): string =>
   replaceSecrets(text, longestFirst, marker);

@@ -1,6 +1,6 @@
 import { CREDENTIAL_NAME, isPlainNumber } from "./credential-names";
 import { isEnvironmentSelector } from "./credential-policy";
-import { matchEnd, quotedEnd, quotedEndOnLine, replaceValues, tripleQuotedEnd } from "./value-end";
+import { matchEnd, quotedEnd, replaceValues } from "./value-end";
 
 // Values that are secret because of the name before them: a setting, a JSON field, a header, a word of a log line.
 
@@ -11,9 +11,8 @@ const LABEL = new RegExp(
 
 /** Numbers, flags and the values of selectors stay. */
 export const scrubLabelledSecrets = (text: string, marker: string): string =>
-  replaceValues(text, LABEL, valueEnd, ({ 0: label, 1: name = "", 3: sign, index }, value) => {
-    if (isEnvironmentSelector(name) || isPlain(value) || /^(?:\[redacted|‹secret)/.test(value))
-      return undefined;
+  replaceValues(text, LABEL, valueEnd, ({ 0: label, 3: sign, index }, value) => {
+    if (isPlain(value) || /^(?:\[redacted|‹secret)/.test(value)) return undefined;
     if (matchEnd(LIST_OF_TEXTS, value, 0) > 0) return label + hideItems(value, marker);
     const quote = OPENING_QUOTE.exec(value)?.[0];
     if (quote !== undefined) return `${label}${quote}${marker}${quote}`;
@@ -44,7 +43,8 @@ const SETTING = /\S+/y;
 const REST_OF_LINE = /[^\r\n]+/y;
 
 function valueEnd(text: string, start: number, label: RegExpExecArray): number {
-  const quoted = tripleQuotedEnd(text, start) ?? quotedEndOnLine(text, start);
+  if (isEnvironmentSelector(label[1] ?? "")) return start;
+  const quoted = quotedEnd(text, start, true);
   if (quoted !== undefined) return quoted;
   const listEnd = matchEnd(LIST_OF_TEXTS, text, start);
   const [, , nameQuote, sign, blank] = label;

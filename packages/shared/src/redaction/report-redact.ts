@@ -8,7 +8,7 @@ import {
 import { scrubLabelledSecrets } from "./labelled-secrets";
 import { redactHome, redactUserFolders, replaceEmails } from "./personal-text";
 import { replaceAwsSecrets, replacePrivateKeys, replaceTokens } from "./secret-shapes";
-import { matchEnd, quotedEnd, quotedEndOnLine, replaceValues } from "./value-end";
+import { matchEnd, quotedEnd, replaceValues } from "./value-end";
 
 // Free text of a report (logs, configuration, error output, messages) as it may leave the computer.
 
@@ -20,21 +20,18 @@ export function redactText(text: string, home: string, ownEmail?: string | null)
 }
 
 /** Removes the secrets of a free text or, with `isOneValue`, of a single value, whose secrets may span lines. */
-export function applyRedactionRules(text: string, isOneValue: boolean): string {
-  const known = replaceRemembered(text, "[redacted]");
-  const arguments_ = scrubRelativeUrlQueries(scrubCredentialFlags(known, "[redacted]"), "[redacted]");
-  const rest = replaceAwsSecrets(arguments_, "[redacted]", isOneValue);
-  return RULES.reduce((safe, rule) => rule(safe, isOneValue), rest);
-}
+export const applyRedactionRules = (text: string, isOneValue: boolean): string =>
+  RULES.reduce((safe, rule) => rule(safe, isOneValue), text);
 
 type RedactionRule = (text: string, isOneValue: boolean) => string;
 
 /** What ends a value that may span lines: white space other than line breaks and tabs. */
 const BLANK = String.raw` \u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff`;
 
-const CREDENTIAL_HEADER = String.raw`(?<![\w-])((?:proxy[-_]?)?authorization|(?:set-)?cookie)(["']?\s*[:=]\s*["']?)`;
-const HEADER_ON_LINE = new RegExp(`${CREDENTIAL_HEADER}[^\\r\\n"',]+`, "gi");
-const HEADER = new RegExp(`${CREDENTIAL_HEADER}[^"',]+`, "gi");
+/** A header by its name, in a line, a record or a list of names and values. */
+const CREDENTIAL_HEADER = String.raw`(?<![\w-])((?:(?:proxy[-_]?)?authorization|(?:set-)?cookie)(?:["']?\s*[:=]\s*["']?|(\\*["'])\s*,\s*\2))`;
+const HEADER_ON_LINE = new RegExp(`${CREDENTIAL_HEADER}[^\\r\\n"',]*[^\\r\\n"',\\\\]`, "gi");
+const HEADER = new RegExp(`${CREDENTIAL_HEADER}[^"',]*[^"',\\\\]`, "gi");
 
 const BEARER = /\b(Bearer)\s+[A-Za-z0-9._~+/=-]+/g;
 
@@ -42,10 +39,13 @@ const BEARER = /\b(Bearer)\s+[A-Za-z0-9._~+/=-]+/g;
 const URL_USER_ON_LINE = /(?<=[a-z0-9+.-]:\/\/)[^\s/:@"'<>]*:[^\s/"'<>]*@/gi;
 const URL_USER = new RegExp(`(?<=[a-z0-9+.-]://)[^${BLANK}/:@"'<>]*:[^${BLANK}/"'<>]*@`, "gi");
 
-/** The rules after those for arguments and addresses, in their order. */
 export const RULES: readonly RedactionRule[] = [
+  (text) => replaceRemembered(text, "[redacted]"),
+  (text) => scrubCredentialFlags(text, "[redacted]"),
+  (text) => scrubRelativeUrlQueries(text, "[redacted]"),
+  (text, isOneValue) => replaceAwsSecrets(text, "[redacted]", isOneValue),
   (text) => replacePrivateKeys(text, "[redacted private key]"),
-  (text, isOneValue) => text.replace(isOneValue ? HEADER : HEADER_ON_LINE, "$1$2[redacted]"),
+  (text, isOneValue) => text.replace(isOneValue ? HEADER : HEADER_ON_LINE, "$1[redacted]"),
   (text) => text.replace(BEARER, "$1 [redacted]"),
   (text) => replaceTokens(text, "[redacted]"),
   (text, isOneValue) => text.replace(isOneValue ? URL_USER : URL_USER_ON_LINE, "[redacted]@"),
@@ -54,17 +54,17 @@ export const RULES: readonly RedactionRule[] = [
   (text) => scrubLabelledSecrets(text, "[redacted]"),
 ];
 
-const VARIABLE = /\b([A-Z_][A-Z0-9_]*)[ \t]*=[ \t]*/g;
+const VARIABLE = /(?:\b|(?<=\\[nrt]))([A-Z_][A-Z0-9_]*)[ \t]*=[ \t]*/g;
 const BARE_ON_LINE = /[^\s,;}]+/y;
 const BARE = new RegExp(`[^${BLANK}]+`, "y");
 
 /** Every upper-case name loses its value, whatever it is. */
 function redactVariables(text: string, isOneValue: boolean): string {
-  const endOf = (_: string, start: number) =>
-    isOneValue
+  const endOf = (_: string, start: number, [, name = ""]: RegExpExecArray) => {
+    if (isPublicEnvironmentAssignment(name)) return start;
+    return isOneValue
       ? (quotedEnd(text, start) ?? matchEnd(BARE, text, start))
-      : (quotedEndOnLine(text, start) ?? matchEnd(BARE_ON_LINE, text, start));
-  return replaceValues(text, VARIABLE, endOf, ([, name = ""]) =>
-    isPublicEnvironmentAssignment(name) ? undefined : `${name}=[redacted]`,
-  );
+      : (quotedEnd(text, start, true) ?? matchEnd(BARE_ON_LINE, text, start));
+  };
+  return replaceValues(text, VARIABLE, endOf, ([, name]) => `${name}=[redacted]`);
 }

@@ -39,27 +39,23 @@ export function jsonValueEnd(text: string, start: number, outerEscapes: number):
   return text.length;
 }
 
-/** The end of the quoted text that opens at `start`, its quotes escaped or not; undefined when none opens there. */
-export function quotedEnd(text: string, start: number): number | undefined {
-  let at = start;
-  while (text[at] === "\\") at++;
-  const quote = text[at];
-  const opens = quote === '"' || (quote === "'" && at === start);
-  return opens ? headerEnd(text, at + 1, quote, at - start).end : undefined;
-}
+/**
+ * The end of the quoted text that opens at `start`, its quotes escaped or not; undefined when none opens there. Where
+ * texts stay `onLine`, one that was cut off ends with its line; only one between three quotes may go on.
+ */
+export function quotedEnd(text: string, start: number, onLine = false): number | undefined {
+  let quoteAt = start;
+  while (text[quoteAt] === "\\") quoteAt++;
+  const quote = text[quoteAt];
+  if (quote !== '"' && (quote !== "'" || quoteAt > start)) return undefined;
 
-/** The end of the text between three quotes that opens at `start`; undefined when none opens there. */
-export function tripleQuotedEnd(text: string, start: number): number | undefined {
-  const fence = text.slice(start, start + 3);
-  if (fence !== '"""' && fence !== "'''") return undefined;
-  const end = text.indexOf(fence, start + 3);
-  return end === -1 ? text.length : end + 3;
-}
-
-/** Like `quotedEnd`, where values stay on their line: one that was cut off ends with the line. */
-export function quotedEndOnLine(text: string, start: number): number | undefined {
-  const end = quotedEnd(text, start);
-  const lineBreak = text.slice(start, end ?? start).indexOf("\n");
+  const fence = text.slice(start, quoteAt + 1).repeat(3);
+  if (text.startsWith(fence, start)) {
+    const fenceEnd = text.indexOf(fence, start + fence.length);
+    return fenceEnd === -1 ? text.length : fenceEnd + fence.length;
+  }
+  const { end } = headerEnd(text, quoteAt + 1, quote, quoteAt - start);
+  const lineBreak = onLine ? text.slice(start, end).indexOf("\n") : -1;
   return lineBreak === -1 ? end : start + lineBreak;
 }
 

@@ -1,0 +1,54 @@
+import { describe, expect, it } from "vitest";
+import { redactText } from "./report-redact";
+
+const home = "C:\\Users\\Ana Lima";
+const redact = (text: string) => redactText(text, home, "ana@example.org");
+
+it.each<[text: string, redacted: string]>([
+  ["max_tokens = 100 # enough", "max_tokens = 100 # enough"],
+  ["api_key = 8f3a9c1b # mine", 'api_key = "[redacted]" # mine'],
+  ["password: a long one\nuser: ana", "password: [redacted]\nuser: ana"],
+  ["API_TOKEN=abc LLM_PROVIDER=openai PATH=/bin", "API_TOKEN=[redacted] LLM_PROVIDER=openai PATH=/bin"],
+  ['{"password":"ab\\"cd","input_tokens":5}', '{"password":"[redacted]","input_tokens":5}'],
+  ['["--api-key","abcd1234","--token","--verbose"]', '["--api-key","[redacted]","--token","--verbose"]'],
+  ["server --token --verbose", "server --token --verbose"],
+  ["Error: Invalid token: expected string", "Error: Invalid token: expected string"],
+  ["redis://:s3cret@localhost:6379/0", "redis://[redacted]@localhost:6379/0"],
+  ["Authorization: Basic YW5h\nAccept: */*", "Authorization: [redacted]\nAccept: */*"],
+  ["GET /search?q=cats&page=2 200", "GET /search?q=[redacted]&page=[redacted] 200"],
+  [`echo $? \${HOME?unset} really?`, `echo $? \${HOME?unset} really?`],
+  ["from Ana@Example.org to bob@example.org", "from Ana@Example.org to [email]"],
+])("redacts %s", (text, redacted) => {
+  expect(redact(text)).toBe(redacted);
+  expect(redact(redacted)).toBe(redacted);
+});
+
+describe("folders", () => {
+  it.each<[text: string, redacted: string]>([
+    [String.raw`C:\Users\Ana Lima\x`, String.raw`~\x`],
+    [String.raw`"C:\\Users\\ana lima\\x"`, String.raw`"~\\x"`],
+    ["C:/Users/Ana Lima/x and /c/Users/Ana Lima/y", "~/x and ~/y"],
+    [
+      String.raw`D:\.claude\projects\C--Users-Ana-Lima-letters\x`,
+      String.raw`D:\.claude\projects\[redacted]\x`,
+    ],
+    [String.raw`D:\OneDrive - Contoso GmbH\letters`, String.raw`D:\[redacted]\letters`],
+    ["/Library/CloudStorage/OneDrive-Contoso/x", "/Library/CloudStorage/[redacted]/x"],
+  ])("tells %s as %s", (text, redacted) => {
+    expect(redact(text)).toBe(redacted);
+  });
+
+  it("finds a home with accents however they are written", () => {
+    expect(redactText("/home/jose\u0301/x /home/jos\u00e9/y", "/home/jos\u00e9")).toBe("~/x ~/y");
+    expect(redactText("/home/x", "/")).toBe("/home/x");
+  });
+});
+
+// These stopped a half for seconds or longer, or made the regular expressions run out of room.
+it.each(["\n", "(", "a.", "eyJ-", "a?", "-----BEGIN PRIVATE KEY-----\n", "token=[", 'A="', "\\", "@a."])(
+  "redacts a megabyte of %j",
+  (piece) => {
+    const text = `${piece.repeat(1_000_000 / piece.length)} token=hunter2`;
+    expect(redactText(text, home)).not.toContain("hunter2");
+  },
+);
