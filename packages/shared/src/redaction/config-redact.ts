@@ -6,24 +6,27 @@ const TABLE_HEADER = /[ \t]*\[(\[?)([^\]\n]*)\]/y;
 const ASSIGNMENT = /([^\n=#[]*)=[ \t]*/y;
 const REST_OF_LINE = /[^\n]*\n?/y;
 
-/** Hides the values of environment variables in a TOML text, wherever it sets them. */
+/** Hides the values of environment variables in a TOML text, wherever it sets them, also in one with mistakes. */
 export function redactConfigEnv(text: string): string {
   let redacted = "";
   let isEnvTable = false;
   let at = 0;
   while (at < text.length) {
     const header = matchAt(TABLE_HEADER, text, at);
-    const assignment = matchAt(ASSIGNMENT, text, at);
     if (header !== null) isEnvTable = header[1] === "" && partsOf(header[2]).at(-1) === "env";
-    if (assignment !== null) {
-      // The whole value, so that no line inside a long text is taken for a setting or a table.
-      const end = valueEnd(text, at + assignment[0].length);
-      const setting = text.slice(at, end);
-      const parts = partsOf(assignment[1]);
-      const isVariable = isEnvTable || parts.slice(0, -1).includes("env");
-      if (isVariable) redacted += redactEnvAssignment(setting, assignment[0]);
-      else redacted += parts.at(-1) === "env" ? redactInlineTable(setting, assignment[0]) : setting;
-      at = end;
+    const [prefix = "", key] = matchAt(ASSIGNMENT, text, at) ?? [];
+    const parts = partsOf(key);
+    const start = at + prefix.length;
+    if (prefix !== "" && (isEnvTable || parts.slice(0, -1).includes("env"))) {
+      at = quotedEnd(text, start, true) ?? matchEnd(BARE, text, start);
+      redacted += redactEnvAssignment(prefix + text.slice(start, at), prefix);
+    } else if (parts.at(-1) === "env") {
+      at = jsonValueEnd(text, start, 0);
+      redacted += prefix + redactInlineTable(text.slice(start, at));
+    } else {
+      // No line inside a long text is a table or a setting.
+      at = longTextEnd(text, start);
+      redacted += prefix + text.slice(start, at);
     }
     const lineEnd = matchEnd(REST_OF_LINE, text, at);
     redacted += text.slice(at, lineEnd);
@@ -42,21 +45,21 @@ const partsOf = (key = ""): readonly string[] => key.replace(/[\s"']/g, "").spli
 
 const BARE = /[^\s#](?:[^\n#]*[^\s#])?/y;
 
-const valueEnd = (text: string, start: number): number =>
-  text[start] === "{"
-    ? jsonValueEnd(text, start, 0)
-    : (quotedEnd(text, start, true) ?? matchEnd(BARE, text, start));
+function longTextEnd(text: string, start: number): number {
+  const fence = /^(?:"""|''')/.exec(text.slice(start, start + 3))?.[0];
+  const end = fence === undefined ? -1 : text.indexOf(fence, start + 3);
+  return end === -1 ? start : end + 3;
+}
 
 const INLINE_KEY = /(?<![\w"'.-])[\w"'.-]+[ \t]*=[ \t]*/g;
 const INLINE_BARE = /[^\s,}]+/y;
 
-const redactInlineTable = (setting: string, key: string): string =>
-  key +
+const redactInlineTable = (table: string): string =>
   replaceValues(
-    setting.slice(key.length),
+    table,
     INLINE_KEY,
-    (table, start) => quotedEnd(table, start, true) ?? matchEnd(INLINE_BARE, table, start),
-    ([name], value) => redactEnvAssignment(name + value, name),
+    (_, start) => quotedEnd(table, start, true) ?? matchEnd(INLINE_BARE, table, start),
+    ([prefix], value) => redactEnvAssignment(prefix + value, prefix),
   );
 
 /** `prefix` is what stands before the value: the name, which may be dotted and quoted, and the equals sign. */

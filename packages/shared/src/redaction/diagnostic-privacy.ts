@@ -93,8 +93,8 @@ function textScrub({ home, environment, rememberedText }: DiagnosticPrivacySourc
     const addresses = scrubUrls(scrubRelativeUrlQueries(fields, SECRET), scrubLiterals);
     const headers = scrubLiterals(addresses).replace(INLINE_CREDENTIAL_HEADER, SECRET);
     const entries = scrubEnvironmentEntries(headers, SECRET);
-    const variables = scrubEnvironmentAssignments(entries, SECRET, keepPlainPaths);
-    return scrubLabelledSecrets(scrubLabels(variables), SECRET);
+    const assignments = scrubEnvironmentAssignments(entries, SECRET, keepPlainPaths);
+    return scrubLabelledSecrets(scrubLabels(assignments), SECRET);
   };
 }
 

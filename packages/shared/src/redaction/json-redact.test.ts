@@ -56,7 +56,10 @@ two"""
 EMPTY =
 B = 'x'
 [[env]]
-A = "stays"`;
+A = "stays"
+broken = """
+[env]
+A = "x"`;
   expect(redactConfigEnv(config)).toBe(`
 note = """
 [env]
@@ -71,5 +74,8 @@ KEY = "[redacted]"
 EMPTY =
 B = "[redacted]"
 [[env]]
-A = "stays"`);
+A = "stays"
+broken = """
+[env]
+A = "[redacted]"`);
 });

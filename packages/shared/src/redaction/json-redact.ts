@@ -1,9 +1,8 @@
+import type { JsonValue } from "../runtime/json";
 import { CREDENTIAL_NAME } from "./credential-names";
 import { isEnvironmentSelector } from "./credential-policy";
 import { applyRedactionRules } from "./report-redact";
 import { applyEdits, type Edit, markerIn, redactionEdits } from "./text-edits";
-
-type Json = string | number | boolean | null | readonly Json[] | { readonly [key: string]: Json };
 
 /**
  * Writes a JSON value out with every text scrubbed and its structure kept. The written text is scrubbed as a whole too:
@@ -42,7 +41,7 @@ export function redactJsonText(value: unknown, scrub: (text: string) => string):
     );
   };
 
-  const redact = (json: Json): Json => {
+  const redact = (json: JsonValue): JsonValue => {
     if (typeof json === "string") return redactString(json);
     if (typeof json !== "object" || json === null) {
       const [edit] = next(json).touching;
@@ -58,7 +57,7 @@ export function redactJsonText(value: unknown, scrub: (text: string) => string):
   return JSON.stringify(redact(JSON.parse(text)), null, 2);
 }
 
-const isList = (json: Json): json is readonly Json[] => Array.isArray(json);
+const isList = (json: JsonValue): json is readonly JsonValue[] => Array.isArray(json);
 
 /** Carries edits of a written string over to the text that it holds, in which an escape is one character. */
 function decodedEdits(inside: string, offset: number, edits: readonly Edit[]): readonly Edit[] {
@@ -88,7 +87,7 @@ function decodedPositions(inside: string): (position: number) => number {
 const SECRET_JSON_FIELD = new RegExp(`^(?=[\\w-]*${CREDENTIAL_NAME})[\\w-]*$`, "i");
 
 /** Rules that go by the name of a field alone. */
-function redactJsonField(key: string, value: Json): Json {
+function redactJsonField(key: string, value: JsonValue): JsonValue {
   if (isEnvironmentSelector(key)) return value;
   const isHidden =
     /\bauthorization$/i.test(key) || (typeof value === "string" && SECRET_JSON_FIELD.test(key));
