@@ -1,9 +1,9 @@
 import { LOCALES, type Locale, type LocaleRequest } from "@mivo/shared/i18n/locales";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
-import { useSyncExternalStore } from "react";
 import { z } from "zod";
 import { bridgeOf } from "../runtime/bridge";
+import { useStore } from "../stores/use-store";
 import { setTextLocale } from "./store";
 
 /** "system" takes the language from those that the person prefers in the operating system. */
@@ -76,5 +76,5 @@ export function setLanguageChoice(choice: LanguageChoice, storage: Storage, wind
 }
 
 export function useLanguageChoice(): LanguageChoice {
-  return useSyncExternalStore(languageChoice.subscribe, languageChoice.getSnapshot);
+  return useStore(languageChoice);
 }

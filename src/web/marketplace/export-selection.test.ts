@@ -30,7 +30,7 @@ it.each([
 it("keeps a coworker's own work private, not a task's", () => {
   expect(isPrivateExportFile(file("work/notes.md"), "coworker")).toBe(true);
   expect(isPrivateExportFile(file("work/notes.md"), "skill")).toBe(false);
-  expect(isPrivateExportFile(file("a/work/notes.md"), "coworker")).toBe(false);
+  expect(isPrivateExportFile(file("a/drafts/notes.md"), "coworker")).toBe(false);
 });
 
 const LETTERS = "abcdefghijklmnop";

@@ -1,5 +1,5 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
-import { useSyncExternalStore } from "react";
+import { useStore } from "./use-store";
 
 /** Whether the page shows its local copy of the records, with no live Runtime behind it. */
 const readOnly = createExternalStore(false);
@@ -8,5 +8,5 @@ export const isReadOnly = readOnly.getSnapshot;
 export const setReadOnly = readOnly.set;
 
 export function useReadOnly(): boolean {
-  return useSyncExternalStore(readOnly.subscribe, readOnly.getSnapshot);
+  return useStore(readOnly);
 }

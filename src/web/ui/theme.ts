@@ -1,5 +1,5 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
-import { useSyncExternalStore } from "react";
+import { useStore } from "../stores/use-store";
 
 export const THEME_KEY = "mivo.theme";
 
@@ -55,5 +55,5 @@ export function initTheme(document: Document, storage: Storage) {
 }
 
 export function useTheme(): ThemeState {
-  return useSyncExternalStore(themeStore.subscribe, themeStore.getSnapshot);
+  return useStore(themeStore);
 }

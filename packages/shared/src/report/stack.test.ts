@@ -7,9 +7,9 @@ it.each<[string, root: string, shown: string]>([
   ["mivo://app/assets/main.js?v=3", "", "app:///assets/main.js"],
   ["app:///assets/main.js", "", "app:///assets/main.js"],
   ["node:internal/process/task_queues", "", "node:internal/process/task_queues"],
-  ["C:\\Users\\me\\work\\tool\\run.js", "C:\\Users\\me\\", "app:///work/tool/run.js"],
-  ["file:///C:/Users/me/work/run.js", "C:\\Users\\me", "app:///work/run.js"],
-  ["file:///home/me/work/run.js", "/home/me", "app:///work/run.js"],
+  ["C:\\Users\\me\\code\\tool\\run.js", "C:\\Users\\me\\", "app:///code/tool/run.js"],
+  ["file:///C:/Users/me/code/run.js", "C:\\Users\\me", "app:///code/run.js"],
+  ["file:///home/me/code/run.js", "/home/me", "app:///code/run.js"],
   ["/home/melanie/letters/run.js", "/home/me", "app:///run.js"],
 ])("tells %s under %s as %s", (file, root, shown) => {
   expect(normalizeFrameFile(file, root)).toBe(shown);
