@@ -1,0 +1,46 @@
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionStatus } from "@mivo/shared/runtime/status";
+import type { Database } from "better-sqlite3";
+import type { Harnesses } from "./harness/harnesses";
+import type { Records } from "./records/records";
+import type { Sessions } from "./sessions/sessions";
+
+/** What every part of the daemon can ask for; made once, when the daemon starts. */
+export interface RuntimeContext {
+  /** The Runtime folder: the store, the log and the file that names the running daemon. */
+  readonly directory: string;
+  readonly database: Database;
+  readonly records: Records;
+  readonly sessions: Sessions;
+  readonly harnesses: Harnesses;
+  readonly notices: Notices;
+  now(): number;
+  log(level: "info" | "warn" | "error", message: string, fields?: Readonly<Record<string, unknown>>): void;
+}
+
+/** Something that happened, told to whoever listens: the event socket, tools that wait, the scheduler. */
+export type Notice =
+  | { readonly type: "event"; readonly session_id: string; readonly event: SessionEvent }
+  | {
+      readonly type: "text_delta";
+      readonly session_id: string;
+      readonly message_id: string;
+      readonly index: number;
+      readonly delta: string;
+    }
+  | { readonly type: "session"; readonly status: SessionStatus }
+  | {
+      readonly type: "record";
+      readonly collection: string;
+      readonly id: string;
+      /** Zero for a record that is gone. */
+      readonly version: number;
+      readonly created_at?: number;
+    }
+  | { readonly type: "tools" };
+
+export interface Notices {
+  publish(notice: Notice): void;
+  /** Listeners run in the order in which they came; one that throws does not keep the others from running. */
+  subscribe(listener: (notice: Notice) => void): () => void;
+}

@@ -1,0 +1,45 @@
+import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
+import type { SessionId } from "@mivo/shared/runtime/ids";
+import type { z } from "zod";
+import type { RuntimeContext } from "../context";
+
+/** Who may call a tool: the application, a coworker in its session, or both. */
+export type ToolAudience = "app" | "coworker" | "everyone";
+
+export interface ToolCall {
+  readonly context: RuntimeContext;
+  /** The session of the coworker that calls; null when the application does. */
+  readonly session: SessionId | null;
+  readonly signal: AbortSignal;
+}
+
+export interface Tool<Input extends z.ZodObject = z.ZodObject> {
+  readonly name: string;
+  readonly description: string;
+  readonly audience: ToolAudience;
+  readonly input: Input;
+  /** Gives the structured content of the answer; refuses with `refuse`. */
+  run(input: z.infer<Input>, call: ToolCall): object | Promise<object>;
+}
+
+/** Keeps the input's type between the schema and `run`. */
+export function defineTool<Input extends z.ZodObject>(tool: Tool<Input>): Tool {
+  return tool as unknown as Tool;
+}
+
+/** A refusal that reaches the caller with its code, its message and its details. */
+export class Refusal extends Error {
+  readonly code: RuntimeErrorCode;
+  readonly details: unknown;
+
+  constructor(code: RuntimeErrorCode, message: string, details?: unknown) {
+    super(message);
+    this.name = "Refusal";
+    this.code = code;
+    this.details = details;
+  }
+}
+
+export function refuse(code: RuntimeErrorCode, message: string, details?: unknown): never {
+  throw new Refusal(code, message, details);
+}
