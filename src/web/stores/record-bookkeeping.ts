@@ -1,0 +1,147 @@
+import type { Table } from "@mivo/shared/records/tables";
+
+// What tells a current answer of the Runtime from a stale one, while local writes, change notices and listings
+// cross each other.
+
+interface RecordHistory {
+  /** Local writes begun and change notices heard. */
+  changes: number;
+  /** Local writes begun. */
+  ownWrites: number;
+  /** The number of the write in flight. */
+  pendingWrite: number | null;
+  /** The highest version that notices named since the latest local write began. */
+  remoteVersion: number | undefined;
+  changedDuringWrite: boolean;
+  removedDuringWrite: boolean;
+}
+
+const readGenerations = new Map<Table, number>();
+/** The read generation right after the latest local write of the collection. */
+const writeGenerations = new Map<Table, number>();
+const histories = new Map<string, RecordHistory>();
+const deliveredVersions = new Map<string, number>();
+
+const recordKey = (collection: Table, id: string) => `${collection}\0${id}`;
+
+function historyOf(collection: Table, id: string): RecordHistory {
+  const key = recordKey(collection, id);
+  let history = histories.get(key);
+  if (!history) {
+    history = {
+      changes: 0,
+      ownWrites: 0,
+      pendingWrite: null,
+      remoteVersion: undefined,
+      changedDuringWrite: false,
+      removedDuringWrite: false,
+    };
+    histories.set(key, history);
+  }
+  return history;
+}
+
+export function clearRecordBookkeeping(): void {
+  readGenerations.clear();
+  writeGenerations.clear();
+  histories.clear();
+  deliveredVersions.clear();
+}
+
+export const collectionReadGeneration = (collection: Table): number => readGenerations.get(collection) ?? 0;
+
+/** Makes every answer to an earlier listing of the collection stale. */
+export function beginCollectionRead(collection: Table): number {
+  const generation = collectionReadGeneration(collection) + 1;
+  readGenerations.set(collection, generation);
+  return generation;
+}
+
+/** Makes the answers to earlier listings stale because of a local write, which no newer listing covers yet. */
+export function markCollectionWritten(collection: Table): void {
+  writeGenerations.set(collection, beginCollectionRead(collection));
+}
+
+/** Whether a local write, and no newer listing, was the last to make answers stale. */
+export const isCollectionListCurrent = (collection: Table): boolean =>
+  writeGenerations.get(collection) === collectionReadGeneration(collection);
+
+export const recordChangeCount = (collection: Table, id: string): number =>
+  histories.get(recordKey(collection, id))?.changes ?? 0;
+
+/** What a write has to remember to judge its answer later. */
+export interface RecordWriteMark {
+  readonly seen: number;
+  readonly own: number;
+}
+
+export function beginRecordWrite(collection: Table, id: string): RecordWriteMark {
+  const history = historyOf(collection, id);
+  history.ownWrites += 1;
+  history.changes += 1;
+  history.pendingWrite = history.ownWrites;
+  history.remoteVersion = 0;
+  history.removedDuringWrite = false;
+  markCollectionWritten(collection);
+  return { seen: history.changes, own: history.ownWrites };
+}
+
+/** A change notice; version 0 tells of a removal. */
+export function noteRecordChange(collection: Table, id: string, version: number): void {
+  const history = historyOf(collection, id);
+  history.changes += 1;
+  history.remoteVersion = Math.max(version, history.remoteVersion ?? 0);
+  if (version === 0) history.removedDuringWrite = true;
+}
+
+/** Whether the answer to a write may be shown; a failed write has no version. */
+export function isWriteCurrent(
+  collection: Table,
+  id: string,
+  { seen, own }: RecordWriteMark,
+  version: number | null,
+): boolean {
+  const history = historyOf(collection, id);
+  if (history.changes === seen) return true;
+  return (
+    version !== null &&
+    history.ownWrites === own &&
+    (history.remoteVersion ?? 0) <= version &&
+    !(version > 0 && history.removedDuringWrite)
+  );
+}
+
+/** Ends a write; true when a change was heard meanwhile that its answer does not cover. */
+export function endRecordWrite(collection: Table, id: string, own: number, current: boolean): boolean {
+  const history = historyOf(collection, id);
+  if (history.ownWrites !== own) return false;
+  const missedChange = history.changedDuringWrite && !current;
+  history.pendingWrite = null;
+  history.changedDuringWrite = false;
+  return missedChange;
+}
+
+export const hasPendingWrite = (collection: Table, id: string): boolean =>
+  (histories.get(recordKey(collection, id))?.pendingWrite ?? null) !== null;
+
+export function markChangedDuringWrite(collection: Table, id: string): void {
+  historyOf(collection, id).changedDuringWrite = true;
+}
+
+/** NaN before any write or notice. */
+export const remoteVersionDuringWrite = (collection: Table, id: string): number =>
+  histories.get(recordKey(collection, id))?.remoteVersion ?? Number.NaN;
+
+export function setDeliveredVersion(collection: Table, id: string, version: number): void {
+  deliveredVersions.set(recordKey(collection, id), version);
+}
+
+export function forgetDeliveredVersion(collection: Table, id: string): void {
+  deliveredVersions.delete(recordKey(collection, id));
+}
+
+/** Whether the cache already shows the record at this version or a later one. */
+export const hasDeliveredVersion = (collection: Table, id: string, version: number): boolean =>
+  (deliveredVersions.get(recordKey(collection, id)) ?? -1) >= version;
+
+export const clearDeliveredVersions = (): void => deliveredVersions.clear();
