@@ -1,0 +1,134 @@
+import { MAX_RECORD_BYTES } from "@mivo/shared/records/envelope";
+import type { JsonValue } from "@mivo/shared/runtime/json";
+import type { Database } from "better-sqlite3";
+import type { Notices } from "../context";
+import { refuse } from "../tools/tool";
+
+export interface StoredRecord {
+  readonly id: string;
+  readonly value: JsonValue;
+  readonly version: number;
+  readonly created_at: number;
+}
+
+/** A further record that must still have the given version for a write to be accepted. */
+export interface RecordGuard {
+  readonly collection: string;
+  readonly id: string;
+  /** Zero: the record must not exist. */
+  readonly if_version: number;
+}
+
+export interface RecordWrite {
+  /** The version that the record must still have; zero: it must not exist. Left out, the write is unconditional. */
+  readonly if_version?: number | undefined;
+  readonly guards?: readonly RecordGuard[] | undefined;
+}
+
+/**
+ * The record store. Collections whose name begins with an underscore are the Runtime's own: no tool reads or
+ * writes them. All operations are synchronous, so that reading a record and writing it back needs no guard.
+ */
+export interface Records {
+  /** Null for a record that does not exist. */
+  get(collection: string, id: string): StoredRecord | null;
+  /** The records behind the one named `after`, in the order of their ids. */
+  list(collection: string, page: { readonly limit: number; readonly after?: string | undefined }): StoredRecord[];
+  /** Refuses with `record_version_conflict` or `value_too_large`. */
+  put(
+    collection: string,
+    id: string,
+    value: JsonValue,
+    write?: RecordWrite,
+  ): { readonly version: number; readonly created_at: number };
+  /** False for a record that does not exist. Refuses with `record_version_conflict`. */
+  remove(collection: string, id: string, write?: RecordWrite): boolean;
+}
+
+type RecordRow = {
+  readonly id: string;
+  readonly value_json: string;
+  readonly version: number;
+  readonly created_at: number;
+};
+/** A removed record leaves its row without a value, so that its versions go on rising if it comes back. */
+type Place = { readonly version: number; readonly created_at: number; readonly exists: 0 | 1 };
+
+const readRow = ({ value_json, ...row }: RecordRow): StoredRecord => ({ ...row, value: JSON.parse(value_json) });
+
+export function createRecords(database: Database, notices: Notices, now: () => number): Records {
+  const selectOne = database.prepare<[string, string], RecordRow>(
+    "SELECT id, value_json, version, created_at FROM app_records WHERE collection = ? AND id = ? AND value_json IS NOT NULL",
+  );
+  const selectPage = database.prepare<[string, string, number], RecordRow>(
+    "SELECT id, value_json, version, created_at FROM app_records WHERE collection = ? AND id > ? AND value_json IS NOT NULL ORDER BY id LIMIT ?",
+  );
+  const selectPlace = database.prepare<[string, string], Place>(
+    'SELECT version, created_at, value_json IS NOT NULL AS "exists" FROM app_records WHERE collection = ? AND id = ?',
+  );
+  const write = database.prepare(
+    `INSERT INTO app_records (collection, id, version, value_json, updated_at, created_at) VALUES (?, ?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET version = excluded.version, value_json = excluded.value_json,
+       updated_at = excluded.updated_at, created_at = excluded.created_at`,
+  );
+
+  function requireVersion({ collection, id, if_version }: RecordGuard): void {
+    const place = selectPlace.get(collection, id);
+    const version = place?.exists ? place.version : 0;
+    if (version === if_version) return;
+    refuse("record_version_conflict", "The record has another version", { collection, id, version });
+  }
+
+  function requireVersions(collection: string, id: string, { if_version, guards = [] }: RecordWrite): void {
+    if (if_version !== undefined) requireVersion({ collection, id, if_version });
+    for (const guard of guards) requireVersion(guard);
+  }
+
+  /** Told once the write is stored, which within a larger transaction is only when that one ends. */
+  function announce(collection: string, id: string, version: number, created_at: number): void {
+    const publish = () => notices.publish({ type: "record", collection, id, version, created_at });
+    if (database.inTransaction) queueMicrotask(publish);
+    else publish();
+  }
+
+  const putNow = database.transaction((collection: string, id: string, json: string, condition: RecordWrite) => {
+    requireVersions(collection, id, condition);
+    const place = selectPlace.get(collection, id);
+    const time = now();
+    const version = (place?.version ?? 0) + 1;
+    const created_at = place?.exists ? place.created_at : time;
+    write.run(collection, id, version, json, time, created_at);
+    return { version, created_at };
+  });
+
+  const removeNow = database.transaction((collection: string, id: string, condition: RecordWrite) => {
+    const place = selectPlace.get(collection, id);
+    if (!place?.exists) return null;
+    requireVersions(collection, id, condition);
+    write.run(collection, id, place.version + 1, null, now(), place.created_at);
+    return place;
+  });
+
+  return {
+    get(collection, id) {
+      const row = selectOne.get(collection, id);
+      return row ? readRow(row) : null;
+    },
+    list: (collection, { limit, after = "" }) => selectPage.all(collection, after, limit).map(readRow),
+    put(collection, id, value, condition = {}) {
+      const json = JSON.stringify(value);
+      const bytes = Buffer.byteLength(json);
+      if (bytes > MAX_RECORD_BYTES) {
+        refuse("value_too_large", "The record is too large", { bytes, max_bytes: MAX_RECORD_BYTES });
+      }
+      const written = putNow.immediate(collection, id, json, condition);
+      announce(collection, id, written.version, written.created_at);
+      return written;
+    },
+    remove(collection, id, condition = {}) {
+      const removed = removeNow.immediate(collection, id, condition);
+      if (removed) announce(collection, id, 0, removed.created_at);
+      return removed !== null;
+    },
+  };
+}
