@@ -1,5 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { structurallyEqual } from "./equality";
+import { structurallyEqual } from "@mivo/shared/values/equality";
 
 interface ChatRow {
   readonly id: string;

@@ -1,6 +1,6 @@
 import type { ExternalStore } from "@mivo/shared/stores/external-store";
+import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useMemo, useSyncExternalStore } from "react";
-import { structurallyEqual } from "./equality";
 
 type ReadableStore<T> = Pick<ExternalStore<T>, "getSnapshot" | "subscribe">;
 
