@@ -244,7 +244,7 @@ export const MCP_CLIENT_CODES = [
 ] as const;
 export type McpClientCode = (typeof MCP_CLIENT_CODES)[number];
 
-function hasClientCode(error: unknown, ...codes: readonly McpClientCode[]): boolean {
+export function hasClientCode(error: unknown, ...codes: readonly McpClientCode[]): boolean {
   return error instanceof Error && "code" in error && codes.some((code) => code === error.code);
 }
 
@@ -260,7 +260,7 @@ export function isTimeoutError(error: unknown): boolean {
 }
 
 /** What an abort signal gives as its reason when its time has run out. */
-function isTimeoutException(reason: unknown): boolean {
+export function isTimeoutException(reason: unknown): boolean {
   return reason instanceof Error && reason.name === "TimeoutError";
 }
 
@@ -274,9 +274,12 @@ const HttpErrorSchema = z.object({
   data: z.object({ status: z.int(), text: z.string().nullish() }),
 });
 
+/** What the HTTP exchange ended with, where it was no success. */
+export const failedHttpAnswer = (error: unknown) => HttpErrorSchema.safeParse(error).data?.data;
+
 /** Whether the HTTP exchange itself says that no Runtime stands behind the address. */
 export function isRuntimeUnavailableHttp(error: unknown): boolean {
-  const answer = HttpErrorSchema.safeParse(error).data?.data;
+  const answer = failedHttpAnswer(error);
   if (answer === undefined) return false;
   return [502, 503, 504].includes(answer.status) || answer.text?.includes("runtime_unreachable") === true;
 }
