@@ -1,0 +1,94 @@
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+
+/** A session's events by number, each number once. It never changes; an ordinary list of events will do too. */
+export interface EventLog extends Iterable<SessionEvent> {
+  readonly length: number;
+  at(index: number): SessionEvent | undefined;
+  slice(start?: number, end?: number): readonly SessionEvent[];
+  findLast(test: (event: SessionEvent) => boolean): SessionEvent | undefined;
+}
+
+// A log and the longer ones that grew out of it share one list, of which each shows its own first part. So a new
+// event costs the same in a short session and in one of ten thousand events.
+const sharedLists = new WeakMap<EventLog, SessionEvent[]>();
+
+export const EMPTY_LOG: EventLog = logOf([]);
+
+function logOf(events: SessionEvent[]): EventLog {
+  const length = events.length;
+  const place = (index: number) => (index < 0 ? Math.max(length + index, 0) : Math.min(index, length));
+  const log: EventLog = {
+    length,
+    at: (index) => (index < length ? events[index < 0 ? length + index : index] : undefined),
+    slice: (start = 0, end = length) => events.slice(place(start), place(end)),
+    findLast(test) {
+      for (let index = length - 1; index >= 0; index -= 1) {
+        const event = events[index] as SessionEvent;
+        if (test(event)) return event;
+      }
+      return undefined;
+    },
+    *[Symbol.iterator]() {
+      for (let index = 0; index < length; index += 1) yield events[index] as SessionEvent;
+    },
+  };
+  sharedLists.set(log, events);
+  return log;
+}
+
+/** Whether `log` is `earlier` with nothing but later events behind it, so that only those need to be read. */
+export function continuesLog(log: EventLog, earlier: EventLog): boolean {
+  const shared = sharedLists.get(log);
+  return (
+    earlier.length === 0 ||
+    (shared !== undefined && shared === sharedLists.get(earlier) && earlier.length <= log.length)
+  );
+}
+
+export interface MergedLog {
+  readonly log: EventLog;
+  /** The events that the log did not hold yet, in the order in which they came. */
+  readonly added: readonly SessionEvent[];
+}
+
+export function mergeEvents(log: EventLog, incoming: Iterable<SessionEvent>): MergedLog {
+  const added: SessionEvent[] = [];
+  const addedSeqs = new Set<number>();
+  let last = log.at(-1)?.seq ?? -1;
+  let inOrder = true;
+  for (const event of incoming) {
+    if (event.seq > last) last = event.seq;
+    else if (addedSeqs.has(event.seq) || hasSeq(log, event.seq)) continue;
+    else inOrder = false;
+    added.push(event);
+    addedSeqs.add(event.seq);
+  }
+  if (added.length === 0) return { log, added };
+  return { log: inOrder ? append(log, added) : logOf(sorted([...log, ...added])), added };
+}
+
+/** The log without the events that fail the test. */
+export function filterLog(log: EventLog, keep: (event: SessionEvent) => boolean): EventLog {
+  return logOf(log.slice().filter(keep));
+}
+
+function append(log: EventLog, added: readonly SessionEvent[]): EventLog {
+  const shared = sharedLists.get(log);
+  // Another log has grown out of this one already: the place behind its last event is taken.
+  const events = shared?.length === log.length && log !== EMPTY_LOG ? shared : [...log];
+  for (const event of added) events.push(event);
+  return logOf(events);
+}
+
+const sorted = (events: SessionEvent[]) => events.sort((a, b) => a.seq - b.seq);
+
+function hasSeq(log: EventLog, seq: number): boolean {
+  let low = 0;
+  let high = log.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if ((log.at(middle)?.seq ?? 0) < seq) low = middle + 1;
+    else high = middle;
+  }
+  return log.at(low)?.seq === seq;
+}

@@ -1,0 +1,94 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { Harness } from "@mivo/shared/runtime/tools";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { currentRuntime, onRuntimeChange } from "../runtime/current";
+import { useStore } from "./use-store";
+
+// The AI apps as the Runtime last told of them.
+
+export interface HarnessState {
+  readonly harnesses: readonly Harness[];
+  /** Why the last listing failed. */
+  readonly error: RuntimeErrorData | null;
+  /** A list has arrived, be it one that was stored. */
+  readonly loaded: boolean;
+}
+
+const NOT_LOADED: HarnessState = { harnesses: [], error: null, loaded: false };
+
+const harnessStore = createExternalStore(NOT_LOADED);
+/** By id: the last description that knew whether the app is installed. */
+const installedStore = createExternalStore<ReadonlyMap<string, Harness>>(new Map());
+const discoveryDelayedStore = createExternalStore(false);
+
+/** Until then, whoever must know the AI apps waits for their list. */
+let retryAt: number | null = null;
+const waiting = new Set<() => void>();
+
+onRuntimeChange(() => {
+  if (currentRuntime() === null) setDiscoveryDelayed(false);
+  else if (getHarnessState().error) setHarnessError(null);
+});
+
+export function setHarnesses(harnesses: readonly Harness[]): void {
+  harnessStore.set({ harnesses, error: null, loaded: true });
+  const known = harnesses.filter(({ installed }) => installed !== null);
+  if (known.length > 0)
+    installedStore.set(
+      new Map([...installedStore.getSnapshot(), ...known.map((harness) => [harness.id, harness] as const)]),
+    );
+  retryAt = null;
+  for (const release of [...waiting]) release();
+}
+
+/** Keeps the list. */
+export function setHarnessError(error: RuntimeErrorData | null): void {
+  harnessStore.set({ ...getHarnessState(), error });
+}
+
+export const getHarnessState = harnessStore.getSnapshot;
+export const getHarnesses = (): readonly Harness[] => getHarnessState().harnesses;
+export const subscribeHarnesses = harnessStore.subscribe;
+
+export function useHarnesses(): HarnessState {
+  return useStore(harnessStore);
+}
+
+export function useInstalledHarnesses(): ReadonlyMap<string, Harness> {
+  return useStore(installedStore);
+}
+
+export function setHarnessRetryAt(time: number | null): void {
+  retryAt = time;
+}
+
+/** Ends when a list of AI apps arrives, or when waiting for one is over. */
+export async function waitForHarnessRetry(): Promise<void> {
+  const left = (retryAt ?? 0) - Date.now();
+  if (left <= 0) return;
+  await new Promise<void>((resolve) => {
+    const release = () => {
+      clearTimeout(timer);
+      waiting.delete(release);
+      resolve();
+    };
+    const timer = setTimeout(release, left);
+    waiting.add(release);
+  });
+}
+
+/** The Runtime puts off looking for AI apps because the computer is short of memory. */
+export function setDiscoveryDelayed(delayed: boolean): void {
+  if (delayed !== discoveryDelayedStore.getSnapshot()) discoveryDelayedStore.set(delayed);
+}
+
+export function useDiscoveryDelayed(): boolean {
+  return useStore(discoveryDelayedStore);
+}
+
+export function resetHarnesses(): void {
+  setDiscoveryDelayed(false);
+  harnessStore.set(NOT_LOADED);
+  retryAt = null;
+  installedStore.set(new Map());
+}

@@ -1,0 +1,73 @@
+import { useCallback, useSyncExternalStore } from "react";
+
+/** Many values of one kind by id. Whoever listens to one id hears of no other. */
+export interface KeyedStore<V> {
+  get(id: string): V | undefined;
+  /** Every value by id: the identical map until the next change. */
+  getSnapshot(): ReadonlyMap<string, V>;
+  /** Hears once of each change, whatever it changes. */
+  subscribe(listener: () => void): () => void;
+  subscribeTo(id: string, listener: () => void): () => void;
+  /** Sets one value; undefined removes it. */
+  set(id: string, value: V | undefined): void;
+  /** Sets several values in one change. */
+  setAll(changes: Iterable<readonly [id: string, value: V | undefined]>): void;
+  clear(): void;
+}
+
+export function createKeyedStore<V>(): KeyedStore<V> {
+  const values = new Map<string, V>();
+  const listeners = new Set<() => void>();
+  const listenersById = new Map<string, Set<() => void>>();
+  let snapshot: ReadonlyMap<string, V> | null = null;
+
+  function setAll(changes: Iterable<readonly [string, V | undefined]>) {
+    const changed: string[] = [];
+    for (const [id, value] of changes) {
+      if (Object.is(values.get(id), value)) continue;
+      if (value === undefined) values.delete(id);
+      else values.set(id, value);
+      changed.push(id);
+    }
+    if (changed.length === 0) return;
+    snapshot = null;
+    for (const id of changed) for (const listener of listenersById.get(id) ?? []) listener();
+    for (const listener of listeners) listener();
+  }
+
+  return {
+    get: (id) => values.get(id),
+    getSnapshot() {
+      snapshot ??= new Map(values);
+      return snapshot;
+    },
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => {
+        listeners.delete(listener);
+      };
+    },
+    subscribeTo(id, listener) {
+      const ofId = listenersById.get(id) ?? new Set();
+      listenersById.set(id, ofId.add(listener));
+      return () => {
+        ofId.delete(listener);
+        if (ofId.size === 0 && listenersById.get(id) === ofId) listenersById.delete(id);
+      };
+    },
+    set: (id, value) => setAll([[id, value]]),
+    setAll,
+    clear: () => setAll([...values.keys()].map((id) => [id, undefined] as const)),
+  };
+}
+
+const listenToNothing = () => () => {};
+
+/** The value of one id; the view is drawn again when that value changes. Null reads nothing. */
+export function useKeyedStore<V>(store: KeyedStore<V>, id: string | null): V | undefined {
+  const subscribe = useCallback(
+    (listener: () => void) => (id === null ? listenToNothing() : store.subscribeTo(id, listener)),
+    [store, id],
+  );
+  return useSyncExternalStore(subscribe, () => (id === null ? undefined : store.get(id)));
+}

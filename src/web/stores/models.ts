@@ -1,0 +1,59 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { ModelsOutput } from "@mivo/shared/runtime/tools";
+import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
+import { useStore } from "./use-store";
+
+/** The models of each AI app, and why reading them failed, by the app's id. */
+export interface ModelCatalogues {
+  readonly byHarness: ReadonlyMap<string, ModelsOutput>;
+  readonly errors: ReadonlyMap<string, RuntimeErrorData>;
+}
+
+const NO_CATALOGUES: ModelCatalogues = { byHarness: new Map(), errors: new Map() };
+
+const catalogueStore = createExternalStore(NO_CATALOGUES);
+/** By AI app: the ids of the models that the person switched off. */
+const disabledStore = createExternalStore<ReadonlyMap<string, readonly string[]>>(new Map());
+
+export function setModelCatalogue(catalogue: ModelsOutput): void {
+  const { byHarness, errors } = getModelCatalogues();
+  catalogueStore.set({
+    byHarness: new Map([...byHarness, [catalogue.harness, catalogue]]),
+    errors: new Map([...errors].filter(([id]) => id !== catalogue.harness)),
+  });
+}
+
+/** Keeps the models read earlier. */
+export function setModelCatalogueError(harnessId: string, error: RuntimeErrorData): void {
+  const catalogues = getModelCatalogues();
+  catalogueStore.set({ ...catalogues, errors: new Map([...catalogues.errors, [harnessId, error]]) });
+}
+
+/** Drops the errors of all other AI apps. */
+export function keepModelCatalogueErrors(harnessIds: readonly string[]): void {
+  const catalogues = getModelCatalogues();
+  const kept = [...catalogues.errors].filter(([id]) => harnessIds.includes(id));
+  if (kept.length < catalogues.errors.size) catalogueStore.set({ ...catalogues, errors: new Map(kept) });
+}
+
+export const getModelCatalogues = catalogueStore.getSnapshot;
+
+export function useModelCatalogues(): ModelCatalogues {
+  return useStore(catalogueStore);
+}
+
+export function setDisabledModels(harnessId: string, modelIds: readonly string[]): void {
+  setStoreEntry(disabledStore, harnessId, modelIds);
+}
+
+export const getDisabledModels = (harnessId: string): readonly string[] | undefined =>
+  disabledStore.getSnapshot().get(harnessId);
+
+export function useDisabledModels(): ReadonlyMap<string, readonly string[]> {
+  return useStore(disabledStore);
+}
+
+export function resetModels(): void {
+  disabledStore.set(new Map());
+  catalogueStore.set(NO_CATALOGUES);
+}

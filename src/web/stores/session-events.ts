@@ -1,0 +1,88 @@
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { EMPTY_LOG, type EventLog, filterLog, mergeEvents } from "./event-log";
+import { createKeyedStore, useKeyedStore } from "./keyed-store";
+import { onAppDataReset } from "./lifecycle";
+import { endLiveText } from "./live-text";
+import { useStore } from "./use-store";
+
+/** Where events come from: the Runtime itself, or the copy that this computer keeps. */
+export type EventSource = "runtime" | "copy";
+type EventBatch = ReadonlyMap<string, readonly SessionEvent[]>;
+
+const logs = createKeyedStore<EventLog>();
+const copiedEvents = new WeakSet<SessionEvent>();
+const newEventListeners = new Set<(added: EventBatch) => void>();
+
+onAppDataReset(logs.clear);
+
+/** Takes the events of one session. Events that its log holds already change nothing. */
+export function appendSessionEvents(
+  sessionId: string,
+  events: readonly SessionEvent[],
+  source: EventSource = "runtime",
+): void {
+  appendEventBatch(new Map([[sessionId, events]]), source);
+}
+
+/** Takes the events of any number of sessions, as one change. */
+export function appendEventBatch(batch: EventBatch, source: EventSource = "runtime"): void {
+  const next = new Map<string, EventLog>();
+  const newEvents = new Map<string, readonly SessionEvent[]>();
+  for (const [sessionId, events] of batch) {
+    const { log, added } = mergeEvents(getSessionEvents(sessionId), events);
+    if (added.length === 0) continue;
+    next.set(sessionId, log);
+    newEvents.set(sessionId, added);
+    if (source === "copy") for (const event of added) copiedEvents.add(event);
+  }
+  if (next.size === 0) return;
+  logs.setAll(next);
+  endLiveText(newEvents);
+  if (source === "runtime") for (const listener of newEventListeners) listener(newEvents);
+}
+
+/** Hears of each event that the Runtime tells, once. */
+export function onRuntimeEvents(listener: (added: EventBatch) => void): () => void {
+  newEventListeners.add(listener);
+  return () => {
+    newEventListeners.delete(listener);
+  };
+}
+
+/**
+ * Drops what came from the copy, unless the newest page of the history, which begins at `firstSeq`, joins it: a
+ * log has no holes.
+ */
+export function dropCopiedEvents(sessionId: string, firstSeq: number): void {
+  const log = getSessionEvents(sessionId);
+  const isCopied = (event: SessionEvent) => copiedEvents.has(event);
+  const last = log.findLast(isCopied);
+  if (last && last.seq < firstSeq - 1)
+    logs.set(
+      sessionId,
+      filterLog(log, (event) => !isCopied(event)),
+    );
+}
+
+export function forgetSessionEvents(sessionIds: readonly string[]): void {
+  logs.setAll(sessionIds.map((id) => [id, undefined] as const));
+}
+
+export const resetSessionEvents = logs.clear;
+
+export const getSessionEvents = (sessionId: string): EventLog => logs.get(sessionId) ?? EMPTY_LOG;
+
+/** Every session's log; made anew after each change, so ask for one session where that will do. */
+export const getAllSessionEvents = logs.getSnapshot;
+export const subscribeAllSessionEvents = logs.subscribe;
+export const subscribeSessionEvents = logs.subscribeTo;
+
+/** The session's events; null reads nothing. */
+export function useSessionEvents(sessionId: string | null): EventLog {
+  return useKeyedStore(logs, sessionId) ?? EMPTY_LOG;
+}
+
+/** Every session's log: drawn again with each event of any session. */
+export function useAllSessionEvents(): ReadonlyMap<string, EventLog> {
+  return useStore(logs);
+}

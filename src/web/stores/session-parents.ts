@@ -1,0 +1,38 @@
+import type { SessionStatus } from "@mivo/shared/runtime/status";
+import type { SessionListEntry } from "@mivo/shared/runtime/tools";
+import { getChats } from "./records";
+
+export type ParentOf = (sessionId: string) => string | null;
+
+/** Which session each session works for. What tells it more surely comes later. */
+export function sessionParentMap(
+  sessions: readonly SessionListEntry[],
+  statuses: ReadonlyMap<string, SessionStatus>,
+): ReadonlyMap<string, string | null> {
+  const parents = new Map<string, string | null>();
+  for (const { session_id, parent_session_id } of sessions) parents.set(session_id, parent_session_id);
+  for (const [id, { parent_session_id }] of statuses) parents.set(id, parent_session_id);
+  for (const { id, value } of getChats())
+    for (const later of value.session_ids.slice(1)) parents.set(later, id);
+  for (const [id, { continuation }] of statuses)
+    if (continuation?.compact_session_id) parents.set(continuation.compact_session_id, id);
+  return parents;
+}
+
+export function sessionParentLookup(
+  sessions: readonly SessionListEntry[],
+  statuses: ReadonlyMap<string, SessionStatus>,
+): ParentOf {
+  const parents = sessionParentMap(sessions, statuses);
+  return (id) => parents.get(id) ?? null;
+}
+
+/** Whether the test holds for the session or for any that it works for. */
+export function anyAncestor(start: string, test: (id: string) => boolean, parentOf: ParentOf): boolean {
+  const seen = new Set<string>();
+  for (let id: string | null = start; id !== null && !seen.has(id); id = parentOf(id)) {
+    if (test(id)) return true;
+    seen.add(id);
+  }
+  return false;
+}

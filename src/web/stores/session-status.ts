@@ -1,0 +1,234 @@
+import type { SessionState } from "@mivo/shared/runtime/enums";
+import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/error-codes";
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionStatus } from "@mivo/shared/runtime/status";
+import type { MessageKey } from "../i18n/catalogs/en/index";
+import type { EventLog } from "./event-log";
+import type { LiveText } from "./live-text";
+
+// What a session's state means to the person, worked out from its status and its events.
+
+export interface StatusDescriptor {
+  readonly key: Extract<MessageKey, `status.${string}`>;
+  readonly tone: "working" | "needs" | "neutral" | "stalled" | "stopped";
+  /** What the composer offers to do about it. */
+  readonly resume: "stopped" | "paused" | null;
+}
+
+const describe = (
+  key: StatusDescriptor["key"],
+  tone: StatusDescriptor["tone"],
+  resume: StatusDescriptor["resume"] = null,
+): StatusDescriptor => ({ key, tone, resume });
+
+const ARCHIVED = describe("status.archived", "neutral");
+const NEEDS_YOU = describe("status.needsYou", "needs");
+const WORKING = describe("status.working", "working");
+const PAUSED = describe("status.paused", "neutral", "paused");
+const BY_STATE: Readonly<Record<SessionState, StatusDescriptor>> = {
+  running: WORKING,
+  failed: describe("status.stopped", "stopped", "stopped"),
+  detached: PAUSED,
+  done: describe("status.done", "neutral"),
+  stalled: describe("status.notResponding", "stalled"),
+  cancelled: describe("status.cancelled", "neutral"),
+  dead: PAUSED,
+};
+
+export function sessionStatusDescriptor(
+  state: SessionState,
+  needsPerson: boolean,
+  archived: boolean,
+  byRestart: boolean,
+): StatusDescriptor {
+  if (archived) return ARCHIVED;
+  if (state === "running" && needsPerson) return NEEDS_YOU;
+  if (state === "failed" && byRestart) return PAUSED;
+  return BY_STATE[state];
+}
+
+export const workingStatusOverride = (descriptor: StatusDescriptor, starting: boolean): StatusDescriptor =>
+  starting ? WORKING : descriptor;
+
+const ENDED_STATES: ReadonlySet<SessionState> = new Set(["failed", "detached", "cancelled", "dead"]);
+
+/** The session has no running AI app behind it any more. */
+export const isEndedState = (state: SessionState): boolean => ENDED_STATES.has(state);
+
+export function stopKind(state: SessionState): "stopped" | "failed" | null {
+  if (state === "cancelled" || state === "done") return "stopped";
+  return isEndedState(state) ? "failed" : null;
+}
+
+type EventOf<Type extends SessionEvent["type"]> = Extract<SessionEvent, { readonly type: Type }>;
+
+function latest<Type extends SessionEvent["type"]>(events: EventLog, type: Type): EventOf<Type> | undefined {
+  return events.findLast((event) => event.type === type) as EventOf<Type> | undefined;
+}
+
+const RESTARTED = "daemon restarted";
+
+/** The session failed only because the Runtime was restarted. */
+export const stoppedByRestart = (events: EventLog): boolean =>
+  latest(events, "error")?.payload.message === RESTARTED;
+
+export type FailureReportFields =
+  { readonly session_failure_reason: "restart" | "unknown" } | { readonly runtime_code: RuntimeErrorCode };
+
+/** Why a session failed, as a report may tell it. */
+export function failureReportFields(
+  status: Pick<SessionStatus, "failure"> | undefined,
+  events: EventLog,
+): FailureReportFields {
+  const error = latest(events, "error");
+  if (error?.payload.message === RESTARTED) return { session_failure_reason: "restart" };
+  for (const code of [status?.failure?.reason, error?.payload.code]) {
+    const known = RuntimeErrorCodeSchema.safeParse(code);
+    if (known.success) return { runtime_code: known.data };
+  }
+  return { session_failure_reason: "unknown" };
+}
+
+/** Names a failure whose events have not arrived yet; else "". */
+export function failureNoticeKey(
+  status: Pick<SessionStatus, "session_id" | "state" | "last_event_at">,
+  events: EventLog,
+): string {
+  const { session_id, state, last_event_at } = status;
+  const isAhead = last_event_at !== null && last_event_at > (events.at(-1)?.at ?? -1);
+  return state === "failed" && isAhead ? `${session_id}:${last_event_at}` : "";
+}
+
+export const isWorking = (active: boolean, waiting: boolean, full: boolean): boolean =>
+  active && !waiting && !full;
+
+/** The banner that stands in the composer's place. */
+export function composerBlock(
+  archived: boolean,
+  full: boolean,
+  resume: StatusDescriptor["resume"],
+): "archived" | "full" | "stopped" | "none" {
+  if (archived) return "archived";
+  if (full) return "full";
+  return resume === "stopped" ? "stopped" : "none";
+}
+
+export function composerState(
+  archived: boolean,
+  full: boolean,
+  running: boolean,
+): "hidden" | "full" | "working" | "ready" {
+  if (archived) return "hidden";
+  if (full) return "full";
+  return running ? "working" : "ready";
+}
+
+export type StartCue = "antigravity" | "first_delivery" | null;
+
+/** Puts what the coworker does just now into words. `other` is the coworker it waits for. */
+export function workingLabel(
+  text: (key: MessageKey, values?: Readonly<Record<string, string>>) => string,
+  agent: string,
+  startCue: StartCue,
+  teamWaiting: boolean,
+  other: string | null,
+  streaming: boolean,
+): string {
+  if (startCue === "antigravity") return text("engines.antigravity.starting");
+  if (startCue === "first_delivery") return text("chat.composer.sending");
+  if (teamWaiting && other !== null) return text("chat.team.waiting", { agent, other });
+  return text(streaming ? "chat.typing" : "chat.working", { agent });
+}
+
+export interface BusyRetry {
+  readonly reason: "busy" | "rate_limited";
+  readonly attempt: number;
+  readonly nextRetryAt: number | null;
+  readonly provider: string | null;
+}
+
+const ENDS_RETRY: ReadonlySet<SessionEvent["type"]> = new Set([
+  "retry_cleared",
+  "done",
+  "interrupted",
+  "error",
+  "rate_limited",
+  "user_message",
+  "text",
+  "tool_call",
+  "tool_result",
+]);
+
+const isBusyRetry = (event: SessionEvent) =>
+  event.type === "retrying" && event.payload.reason !== "provider_capacity";
+
+/** The retry that the AI app is waiting for because its provider is busy. */
+export function latestBusyRetry(events: EventLog): BusyRetry | null {
+  const last = events.findLast((event) => isBusyRetry(event) || ENDS_RETRY.has(event.type));
+  if (last?.type !== "retrying" || last.payload.reason === "provider_capacity") return null;
+  const { reason, attempt, next_retry_at, provider } = last.payload;
+  return { reason, attempt, nextRetryAt: next_retry_at, provider };
+}
+
+export const busyRetryIfWaiting = (events: EventLog, waiting: boolean): BusyRetry | null =>
+  waiting ? latestBusyRetry(events) : null;
+
+const TELLS_TURN: ReadonlySet<SessionEvent["type"]> = new Set([
+  "done",
+  "error",
+  "rate_limited",
+  "interrupted",
+  "user_message",
+  "resumed_fresh",
+  "retrying",
+  "text",
+  "tool_call",
+  "tool_result",
+  "tool_refused",
+  "permission_request",
+  "question",
+]);
+
+/** Whether the last turn is done and ended after the event `afterSeq`. */
+export function turnDoneAfter(events: EventLog, lastEventAt: number | null, afterSeq: number): boolean {
+  // The log has not caught up with the status.
+  if (lastEventAt !== null && lastEventAt > (events.at(-1)?.at ?? 0)) return false;
+  const last = events.findLast(({ type }) => TELLS_TURN.has(type));
+  return last?.type === "done" && last.seq > afterSeq;
+}
+
+export interface Submission {
+  readonly seq: number;
+  readonly submissionKey?: string;
+}
+
+const startsTurn = (event: SessionEvent): event is EventOf<"user_message"> =>
+  event.type === "user_message" && event.payload.in_turn !== true;
+
+const ENDS_TURN: ReadonlySet<SessionEvent["type"]> = new Set([
+  "done",
+  "error",
+  "interrupted",
+  "rate_limited",
+]);
+
+/** Whether the turn that began with the submitted message is done. */
+export function submissionFinished(events: EventLog, { seq, submissionKey }: Submission): boolean {
+  if (!submissionKey) return false;
+  const message = events.findLast(
+    (event) => event.seq > seq && startsTurn(event) && event.payload.key === submissionKey,
+  );
+  if (!message) return false;
+  let firstEnd: SessionEvent | undefined;
+  for (let index = events.length - 1; index >= 0; index -= 1) {
+    const event = events.at(index);
+    if (!event || event.seq <= message.seq) break;
+    if (ENDS_TURN.has(event.type) || startsTurn(event)) firstEnd = event;
+  }
+  return firstEnd?.type === "done";
+}
+
+export const isLiveTextEmpty = (entry: Pick<LiveText, "text"> | null | undefined): boolean =>
+  !entry || entry.text === "";
+
+export const nullIfSame = <T>(a: T, b: unknown): T | null => (a === b ? null : a);

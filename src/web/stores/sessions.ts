@@ -1,0 +1,140 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { SessionStatus } from "@mivo/shared/runtime/status";
+import type { SessionListEntry } from "@mivo/shared/runtime/tools";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { structurallyEqual } from "@mivo/shared/values/equality";
+import { setCurrentRuntime } from "../runtime/current";
+import { resetHarnesses } from "./harnesses";
+import { createKeyedStore, useKeyedStore } from "./keyed-store";
+
+import { onAppDataReset } from "./lifecycle";
+import { forgetLiveText, resetLiveText } from "./live-text";
+import { resetModels } from "./models";
+import { forgetSessionEvents, resetSessionEvents } from "./session-events";
+import { clearHistorySources, forgetHistories, resetSessionHistories } from "./session-history";
+import { forgetSessionMessages, resetPendingInteractions } from "./session-messages";
+import { observeSessionState } from "./stops";
+import { useStore } from "./use-store";
+
+export interface SessionList {
+  readonly sessions: readonly SessionListEntry[];
+  /** Why the last listing was refused. */
+  readonly error: RuntimeErrorData | null;
+}
+
+const NO_SESSIONS: SessionList = { sessions: [], error: null };
+
+const statuses = createKeyedStore<SessionStatus>();
+const listStore = createExternalStore(NO_SESSIONS);
+const goneListeners = new Set<(sessionIds: readonly string[]) => void>();
+
+onAppDataReset(resetSessions);
+
+function resetSessions() {
+  listStore.set(NO_SESSIONS);
+  statuses.clear();
+}
+
+// Statuses
+
+/** Takes a session's newest status; says whether the session is in the list. */
+export function applySessionStatus(status: SessionStatus): boolean {
+  const id = status.session_id;
+  observeSessionState(id, status.state, status.last_event_at);
+  const known = statuses.get(id);
+  const routing = status.routing ?? known?.routing;
+  const next = routing ? { ...status, routing } : status;
+  if (!structurallyEqual(next, known)) statuses.set(id, next);
+
+  const { sessions, error } = getSessionList();
+  const index = sessions.findIndex(({ session_id }) => session_id === id);
+  const listed = sessions[index];
+  if (!listed) return false;
+  const { state, mode, model, harness, cwd, group_id, parent_session_id } = status;
+  const entry = { ...listed, state, mode, model, harness, cwd, group_id, parent_session_id };
+  if (!structurallyEqual(entry, listed)) listStore.set({ sessions: sessions.with(index, entry), error });
+  return true;
+}
+
+export const getSessionStatus = statuses.get;
+export const getSessionStatuses = statuses.getSnapshot;
+export const subscribeSessionStatuses = statuses.subscribe;
+
+/** One session's status; null reads nothing. */
+export function useSessionStatus(sessionId: string | null): SessionStatus | undefined {
+  return useKeyedStore(statuses, sessionId);
+}
+
+export function useSessionStatuses(): ReadonlyMap<string, SessionStatus> {
+  return useStore(statuses);
+}
+
+// The list
+
+/** Takes a full listing. Entries that say what they said before stay the same objects. */
+export function setSessionList(entries: readonly SessionListEntry[]): void {
+  for (const { session_id, state } of entries) observeSessionState(session_id, state);
+  const { sessions, error } = getSessionList();
+  const known = new Map(sessions.map((entry) => [entry.session_id, entry]));
+  const next = entries.map((entry) => {
+    const earlier = known.get(entry.session_id);
+    return earlier && structurallyEqual(earlier, entry) ? earlier : entry;
+  });
+  if (error || next.length !== sessions.length || next.some((entry, index) => entry !== sessions[index]))
+    listStore.set({ sessions: next, error: null });
+}
+
+/** Keeps the sessions listed before. */
+export function setSessionListError(error: RuntimeErrorData | null): void {
+  listStore.set({ ...getSessionList(), error });
+}
+
+export const getSessionList = listStore.getSnapshot;
+export const subscribeSessionList = listStore.subscribe;
+export const getSessions = (): readonly SessionListEntry[] => getSessionList().sessions;
+
+export const findSession = (id: string): SessionListEntry | undefined =>
+  getSessions().find(({ session_id }) => session_id === id);
+
+export function useSessionList(): SessionList {
+  return useStore(listStore);
+}
+
+// All stores of sessions
+
+/** Hears of the sessions that are to be forgotten, while the stores still know them. */
+export function onSessionsGone(listener: (sessionIds: readonly string[]) => void): () => void {
+  goneListeners.add(listener);
+  return () => {
+    goneListeners.delete(listener);
+  };
+}
+
+/** Forgets sessions that the Runtime no longer has. */
+export function forgetSessionsEverywhere(sessionIds: readonly string[]): void {
+  if (sessionIds.length === 0) return;
+  for (const listener of goneListeners) listener(sessionIds);
+  clearHistorySources(sessionIds);
+  // The messages are found through the events.
+  forgetSessionMessages(sessionIds);
+  forgetSessionEvents(sessionIds);
+  forgetHistories(sessionIds);
+  forgetLiveText(sessionIds);
+  statuses.setAll(sessionIds.map((id) => [id, undefined] as const));
+  const gone = new Set(sessionIds);
+  const { sessions, error } = getSessionList();
+  const kept = sessions.filter(({ session_id }) => !gone.has(session_id));
+  if (kept.length < sessions.length) listStore.set({ sessions: kept, error });
+}
+
+/** Empties all that one connection told, for the next one. */
+export function resetSessionStores(): void {
+  setCurrentRuntime(null);
+  resetModels();
+  resetHarnesses();
+  resetSessions();
+  resetSessionEvents();
+  resetSessionHistories();
+  resetPendingInteractions();
+  resetLiveText();
+}

@@ -1,0 +1,68 @@
+import type { SessionState } from "@mivo/shared/runtime/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { clearLaunches, dropLaunch, noteLaunchState } from "./launches";
+import { onAppDataReset } from "./lifecycle";
+import { isEndedState } from "./session-status";
+
+/** A request to stop a session. It is over when the Runtime has answered and the session was seen to end. */
+export interface PendingStop {
+  /** The Runtime has not answered yet. */
+  pending: boolean;
+  observedStopped: boolean;
+  /** Null where the Runtime accepted the request. */
+  readonly outcome: Promise<RuntimeErrorData | null>;
+}
+
+const stops = new Map<string, PendingStop>();
+/** The session that each message or start in delivery waits for. */
+const parents = new Map<string, string>();
+const inherited = new Map<string, PendingStop>();
+
+onAppDataReset(clearStopTracking);
+
+/** The stop that concerns the child, which is a message or start in delivery, or else the session's own. */
+export function pendingStop(sessionId: string, child?: string): PendingStop | undefined {
+  return (child === undefined ? undefined : inherited.get(child)) ?? stops.get(sessionId);
+}
+
+/** Null ends the session's stop. What was in delivery when it began stays stopped. */
+export function setPendingStop(sessionId: string, stop: PendingStop | null): void {
+  if (!stop) {
+    stops.delete(sessionId);
+    return;
+  }
+  stops.set(sessionId, stop);
+  dropLaunch(sessionId);
+  for (const [child, parent] of parents) if (parent === sessionId) inherited.set(child, stop);
+}
+
+export function linkChildStop(sessionId: string, child: string): void {
+  parents.set(child, sessionId);
+  const stop = stops.get(sessionId);
+  if (stop?.pending) inherited.set(child, stop);
+}
+
+export function unlinkChildStop(child: string): void {
+  parents.delete(child);
+  inherited.delete(child);
+}
+
+/** Hears of every state that the Runtime tells of a session. */
+export function observeSessionState(
+  sessionId: string,
+  state: SessionState,
+  lastEventAt: number | null = null,
+): void {
+  noteLaunchState(sessionId, state, lastEventAt);
+  const stop = stops.get(sessionId);
+  if (!stop || !isEndedState(state)) return;
+  stop.observedStopped = true;
+  if (!stop.pending) stops.delete(sessionId);
+}
+
+export function clearStopTracking(): void {
+  stops.clear();
+  parents.clear();
+  inherited.clear();
+  clearLaunches();
+}
