@@ -1,0 +1,103 @@
+import type { SessionMode } from "@mivo/shared/runtime/enums";
+import type { NormalisedEvent } from "@mivo/shared/runtime/events";
+import type { QuestionAnswers, QuestionPayload } from "@mivo/shared/runtime/questions";
+
+// What the sessions see of an AI app while it works for one of them, in this system's words.
+
+export interface AgentStart {
+  readonly cwd: string;
+  readonly mode: SessionMode;
+  /** Null leaves the AI app its own default. */
+  readonly model: string | null;
+  /** Further folders that the coworker works in. */
+  readonly directories: readonly string[];
+  /** The AI app's name for the conversation to go on with; null begins one. */
+  readonly conversation: string | null;
+  /** Where the coworker reaches the Runtime's own tools. */
+  readonly tools: { readonly url: string; readonly token: string };
+}
+
+/** What the AI app reports by itself. Texts, questions and permissions have ways of their own. */
+export type AgentEvent = Extract<
+  NormalisedEvent,
+  { type: "tool_call" | "tool_result" | "file_change" | "session_title" | "warning" }
+>;
+
+export interface AgentUsage {
+  readonly context_tokens: number;
+  readonly context_window_tokens: number;
+  readonly cost_usd: number | null;
+}
+
+export interface PermissionQuestion {
+  readonly tool: string;
+  readonly input: string;
+  readonly input_full?: string;
+  readonly truncated?: true;
+  readonly description: string | null;
+  /** The protocol's kind of the tool, such as "execute". */
+  readonly kind: string | null;
+}
+
+/** Answers that come after the turn was stopped are "cancelled". */
+export type PermissionDecision = "allow" | "deny" | "cancelled";
+
+export type AgentQuestions = Pick<QuestionPayload, "questions" | "limits">;
+
+export interface AgentListener {
+  /** A piece of the text that the AI app is writing. `message` changes where a new text begins. */
+  text(delta: string, message: string | null): void;
+  event(event: AgentEvent): void;
+  usage(usage: AgentUsage): void;
+  permission(question: PermissionQuestion): Promise<PermissionDecision>;
+  /** Null when nobody answered. */
+  question(questions: AgentQuestions): Promise<QuestionAnswers | null>;
+  /** The process has ended without being asked to. */
+  exited(message: string): void;
+}
+
+/** Why a turn, or the start of a conversation, did not end well. */
+export type AgentFailure =
+  | { readonly type: "login_required"; readonly message: string }
+  | { readonly type: "rate_limited"; readonly message: string; readonly resets_at: number | null }
+  | { readonly type: "failed"; readonly message: string; readonly code: string | null };
+
+export type TurnEnd = { readonly type: "done" } | { readonly type: "stopped" } | AgentFailure;
+
+export interface Attachment {
+  readonly media_type: string;
+  /** Base64. */
+  readonly data: string;
+}
+
+export interface AgentMessage {
+  /** Instructions and the like, which stand before the message. */
+  readonly context: string | null;
+  readonly text: string;
+  readonly attachments: readonly Attachment[];
+}
+
+export interface Agent {
+  readonly conversation: string;
+  /** Why the earlier conversation could not go on and a new one began; null when it did go on. */
+  readonly startedFresh: string | null;
+  readonly model: string | null;
+  send(message: AgentMessage): Promise<TurnEnd>;
+  /** Asks the AI app to end its turn; `send` then answers "stopped". */
+  interrupt(): void;
+  setMode(mode: SessionMode): Promise<void>;
+  /** Rejects with an `AgentError` when the AI app does not know the model. */
+  setModel(model: string): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** An AI app that could not do what was asked, with what it said. */
+export class AgentError extends Error {
+  readonly failure: AgentFailure;
+
+  constructor(failure: AgentFailure) {
+    super(failure.message);
+    this.name = "AgentError";
+    this.failure = failure;
+  }
+}

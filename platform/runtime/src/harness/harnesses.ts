@@ -1,0 +1,30 @@
+import type { ModelPicks } from "@mivo/shared/engines/contract";
+import type { Capability, SessionMode } from "@mivo/shared/runtime/enums";
+import type { Harness, ModelsOutput, Routing } from "@mivo/shared/runtime/tools";
+import type { Agent, AgentListener, AgentStart } from "./agent";
+
+/** What a session asks of the AI app that is to run it. */
+export interface HarnessWish {
+  /** Null leaves the choice to the Runtime. */
+  readonly harness: string | null;
+  readonly mode: SessionMode;
+  readonly requires: readonly Capability[];
+}
+
+/** The AI apps of this computer: what is installed, which takes work, and the way to start one. */
+export interface Harnesses {
+  list(options?: {
+    readonly refresh?: boolean;
+    readonly harness?: string | undefined;
+  }): Promise<readonly Harness[]>;
+  /** Refuses with `harness_not_found`, `harness_not_installed` or what the AI app itself answers. */
+  models(harness: string): Promise<ModelsOutput>;
+  picks(harness: string): ModelPicks;
+  setPicks(picks: ModelPicks): ModelPicks;
+  /** The AI app for a new session. Refuses with `no_harness_available` and its candidates. */
+  route(wish: HarnessWish): Promise<Routing>;
+  /** Starts the AI app's process and its conversation for one session. */
+  open(harness: string, start: AgentStart, listener: AgentListener): Promise<Agent>;
+  /** Ends every process that is still running. */
+  stop(): Promise<void>;
+}

@@ -1,0 +1,71 @@
+import type { SessionMode } from "@mivo/shared/runtime/enums";
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { QuestionReply } from "@mivo/shared/runtime/questions";
+import type { SessionStatus } from "@mivo/shared/runtime/status";
+import type { CancelOutputSchema, SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/tools";
+import type { z } from "zod";
+import type { SendOutcome, SendRequest, SpawnRequest } from "./requests";
+
+export interface SessionPage {
+  readonly sessions: readonly SessionListEntry[];
+  /** The cursor of the next, older page. */
+  readonly next_before: string | null;
+}
+
+export interface PermissionReply {
+  readonly request_id: string;
+  readonly decision: "allow" | "deny";
+  readonly instead?: string | undefined;
+}
+
+export interface ModelChoice {
+  readonly model: string;
+  readonly fast?: boolean | undefined;
+}
+
+export interface ResumeOptions {
+  readonly mode?: SessionMode | undefined;
+  readonly writable_dirs?: readonly string[] | undefined;
+  readonly ask_paths?: readonly string[] | undefined;
+  /** Only gets the AI app of an open session ready, so that its next message waits for nothing. */
+  readonly warm?: true | undefined;
+}
+
+/**
+ * The coworkers' sessions. Whatever happens in one is stored before anyone hears of it. A method that takes an id
+ * refuses with `session_not_found` where it says nothing else.
+ */
+export interface Sessions {
+  /** Settles what an earlier daemon left unfinished. */
+  start(): void;
+  /** Ends the turns under way and the AI apps' processes. */
+  stop(): Promise<void>;
+
+  /** Null for a session that does not exist. */
+  status(id: string): SessionStatus | null;
+  /** Every session that can still take a message, the newest first. */
+  statuses(): readonly SessionStatus[];
+  list(page: {
+    readonly open: boolean;
+    readonly before?: string | undefined;
+    readonly limit: number;
+  }): SessionPage;
+  /** The events behind number `seq`, in order; at most `limit`. Empty for a session that does not exist. */
+  eventsAfter(id: string, seq: number, limit?: number): readonly SessionEvent[];
+  /** The last events before number `seq`, in order; at most `limit`. */
+  eventsBefore(id: string, seq: number, limit: number): readonly SessionEvent[];
+
+  spawn(request: SpawnRequest): Promise<SpawnOutput>;
+  send(request: SendRequest): Promise<SendOutcome>;
+  /** Takes back a message that the AI app has not got yet. */
+  cancelSend(
+    id: string,
+    key: string,
+  ): { readonly key: string; readonly state: "cancelled" } | { readonly state: "uncertain" };
+  cancel(id: string, byPerson: boolean): Promise<z.infer<typeof CancelOutputSchema>>;
+  resume(id: string, options: ResumeOptions): Promise<void>;
+  answerPermission(id: string, reply: PermissionReply): void;
+  answerQuestion(id: string, reply: QuestionReply): void;
+  setMode(id: string, mode: SessionMode): Promise<void>;
+  setModel(id: string, choice: ModelChoice): Promise<void>;
+}
