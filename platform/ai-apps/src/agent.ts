@@ -1,0 +1,248 @@
+import { join } from "node:path";
+import { Readable, Writable } from "node:stream";
+import {
+  type AgentApp,
+  agent,
+  type McpServer,
+  ndJsonStream,
+  PROTOCOL_VERSION,
+  type PromptResponse,
+  RequestError,
+  type SessionConfigOption,
+  type SessionModeState,
+} from "@agentclientprotocol/sdk";
+import type { EngineId } from "@mivo/shared/records/product-fields";
+import { type AppModel, type Freedom, SCRIPTED_APPS } from "./apps";
+import { readCondition } from "./condition";
+import { playMessage, signedOutError, usageLimitError } from "./scenes";
+import { createSessionStore, type SessionSettings } from "./sessions";
+import { createTurn, spokenText } from "./turn";
+
+export interface ScriptedAgentOptions {
+  readonly app: EngineId;
+  /** Holds the app's condition and its sessions. */
+  readonly stateFolder: string;
+  /** Ends the process; only the message "crash" asks for it. */
+  readonly exit?: (code: number) => never;
+}
+
+interface OpenSession {
+  settings: SessionSettings;
+  readonly mcpServers: readonly McpServer[];
+  alwaysAllowed: boolean;
+  turn: { readonly stop: AbortController; readonly ended: Promise<unknown> } | null;
+}
+
+/** An agent that speaks the Agent Client Protocol and does what the message says. */
+export function createScriptedAgent({
+  app: id,
+  stateFolder,
+  exit = process.exit,
+}: ScriptedAgentOptions): AgentApp {
+  const app = SCRIPTED_APPS[id];
+  const store = createSessionStore(join(stateFolder, "sessions", id));
+  const open = new Map<string, OpenSession>();
+  let canAskQuestions = false;
+
+  const models = (): readonly AppModel[] => readCondition(stateFolder, id).models ?? app.models;
+
+  const modesOf = ({ mode }: SessionSettings): SessionModeState => ({
+    currentModeId: mode,
+    availableModes: app.modes.map(({ freedom: _, ...shown }) => shown),
+  });
+
+  const configOf = ({ mode, model }: SessionSettings): SessionConfigOption[] => [
+    {
+      id: "model",
+      name: "Model",
+      category: "model",
+      type: "select",
+      currentValue: model,
+      options: models().map(({ value, name }) => ({ value, name })),
+    },
+    {
+      id: "mode",
+      name: "Mode",
+      category: "mode",
+      type: "select",
+      currentValue: mode,
+      options: app.modes.map(({ id: value, name, description }) => ({ value, name, description })),
+    },
+  ];
+
+  const stateOf = (settings: SessionSettings) => ({
+    modes: modesOf(settings),
+    configOptions: configOf(settings),
+  });
+
+  const sessionOf = (sessionId: string): OpenSession => {
+    const session = open.get(sessionId);
+    if (!session) throw RequestError.sessionNotFound(sessionId);
+    return session;
+  };
+
+  const requireHealth = async () => {
+    const { health } = readCondition(stateFolder, id);
+    if (health === "hanging") await new Promise<never>(() => {});
+    if (health === "broken") throw RequestError.internalError(undefined, `${app.title} is broken`);
+  };
+
+  const requireSignIn = () => {
+    if (!readCondition(stateFolder, id).signed_in) throw signedOutError();
+  };
+
+  const reopen = (sessionId: string, cwd: string, mcpServers: readonly McpServer[]) => {
+    const stored = store.read(sessionId);
+    if (!stored) throw RequestError.sessionNotFound(sessionId);
+    const settings = { ...stored.settings, cwd };
+    open.set(sessionId, { settings, mcpServers, alwaysAllowed: false, turn: null });
+    return { settings, updates: stored.updates };
+  };
+
+  const set = (sessionId: string, change: Partial<SessionSettings>) => {
+    const session = sessionOf(sessionId);
+    if (change.mode !== undefined && !app.modes.some((mode) => mode.id === change.mode))
+      throw RequestError.invalidParams({ mode: change.mode });
+    if (change.model !== undefined && !models().some((model) => model.value === change.model))
+      throw RequestError.invalidParams({ model: change.model });
+    session.settings = { ...session.settings, ...change };
+    store.set(sessionId, session.settings);
+    return session.settings;
+  };
+
+  return agent({ name: app.title })
+    .onRequest("initialize", async ({ params }) => {
+      await requireHealth();
+      canAskQuestions = Boolean(params.clientCapabilities?.elicitation?.form);
+      return {
+        protocolVersion: PROTOCOL_VERSION,
+        agentInfo: {
+          name: app.command,
+          title: app.title,
+          version: readCondition(stateFolder, id).version ?? app.version,
+        },
+        agentCapabilities: {
+          loadSession: true,
+          promptCapabilities: { image: true, embeddedContext: true },
+          mcpCapabilities: { http: true },
+          sessionCapabilities: { list: {}, resume: {}, close: {}, delete: {} },
+          auth: { status: {} },
+        },
+        authMethods: [
+          { id: "login", name: `Sign in to ${app.title}`, description: `Run \`${app.command} login\`` },
+        ],
+      };
+    })
+    .onRequest("authenticate", () => requireSignIn())
+    .onRequest("auth/status", () => {
+      const { signed_in, account } = readCondition(stateFolder, id);
+      return signed_in
+        ? { state: "authenticated", accounts: [{ label: account, email: account, active: true }] }
+        : { state: "unauthenticated" };
+    })
+    .onRequest("session/new", async ({ params: { cwd, mcpServers } }) => {
+      await requireHealth();
+      requireSignIn();
+      const settings = { cwd, mode: app.modes[0].id, model: models()[0]?.value ?? "" };
+      const sessionId = store.create(settings);
+      open.set(sessionId, { settings, mcpServers, alwaysAllowed: false, turn: null });
+      return { sessionId, ...stateOf(settings) };
+    })
+    .onRequest("session/load", async ({ params: { sessionId, cwd, mcpServers }, client }) => {
+      const { settings, updates } = reopen(sessionId, cwd, mcpServers);
+      for (const update of updates) await client.notify("session/update", { sessionId, update });
+      return stateOf(settings);
+    })
+    .onRequest("session/resume", ({ params: { sessionId, cwd, mcpServers = [] } }) =>
+      stateOf(reopen(sessionId, cwd, mcpServers).settings),
+    )
+    .onRequest("session/list", ({ params: { cwd } }) => ({
+      sessions: store
+        .list()
+        .filter(({ settings }) => !cwd || settings.cwd === cwd)
+        .map(({ id: sessionId, settings }) => ({ sessionId, cwd: settings.cwd })),
+    }))
+    .onRequest("session/close", ({ params: { sessionId } }) => {
+      sessionOf(sessionId).turn?.stop.abort();
+      open.delete(sessionId);
+    })
+    .onRequest("session/delete", ({ params: { sessionId } }) => {
+      open.get(sessionId)?.turn?.stop.abort();
+      open.delete(sessionId);
+      store.remove(sessionId);
+    })
+    .onRequest("session/set_mode", async ({ params: { sessionId, modeId } }) => {
+      set(sessionId, { mode: modeId });
+    })
+    .onRequest("session/set_config_option", ({ params: { sessionId, configId, value } }) => {
+      if ((configId !== "model" && configId !== "mode") || typeof value !== "string")
+        throw RequestError.invalidParams({ configId });
+      return { configOptions: configOf(set(sessionId, { [configId]: value })) };
+    })
+    .onNotification("session/cancel", ({ params: { sessionId } }) => {
+      open.get(sessionId)?.turn?.stop.abort();
+    })
+    .onRequest(
+      "session/prompt",
+      async ({ params: { sessionId, prompt }, client }): Promise<PromptResponse> => {
+        const session = sessionOf(sessionId);
+        // A message that arrives during an answer steers: the answer ends there and the message gets its own.
+        while (session.turn) {
+          session.turn.stop.abort("steered");
+          await session.turn.ended;
+        }
+        for (const content of prompt) store.add(sessionId, { sessionUpdate: "user_message_chunk", content });
+
+        const play = async (signal: AbortSignal): Promise<PromptResponse> => {
+          await requireHealth();
+          requireSignIn();
+          const { limited_until } = readCondition(stateFolder, id);
+          if (limited_until !== undefined) throw usageLimitError(limited_until);
+          const turn = createTurn({
+            app,
+            sessionId,
+            cwd: session.settings.cwd,
+            mcpServers: session.mcpServers,
+            client,
+            canAskQuestions,
+            signal,
+            freedom: (): Freedom => {
+              const mode = app.modes.find(({ id: modeId }) => modeId === session.settings.mode);
+              return session.alwaysAllowed ? "everything" : (mode?.freedom ?? "read");
+            },
+            alwaysAllow: () => {
+              session.alwaysAllowed = true;
+            },
+            remember: (update) => store.add(sessionId, update),
+            crash: (message) => {
+              process.stderr.write(`${message}\n`);
+              return exit(1);
+            },
+          });
+          const stopReason = await playMessage(turn, spokenText(prompt));
+          return { stopReason: signal.reason === "steered" ? "end_turn" : stopReason };
+        };
+
+        const stop = new AbortController();
+        const answer = play(stop.signal);
+        session.turn = {
+          stop,
+          ended: answer
+            .catch(() => {})
+            .then(() => {
+              session.turn = null;
+            }),
+        };
+        return answer;
+      },
+    );
+}
+
+/** Speaks the protocol on standard input and output until the input ends. */
+export async function serveAgent(options: ScriptedAgentOptions): Promise<void> {
+  const stream = ndJsonStream(
+    Writable.toWeb(process.stdout) as WritableStream<Uint8Array>,
+    Readable.toWeb(process.stdin) as ReadableStream<Uint8Array>,
+  );
+  await createScriptedAgent(options).connect(stream).closed;
+}

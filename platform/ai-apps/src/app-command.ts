@@ -1,0 +1,56 @@
+import type { EngineId } from "@mivo/shared/records/product-fields";
+import { serveAgent } from "./agent";
+import { SCRIPTED_APPS } from "./apps";
+import { changeCondition, readCondition, stateFolder } from "./condition";
+import { SIGN_INS, type Terminal } from "./sign-in";
+
+/** Runs one command of an app and answers with its exit code. */
+export async function runAppCommand(
+  app: EngineId,
+  args: readonly string[],
+  terminal: Omit<Terminal, "json">,
+  folder = stateFolder(),
+): Promise<number> {
+  const { command, title, version } = SCRIPTED_APPS[app];
+  const condition = readCondition(folder, app);
+  const json = args.includes("--json");
+  const words = args.filter((word) => !word.startsWith("--")).join(" ");
+
+  if (args.includes("--version")) {
+    terminal.write(`${condition.version ?? version}\n`);
+    return condition.health === "broken" ? 1 : 0;
+  }
+  if (args.includes("--acp") || words === "acp") {
+    await serveAgent({ app, stateFolder: folder });
+    return 0;
+  }
+  switch (words) {
+    case "login":
+    case "auth login": {
+      const signIn = SIGN_INS[app];
+      if (!signIn) break;
+      const code = await signIn({ ...terminal, json }, condition.sign_in);
+      if (code === 0) changeCondition(folder, app, { signed_in: true });
+      return code;
+    }
+    case "logout":
+    case "auth logout":
+      changeCondition(folder, app, { signed_in: false });
+      terminal.write("Signed out.\n");
+      return 0;
+    case "status":
+    case "login status":
+    case "auth status":
+    case "auth list": {
+      const { signed_in, account } = condition;
+      const status = signed_in ? "signed_in" : "signed_out";
+      if (json) terminal.write(`${JSON.stringify({ auth: "cursor_sdk", type: "status", status })}\n`);
+      else terminal.write(signed_in ? `Logged in as ${account}\n` : "Not logged in\n");
+      return signed_in || json ? 0 : 1;
+    }
+  }
+  terminal.writeError(
+    `This is a scripted ${title}.\nUsage: ${command} acp | ${SIGN_INS[app] ? "login | " : ""}logout | status | --version\n`,
+  );
+  return 2;
+}

@@ -1,0 +1,431 @@
+import { spawn } from "node:child_process";
+import { readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { basename, join, resolve } from "node:path";
+import { type PlanEntry, RequestError, type StopReason } from "@agentclientprotocol/sdk";
+import { callMcpTool } from "./mcp";
+import { CallRefused, type Turn, TurnOver, textContent } from "./turn";
+
+// What a scripted app can do. Each scene is chosen by a line of the message; "help" lists them from here.
+
+interface Scene {
+  /** How a person writes it. */
+  readonly usage: string;
+  readonly shows: string;
+  readonly pattern: RegExp;
+  play(turn: Turn, match: RegExpMatchArray): Promise<void>;
+}
+
+const MARKDOWN = `## A small report
+
+This text has **bold**, *italic*, \`code\` and a [link](https://example.com).
+
+1. First
+2. Second
+   - with a detail
+
+| Month | Sales |
+|---|---:|
+| May | 120 |
+| June | 145 |
+
+\`\`\`ts
+const total = sales.reduce((sum, month) => sum + month, 0);
+\`\`\`
+
+> And a quote to end with.
+`;
+
+const PLAN = ["Read what is there", "Make the change", "Check that it works"];
+
+const WORDS = "the coworker looks at every page and writes down what it finds so that nothing is lost".split(
+  " ",
+);
+
+const OUTPUT_LIMIT = 100_000;
+
+/** Runs a command as the person's shell would, and shows its output while it comes. */
+async function runCommand(turn: Turn, command: string): Promise<void> {
+  await turn.use("execute", command, async (progress) => {
+    const child = spawn(command, { shell: true, cwd: turn.cwd, stdio: ["ignore", "pipe", "pipe"] });
+    const stop = () => child.kill("SIGKILL");
+    turn.signal.addEventListener("abort", stop, { once: true });
+    let output = "";
+    const read = (chunk: Buffer) => {
+      output = (output + chunk).slice(-OUTPUT_LIMIT);
+      void progress([textContent(output)]);
+    };
+    child.stdout.on("data", read);
+    child.stderr.on("data", read);
+    const code = await new Promise<number | null>((done, fail) => {
+      child.on("error", fail);
+      child.on("close", done);
+    }).finally(() => turn.signal.removeEventListener("abort", stop));
+    if (turn.signal.aborted) throw new TurnOver("cancelled");
+    if (code !== 0) throw new Error(`${output}\nExit code ${code}`.trim());
+    return { content: [textContent(output)], output: { exitCode: code, output } };
+  });
+}
+
+/** Writes a file and shows the difference. */
+async function change(
+  turn: Turn,
+  action: "write" | "edit",
+  name: string,
+  next: (old: string) => string,
+): Promise<void> {
+  const path = resolve(turn.cwd, name);
+  const oldText = await readFile(path, "utf8").catch(() => null);
+  if (action === "edit" && oldText === null) return turn.say(`There is no file ${name} here.`);
+  const newText = next(oldText ?? "");
+  await turn.use(
+    action,
+    path,
+    async () => {
+      await writeFile(path, newText);
+      return { content: [{ type: "diff", path, oldText, newText }] };
+    },
+    {
+      path,
+      details: action === "write" ? { content: newText } : { old_string: oldText, new_string: newText },
+    },
+  );
+  await turn.say(`${action === "write" ? "I wrote" : "I changed"} \`${basename(path)}\`.`);
+}
+
+async function search(folder: string, text: string): Promise<string[]> {
+  const found: string[] = [];
+  for (const name of await readdir(folder)) {
+    const path = join(folder, name);
+    const stats = await stat(path).catch(() => null);
+    if (!stats?.isFile() || stats.size > 1_000_000) continue;
+    const lines = (await readFile(path, "utf8")).split("\n");
+    lines.forEach((line, index) => {
+      if (line.includes(text)) found.push(`${name}:${index + 1}: ${line.trim()}`);
+    });
+  }
+  return found;
+}
+
+/** Asks a question with options and says what was chosen. */
+async function question(turn: Turn, message: string, choices: readonly string[]): Promise<void> {
+  if (!turn.canAskQuestions)
+    return turn.say(`${message}\n\n${choices.map((choice) => `- ${choice}`).join("\n")}`);
+  const reply = await turn.client.request("elicitation/create", {
+    sessionId: turn.sessionId,
+    mode: "form",
+    message,
+    requestedSchema: {
+      type: "object",
+      properties: {
+        answer: {
+          type: "string",
+          title: message,
+          oneOf: choices.map((choice) => ({ const: choice, title: choice })),
+        },
+      },
+      required: ["answer"],
+    },
+  });
+  if (turn.signal.aborted) throw new TurnOver("cancelled");
+  const content = reply.action === "accept" && "content" in reply ? reply.content : null;
+  const answer = (content as { answer?: unknown } | null)?.answer;
+  await turn.say(typeof answer === "string" ? `You chose **${answer}**.` : "Then I will decide myself.");
+}
+
+export function usageLimitError(until: string | null): RequestError {
+  const message = `You've hit your usage limit.${until ? ` It resets at ${until}.` : ""}`;
+  return new RequestError(-32603, message, {
+    reason: "usage_limit",
+    resets_at: until === null ? null : Date.parse(until),
+  });
+}
+
+export const signedOutError = () =>
+  new RequestError(-32000, "Failed to authenticate. Please run /login", { reason: "login_required" });
+
+const SCENES: readonly Scene[] = [
+  {
+    usage: "help",
+    shows: "this list",
+    pattern: /^(?:help|what can you do)\W*$/i,
+    play: (turn) =>
+      turn.say(
+        `I am a scripted ${turn.app.title}: I follow these lines, one or several in a message.\n\n${SCENES.map(
+          ({ usage, shows }) => `- \`${usage}\`: ${shows}`,
+        ).join("\n")}\n`,
+      ),
+  },
+  {
+    usage: "markdown",
+    shows: "a formatted answer",
+    pattern: /^markdown$/i,
+    play: (turn) => turn.say(MARKDOWN),
+  },
+  {
+    usage: "say <text>",
+    shows: "an answer with that text",
+    pattern: /^say (.+)$/i,
+    play: (turn, [, text = ""]) => turn.say(text),
+  },
+  {
+    usage: "think",
+    shows: "thoughts before the answer",
+    pattern: /^think(?: about (.+))?$/i,
+    play: async (turn, [, subject = "this"]) => {
+      await turn.think(`Let me look at ${subject} from two sides first. The short way is enough.`);
+      await turn.say("I have thought about it.");
+    },
+  },
+  {
+    usage: "read <file>",
+    shows: "a file being read",
+    pattern: /^read (\S+)$/i,
+    play: async (turn, [, name = ""]) => {
+      const path = resolve(turn.cwd, name);
+      await turn.use(
+        "read",
+        path,
+        async () => {
+          const text = await readFile(path, "utf8");
+          return { content: [textContent(text)], output: { lines: text.split("\n").length } };
+        },
+        { path },
+      );
+      await turn.say(`I have read \`${name}\`.`);
+    },
+  },
+  {
+    usage: "write <file>: <text>",
+    shows: "a file being written",
+    pattern: /^write (\S+): (.+)$/i,
+    play: (turn, [, name = "", text = ""]) => change(turn, "write", name, () => `${text}\n`),
+  },
+  {
+    usage: "edit <file>: <text>",
+    shows: "a line added to a file, with the difference",
+    pattern: /^edit (\S+): (.+)$/i,
+    play: (turn, [, name = "", text = ""]) =>
+      change(turn, "edit", name, (old) => `${old}${old === "" || old.endsWith("\n") ? "" : "\n"}${text}\n`),
+  },
+  {
+    usage: "delete <file>",
+    shows: "a file being deleted",
+    pattern: /^delete (\S+)$/i,
+    play: async (turn, [, name = ""]) => {
+      const path = resolve(turn.cwd, name);
+      await turn.use(
+        "delete",
+        path,
+        async () => {
+          await rm(path);
+          return { content: [] };
+        },
+        { path },
+      );
+      await turn.say(`I deleted \`${name}\`.`);
+    },
+  },
+  {
+    usage: "search <text>",
+    shows: "a search in the folder's files",
+    pattern: /^search (.+)$/i,
+    play: async (turn, [, text = ""]) => {
+      let count = 0;
+      await turn.use("search", text, async () => {
+        const found = await search(turn.cwd, text);
+        count = found.length;
+        return { content: [textContent(found.join("\n"))] };
+      });
+      await turn.say(count === 1 ? "I found it in one place." : `I found it in ${count} places.`);
+    },
+  },
+  {
+    usage: "run <command>",
+    shows: "a command with its output",
+    pattern: /^run (.+)$/i,
+    play: async (turn, [, command = ""]) => {
+      await runCommand(turn, command);
+      await turn.say("The command is done.");
+    },
+  },
+  {
+    usage: "fetch <address>",
+    shows: "a web page being read",
+    pattern: /^fetch (https?:\S+)$/i,
+    play: async (turn, [, url = ""]) => {
+      await turn.use("fetch", url, async () => {
+        const response = await fetch(url, { signal: turn.signal });
+        const text = await response.text();
+        return { content: [textContent(text.slice(0, OUTPUT_LIMIT))], output: { status: response.status } };
+      });
+      await turn.say("I have read the page.");
+    },
+  },
+  {
+    usage: "use <server> <tool> {…}",
+    shows: "a call of a connected tool with these arguments",
+    pattern: /^use (\S+) (\S+)(?: (\{.*\}))?$/i,
+    play: async (turn, [, server = "", tool = "", input = "{}"]) => {
+      const args = JSON.parse(input) as Record<string, unknown>;
+      const name = `mcp__${server}__${tool}`;
+      const { content } = await turn.call({ name, title: name, input: args }, "other", () =>
+        callMcpTool(turn.mcpServers, server, tool, args, turn.signal),
+      );
+      const text =
+        content[0]?.type === "content" && content[0].content.type === "text" && content[0].content.text;
+      await turn.say(`The tool answered:\n\n\`\`\`\n${text || "nothing"}\n\`\`\`\n`);
+    },
+  },
+  {
+    usage: "plan",
+    shows: "a to-do list that is worked off",
+    pattern: /^(?:plan|to-?do)$/i,
+    play: async (turn) => {
+      for (let done = 0; done <= PLAN.length; done++) {
+        const entries = PLAN.map(
+          (content, index): PlanEntry => ({
+            content,
+            priority: "medium",
+            status: index < done ? "completed" : index === done ? "in_progress" : "pending",
+          }),
+        );
+        await turn.report({ sessionUpdate: "plan", entries });
+        await turn.pause(300);
+      }
+      await turn.say("Everything on the list is done.");
+    },
+  },
+  {
+    usage: "helper <task>",
+    shows: "a helper that does a part of the work",
+    pattern: /^helper (.+)$/i,
+    play: async (turn, [, task = ""]) => {
+      await turn.use(
+        "helper",
+        task,
+        async () => {
+          await turn.pause(500);
+          return { content: [textContent(`Done: ${task}`)] };
+        },
+        { details: { prompt: task } },
+      );
+      await turn.say("My helper is done.");
+    },
+  },
+  {
+    usage: "ask permission [<command>]",
+    shows: "a request that you allow or deny, whatever the mode",
+    pattern: /^ask permission(?: (.+))?$/i,
+    play: async (turn, [, command = "echo allowed"]) => {
+      await turn.use("execute", command, async () => ({ content: [textContent("allowed")] }), { asks: true });
+      await turn.say("Thank you, that is done.");
+    },
+  },
+  {
+    usage: "question <text>? <a>, <b>",
+    shows: "a question with options",
+    pattern: /^question(?: ([^?]+\?)\s*(.+))?$/i,
+    play: (turn, [, message = "Which colour do you like?", choices = "Red, Green, Blue"]) =>
+      question(
+        turn,
+        message,
+        choices.split(",").map((choice) => choice.trim()),
+      ),
+  },
+  {
+    usage: "<n> words[, <n> per second]",
+    shows: "a long answer",
+    pattern: /^(\d+) words(?:, (\d+) per second)?$/i,
+    play: (turn, [, count = "0", perSecond = "50"]) => {
+      const words = function* () {
+        for (let index = 0; index < Number(count); index++) yield `${WORDS[index % WORDS.length]} `;
+      };
+      return turn.sayWords(words(), Number(perSecond));
+    },
+  },
+  {
+    usage: "wait [<n> seconds]",
+    shows: "work that takes its time, to be stopped or steered",
+    pattern: /^wait(?: (\d+) seconds?)?$/i,
+    play: async (turn, [, seconds = "60"]) => {
+      await turn.say("I am working on it. ");
+      await turn.pause(Number(seconds) * 1000);
+      await turn.say("Now I am done.");
+    },
+  },
+  {
+    usage: "refuse",
+    shows: "an app that refuses to answer",
+    pattern: /^refuse$/i,
+    play: async (turn) => {
+      await turn.say("I can't help with that.");
+      throw new TurnOver("refusal");
+    },
+  },
+  {
+    usage: "limit [<n> minutes]",
+    shows: "a usage limit, and when it ends",
+    pattern: /^limit(?: (\d+) minutes?)?$/i,
+    play: async (_turn, [, minutes]) => {
+      throw usageLimitError(minutes ? new Date(Date.now() + Number(minutes) * 60_000).toISOString() : null);
+    },
+  },
+  {
+    usage: "signed out",
+    shows: "an app that needs a new sign-in",
+    pattern: /^signed out$/i,
+    play: async () => {
+      throw signedOutError();
+    },
+  },
+  {
+    usage: "error <text>",
+    shows: "an app that fails with this message",
+    pattern: /^error (.+)$/i,
+    play: async (_turn, [, message = ""]) => {
+      throw new RequestError(-32603, message);
+    },
+  },
+  {
+    usage: "crash",
+    shows: "an app that ends in the middle of its answer",
+    pattern: /^crash$/i,
+    play: async (turn) => {
+      await turn.say("I was just about to");
+      turn.crash("Fatal: the scripted app was asked to crash");
+    },
+  },
+  {
+    usage: "hang",
+    shows: "an app that never answers again, not even when it is stopped",
+    pattern: /^hang$/i,
+    play: () => new Promise<never>(() => {}),
+  },
+];
+
+/** Plays every line that names a scene; a message without one gets a short answer. */
+export async function playMessage(turn: Turn, message: string): Promise<StopReason> {
+  let played = false;
+  for (const line of message.split("\n")) {
+    for (const scene of SCENES) {
+      const match = line.trim().match(scene.pattern);
+      if (!match) continue;
+      played = true;
+      try {
+        await scene.play(turn, match);
+      } catch (error) {
+        if (turn.signal.aborted) return "cancelled";
+        if (error instanceof TurnOver) return error.stopReason;
+        if (error instanceof CallRefused) await turn.say("All right, I left it. What shall I do instead?");
+        else if (error instanceof RequestError) throw error;
+        else await turn.say(`That did not work: ${error instanceof Error ? error.message : error}`);
+      }
+      break;
+    }
+  }
+  if (!played)
+    await turn.say(
+      `I am a scripted ${turn.app.title} and only follow a script. Write **help** to see what I can show.`,
+    );
+  return "end_turn";
+}
