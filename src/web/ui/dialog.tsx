@@ -11,6 +11,7 @@ import type { MessageKey } from "../i18n/catalogs/en/index";
 import { Button } from "./button";
 import { focusElement, trapTabKey } from "./focus";
 import { Icon } from "./icon";
+import { noteOpenDialog } from "./open-dialogs";
 
 const WIDTHS = { default: "w-dialog", lg: "w-dialog-lg", wide: "w-dialog-wide" } as const;
 
@@ -51,9 +52,11 @@ export function DialogFrame({
     prepare.current?.();
     const before = document.activeElement;
     dialog?.showModal();
+    const noteClosed = dialog && noteOpenDialog(dialog);
     focusElement(initialFocus?.current);
     return () => {
       dialog?.close();
+      noteClosed?.();
       if (before instanceof HTMLElement) focusElement(before);
     };
   }, [initialFocus]);

@@ -1,0 +1,25 @@
+import type { WindowPlatform } from "./platform";
+
+export const SCREEN_TITLE_CLASS = "m-0 text-balance font-strong text-heading";
+export const SCREEN_BODY_CLASS = "m-0 max-w-filter-panel text-pretty text-secondary";
+
+/** What stands in a person's or coworker's avatar that has no picture. */
+export function initialOf(name: string): string {
+  const [first] = name.trim();
+  return first?.toLocaleUpperCase() ?? "?";
+}
+
+export const pagePaddingClass = (narrow: boolean): string => (narrow ? "px-space-24" : "px-space-32");
+
+/** The bar at the top of a page, by which a person also moves the window. */
+export function headerBarClass(narrow: boolean, platform: WindowPlatform, reserveCaption = narrow): string {
+  const left =
+    narrow || (reserveCaption && platform === "windows")
+      ? "px-space-24 [--chat-header-padding:var(--spacing-space-24)]"
+      : "px-space-32 [--chat-header-padding:var(--spacing-space-32)]";
+  const besideCaptionButtons =
+    reserveCaption && platform === "windows"
+      ? "pr-[calc(var(--spacing-window-controls)+var(--spacing-space-12))]"
+      : "";
+  return `mivo-drag flex h-header shrink-0 items-center gap-space-12 border-subtle border-b ${left} ${besideCaptionButtons}`;
+}
