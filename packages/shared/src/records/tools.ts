@@ -1,0 +1,324 @@
+import { z } from "zod";
+import type { RecordConflict } from "../report/contract";
+import { reportHandledError } from "../report/handled";
+import {
+  callRuntimeTool,
+  type RuntimeCaller,
+  type RuntimeCallFailure,
+  type RuntimeCallOptions,
+  type RuntimeCallResult,
+} from "../runtime/call";
+import { OFFLINE_CODES, type RuntimeErrorData } from "../runtime/errors";
+import { ContinuationProgressSchema } from "../runtime/events";
+import { SessionIdSchema } from "../runtime/ids";
+import { relayRetryDelay, waitForRelay } from "../runtime/relay-wait";
+import { localCopyOf } from "./local-copy";
+import type { RecordFields } from "./merge";
+import { isOwnedBy, type RecordOwner } from "./owner-scope";
+import type { Table } from "./tables";
+
+const VersionSchema = z.int().positive();
+const CountSchema = z.int().nonnegative();
+
+/** A record as the Runtime stores it, whoever owns it. */
+const StoredRecordSchema = z.object({
+  id: z.string(),
+  value: z.unknown(),
+  version: VersionSchema,
+  created_at: CountSchema.optional(),
+});
+export type StoredRecord = z.infer<typeof StoredRecordSchema>;
+
+/** Version 0 stands for a record that does not exist. */
+const GetReplySchema = z.object({
+  value: z.unknown(),
+  version: CountSchema,
+  created_at: CountSchema.optional(),
+});
+const ListReplySchema = z.object({ records: z.array(StoredRecordSchema), next_after: z.string().nullable() });
+const PutReplySchema = z.object({ version: VersionSchema, created_at: CountSchema.optional() });
+const DeleteReplySchema = z.object({ deleted: z.boolean() });
+
+/** What a record write has to know of a continuation: whether it has moved the chat to its next session. */
+const ContinuationStatusSchema = z.object({
+  ...ContinuationProgressSchema.shape,
+  session_id: SessionIdSchema,
+});
+
+/** Another record that must still have the version for a write to be accepted. */
+export interface RecordGuard {
+  readonly collection: Table;
+  readonly id: string;
+  readonly if_version: number;
+}
+
+export interface RecordPut {
+  /** The version that the record must still have; 0 when it must not exist. Without it, nothing is asked. */
+  readonly if_version?: number;
+  readonly guards?: readonly RecordGuard[];
+  /** Given by a caller that waits for the relay itself, to read the record again first. */
+  readonly call?: RuntimeCallOptions;
+}
+
+export type RecordsTools = ReturnType<typeof createRecordsTools>;
+
+const RECORDS_PAGE_SIZE = 500;
+/** Tries after the first, for a write that others keep overtaking. */
+export const RECORD_RETRY_LIMIT = 5;
+const RELAY_RETRIES = 2;
+
+/** Reads and writes records through one Runtime caller, and keeps that caller's local copy up to date. */
+export function createRecordsTools(caller: RuntimeCaller) {
+  const copy = () => localCopyOf(caller);
+  return {
+    readContinuation: (session_id: string, request_id: string) =>
+      callRuntimeTool(
+        caller,
+        "continue_session",
+        { contract_version: 1, action: "read", session_id, request_id },
+        ContinuationStatusSchema,
+      ),
+
+    get: (collection: Table, id: string, options?: RuntimeCallOptions, deferReport = false) =>
+      callRuntimeTool(caller, "records_get", { collection, id }, GetReplySchema, options, {
+        deferRefusalReport: () => deferReport,
+      }),
+
+    async list(collection: Table): Promise<RuntimeCallResult<readonly StoredRecord[]>> {
+      const attached = copy();
+      if (!attached) return listRecordPages(caller, collection);
+      await attached.ready();
+      return attached.failure() ?? { ok: true, data: attached.list(collection) };
+    },
+
+    async put(collection: Table, id: string, value: RecordFields, put: RecordPut = {}) {
+      const { if_version, guards, call } = put;
+      const result = await callRuntimeTool(
+        caller,
+        "records_put",
+        { collection, id, value, ...(if_version !== undefined && { if_version }), ...(guards && { guards }) },
+        PutReplySchema,
+        call,
+        {
+          recordConflict: if_version !== undefined,
+          projectFolderRefusal: collection === "projects",
+          refreshBeforeRelayRetry: call !== undefined,
+        },
+      );
+      if (result.ok) copy()?.record({ collection, id, value, ...result.data });
+      return result;
+    },
+
+    async delete(collection: Table, id: string, if_version: number, deferReport = false) {
+      const result = await callRuntimeTool(
+        caller,
+        "records_delete",
+        { collection, id, if_version },
+        DeleteReplySchema,
+        undefined,
+        { recordConflict: true, deferRefusalReport: () => deferReport },
+      );
+      if (result.ok && result.data.deleted)
+        copy()?.record({ collection, id, value: null, version: if_version + 1 });
+      return result;
+    },
+
+    /** The Runtime said that the record is gone. */
+    forget(collection: Table, id: string, version: number): void {
+      const attached = copy();
+      const known = attached?.versionOf(collection, id) ?? 0;
+      attached?.record({ collection, id, value: null, version: Math.max(known, version) + 1 });
+    },
+  };
+}
+
+/** All records of the collection, page by page. */
+export async function listRecordPages(
+  caller: RuntimeCaller,
+  collection: Table,
+): Promise<RuntimeCallResult<readonly StoredRecord[]>> {
+  const records: StoredRecord[] = [];
+  let after: string | null = null;
+  do {
+    const page: RuntimeCallResult<z.infer<typeof ListReplySchema>> = await callRuntimeTool(
+      caller,
+      "records_list",
+      { collection, limit: RECORDS_PAGE_SIZE, ...(after !== null && { after }) },
+      ListReplySchema,
+    );
+    if (!page.ok) return page;
+    records.push(...page.data.records);
+    after = page.data.next_after;
+  } while (after !== null);
+  return { ok: true, data: records };
+}
+
+/** The newest read mark that is wanted for a record, and whether it still is. */
+export interface ReadMark {
+  readonly signal: AbortSignal;
+  position(): number;
+}
+
+/** Who reads before a write: a draft, a delete that is tried again, or a read mark. */
+export type ReadMode = "draft-write" | "delete-recovery" | ReadMark;
+
+export type RecordForWrite =
+  | { readonly value: RecordFields; readonly version: number; readonly created_at?: number }
+  | { readonly value: null; readonly version: 0 }
+  | { readonly failed: RuntimeErrorData; readonly report?: RuntimeCallFailure["report"] }
+  /** The stored value is none, or not of this owner. */
+  | "refused";
+
+const FieldsSchema = z.record(z.string(), z.unknown());
+
+/** The owner's stored value, as the ground for a write with its version. */
+export async function readRecordForWrite(
+  tools: RecordsTools,
+  collection: Table,
+  storageId: string,
+  owner: RecordOwner,
+  mode?: ReadMode,
+): Promise<RecordForWrite> {
+  const signal = typeof mode === "object" ? mode.signal : undefined;
+  const options = mode === "draft-write" ? { retryLocalRecordFetch: true } : signal && { signal };
+  const read = () => tools.get(collection, storageId, options, mode === "delete-recovery");
+  let result = await read();
+  if (!result.ok && signal && result.error.code === "relay_rate_limited") {
+    const mayRead = await waitForRelay(relayRetryDelay(result.retryAfterMs, RELAY_RETRIES), signal);
+    if (mayRead) result = await read();
+  }
+  if (!result.ok) return { failed: result.error, ...(result.report && { report: result.report }) };
+  const { value, version, created_at } = result.data;
+  if (version === 0) return { value: null, version: 0 };
+  const fields = FieldsSchema.safeParse(value).data;
+  if (!fields || !isOwnedBy(fields, owner)) return "refused";
+  return { value: fields, version, ...(created_at !== undefined && { created_at }) };
+}
+
+export interface RecordFailure {
+  readonly ok: false;
+  readonly error: "invalid" | "forbidden";
+}
+
+const ConflictDetailsSchema = z.object({
+  version: CountSchema.nullable().catch(null),
+  collection: z.string().optional().catch(undefined),
+  id: z.string().optional().catch(undefined),
+});
+
+/** What a failed write means for whoever tries to save. */
+export function classifyWriteFailure(failure: RuntimeCallFailure, guards: readonly RecordGuard[] = []) {
+  const { error } = failure;
+  const conflict = error.code === "record_version_conflict";
+  const details = ConflictDetailsSchema.safeParse(error.details ?? {}).data;
+  const isConflicting = ({ collection, id }: RecordGuard) =>
+    details?.collection === collection && details.id === id;
+  const recordFailure: RecordFailure = {
+    ok: false,
+    error: error.code === "forbidden" ? "forbidden" : "invalid",
+  };
+  return {
+    ok: false as const,
+    conflict,
+    /** Not the record itself had changed, but one that the write depends on. */
+    guardConflict: conflict && guards.some(isConflicting),
+    recordFailure,
+    currentVersion: details?.version ?? null,
+    error,
+    cause: failure.cause,
+    relayRetry: error.code === "relay_rate_limited" ? { retryAfterMs: failure.retryAfterMs } : null,
+  };
+}
+export type WriteFailure = ReturnType<typeof classifyWriteFailure>;
+
+/** Waits as long as the relay asks; false when it has been asked often enough or the write is not wanted any more. */
+export async function waitBeforeRelayRetry(
+  retryAfterMs: number | undefined,
+  attempt: number,
+  signal: AbortSignal | undefined,
+): Promise<boolean> {
+  return attempt < RELAY_RETRIES && waitForRelay(relayRetryDelay(retryAfterMs, attempt), signal);
+}
+
+/**
+ * Reports a write that lost against others, with what is known of the race. One that ended because the Runtime
+ * went away is no fault.
+ */
+export function reportRecordConflict(
+  error: unknown,
+  recordConflict: RecordConflict,
+  endedBy?: RuntimeErrorData,
+  site = "runtime.records_put",
+): void {
+  if (endedBy && OFFLINE_CODES.has(endedBy.code)) return;
+  reportHandledError(error, {
+    site,
+    code: "record_version_conflict",
+    failure: { kind: "runtime", runtimeCode: "record_version_conflict" },
+    recordConflict,
+  });
+}
+
+interface DeleteControl {
+  /** Whether the delete still matters. */
+  live(): boolean;
+  /** Told that the record is gone. */
+  reset(): void;
+}
+
+type DeleteResult = { readonly ok: true; readonly records: readonly [] } | RecordFailure;
+
+/** Deletes the owner's record as it now is, also while others write it. */
+export async function deleteRecordWithRetry(
+  tools: RecordsTools,
+  collection: Table,
+  storageId: string,
+  owner: RecordOwner,
+  control: DeleteControl,
+): Promise<DeleteResult> {
+  const done: DeleteResult = { ok: true, records: [] };
+  let lost: { readonly cause: unknown; readonly expected: number; readonly current: number | null } | null =
+    null;
+
+  function fail(
+    exit: NonNullable<RecordConflict["exit"]>,
+    endedBy?: RuntimeErrorData,
+    report?: RuntimeCallFailure["report"],
+  ): DeleteResult {
+    if (lost) {
+      const conflict: RecordConflict = {
+        collection,
+        operation: "save",
+        expected_version: lost.expected,
+        current_version: lost.current,
+        outcome: exit === "exhausted" ? "exhausted" : "failed",
+        exit,
+      };
+      if (report) report(conflict);
+      else reportRecordConflict(lost.cause, conflict, endedBy, "runtime.records_delete");
+    }
+    return { ok: false, error: "invalid" };
+  }
+
+  for (let attempt = 0; attempt <= RECORD_RETRY_LIMIT; attempt++) {
+    const mode = attempt === 0 ? undefined : "delete-recovery";
+    const stored = await readRecordForWrite(tools, collection, storageId, owner, mode);
+    if (!control.live()) return done;
+    if (stored === "refused") return done;
+    if ("failed" in stored) return fail("read-failed", stored.failed, stored.report);
+    if (stored.version === 0) return done;
+    const result = await tools.delete(collection, storageId, stored.version, lost !== null);
+    if (!control.live()) {
+      if (!result.ok) result.report?.();
+      return done;
+    }
+    if (result.ok) {
+      control.reset();
+      return done;
+    }
+    const { conflict, error, cause, currentVersion } = classifyWriteFailure(result);
+    if (!conflict) return fail("write-refused", error, result.report);
+    lost = { cause, expected: stored.version, current: currentVersion };
+  }
+  return fail("exhausted");
+}
