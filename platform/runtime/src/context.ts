@@ -1,6 +1,7 @@
 import type { SessionEvent } from "@mivo/shared/runtime/events";
 import type { SessionStatus } from "@mivo/shared/runtime/status";
 import type { Database } from "better-sqlite3";
+import type { DesktopServices } from "./daemon/desktop-services";
 import type { Harnesses } from "./harness/harnesses";
 import type { Records } from "./records/records";
 import type { Sessions } from "./sessions/sessions";
@@ -14,6 +15,11 @@ export interface RuntimeContext {
   readonly sessions: Sessions;
   readonly harnesses: Harnesses;
   readonly notices: Notices;
+  readonly desktop: DesktopServices;
+  /** Which of the application's behaviours this Runtime offers; `list_harnesses` tells it. */
+  readonly appApi: number;
+  /** Where the coworker of a session reaches its tools (MCP over HTTP), and the bearer token that names it there. */
+  coworkerEndpoint(session: string): { readonly url: string; readonly token: string };
   now(): number;
   log(level: "info" | "warn" | "error", message: string, fields?: Readonly<Record<string, unknown>>): void;
 }

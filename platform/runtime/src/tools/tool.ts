@@ -1,5 +1,4 @@
 import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
-import type { SessionId } from "@mivo/shared/runtime/ids";
 import type { z } from "zod";
 import type { RuntimeContext } from "../context";
 
@@ -9,8 +8,17 @@ export type ToolAudience = "app" | "coworker" | "everyone";
 export interface ToolCall {
   readonly context: RuntimeContext;
   /** The session of the coworker that calls; null when the application does. */
-  readonly session: SessionId | null;
+  readonly session: string | null;
+  /** Aborts when the caller gives up. */
   readonly signal: AbortSignal;
+  readonly client: ToolClient;
+}
+
+/** The program at the other end of the connection over which a tool was called. */
+export interface ToolClient {
+  notify(method: string, params: Record<string, unknown>): void;
+  /** Aborts when the connection ends. */
+  readonly gone: AbortSignal;
 }
 
 export interface Tool<Input extends z.ZodObject = z.ZodObject> {

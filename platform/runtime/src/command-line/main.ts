@@ -1,0 +1,7 @@
+import { runCommandLine } from "./command-line";
+
+process.exitCode = await runCommandLine(process.argv.slice(2), {
+  environment: process.env,
+  write: (line) => void process.stdout.write(`${line}\n`),
+  writeError: (line) => void process.stderr.write(`${line}\n`),
+});

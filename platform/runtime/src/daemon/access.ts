@@ -1,0 +1,67 @@
+import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto";
+import type { IncomingMessage } from "node:http";
+
+/** Who calls: the application, or the coworker of one session. */
+export type Caller = { readonly session: string | null };
+
+/** The page's own origin, and the one under which a host that runs it in Chromium loads it. */
+const PAGE_ORIGINS = ["mivo://app", "https://app.mivo"];
+
+export const newToken = () => randomBytes(32).toString("hex");
+
+/** Compares digests, so that neither the content nor the length of a secret shows in the time it takes. */
+function secretsEqual(one: string, other: string): boolean {
+  const digest = (text: string) => createHash("sha256").update(text).digest();
+  return timingSafeEqual(digest(one), digest(other));
+}
+
+export interface Tokens {
+  callerOf(token: string): Caller | null;
+  forSession(session: string): string;
+}
+
+/** A coworker's token names its session and is worth nothing for another, nor after this daemon has ended. */
+export function createTokens(appToken: string): Tokens {
+  const forSession = (session: string) =>
+    `${session}.${createHmac("sha256", appToken).update(session).digest("hex")}`;
+  return {
+    forSession,
+    callerOf(token) {
+      if (secretsEqual(token, appToken)) return { session: null };
+      const session = token.slice(0, token.indexOf("."));
+      return session !== "" && secretsEqual(token, forSession(session)) ? { session } : null;
+    },
+  };
+}
+
+export function bearerToken({ headers }: IncomingMessage): string {
+  return /^Bearer (.+)$/i.exec(headers.authorization ?? "")?.[1] ?? "";
+}
+
+/**
+ * Whether a request may come from where it says. A web page of someone else's, or one whose name was made to
+ * point at this computer, is turned away before anything else is looked at.
+ */
+export function isFromHere({ headers }: IncomingMessage): boolean {
+  if (!/^(?:127\.0\.0\.1|localhost)(?::\d+)?$/.test(headers.host ?? "")) return false;
+  return headers.origin === undefined || PAGE_ORIGINS.includes(headers.origin);
+}
+
+/** Lets the page, whose origin is another than this server's, read the answers. */
+export function crossOriginHeaders({ headers }: IncomingMessage): Record<string, string> {
+  if (headers.origin === undefined) return {};
+  return {
+    "access-control-allow-origin": headers.origin,
+    "access-control-expose-headers": "mcp-session-id, mcp-protocol-version, retry-after",
+    vary: "origin",
+  };
+}
+
+export function preflightHeaders({ headers }: IncomingMessage): Record<string, string> {
+  return {
+    "access-control-allow-methods": "GET, POST, DELETE",
+    "access-control-allow-headers": headers["access-control-request-headers"] ?? "",
+    "access-control-allow-private-network": "true",
+    "access-control-max-age": "7200",
+  };
+}

@@ -1,0 +1,77 @@
+import { z } from "zod";
+
+/** A socket of the application's main process that only this Runtime may use. */
+const PrivateEndpointSchema = z.strictObject({
+  path: z.string().min(1).max(4096),
+  secret: z.string().regex(/^[0-9a-f]{64}$/),
+});
+export type PrivateEndpoint = z.infer<typeof PrivateEndpointSchema>;
+
+const ComputerUseHostSchema = z.strictObject({
+  computer_use: PrivateEndpointSchema.extend({ provider: z.literal(true).optional() }),
+});
+
+const SystemProxySchema = z.strictObject({ pac: z.string() });
+
+const PresenceSchema = z.object({
+  epoch: z.string().min(1),
+  sequence: z.int(),
+  owner: z.object({ organization_id: z.string(), user_id: z.string() }).nullable(),
+  foreground: z.boolean(),
+  runtime_started_at: z.iso.datetime(),
+});
+export type DesktopPresence = z.infer<typeof PresenceSchema>;
+
+/** What the application's main process has told of itself since this Runtime started. */
+export interface DesktopServices {
+  /** The system's proxy for the makers' services, as a proxy auto-configuration result. */
+  readonly systemProxy: string;
+  readonly presence: DesktopPresence | null;
+  readonly modelMetadataHost: PrivateEndpoint | null;
+  readonly computerUseHost: z.infer<typeof ComputerUseHostSchema>["computer_use"] | null;
+}
+
+/** Answers a request to an `/app/...` address with an HTTP status. */
+export type DesktopMessageHandler = (path: string, body: unknown) => number;
+
+export function createDesktopServices(startedAt: string, systemProxy: string) {
+  const told: { -readonly [Name in keyof DesktopServices]: DesktopServices[Name] } = {
+    systemProxy,
+    presence: null,
+    modelMetadataHost: null,
+    computerUseHost: null,
+  };
+
+  function takePresence(next: DesktopPresence): number {
+    const last = told.presence;
+    // Meant for an earlier Runtime, or overtaken by a later message on its way.
+    if (next.runtime_started_at !== startedAt) return 409;
+    if (last?.epoch === next.epoch && last.sequence >= next.sequence) return 409;
+    told.presence = next;
+    return 204;
+  }
+
+  const takes = <Body>(schema: z.ZodType<Body>, take: (body: Body) => number | undefined) => {
+    return (body: unknown): number => {
+      const read = schema.safeParse(body);
+      return read.success ? (take(read.data) ?? 204) : 400;
+    };
+  };
+  const handlers: Readonly<Record<string, (body: unknown) => number>> = {
+    "/app/system-proxy": takes(SystemProxySchema, ({ pac }) => {
+      told.systemProxy = pac;
+      return undefined;
+    }),
+    "/app/desktop-presence": takes(PresenceSchema, takePresence),
+    "/app/model-metadata-host": takes(PrivateEndpointSchema, (host) => {
+      told.modelMetadataHost = host;
+      return undefined;
+    }),
+    "/app/computer-use-host": takes(ComputerUseHostSchema, ({ computer_use }) => {
+      told.computerUseHost = computer_use;
+      return undefined;
+    }),
+  };
+  const handle: DesktopMessageHandler = (path, body) => handlers[path]?.(body) ?? 404;
+  return { services: told as DesktopServices, handle };
+}

@@ -1,0 +1,167 @@
+import type { IncomingMessage, Server } from "node:http";
+import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
+import {
+  SocketAuthSchema,
+  SocketClientMessageSchema,
+  type SocketServerMessage,
+} from "@mivo/shared/runtime/socket-frames";
+import { type RawData, type WebSocket, WebSocketServer } from "ws";
+import type { Notice, RuntimeContext } from "../context";
+import { isFromHere, type Tokens } from "./access";
+
+const AUTHENTICATION_MS = 10_000;
+/** A client that reads more slowly than this many unsent bytes gets its events from the store, page by page. */
+const MAX_UNSENT_BYTES = 4 * 1024 * 1024;
+const EVENTS_PER_PAGE = 500;
+const MAX_FRAME_BYTES = 64 * 1024;
+
+/** How far a client has been told of one session. */
+interface Subscription {
+  sentSeq: number;
+  /** False while older events are still being sent; new ones then wait in the store for their turn. */
+  live: boolean;
+}
+
+/** Serves `/ws`: what happens in sessions and to records, as it happens and from any earlier event on. */
+export function serveEventSocket(server: Server, context: RuntimeContext, tokens: Tokens): { close(): void } {
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES });
+  server.on("upgrade", (request: IncomingMessage, connection, head) => {
+    const { pathname } = new URL(request.url ?? "/", "http://localhost");
+    if (pathname !== "/ws" || !isFromHere(request)) {
+      connection.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+      return;
+    }
+    sockets.handleUpgrade(request, connection, head, (socket) => serveClient(socket, context, tokens));
+  });
+  return {
+    close() {
+      for (const socket of sockets.clients) socket.terminate();
+      sockets.close();
+    },
+  };
+}
+
+function serveClient(socket: WebSocket, context: RuntimeContext, tokens: Tokens): void {
+  const subscriptions = new Map<string, Subscription>();
+  let allSessions = false;
+  let allRecords = false;
+  let stopListening: (() => void) | null = null;
+
+  const send = (frame: SocketServerMessage, sent?: () => void) => socket.send(JSON.stringify(frame), sent);
+  const refuse = (code: RuntimeErrorCode, message: string) => send({ type: "error", code, message });
+  const isBehind = () => socket.bufferedAmount > MAX_UNSENT_BYTES;
+
+  /** Sends the events that the client lacks, a page at a time, as fast as it takes them. */
+  function catchUp(session_id: string, subscription: Subscription): void {
+    subscription.live = false;
+    if (socket.readyState !== socket.OPEN || subscriptions.get(session_id) !== subscription) return;
+    const events = context.sessions.eventsAfter(session_id, subscription.sentSeq, EVENTS_PER_PAGE);
+    const last = events.at(-1);
+    if (!last) {
+      subscription.live = true;
+      return;
+    }
+    const next = () => setImmediate(catchUp, session_id, subscription);
+    for (const event of events) {
+      send({ type: "event", session_id, seq: event.seq, event }, event === last ? next : undefined);
+    }
+    subscription.sentSeq = last.seq;
+  }
+
+  function sendEvent({ session_id, event }: Extract<Notice, { type: "event" }>): void {
+    const subscription = subscriptions.get(session_id);
+    if (!subscription?.live || event.seq <= subscription.sentSeq) return;
+    if (isBehind()) {
+      catchUp(session_id, subscription);
+    } else {
+      subscription.sentSeq = event.seq;
+      send({ type: "event", session_id, seq: event.seq, event });
+    }
+  }
+
+  function follow(notice: Notice): void {
+    switch (notice.type) {
+      case "event":
+        sendEvent(notice);
+        break;
+      case "text_delta":
+        // The whole text follows as an event; a client that is behind can do without its pieces.
+        if (subscriptions.get(notice.session_id)?.live && !isBehind()) send(notice);
+        break;
+      case "session":
+        if (allSessions) send(notice);
+        break;
+      case "record":
+        if (allRecords && !notice.collection.startsWith("_")) send(notice);
+        break;
+      case "tools":
+        break;
+    }
+  }
+
+  function subscribe(session_id: string, sentSeq: number): void {
+    if (!context.sessions.status(session_id)) {
+      refuse("session_not_found", "The session does not exist");
+      return;
+    }
+    const subscription = { sentSeq, live: false };
+    subscriptions.set(session_id, subscription);
+    catchUp(session_id, subscription);
+  }
+
+  function takeFrame(data: unknown): void {
+    const frame = SocketClientMessageSchema.safeParse(data).data;
+    switch (frame?.type) {
+      case "subscribe":
+        subscribe(frame.session_id, frame.after_seq);
+        break;
+      case "unsubscribe":
+        subscriptions.delete(frame.session_id);
+        break;
+      case "subscribe_sessions":
+        allSessions = true;
+        break;
+      case "subscribe_records":
+        allRecords = true;
+        break;
+      case undefined:
+        refuse("invalid_params", "The frame is none that the event socket knows");
+    }
+  }
+
+  function authenticate(data: unknown): void {
+    const frame = SocketAuthSchema.safeParse(data);
+    const caller = frame.success ? tokens.callerOf(frame.data.token) : null;
+    // Coworkers have their tools; what happens in other sessions is none of their business.
+    if (caller?.session !== null) {
+      refuse("unauthorized", "The token is not valid");
+      socket.close(4401, "unauthorized");
+      return;
+    }
+    clearTimeout(deadline);
+    stopListening = context.notices.subscribe(follow);
+    send({ type: "ready" });
+  }
+
+  const deadline = setTimeout(() => socket.close(4401, "unauthorized"), AUTHENTICATION_MS);
+  socket.on("message", (data: RawData) => {
+    const frame = parseJson(String(data));
+    if (stopListening) takeFrame(frame);
+    else authenticate(frame);
+  });
+  // The close that follows an error does all the clearing up.
+  socket.on("error", () => {});
+  socket.on("close", () => {
+    clearTimeout(deadline);
+    stopListening?.();
+    subscriptions.clear();
+  });
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,36 @@
+import { startDaemon } from "./start-daemon";
+
+/** What the daemon's process tells the command that started it. */
+export type StartMessage =
+  | { readonly type: "started" }
+  /** Another process has the Runtime folder. */
+  | { readonly type: "occupied" }
+  | { readonly type: "failed"; readonly message: string; readonly code: string | null };
+
+const directory = process.argv[2];
+if (directory === undefined) throw new Error("The daemon needs its Runtime folder");
+
+function tell(message: StartMessage): Promise<void> {
+  return new Promise((resolve) => {
+    if (process.send) process.send(message, () => resolve());
+    else resolve();
+  });
+}
+
+const exit = () => process.exit(0);
+try {
+  const daemon = await startDaemon({ directory, onStopped: exit });
+  if (daemon) {
+    for (const signal of ["SIGTERM", "SIGINT"] as const) {
+      process.once(signal, () => void daemon.stop().finally(exit));
+    }
+  }
+  await tell({ type: daemon ? "started" : "occupied" });
+  if (!daemon) exit();
+  // From here on the daemon lives on its own.
+  process.disconnect?.();
+} catch (error) {
+  const { message, code = null } = error as Error & { code?: string };
+  await tell({ type: "failed", message, code });
+  process.exit(1);
+}

@@ -1,0 +1,206 @@
+import { randomUUID } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { correlationIdOf } from "@mivo/shared/report/call-diagnostics";
+import { RUNTIME_ERROR_CODES, type RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
+import { NodeStreamableHTTPServerTransport } from "@modelcontextprotocol/node";
+import { type Tool as McpTool, ProtocolError, Server } from "@modelcontextprotocol/server";
+import { z } from "zod";
+import type { RuntimeContext } from "../context";
+import { Refusal, type Tool, type ToolAudience } from "../tools/tool";
+import { RUNTIME_VERSION } from "../version";
+import type { Caller } from "./access";
+
+/** The largest request: a file of 4 MiB in Base64 and what goes with it. */
+const MAX_REQUEST_BYTES = 8 * 1024 * 1024;
+/** A client that went away without a word is forgotten after this time. */
+const IDLE_SESSION_MS = 60 * 60_000;
+/** A call that takes longer leaves a line in the log, by which a report of a time-out finds out where it hung. */
+const SLOW_CALL_MS = 10_000;
+
+interface McpSession {
+  readonly caller: Caller;
+  readonly server: Server;
+  readonly transport: NodeStreamableHTTPServerTransport;
+  readonly gone: AbortController;
+  openRequests: number;
+  lastUsedAt: number;
+}
+
+export interface McpServer {
+  handle(request: IncomingMessage, response: ServerResponse, caller: Caller): Promise<void>;
+  close(): Promise<void>;
+}
+
+const isFor = (audience: ToolAudience, { session }: Caller) =>
+  audience === "everyone" || audience === (session === null ? "app" : "coworker");
+
+/** Serves the tools over MCP; each client has a session of its own. */
+export function createMcpServer(context: RuntimeContext, tools: readonly Tool[]): McpServer {
+  const sessions = new Map<string, McpSession>();
+  const byName = new Map(tools.map((tool) => [tool.name, tool]));
+  // Made when first asked for: most clients never list the tools.
+  const described = new Map<Tool, McpTool>();
+  function describe(tool: Tool): McpTool {
+    const known = described.get(tool);
+    if (known) return known;
+    const { $schema: _, ...schema } = z.toJSONSchema(tool.input, { io: "input", unrepresentable: "any" });
+    const inputSchema = schema as McpTool["inputSchema"];
+    const description = { name: tool.name, description: tool.description, inputSchema };
+    described.set(tool, description);
+    return description;
+  }
+
+  async function runTool(
+    name: string,
+    args: unknown,
+    session: McpSession,
+    signal: AbortSignal,
+  ): Promise<{ content: { type: "text"; text: string }[]; structuredContent: Record<string, unknown> }> {
+    const { caller, server, gone } = session;
+    const tool = byName.get(name);
+    if (!tool || !isFor(tool.audience, caller)) {
+      throw new ProtocolError(RUNTIME_ERROR_CODES.invalid_params, `Unknown tool: ${name}`);
+    }
+    const input = tool.input.safeParse(args ?? {});
+    if (!input.success) {
+      const issues = input.error.issues.map(({ path, message }) => ({ path, message }));
+      const [first] = issues;
+      const message = `${first?.path.join(".") || "arguments"}: ${first?.message}`;
+      throw toProtocolError(new Refusal("invalid_params", message, { issues }));
+    }
+    const client = {
+      notify: (method: string, params: Record<string, unknown>) => {
+        server.notification({ method, params }).catch(() => {});
+      },
+      gone: gone.signal,
+    };
+    try {
+      const result = await tool.run(input.data, { context, session: caller.session, signal, client });
+      return {
+        // The application reads the structured content alone; AI apps show their models the text.
+        content: caller.session === null ? [] : [{ type: "text", text: JSON.stringify(result) }],
+        structuredContent: result as Record<string, unknown>,
+      };
+    } catch (error) {
+      if (!(error instanceof Refusal)) {
+        context.log("error", "A tool failed", { tool: name, error: errorText(error) });
+      }
+      throw toProtocolError(error);
+    }
+  }
+
+  function createSession(caller: Caller): McpSession {
+    const server = new Server(
+      { name: "mivo", version: RUNTIME_VERSION },
+      { capabilities: { tools: { listChanged: true } } },
+    );
+    const transport = new NodeStreamableHTTPServerTransport({
+      sessionIdGenerator: randomUUID,
+      maxRequestBodySize: MAX_REQUEST_BYTES,
+      onsessioninitialized: (id) => void sessions.set(id, session),
+    });
+    const gone = new AbortController();
+    const session: McpSession = {
+      caller,
+      server,
+      transport,
+      gone,
+      openRequests: 0,
+      lastUsedAt: context.now(),
+    };
+    server.setRequestHandler("tools/list", () => ({
+      tools: tools.filter(({ audience }) => isFor(audience, caller)).map(describe),
+    }));
+    server.setRequestHandler("tools/call", async ({ params }, { mcpReq }) => {
+      const stopWatching = watchSlowCall(context, params.name, [transport.sessionId, mcpReq.id]);
+      try {
+        const signal = AbortSignal.any([mcpReq.signal, gone.signal]);
+        return await runTool(params.name, params.arguments, session, signal);
+      } finally {
+        stopWatching();
+      }
+    });
+    server.onclose = () => {
+      if (transport.sessionId !== undefined) sessions.delete(transport.sessionId);
+      gone.abort();
+    };
+    return session;
+  }
+
+  const stopListening = context.notices.subscribe((notice) => {
+    if (notice.type !== "tools") return;
+    for (const { server } of sessions.values()) server.sendToolListChanged().catch(() => {});
+  });
+  const sweep = setInterval(() => {
+    for (const session of sessions.values()) {
+      const idle = session.openRequests === 0 && context.now() - session.lastUsedAt > IDLE_SESSION_MS;
+      if (idle) void session.server.close();
+    }
+  }, IDLE_SESSION_MS / 6);
+  sweep.unref();
+
+  return {
+    async handle(request, response, caller) {
+      const id = request.headers["mcp-session-id"];
+      const known = typeof id === "string" ? sessions.get(id) : undefined;
+      if (id !== undefined && known?.caller.session !== caller.session) {
+        const error = { code: -32_001, message: "Session not found" };
+        response.writeHead(404, { "content-type": "application/json" });
+        response.end(JSON.stringify({ jsonrpc: "2.0", error, id: null }));
+        return;
+      }
+      const session = known ?? createSession(caller);
+      if (!known) await session.server.connect(session.transport);
+      session.openRequests += 1;
+      response.once("close", () => {
+        session.openRequests -= 1;
+        session.lastUsedAt = context.now();
+      });
+      await session.transport.handleRequest(request, response);
+    },
+    async close() {
+      stopListening();
+      clearInterval(sweep);
+      await Promise.all([...sessions.values()].map(({ server }) => server.close()));
+    },
+  };
+}
+
+const errorText = (error: unknown) =>
+  error instanceof Error ? (error.stack ?? error.message) : String(error);
+
+function toProtocolError(error: unknown): ProtocolError {
+  const { code, message, details } =
+    error instanceof Refusal ? error : new Refusal("internal_error", "The Runtime failed");
+  const data = { code, message, ...(details === undefined ? {} : { details }) };
+  return new ProtocolError(errorNumber(code), message, data);
+}
+
+function errorNumber(code: RuntimeErrorCode): number {
+  return code in RUNTIME_ERROR_CODES
+    ? RUNTIME_ERROR_CODES[code as keyof typeof RUNTIME_ERROR_CODES]
+    : RUNTIME_ERROR_CODES.internal_error;
+}
+
+const STAGE_MESSAGES: Readonly<Record<string, string>> = {
+  records_get: "MCP record read stage",
+  schedule_check: "MCP schedule check stage",
+};
+
+function watchSlowCall(
+  { log, now }: RuntimeContext,
+  tool: string,
+  [session, request]: readonly [session: string | undefined, request: string | number],
+): () => void {
+  const startedAt = now();
+  const timer = setTimeout(async () => {
+    const elapsed_ms = now() - startedAt;
+    const correlation_id = await correlationIdOf(session, request);
+    const stage = STAGE_MESSAGES[tool];
+    if (stage) log("warn", stage, { correlation_id, stage: "handler", elapsed_ms });
+    const stages = { received_ms: 0, queued_at_ms: 0, handler_start_ms: 0 };
+    log("info", "MCP slow request stages", { correlation_id, tool, ...stages });
+  }, SLOW_CALL_MS);
+  timer.unref();
+  return () => clearTimeout(timer);
+}

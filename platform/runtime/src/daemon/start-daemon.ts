@@ -1,0 +1,178 @@
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { RuntimeContext } from "../context";
+import { createHarnesses } from "../harness/create-harnesses";
+import { createNotices } from "../notices";
+import { createRecords } from "../records/records";
+import { createSessions } from "../sessions/create-sessions";
+import { lockFolder } from "../store/folder-lock";
+import { openStore } from "../store/store";
+import { TOOLS } from "../tools";
+import { RUNTIME_VERSION } from "../version";
+import {
+  bearerToken,
+  createTokens,
+  crossOriginHeaders,
+  isFromHere,
+  newToken,
+  preflightHeaders,
+} from "./access";
+import { removeDaemonRecord, writeDaemonRecord } from "./daemon-record";
+import { createDesktopServices } from "./desktop-services";
+import { serveEventSocket } from "./event-socket";
+import { createLog } from "./log";
+import { createMcpServer } from "./mcp-server";
+
+const CURRENT_APP_API = 137;
+const MAX_MESSAGE_BYTES = 64 * 1024;
+
+export interface DaemonOptions {
+  readonly directory: string;
+  readonly environment?: Readonly<Record<string, string | undefined>>;
+  readonly now?: () => number;
+  /** Called once the daemon has stopped because someone asked it to over HTTP. */
+  readonly onStopped?: () => void;
+}
+
+export interface Daemon {
+  readonly url: string;
+  readonly token: string;
+  readonly context: RuntimeContext;
+  stop(): Promise<void>;
+}
+
+/** Starts the daemon of a Runtime folder in this process; null when the folder already has one. */
+export async function startDaemon(options: DaemonOptions): Promise<Daemon | null> {
+  const { directory, environment = process.env, now = Date.now, onStopped } = options;
+  const unlock = lockFolder(directory);
+  if (!unlock) return null;
+  try {
+    return await startLocked({ directory, environment, now, onStopped, unlock });
+  } catch (error) {
+    unlock();
+    throw error;
+  }
+}
+
+async function startLocked({
+  directory,
+  environment,
+  now,
+  onStopped,
+  unlock,
+}: Required<Omit<DaemonOptions, "onStopped">> & {
+  readonly onStopped: (() => void) | undefined;
+  readonly unlock: () => void;
+}): Promise<Daemon> {
+  const log = createLog(directory, now);
+  const database = openStore(directory);
+  const started_at = new Date(now()).toISOString();
+  const token = newToken();
+  const tokens = createTokens(token);
+  const notices = createNotices((error) => log("error", "A notice was not taken", { error: String(error) }));
+  const desktop = createDesktopServices(started_at, environment.MIVO_SYSTEM_PROXY_PAC ?? "DIRECT");
+  let url = "";
+
+  const base = {
+    directory,
+    database,
+    notices,
+    now,
+    log,
+    desktop: desktop.services,
+    // Not named MIVO_..., because the application passes no such variable on.
+    appApi: Number(environment.RUNTIME_APP_API) || CURRENT_APP_API,
+    records: createRecords(database, notices, now),
+    coworkerEndpoint: (session: string) => ({ url: `${url}/mcp`, token: tokens.forSession(session) }),
+  };
+  // Sessions and AI apps use each other and the rest of the context, but only once the daemon has started.
+  const context = base as typeof base & {
+    -readonly [Name in "harnesses" | "sessions"]: RuntimeContext[Name];
+  };
+  context.harnesses = createHarnesses(context);
+  context.sessions = createSessions(context);
+
+  const mcp = createMcpServer(context, TOOLS);
+  const health = { pid: process.pid, started_at, version: RUNTIME_VERSION, telemetry_off: true };
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { pathname } = new URL(request.url ?? "/", "http://localhost");
+    const end = (status: number, body?: object) => {
+      response.writeHead(status, body ? { "content-type": "application/json" } : {});
+      response.end(body && JSON.stringify(body));
+    };
+    if (!isFromHere(request)) return end(403);
+    for (const [name, value] of Object.entries(crossOriginHeaders(request))) response.setHeader(name, value);
+    if (request.method === "OPTIONS") {
+      response.writeHead(204, preflightHeaders(request)).end();
+      return;
+    }
+    const caller = tokens.callerOf(bearerToken(request));
+    if (!caller) return end(401);
+    if (pathname === "/mcp") return mcp.handle(request, response, caller);
+    if (caller.session !== null) return end(403);
+    if (pathname === "/health" && request.method === "GET") return end(200, health);
+    if (request.method !== "POST") return end(404);
+    if (pathname === "/daemon/stop") {
+      end(204);
+      await stop();
+      onStopped?.();
+      return;
+    }
+    return end(desktop.handle(pathname, await readJson(request)));
+  }
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch((error: unknown) => {
+      log("error", "A request failed", { path: request.url, error: String(error) });
+      if (!response.headersSent) response.writeHead(500);
+      response.end();
+    });
+  });
+  // Calls may wait for a person for as long as they like.
+  server.requestTimeout = 0;
+  const socket = serveEventSocket(server, context, tokens);
+
+  let stopping: Promise<void> | undefined;
+  const stop = () => {
+    stopping ??= (async () => {
+      log("info", "The Runtime is stopping");
+      removeDaemonRecord(directory);
+      server.close();
+      socket.close();
+      await context.sessions.stop();
+      await context.harnesses.stop();
+      await mcp.close();
+      server.closeAllConnections();
+      database.close();
+      unlock();
+    })();
+    return stopping;
+  };
+
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(0, "127.0.0.1", resolve);
+  });
+  const { port } = server.address() as AddressInfo;
+  url = `http://127.0.0.1:${port}`;
+  await context.sessions.start();
+  writeDaemonRecord(directory, { pid: process.pid, started_at, port, token });
+  log("info", "The Runtime has started", { pid: process.pid, port, version: RUNTIME_VERSION });
+  return { url, token, context, stop };
+}
+
+async function readJson(request: IncomingMessage): Promise<unknown> {
+  const chunks: Buffer[] = [];
+  let bytes = 0;
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    bytes += chunk.length;
+    if (bytes > MAX_MESSAGE_BYTES) return undefined;
+    chunks.push(chunk);
+  }
+  try {
+    return JSON.parse(Buffer.concat(chunks).toString("utf8"));
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,165 @@
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
+import Database from "better-sqlite3";
+import { lockFolder } from "./folder-lock";
+import { appliedSteps, isNewerStore, openStore, STORE_FILE, STORE_MARK } from "./store";
+
+/** What has to happen before a daemon can open the store of a Runtime folder. */
+export type StoreAction = "initialize" | "confirm_reset" | "confirm_recover" | "resume" | "ready";
+/** Whether a reset keeps the settings that name the services of a development build. */
+export type ResetMode = "packaged" | "preserve-services";
+
+/** The folder that holds the Runtime folder and everything else of one installation. */
+export const storeRoot = (directory: string) => dirname(directory);
+
+const RESET_MARK = "store.reset";
+// A transfer first arrives whole beside the folder that it replaces, and then moves in.
+const arrivedFolder = (directory: string) => `${directory}.arrived`;
+const enteringFolder = (directory: string) => `${directory}.entering`;
+
+export function planStore(directory: string): StoreAction {
+  const begun = [arrivedFolder(directory), enteringFolder(directory), join(directory, RESET_MARK)];
+  if (begun.some((file) => existsSync(file))) return "resume";
+  if (!existsSync(join(directory, STORE_FILE))) {
+    return existsSync(join(directory, STORE_MARK)) ? "confirm_recover" : "initialize";
+  }
+  switch (storeCondition(directory)) {
+    case "sound":
+      return "ready";
+    case "damaged":
+      return "confirm_recover";
+    case "outdated":
+      return "confirm_reset";
+    case "newer":
+      // Nothing may be deleted that the newer version still reads.
+      throw new Error("The store was written by a newer version of Mivo");
+  }
+}
+
+function storeCondition(directory: string): "sound" | "damaged" | "outdated" | "newer" {
+  try {
+    const database = new Database(join(directory, STORE_FILE), { fileMustExist: true });
+    try {
+      const applied = appliedSteps(database);
+      if (isNewerStore(applied)) return "newer";
+      // A store from before the migration steps were counted. One without tables was only just being made.
+      const tables = database.prepare("SELECT count(*) FROM sqlite_schema").pluck().get();
+      return applied.core === 0 && tables !== 0 ? "outdated" : "sound";
+    } finally {
+      database.close();
+    }
+  } catch (error) {
+    const code = error instanceof Database.SqliteError ? error.code : "";
+    if (code === "SQLITE_NOTADB" || code.startsWith("SQLITE_CORRUPT")) return "damaged";
+    throw error;
+  }
+}
+
+/** Makes sure that whoever asks holds the transfer lock of the folder, whose nonce nobody else knows. */
+function requireTransferLock(root: string, nonce: string | undefined): void {
+  let held: unknown;
+  try {
+    held = (JSON.parse(readFileSync(join(root, "transfer.lock"), "utf8")) as { nonce?: unknown }).nonce;
+  } catch {}
+  if (nonce === undefined || held !== nonce) throw new Error("The transfer lock is not held");
+}
+
+function withFolder<Result>(directory: string, run: () => Result): Result {
+  const unlock = lockFolder(directory);
+  if (!unlock) throw new Error("The Runtime is still running");
+  try {
+    return run();
+  } finally {
+    unlock();
+  }
+}
+
+/** Carries out what `planStore` found necessary. */
+export function resetStore(
+  directory: string,
+  nonce: string | undefined,
+  action: StoreAction,
+  mode: ResetMode,
+): void {
+  requireTransferLock(storeRoot(directory), nonce);
+  withFolder(directory, () => {
+    if (action !== planStore(directory)) throw new Error("The store has changed since it was looked at");
+    if (action === "resume" && !existsSync(join(directory, RESET_MARK))) return finishTransfer(directory);
+    if (action === "confirm_recover") setDamagedStoreAside(directory);
+    if (action === "confirm_reset" || action === "resume") deleteData(directory, mode);
+    openStore(directory).close();
+    rmSync(join(directory, RESET_MARK), { force: true });
+  });
+}
+
+const storeFiles = (directory: string) =>
+  readdirSync(directory).filter((name) => name === STORE_FILE || name.startsWith(`${STORE_FILE}-`));
+
+/** A damaged store may still hold what a specialist can save. */
+function setDamagedStoreAside(directory: string): void {
+  const time = Date.now();
+  for (const name of storeFiles(directory)) {
+    renameSync(join(directory, name), join(directory, `damaged-${time}-${name}`));
+  }
+}
+
+/** Not the person's data: the lock, the log, and what the rest of the installation is known and unlocked by. */
+const KEPT_FILES = ["run", "runtime.log", "install-id", "vault.key", RESET_MARK];
+
+function deleteData(directory: string, mode: ResetMode): void {
+  writeFileSync(join(directory, RESET_MARK), "");
+  const kept = mode === "preserve-services" ? [...KEPT_FILES, "runtime.toml"] : KEPT_FILES;
+  for (const name of readdirSync(directory)) {
+    if (!kept.includes(name)) rmSync(join(directory, name), { recursive: true, force: true });
+  }
+}
+
+/** What belongs to one installation and does not move to another. */
+const STAYING_FILES = ["run", "runtime.log", "runtime.log.1", "install-id", "vault.key"];
+
+/** Replaces the data of a Runtime folder by a copy of another's, whole or not at all. */
+export function transferStore(
+  source: string,
+  target: string,
+  nonces: { readonly source: string | undefined; readonly target: string | undefined },
+): void {
+  requireTransferLock(storeRoot(source), nonces.source);
+  requireTransferLock(storeRoot(target), nonces.target);
+  withFolder(source, () =>
+    withFolder(target, () => {
+      if (planStore(source) !== "ready") throw new Error("There is no store to transfer");
+      const copying = `${target}.copying`;
+      rmSync(copying, { recursive: true, force: true });
+      mkdirSync(copying, { mode: 0o700 });
+      for (const name of readdirSync(source)) {
+        if (!STAYING_FILES.includes(name)) {
+          cpSync(join(source, name), join(copying, name), { recursive: true, verbatimSymlinks: true });
+        }
+      }
+      renameSync(copying, arrivedFolder(target));
+      finishTransfer(target);
+    }),
+  );
+}
+
+/** Each step can be taken again after an interruption. */
+function finishTransfer(directory: string): void {
+  const entering = enteringFolder(directory);
+  if (existsSync(arrivedFolder(directory))) {
+    for (const name of readdirSync(directory)) {
+      if (!STAYING_FILES.includes(name)) rmSync(join(directory, name), { recursive: true, force: true });
+    }
+    renameSync(arrivedFolder(directory), entering);
+  }
+  for (const name of readdirSync(entering)) renameSync(join(entering, name), join(directory, name));
+  rmSync(entering, { recursive: true });
+}

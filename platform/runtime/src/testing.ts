@@ -1,0 +1,83 @@
+import { execFile } from "node:child_process";
+import { rmSync } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
+import { rolldown } from "rolldown";
+import { readDaemonRecord } from "./daemon/daemon-record";
+
+const sources = dirname(fileURLToPath(import.meta.url));
+let built: Promise<string> | undefined;
+
+/** Builds the Runtime as it stands, once for each test file, and gives the path of its command-line tool. */
+export function buildTestRuntime(): Promise<string> {
+  built ??= build();
+  return built;
+}
+
+async function build(): Promise<string> {
+  // Within the repository, so that the native modules are found.
+  const folder = join(sources, "../../../.cache/test-runtime", String(process.pid));
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  const programs = { "command-line/main.ts": "mivo.js", "daemon/main.ts": "daemon.js" };
+  await Promise.all(
+    Object.entries(programs).map(async ([input, output]) => {
+      const bundle = await rolldown({
+        input: join(sources, input),
+        platform: "node",
+        external: ["better-sqlite3"],
+        logLevel: "warn",
+      });
+      await bundle.write({ file: join(folder, output), format: "esm" });
+      await bundle.close();
+    }),
+  );
+  return join(folder, "mivo.js");
+}
+
+export interface TestRuntimeOptions {
+  /** A Runtime folder to go on with; left out, the Runtime gets a new one, which `stop` removes. */
+  readonly directory?: string;
+  /** Added to the environment of the test. */
+  readonly environment?: Readonly<Record<string, string>>;
+}
+
+export interface TestRuntime {
+  readonly url: string;
+  readonly token: string;
+  readonly directory: string;
+  readonly pid: number;
+  /** Stops the daemon in good order. */
+  stop(): Promise<void>;
+  /** Ends its process at once, as a crash would; `stop` then only removes the folder. */
+  kill(): void;
+}
+
+/** Starts a whole Runtime, in a process of its own. */
+export async function startTestRuntime(options: TestRuntimeOptions = {}): Promise<TestRuntime> {
+  const tool = await buildTestRuntime();
+  const directory = options.directory ?? (await mkdtemp(join(tmpdir(), "mivo-runtime-")));
+  const env = { ...process.env, ...options.environment, MIVO_RUNTIME_DIR: directory };
+  const run = async (...args: string[]) =>
+    (await promisify(execFile)(process.execPath, [tool, ...args], { env })).stdout;
+
+  const { url, token } = JSON.parse(await run("daemon", "connect", "--json")) as Record<
+    "url" | "token",
+    string
+  >;
+  const pid = readDaemonRecord(directory)?.pid;
+  if (pid === undefined) throw new Error("The daemon left no record of itself");
+  return {
+    url,
+    token,
+    directory,
+    pid,
+    async stop() {
+      await run("daemon", "stop");
+      if (options.directory === undefined) await rm(directory, { recursive: true, force: true });
+    },
+    kill: () => void process.kill(pid, "SIGKILL"),
+  };
+}
