@@ -1,0 +1,25 @@
+/** Runs asynchronous jobs one after another. A job that fails fails its own caller only. */
+export function createSerialQueue(): <Result>(job: () => Promise<Result>) => Promise<Result> {
+  let last: Promise<unknown> = Promise.resolve();
+  return (job) => {
+    const result = last.then(job);
+    last = result.catch(() => {});
+    return result;
+  };
+}
+
+/**
+ * Runs one job again and again without ever overlapping. While a run waits to start, further calls join it:
+ * any number of calls during one run cause exactly one more.
+ */
+export function createCoalescedRun(job: () => Promise<void>): () => Promise<void> {
+  const enqueue = createSerialQueue();
+  let waiting: Promise<void> | undefined;
+  return () => {
+    waiting ??= enqueue(() => {
+      waiting = undefined;
+      return job();
+    });
+    return waiting;
+  };
+}
