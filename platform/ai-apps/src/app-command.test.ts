@@ -15,16 +15,16 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 async function run(app: EngineId, args: string, input = "") {
-  let output = "";
-  let errors = "";
+  const output: string[] = [];
+  const errors: string[] = [];
   const terminal = {
-    write: (text: string) => void (output += text),
-    writeError: (text: string) => void (errors += text),
+    write: (text: string) => void output.push(text),
+    writeError: (text: string) => void errors.push(text),
     input: Readable.from([input]),
     browserMs: 1,
   };
   const code = await runAppCommand(app, args.split(" "), terminal, folder);
-  return { code, output, errors };
+  return { code, output: output.join(""), errors: errors.join("") };
 }
 
 it.each<[EngineId, string, string, Condition["sign_in"], number, string]>([

@@ -28,6 +28,8 @@ export interface ToolWording {
 export interface ScriptedApp {
   /** The name under which people start it. */
   readonly command: string;
+  /** A second program that some apps bring for the protocol; it takes no arguments. */
+  readonly protocolCommand?: string;
   readonly title: string;
   readonly version: string;
   readonly models: readonly [AppModel, ...AppModel[]];
@@ -145,6 +147,7 @@ const AGENT_PLAN: readonly [AppMode, ...AppMode[]] = [
 export const SCRIPTED_APPS: Readonly<Record<EngineId, ScriptedApp>> = {
   claude: {
     command: "claude",
+    protocolCommand: "claude-agent-acp",
     title: "Claude Code",
     version: "2.1.90",
     models: [
@@ -165,6 +168,7 @@ export const SCRIPTED_APPS: Readonly<Record<EngineId, ScriptedApp>> = {
   },
   codex: {
     command: "codex",
+    protocolCommand: "codex-acp",
     title: "Codex",
     version: "0.118.0",
     models: [
@@ -235,6 +239,7 @@ export const SCRIPTED_APPS: Readonly<Record<EngineId, ScriptedApp>> = {
   },
   vibe: {
     command: "vibe",
+    protocolCommand: "vibe-acp",
     title: "Mistral Vibe",
     version: "2.7.0",
     models: [

@@ -13,21 +13,24 @@ export interface CommandOptions {
 
 const shellQuoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
 
-/** What stands in the file that starts a scripted app under its own name. */
-export function launcherText(app: EngineId, { program, stateFolder, platform }: CommandOptions): string {
-  if (platform === "win32")
-    return `@echo off\r\nset "MIVO_AI_APPS_STATE=${stateFolder}"\r\n"${process.execPath}" "${program}" ${app} %*\r\n`;
-  const state = `MIVO_AI_APPS_STATE=${shellQuoted(stateFolder)}`;
-  return `#!/bin/sh\n${state} exec ${shellQuoted(process.execPath)} ${shellQuoted(program)} ${app} "$@"\n`;
-}
-
 /** Writes a command for each app into a folder that can then stand first on PATH. */
 export function writeCommands(folder: string, options: CommandOptions): void {
-  const { apps = ENGINE_IDS, platform = process.platform } = options;
+  const { program, stateFolder, apps = ENGINE_IDS, platform = process.platform } = options;
+  const onWindows = platform === "win32";
+  const write = (name: string, args: string) => {
+    const path = join(folder, onWindows ? `${name}.cmd` : name);
+    writeFileSync(
+      path,
+      onWindows
+        ? `@echo off\r\nset "MIVO_AI_APPS_STATE=${stateFolder}"\r\n"${process.execPath}" "${program}" ${args} %*\r\n`
+        : `#!/bin/sh\nMIVO_AI_APPS_STATE=${shellQuoted(stateFolder)} exec ${shellQuoted(process.execPath)} ${shellQuoted(program)} ${args} "$@"\n`,
+    );
+    chmodSync(path, 0o755);
+  };
   mkdirSync(folder, { recursive: true });
   for (const app of apps) {
-    const path = join(folder, `${SCRIPTED_APPS[app].command}${platform === "win32" ? ".cmd" : ""}`);
-    writeFileSync(path, launcherText(app, { ...options, platform }));
-    chmodSync(path, 0o755);
+    const { command, protocolCommand } = SCRIPTED_APPS[app];
+    write(command, app);
+    if (protocolCommand) write(protocolCommand, `${app} acp`);
   }
 }
