@@ -1,0 +1,32 @@
+import { callRuntimeTool, type RuntimeCaller, type ToolRequestOptions } from "@mivo/shared/runtime/call";
+import { type SessionStatus, StatusOutputSchema } from "@mivo/shared/runtime/status";
+import { z } from "zod";
+
+const LimitPolicyApplySchema = z.object({
+  status: z.enum(["verified", "failed"]),
+  error: z.string().nullable(),
+});
+
+/** The Runtime has yet to turn the limits into a policy. */
+const NOT_COMPILED = "The chat's limits are not compiled";
+
+/** Puts the hard limits of a chat into force for its session; "pending" asks to try again later. */
+export async function applyLimitPolicy(
+  sessionId: string,
+  caller: RuntimeCaller | null,
+  options: ToolRequestOptions = {},
+): Promise<"verified" | "failed" | "pending"> {
+  if (caller === null || options.signal?.aborted) return "failed";
+  const args = { session_id: sessionId };
+  const reply = await callRuntimeTool(caller, "apply_limit_policy", args, LimitPolicyApplySchema, options);
+  if (!reply.ok) return "failed";
+  const { status, error } = reply.data;
+  return status === "failed" && error === NOT_COMPILED ? "pending" : status;
+}
+
+/** The status of a session whose limits are to be restored. Fails where there is none. */
+export async function requireSessionStatus(caller: RuntimeCaller, sessionId: string): Promise<SessionStatus> {
+  const reply = await callRuntimeTool(caller, "status", { session_id: sessionId }, StatusOutputSchema);
+  if (!reply.ok) throw new Error("The chat's limits cannot be restored without its session");
+  return reply.data;
+}

@@ -1,0 +1,34 @@
+import { recordRefusal } from "@mivo/shared/report/refusals";
+import {
+  callRuntimeTool,
+  type RuntimeCaller,
+  type RuntimeCallPolicy,
+  type RuntimeCallResult,
+} from "@mivo/shared/runtime/call";
+import type { ToolArguments } from "@mivo/shared/runtime/history-provenance";
+import type { z } from "zod";
+import { prepareComputerUse, rememberComputerUse } from "./computer-use";
+
+/** Starts a coworker's session; without the folders of its skills where the Runtime refuses those. */
+export async function spawnWithSkills<S extends z.ZodType>(
+  caller: RuntimeCaller,
+  args: ToolArguments,
+  schema: S,
+  policy: RuntimeCallPolicy = {},
+): Promise<RuntimeCallResult<z.output<S>>> {
+  const usesComputer = await prepareComputerUse();
+  const spawn = async (spawnArgs: ToolArguments, spawnPolicy: RuntimeCallPolicy) => {
+    const result = await callRuntimeTool(caller, "spawn", spawnArgs, schema, {}, spawnPolicy);
+    if (result.ok && usesComputer) await rememberComputerUse(result.data);
+    const refusedField = result.ok ? null : recordRefusal("spawn", result.error, spawnArgs).data.field;
+    return { result, refusedField };
+  };
+
+  const { result, refusedField } = await spawn(args, { ...policy, skillDirs: true });
+  const { skill_dirs: skillDirs, ...withoutSkills } = args;
+  const isRefusal =
+    !result.ok && (result.error.code === "invalid_params" || result.error.code === "forbidden");
+  const isAboutSkills = isRefusal && refusedField?.split(".")[0] === "skill_dirs";
+  if (!isAboutSkills || skillDirs === undefined) return result;
+  return (await spawn(withoutSkills, policy)).result;
+}
