@@ -214,6 +214,7 @@ export function SearchField({
 interface ComboboxInputProps extends ComponentPropsWithRef<"input"> {
   /** The message key under which clicks are counted. */
   readonly track: MessageKey;
+  readonly "aria-expanded": boolean;
 }
 
 /** The text field of a list that its owner draws and moves in. */
@@ -224,6 +225,7 @@ export function ComboboxInput({ track, onClick, ...input }: ComboboxInputProps) 
       autoComplete="off"
       {...input}
       role="combobox"
+      aria-expanded={input["aria-expanded"]}
       aria-autocomplete="list"
       onClick={(event) => {
         trackUsage("action", track);

@@ -41,6 +41,7 @@ export function Switch(props: SwitchProps) {
       role="switch"
       className="mivo-switch"
       checked={props.checked}
+      aria-checked={props.checked}
       disabled={disabled}
       aria-busy={props.busy || undefined}
       aria-labelledby={labelId}

@@ -75,3 +75,38 @@ function guidanceAt(text: string, position: number): BrainstormKind | null {
 export function messageBody(text: string): string {
   return stripMessageMarkers(text).message;
 }
+
+/** Whether the message only asked a coworker to open a brainstorm. */
+export function isBareOpening(text: string): boolean {
+  const { message, opening } = stripMessageMarkers(text);
+  return opening && message === "";
+}
+
+/** The guidance that a message starts with, and what follows it. */
+export function brainstormGuidanceOf(
+  text: string,
+): { readonly kind: BrainstormKind; readonly message: string } | null {
+  const kind = guidanceAt(text, 0);
+  return kind && { kind, message: text.slice(BRAINSTORM_GUIDANCE[kind].length) };
+}
+
+/** Whether the message tells a coworker of changed limits, by itself or among what happened in a thread. */
+export function isLimitContextMessage(text: string): boolean {
+  const message = brainstormGuidanceOf(text)?.message ?? text;
+  return (
+    message.startsWith(LIMIT_CONTEXT_START) ||
+    (message.startsWith(THREAD_CONTEXT_START) && message.includes(LIMIT_CONTEXT_START))
+  );
+}
+
+const REPLY_LANGUAGE = "\n\nReply language: ";
+
+export function withoutReplyLanguage(text: string): string {
+  const end = text.indexOf(REPLY_LANGUAGE);
+  return end === -1 ? text : text.slice(0, end);
+}
+
+/** Has a coworker speak first in a voice brainstorm. */
+export function brainstormOpeningPrompt(languageName: string): string {
+  return `${BRAINSTORM_OPENING_START}The person just started a Brainstorm voice chat and has not said anything yet. Greet them in one short spoken sentence that asks what they want to brainstorm. You may refer to what you know about them or this project. Speak ${languageName}. Do not create files for this greeting.${BRAINSTORM_OPENING_END}`;
+}

@@ -1,0 +1,141 @@
+import {
+  type FolderReply,
+  FolderReplySchema,
+  type OpenFolderReply,
+  OpenFolderReplySchema,
+  type PickDocumentsReply,
+  PickDocumentsReplySchema,
+} from "@mivo/shared/bridge/folders";
+import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { bridgeOf } from "./bridge";
+import { notifyFolderPicked } from "./folder-picked";
+
+// Folders and files of the person's computer, by way of the main process. Nothing here fails: a request that
+// cannot be answered gives a refusal, `reported` where the fault has been reported already.
+
+type Refusal<Reply> = Extract<Reply, { readonly ok: false }>;
+const UNAVAILABLE = { ok: false, error: "unavailable" } as const;
+type Unavailable = typeof UNAVAILABLE;
+
+/** null where the person closed the picker. */
+type PickedFolder =
+  | { readonly ok: true; readonly path: string; readonly fileCount: number }
+  | { readonly ok: true; readonly path: null };
+type FolderRefusal = Refusal<FolderReply>;
+
+const INVALID = { ok: false, error: "invalid", reported: true } as const;
+
+function folderOf(reply: unknown): PickedFolder | FolderRefusal {
+  const folder = FolderReplySchema.safeParse(reply);
+  if (!folder.success) {
+    reportHandledError(folder.error, { site: "data.folder-reply" });
+    return INVALID;
+  }
+  if (folder.data === null) return { ok: true, path: null };
+  return "ok" in folder.data ? folder.data : { ok: true, ...folder.data };
+}
+
+/** Lets the person pick a folder, beginning at the suggested one. */
+export async function pickFolder(
+  source?: MivoBridge | null,
+  suggested?: string,
+): Promise<PickedFolder | FolderRefusal | Unavailable> {
+  const bridge = bridgeOf(source);
+  if (!bridge?.pickFolder) return UNAVAILABLE;
+  try {
+    const folder = folderOf(
+      await (suggested === undefined ? bridge.pickFolder() : bridge.pickFolder(suggested)),
+    );
+    if (folder.ok && folder.path !== null) notifyFolderPicked();
+    return folder;
+  } catch (error) {
+    reportHandledError(error, { site: "data.pick-folder" });
+    return INVALID;
+  }
+}
+
+/** What the person dropped, if it is a folder. */
+export async function inspectDroppedFolder(
+  file: File,
+  source?: MivoBridge | null,
+): Promise<Extract<PickedFolder, { readonly path: string }> | FolderRefusal | Unavailable> {
+  const bridge = bridgeOf(source);
+  if (!bridge?.pathForFile || !bridge.inspectFolder) return UNAVAILABLE;
+  try {
+    const path = bridge.pathForFile(file);
+    if (path === "") return { ok: false, error: "not_folder" };
+    const folder = folderOf(await bridge.inspectFolder(path));
+    return folder.ok && folder.path === null ? { ok: false, error: "invalid" } : folder;
+  } catch (error) {
+    reportHandledError(error, { site: "data.inspect-drop" });
+    return INVALID;
+  }
+}
+
+/** Whether the person dropped a file or a folder, and where it lies. */
+export async function classifyDroppedItem(
+  file: File,
+  source?: MivoBridge | null,
+): Promise<
+  { readonly ok: true; readonly kind: "file" | "folder"; readonly path: string } | { readonly ok: false }
+> {
+  const bridge = bridgeOf(source);
+  if (!bridge?.pathForFile || !bridge.inspectFolder) return { ok: false };
+  try {
+    const path = bridge.pathForFile(file);
+    if (path === "") return { ok: false };
+    const folder = folderOf(await bridge.inspectFolder(path));
+    if (folder.ok)
+      return folder.path === null ? { ok: false } : { ok: true, kind: "folder", path: folder.path };
+    return folder.error === "not_folder" ? { ok: true, kind: "file", path } : { ok: false };
+  } catch (error) {
+    reportHandledError(error, { site: "data.classify-drop" });
+    return { ok: false };
+  }
+}
+
+/** Opens a folder in the system's file manager. */
+export async function openFolder(
+  path: string,
+  source?: MivoBridge | null,
+): Promise<OpenFolderReply | Unavailable> {
+  const bridge = bridgeOf(source);
+  if (!bridge?.openFolder) return UNAVAILABLE;
+  try {
+    return OpenFolderReplySchema.parse(await bridge.openFolder(path));
+  } catch (error) {
+    reportHandledError(error, { site: "data.open-folder" });
+    return INVALID;
+  }
+}
+
+type Documents = Extract<NonNullable<PickDocumentsReply>, { readonly ok: true }>["documents"];
+
+/** Lets the person pick files and folders; none when the picker was closed. */
+export async function pickDocuments(
+  source?: MivoBridge | null,
+): Promise<
+  | { readonly ok: true; readonly documents: Documents | readonly [] }
+  | Refusal<PickDocumentsReply>
+  | Unavailable
+> {
+  const bridge = bridgeOf(source);
+  if (!bridge?.pickDocuments) return UNAVAILABLE;
+  try {
+    return PickDocumentsReplySchema.parse(await bridge.pickDocuments()) ?? { ok: true, documents: [] };
+  } catch (error) {
+    reportHandledError(error, { site: "data.pick-documents" });
+    return { ok: false, error: "invalid" };
+  }
+}
+
+/** Whether this computer's rules let a coworker act without asking. */
+export async function allowYolo(source?: MivoBridge | null): Promise<boolean> {
+  try {
+    return (await bridgeOf(source)?.allowYolo?.()) === true;
+  } catch (error) {
+    reportHandledError(error, { site: "data.allow-yolo" });
+    return false;
+  }
+}
