@@ -7,11 +7,11 @@ import { useStore } from "./use-store";
 
 /** Where events come from: the Runtime itself, or the copy that this computer keeps. */
 export type EventSource = "runtime" | "copy";
-type EventBatch = ReadonlyMap<string, readonly SessionEvent[]>;
+export type EventBatch = ReadonlyMap<string, readonly SessionEvent[]>;
 
 const logs = createKeyedStore<EventLog>();
 const copiedEvents = new WeakSet<SessionEvent>();
-const newEventListeners = new Set<(added: EventBatch) => void>();
+const newEventListeners = new Set<(added: EventBatch, source: EventSource) => void>();
 
 onAppDataReset(logs.clear);
 
@@ -38,11 +38,11 @@ export function appendEventBatch(batch: EventBatch, source: EventSource = "runti
   if (next.size === 0) return;
   logs.setAll(next);
   endLiveText(newEvents);
-  if (source === "runtime") for (const listener of newEventListeners) listener(newEvents);
+  for (const listener of newEventListeners) listener(newEvents, source);
 }
 
-/** Hears of each event that the Runtime tells, once. */
-export function onRuntimeEvents(listener: (added: EventBatch) => void): () => void {
+/** Hears once of each event that is new to the page. */
+export function onNewSessionEvents(listener: (added: EventBatch, source: EventSource) => void): () => void {
   newEventListeners.add(listener);
   return () => {
     newEventListeners.delete(listener);
