@@ -28,8 +28,8 @@ export function notifyRecordGone(table: Table, id: string): void {
   for (const listener of goneListeners) runSafely(() => listener(table, id), "stores.record_gone");
 }
 
-/** A fault in one cache must not leave a person's data in those after it. */
-function runSafely(action: () => void, site: string) {
+/** Reports a fault and goes on: one cache must not leave a person's data in those after it. */
+export function runSafely(action: () => void, site: string): void {
   try {
     action();
   } catch (error) {

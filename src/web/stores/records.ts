@@ -1,28 +1,22 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { MAX_RECORD_BYTES } from "@mivo/shared/records/envelope";
 import { DEFAULT_FIRST_RUN, type FirstRun } from "@mivo/shared/records/first-run";
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
+import type { CachedRecord, RecordMeta } from "@mivo/shared/records/record-meta";
 import { DEFAULT_SETTINGS, type Settings } from "@mivo/shared/records/settings";
 import { TABLES, type Table } from "@mivo/shared/records/tables";
 import type { AppRecord, RecordValue } from "@mivo/shared/records/validate";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { structurallyEqual } from "@mivo/shared/values/equality";
+import { utf8Length } from "@mivo/shared/values/utf8";
 import { useCallback, useSyncExternalStore } from "react";
 import { withoutOnboardingApply } from "./chats-view";
-import { onAppDataReset } from "./lifecycle";
+import { onAppDataReset, runSafely } from "./lifecycle";
 import { firstRunKnownStore, markTableLoaded } from "./loaded";
 import { hasPendingWrite } from "./record-bookkeeping";
 import { useStore, useStoreSelector } from "./use-store";
 
 // The Runtime's records of the signed-in person, as the page shows them. Only what syncs records writes here.
-
-interface RecordMeta {
-  readonly created_at?: number;
-  /** Kept for collections whose writes name the version. */
-  readonly record_version?: number;
-}
-
-/** A checked record on its way into its cache. */
-export type CachedRecord<T extends Table = Table> = AppRecord<T> & RecordMeta;
 
 export interface RecordRow<T extends ListTable = ListTable> extends RecordMeta {
   readonly id: string;
@@ -194,12 +188,13 @@ export function removeCachedRecord(collection: Table, id: string): void {
 }
 
 export function clearRecordCaches(): void {
-  for (const store of Object.values(RECORD_STORES)) setIfChanged<Rows>(store as ExternalStore<Rows>, []);
-  setIfChanged(settingsStore, null);
-  setIfChanged(firstRunStore, null);
-  for (const flag of [firstRunKnownStore, firstRunMergedStore, settingsLoadedStore])
-    setIfChanged(flag, false);
-  setIfChanged(recordsErrorStore, null);
+  const clear = <T>(store: ExternalStore<T>, empty: T) =>
+    runSafely(() => setIfChanged(store, empty), "stores.reset");
+  for (const collection of Object.keys(RECORD_STORES) as ListTable[]) clear(storeOf(collection), []);
+  clear(settingsStore, null);
+  clear(firstRunStore, null);
+  for (const flag of [firstRunKnownStore, firstRunMergedStore, settingsLoadedStore]) clear(flag, false);
+  clear(recordsErrorStore, null);
 }
 
 /** Fills the caches for screens that are shown without a Runtime. */
@@ -289,3 +284,10 @@ export function findChat(id: string): RecordRow<"chats"> | undefined {
 
 /** The session in which the chat goes on, by the chat's id or that of any of its sessions. */
 export const activeSessionOf = (id: string): string => findChat(id)?.value.active_session_id ?? id;
+
+/** Kept free in a chat's record for what the Runtime adds to it. */
+const RECORD_RESERVE_BYTES = 16_384;
+
+/** Whether the value may be stored and leaves so many bytes of the record free. */
+export const fitsRecordSize = (value: unknown, reserve = RECORD_RESERVE_BYTES): boolean =>
+  utf8Length(JSON.stringify(value)) + reserve <= MAX_RECORD_BYTES;

@@ -8,9 +8,8 @@ import {
   type RuntimeCallOptions,
   type RuntimeCallResult,
 } from "../runtime/call";
+import { ContinuationStatusSchema } from "../runtime/continuation-status";
 import { OFFLINE_CODES, type RuntimeErrorData } from "../runtime/errors";
-import { ContinuationProgressSchema } from "../runtime/events";
-import { SessionIdSchema } from "../runtime/ids";
 import { relayRetryDelay, waitForRelay } from "../runtime/relay-wait";
 import { localCopyOf } from "./local-copy";
 import type { RecordFields } from "./merge";
@@ -38,12 +37,6 @@ const GetReplySchema = z.object({
 const ListReplySchema = z.object({ records: z.array(StoredRecordSchema), next_after: z.string().nullable() });
 const PutReplySchema = z.object({ version: VersionSchema, created_at: CountSchema.optional() });
 const DeleteReplySchema = z.object({ deleted: z.boolean() });
-
-/** What a record write has to know of a continuation: whether it has moved the chat to its next session. */
-const ContinuationStatusSchema = z.object({
-  ...ContinuationProgressSchema.shape,
-  session_id: SessionIdSchema,
-});
 
 /** Another record that must still have the version for a write to be accepted. */
 export interface RecordGuard {

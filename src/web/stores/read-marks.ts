@@ -1,0 +1,93 @@
+import type { ReadMark } from "@mivo/shared/records/tools";
+import type { RecordValue } from "@mivo/shared/records/validate";
+import { saveRecord } from "./record-write";
+import { chatsStore, getChats, getThreads, type RecordRow, threadsStore } from "./records";
+
+type MarkedTable = "chats" | "threads";
+type MarkedValue<T extends MarkedTable> = RecordValue<T>;
+
+interface Entry {
+  /** The newest mark wanted. */
+  at: number;
+  readonly cancel: AbortController;
+}
+
+type Caches = { readonly [T in MarkedTable]: () => readonly RecordRow<T>[] };
+type Save = <T extends MarkedTable>(
+  table: T,
+  id: string,
+  value: MarkedValue<T>,
+  readMark: ReadMark,
+) => Promise<boolean>;
+
+/** Writes up to when chats and threads have been read: one write at a time for each, later marks folded in. */
+export function createReadMarkQueue(caches: Caches, save: Save) {
+  const entries = { chats: new Map<string, Entry>(), threads: new Map<string, Entry>() };
+
+  /** The record, unless it is gone, archived or read up to then. */
+  function unreadValue<T extends MarkedTable>(table: T, id: string, at: number): MarkedValue<T> | undefined {
+    const value = caches[table]().find((row) => row.id === id)?.value;
+    return value && !value.archived && (value.last_read_at ?? -1) < at ? value : undefined;
+  }
+
+  async function writeMarks(table: MarkedTable, id: string, entry: Entry): Promise<void> {
+    const { signal } = entry.cancel;
+    const readMark: ReadMark = { signal, position: () => entry.at };
+    let written: number;
+    do {
+      written = entry.at;
+      const value = unreadValue(table, id, written);
+      if (!value || !(await save(table, id, { ...value, last_read_at: written }, readMark))) break;
+    } while (!signal.aborted && entry.at > written);
+    if (!signal.aborted) entries[table].delete(id);
+  }
+
+  function cancel(table: MarkedTable, id: string): void {
+    entries[table].get(id)?.cancel.abort();
+    entries[table].delete(id);
+  }
+
+  return {
+    cancel,
+
+    save(table: MarkedTable, id: string, seenAt: number): void {
+      if (!unreadValue(table, id, seenAt)) return;
+      const at = Math.max(Date.now(), seenAt);
+      const running = entries[table].get(id);
+      if (running) {
+        running.at = Math.max(running.at, at);
+        return;
+      }
+      const entry: Entry = { at, cancel: new AbortController() };
+      entries[table].set(id, entry);
+      void writeMarks(table, id, entry);
+    },
+
+    /** Ends the writes of records that have left the cache or were archived. */
+    cancelGone(table: MarkedTable): void {
+      if (entries[table].size === 0) return;
+      const open = new Set(
+        caches[table]()
+          .filter(({ value }) => !value.archived)
+          .map(({ id }) => id),
+      );
+      for (const id of entries[table].keys()) if (!open.has(id)) cancel(table, id);
+    },
+
+    reset(): void {
+      for (const table of ["chats", "threads"] as const)
+        for (const id of entries[table].keys()) cancel(table, id);
+    },
+  };
+}
+
+const queue = createReadMarkQueue({ chats: getChats, threads: getThreads }, (table, id, value, readMark) =>
+  saveRecord(table, id, value, undefined, { operation: "thread-read", readMark }),
+);
+chatsStore.subscribe(() => queue.cancelGone("chats"));
+threadsStore.subscribe(() => queue.cancelGone("threads"));
+
+/** The person has seen the chat or thread up to then; 0 when that time is unknown. */
+export const saveReadMark = queue.save;
+export const cancelReadMark = queue.cancel;
+export const resetReadMarks = queue.reset;

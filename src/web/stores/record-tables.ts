@@ -1,0 +1,214 @@
+import type { RecordRow } from "@mivo/shared/records/local-copy";
+import { isOwnedBy, normalizeRecordId, type RecordOwner } from "@mivo/shared/records/owner-scope";
+import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
+import { withRecordMeta } from "@mivo/shared/records/record-meta";
+import { TABLES, type Table } from "@mivo/shared/records/tables";
+import { validateRecord } from "@mivo/shared/records/validate";
+import { runtimeLacksRecordTools } from "@mivo/shared/runtime/mcp-client";
+import { currentRuntime, onRuntimeChange } from "../runtime/current";
+import { setStale } from "./loaded";
+import { resetReadMarks } from "./read-marks";
+import {
+  clearDeliveredVersions,
+  hasDeliveredVersion,
+  hasPendingWrite,
+  markChangedDuringWrite,
+  noteRecordChange,
+  remoteVersionDuringWrite,
+} from "./record-bookkeeping";
+import { listCollection, refreshRecord } from "./record-reads";
+import {
+  onRecordChange,
+  onRecordsToolsChange,
+  ownerRecordStore,
+  type RecordNotice,
+  raiseStoreGeneration,
+  setRecordsOwner,
+  storeGeneration,
+} from "./record-session";
+import { findChat, mergeRecordPage, type RecordsError, recordsErrorStore } from "./records";
+import { resetAppStores } from "./reset";
+import { markLiveRecordsShown } from "./saved-records";
+
+const MAX_RETRIES = 3;
+const retryDelay = (retry: number) => Math.min(1000 * 2 ** retry, 30_000);
+
+let restartSession = () => {};
+
+/** How the app root starts its Runtime session anew. */
+export function setSessionRestartHandler(restart: () => void): void {
+  restartSession = restart;
+}
+
+export const requestSessionRestart = (): void => restartSession();
+
+const earlyRowsListeners = new Set<(rows: readonly RecordRow[]) => void>();
+
+/** Hears of records that arrive ahead of the end of a long first sync. */
+export function onEarlyRows(listener: (rows: readonly RecordRow[]) => void): () => void {
+  earlyRowsListeners.add(listener);
+  return () => {
+    earlyRowsListeners.delete(listener);
+  };
+}
+
+export function announceEarlyRows(rows: readonly RecordRow[]): void {
+  for (const listener of earlyRowsListeners) listener(rows);
+}
+
+const EARLY_TABLES: readonly Table[] = ["coworkers", "chats", "first_run", "settings"];
+
+/** Shows the account's rows among these that the first screen needs; false when there are none. */
+export function applyEarlyRows(owner: RecordOwner, rows: readonly RecordRow[]): boolean {
+  const records = rows.flatMap(({ collection, id: storedId, value, version, created_at }) => {
+    const table = EARLY_TABLES.find((name) => name === collection);
+    if (!table || !isOwnedBy(value, owner)) return [];
+    const id = normalizeRecordId(table, storedId);
+    const record = version < remoteVersionDuringWrite(table, id) ? null : validateRecord(table, id, value);
+    return record ? [withRecordMeta(record, created_at, version)] : [];
+  });
+  mergeRecordPage(records);
+  return records.length > 0;
+}
+
+const showError = (error: RecordsError | null) => recordsErrorStore.set(error);
+const invalid = (details: string | undefined): RecordsError => ({
+  code: "invalid",
+  ...(details !== undefined && { details }),
+});
+
+/** Brings one record of the cache up to date. */
+export async function rereadRecord(table: Table, id: string): Promise<void> {
+  const store = ownerRecordStore();
+  if (store) await refreshRecord(store, table, id);
+}
+
+export async function refreshChatBinding(chatId: string): Promise<void> {
+  if (findChat(chatId)?.id === chatId) await rereadRecord("chats", chatId);
+}
+
+async function applyNotice(store: OwnerRecordStore, notice: RecordNotice): Promise<void> {
+  const { table, version } = notice;
+  const id = normalizeRecordId(table, notice.id);
+  if (version > 0 && hasDeliveredVersion(table, id, version)) return;
+  noteRecordChange(table, id, version);
+  if (hasPendingWrite(table, id)) markChangedDuringWrite(table, id);
+  else await refreshRecord(store, table, id);
+}
+
+let releaseLoader = () => {};
+let rereadAll = () => {};
+
+/** Reads every collection again, after the person asked for it. */
+export const rereadRecordTables = (): void => rereadAll();
+
+/** Fills the caches with the account's records and keeps them up to date until the returned function is called. */
+export function startRecordTables(owner: RecordOwner): () => void {
+  releaseLoader();
+  resetAppStores();
+  setRecordsOwner(owner);
+  const generation = storeGeneration();
+  const isLive = () => generation === storeGeneration();
+
+  let loaded: OwnerRecordStore | null = null;
+  /** The store whose load failed and is about to be repeated. */
+  let retried: OwnerRecordStore | null = null;
+  let retries = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const waiting: RecordNotice[] = [];
+
+  async function load(
+    store: OwnerRecordStore,
+    onFailure: (store: OwnerRecordStore, diagnostic: string | undefined) => void,
+  ): Promise<void> {
+    clearDeliveredVersions();
+    const outcomes = await Promise.all(TABLES.map((table) => listCollection(store, table)));
+    if (!isLive()) return;
+    const failed = outcomes.find((outcome) => outcome.state === "failed");
+    if (failed) onFailure(store, failed.diagnostic);
+    else if (outcomes.every(({ state }) => state === "loaded")) finish(store);
+  }
+
+  function finish(store: OwnerRecordStore): void {
+    clearTimeout(timer);
+    retries = 0;
+    retried = null;
+    showError(null);
+    if (store !== ownerRecordStore()) return;
+    for (const notice of waiting.splice(0)) void applyNotice(store, notice);
+    if (currentRuntime()) setStale(false);
+  }
+
+  async function retryLater(store: OwnerRecordStore, diagnostic: string | undefined): Promise<void> {
+    if (store === retried) return;
+    const isOutdated = await runtimeLacksRecordTools(currentRuntime());
+    if (!isLive() || store === retried || store !== loaded) return;
+    clearTimeout(timer);
+    if (isOutdated) return showError({ code: "outdated" });
+    if (retries === MAX_RETRIES) return showError(invalid(diagnostic));
+    retried = store;
+    showError({ code: "reconnecting" });
+    timer = setTimeout(() => {
+      requestSessionRestart();
+      const current = ownerRecordStore();
+      if (current && current !== store) return;
+      retried = null;
+      if (current) void load(store, retryLater);
+      else void retryLater(store, diagnostic);
+    }, retryDelay(retries));
+    retries += 1;
+  }
+
+  function followTools(): void {
+    const store = ownerRecordStore();
+    if (!store) {
+      if (retries === 0) showError({ code: "unavailable" });
+      return;
+    }
+    if (store === loaded) return;
+    loaded = store;
+    markLiveRecordsShown();
+    if (retries === 0) showError(null);
+    void load(store, retryLater);
+  }
+
+  function followChange(notice: RecordNotice | null): void {
+    const store = ownerRecordStore();
+    if (store && notice) void applyNotice(store, notice);
+    else if (store) void load(store, (_store, diagnostic) => showError(invalid(diagnostic)));
+    else if (notice) waiting.push(notice);
+  }
+
+  const subscriptions = [
+    onRecordsToolsChange(followTools),
+    onRecordChange(followChange),
+    onRuntimeChange(() => {
+      if (!currentRuntime()) setStale(true);
+    }),
+    onEarlyRows((rows) => {
+      if (isLive() && applyEarlyRows(owner, rows)) markLiveRecordsShown();
+    }),
+  ];
+  rereadAll = () => {
+    clearTimeout(timer);
+    retries = 0;
+    retried = null;
+    const store = ownerRecordStore();
+    if (!store) return;
+    showError(null);
+    void load(store, retryLater);
+  };
+
+  const release = () => {
+    if (releaseLoader !== release) return;
+    releaseLoader = () => {};
+    rereadAll = () => {};
+    clearTimeout(timer);
+    resetReadMarks();
+    for (const unsubscribe of subscriptions) unsubscribe();
+    raiseStoreGeneration();
+  };
+  releaseLoader = release;
+  if (ownerRecordStore()) followTools();
+  return release;
+}

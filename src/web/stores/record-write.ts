@@ -1,0 +1,162 @@
+import type { FirstRunUpdate } from "@mivo/shared/records/merge";
+import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
+import type { OwnerRecordStore, SaveOptions, WriteResult } from "@mivo/shared/records/owner-store";
+import type { CachedRecord } from "@mivo/shared/records/record-meta";
+import type { Table } from "@mivo/shared/records/tables";
+import type { RecordValue } from "@mivo/shared/records/validate";
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { notifyRecordGone } from "./lifecycle";
+import { isReadOnly } from "./read-only";
+import {
+  beginRecordWrite,
+  collectionReadGeneration,
+  endRecordWrite,
+  forgetDeliveredVersion,
+  isWriteCurrent,
+  markCollectionWritten,
+  setDeliveredVersion,
+} from "./record-bookkeeping";
+import { rereadAfterWrite } from "./record-reads";
+import { ownerRecordStore, storeGeneration } from "./record-session";
+import { putCachedRecord, putCachedRecords, recordsErrorStore, removeCachedRecord } from "./records";
+
+type Operation = (store: OwnerRecordStore) => Promise<WriteResult>;
+
+interface WriteOptions {
+  /** Leaves the shown error alone when the write fails. */
+  readonly quiet?: boolean;
+  readonly signal?: AbortSignal | undefined;
+}
+
+/**
+ * Writes one record and shows the outcome in the caches, unless something newer overtook it. True when the write
+ * succeeded; never fails.
+ */
+export async function runRecordWrite(
+  collection: Table,
+  id: string,
+  operation: Operation,
+  apply: (records: readonly CachedRecord[]) => void,
+  { quiet = false, signal }: WriteOptions = {},
+): Promise<boolean> {
+  if (isReadOnly()) return false;
+  const store = ownerRecordStore();
+  if (!store) {
+    recordsErrorStore.set({ code: "unavailable" });
+    return false;
+  }
+  const generation = storeGeneration();
+  const mark = beginRecordWrite(collection, id);
+  const readAtStart = collectionReadGeneration(collection);
+  const result = await runSafely(store, operation);
+  if (generation !== storeGeneration()) return result.ok;
+
+  const version = result.ok ? (result.version ?? 0) : null;
+  const isCurrent = isWriteCurrent(collection, id, mark, version);
+  const missedChange = endRecordWrite(collection, id, mark.own, isCurrent);
+  // A listing passes over records that are being written, so after a failure its row is still to be shown.
+  const missedListing = !result.ok && readAtStart !== collectionReadGeneration(collection);
+  if (missedChange || missedListing) rereadAfterWrite(store, collection, id, generation);
+  if (!isCurrent || signal?.aborted) return result.ok;
+  if (!result.ok) {
+    if (!quiet) recordsErrorStore.set({ code: "invalid" });
+    return false;
+  }
+  // The answer to a listing under way may be older than this write.
+  markCollectionWritten(collection);
+  apply(result.records);
+  if (result.version === undefined) forgetDeliveredVersion(collection, id);
+  else setDeliveredVersion(collection, id, result.version);
+  recordsErrorStore.set(null);
+  return true;
+}
+
+async function runSafely(store: OwnerRecordStore, operation: Operation): Promise<WriteResult> {
+  try {
+    return await operation(store);
+  } catch (error) {
+    reportHandledError(error, { site: "data.record-write" });
+    return { ok: false, error: "invalid" };
+  }
+}
+
+/** Takes a record that is gone out of everything that knows it. */
+export function forgetRecord(collection: Table, id: string): void {
+  removeCachedRecord(collection, id);
+  notifyRecordGone(collection, id);
+}
+
+export type SaveOutcome = "saved" | "failed" | "forbidden";
+
+/**
+ * Saves a record. `base` is the value that the change was made from: what others changed since then is kept.
+ * The record is stored under the signed-in account, whatever owner the value names.
+ */
+export async function saveRecordOutcome<T extends Table>(
+  collection: T,
+  id: string,
+  value: RecordValue<T>,
+  base?: RecordValue<T>,
+  options: SaveOptions = {},
+): Promise<SaveOutcome> {
+  let refusal: SaveOutcome = "failed";
+  let isDeleted = false;
+  const isSaved = await runRecordWrite(
+    collection,
+    id,
+    async (store) => {
+      const result = await store.put(collection, id, value, base, options);
+      if (!result.ok && result.error === "forbidden") refusal = "forbidden";
+      isDeleted = result.ok && result.deleted === true;
+      return result;
+    },
+    (records) => {
+      if (isDeleted) forgetRecord(collection, id);
+      for (const record of records) {
+        putCachedRecord(record);
+        if (record.table === "chats" && record.value.archived) notifyRecordGone("chats", record.id);
+      }
+    },
+    { signal: options.readMark?.signal },
+  );
+  return isSaved && !isDeleted ? "saved" : refusal;
+}
+
+/** The same, for whoever only asks whether it was saved. */
+export async function saveRecord<T extends Table>(
+  collection: T,
+  id: string,
+  value: RecordValue<T>,
+  base?: RecordValue<T>,
+  options?: SaveOptions,
+): Promise<boolean> {
+  return (await saveRecordOutcome(collection, id, value, base, options)) === "saved";
+}
+
+export const removeRecord = (collection: Table, id: string): Promise<boolean> =>
+  runRecordWrite(
+    collection,
+    id,
+    (store) => store.delete(collection, id),
+    () => forgetRecord(collection, id),
+  );
+
+/** A write in the background: its failure is no news for the person. */
+export const writeRecordQuietly = (collection: Table, id: string, operation: Operation): Promise<boolean> =>
+  runRecordWrite(collection, id, operation, putCachedRecords, { quiet: true });
+
+export const updateFirstRun = (update: FirstRunUpdate): Promise<boolean> =>
+  writeRecordQuietly("first_run", LOCAL_RECORD_ID, (store) => store.updateFirstRun(update));
+
+/** Moves a chat to another session or place, starting from `base`. */
+export const saveChatBinding = (
+  id: string,
+  value: RecordValue<"chats">,
+  base: RecordValue<"chats">,
+): Promise<boolean> =>
+  writeRecordQuietly("chats", id, (store) =>
+    store.put("chats", id, value, base, { operation: "chat-binding" }),
+  );
+
+export const renameRecord = (collection: Table, id: string, name: string): Promise<boolean> =>
+  writeRecordQuietly(collection, id, (store) => store.rename(collection, id, name));

@@ -1,0 +1,29 @@
+import { resetAppData, runSafely } from "./lifecycle";
+import { resetReadMarks } from "./read-marks";
+import { clearRecordBookkeeping } from "./record-bookkeeping";
+import { raiseStoreGeneration } from "./record-session";
+import { clearRecordCaches } from "./records";
+import { clearSavedRecordFlags } from "./saved-records";
+
+/**
+ * Drops all data of the account that the page has shown. In this order: first whatever is still to be answered
+ * becomes void, then the records go, then everything that was derived from them. Never fails.
+ */
+export function resetAppStores(): void {
+  raiseStoreGeneration();
+  const steps = [resetReadMarks, clearSavedRecordFlags, clearRecordBookkeeping, clearRecordCaches];
+  for (const step of steps) runSafely(step, "stores.reset");
+  resetAppData();
+}
+
+let readLocalCopy: (() => void) | null = null;
+
+/** Set by a page that keeps a copy of the records. */
+export function setLocalCopyReader(read: (() => void) | null): void {
+  readLocalCopy = read;
+}
+
+/** Shows what the page's own copy holds of the account that is signed in now. */
+export function rereadLocalCopy(): void {
+  readLocalCopy?.();
+}
