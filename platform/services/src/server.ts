@@ -1,0 +1,109 @@
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { accountRoutes } from "./account";
+import { drawAvatar } from "./avatar";
+import { createControl } from "./control";
+import { Refusal, type Route, readRequest, type ServiceReply, sendReply } from "./http";
+import { createReportIntake } from "./reports";
+import { createSignIn } from "./sign-in";
+import { openState } from "./state";
+import { createUpdateFeed } from "./updates";
+
+export interface ServicesOptions {
+  /** Any free port without one. */
+  readonly port?: number;
+  /** Keeps people signed in over a restart, and what was received readable. */
+  readonly folder?: string;
+  /** The API address that applications name when they ask for tokens; the services' own without one. */
+  readonly apiOrigin?: string;
+  /** Shows the code of an e-mail to whoever tries Mivo. */
+  readonly sendMail?: (email: string, code: string) => void;
+}
+
+const printMail = (email: string, code: string) =>
+  console.log(`E-mail to ${email}: your Mivo code is ${code}`);
+
+/** Mivo's online services, all at one loopback address. */
+export async function startServices({
+  port = 0,
+  folder,
+  apiOrigin,
+  sendMail = printMail,
+}: ServicesOptions = {}) {
+  const server = createServer();
+  await new Promise<void>((done, fail) => server.once("error", fail).listen(port, "127.0.0.1", done));
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  const state = openState(folder);
+  const reports = createReportIntake(folder);
+  const updates = createUpdateFeed();
+  const control = createControl(state, reports.received);
+  const signIn = await createSignIn({
+    origin,
+    apiOrigin: apiOrigin ?? origin,
+    state,
+    accessTokenSeconds: () => control.settings().access_token_seconds,
+  });
+
+  const routes: readonly Route[] = [
+    ...accountRoutes({ state, ownerOf: signIn.ownerOf, sendMail }),
+    ...reports.routes,
+    ...updates.routes,
+    ...control.routes,
+    { method: "GET", path: "/health", handle: () => ({ body: { ok: true } }) },
+    { method: "GET", path: "/version.json", handle: () => ({ body: control.settings().version_json }) },
+    {
+      method: "GET",
+      path: /^\/avatars\/[\da-f]+\.png$/,
+      handle: ({ url }) => ({
+        body: drawAvatar(url.pathname.slice("/avatars/".length, -".png".length)),
+        headers: { "content-type": "image/png" },
+      }),
+    },
+  ];
+
+  const reply = async (request: IncomingMessage): Promise<ServiceReply> => {
+    const { pathname } = new URL(request.url ?? "/", origin);
+    const route = routes.find(
+      ({ method, path }) =>
+        method === request.method && (typeof path === "string" ? path === pathname : path.test(pathname)),
+    );
+    if (!route) throw new Refusal(404, "unknown");
+    return route.handle(readRequest(request, origin));
+  };
+
+  const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    const fault = await control.faultFor(new URL(request.url ?? "/", origin).pathname);
+    if (fault) sendReply(response, fault);
+    else if (!(await signIn.handle(request, response))) sendReply(response, await reply(request));
+  };
+
+  server.on("request", (request, response) => {
+    answer(request, response).catch((error) => {
+      if (!(error instanceof Refusal)) console.error(error);
+      if (response.headersSent) response.destroy();
+      else
+        sendReply(
+          response,
+          error instanceof Refusal ? error.reply : { status: 500, body: { error: "unknown" } },
+        );
+    });
+  });
+
+  return {
+    /** The one address of all services. */
+    origin,
+    received: reports.received,
+    publish: updates.publish,
+    fail: control.fail,
+    changeUser: control.changeUser,
+    set: control.set,
+    close: () =>
+      new Promise<void>((done) => {
+        server.close(() => done());
+        server.closeAllConnections();
+      }),
+  };
+}
+
+export type Services = Awaited<ReturnType<typeof startServices>>;

@@ -1,0 +1,59 @@
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+export const PROVIDERS = ["google", "github", "microsoft"] as const;
+export type Provider = (typeof PROVIDERS)[number];
+
+export interface User {
+  readonly id: string;
+  readonly email: string;
+  readonly name: string;
+  readonly provider: Provider;
+  /** None until the account has been set up. */
+  readonly organizationId: string | null;
+  /** The address is known to be the person's own. */
+  readonly emailConfirmed: boolean;
+  readonly telemetry: boolean;
+  readonly brainstorm: boolean;
+}
+
+/** What the sign-in keeps: sessions, grants, tokens. */
+export interface StoredRecord {
+  readonly payload: Readonly<Record<string, unknown>>;
+  readonly expiresAt: number | null;
+}
+
+export interface ServiceState {
+  readonly users: Record<string, User>;
+  readonly records: Record<string, StoredRecord>;
+  /** Made at the first start: the sign-in's signing keys and the secret of its cookies. */
+  secrets: { readonly keys: readonly object[]; readonly cookies: string } | null;
+}
+
+const readState = (file: string): ServiceState | null => {
+  try {
+    return JSON.parse(readFileSync(file, "utf8"));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+    return null;
+  }
+};
+
+/** Everything the services know, in memory and, with a folder, in a file that a restart reads again. */
+export function openState(folder?: string) {
+  const file = folder && join(folder, "services.json");
+  if (folder) mkdirSync(folder, { recursive: true });
+  const state: ServiceState = (file && readState(file)) || { users: {}, records: {}, secrets: null };
+  /** Written at once: a token that was handed out must be known after a restart. */
+  const save = () => {
+    const now = Date.now();
+    for (const [key, { expiresAt }] of Object.entries(state.records))
+      if (expiresAt !== null && expiresAt <= now) delete state.records[key];
+    if (!file) return;
+    writeFileSync(`${file}.tmp`, JSON.stringify(state), { mode: 0o600 });
+    renameSync(`${file}.tmp`, file);
+  };
+  return Object.assign(state, { save });
+}
+
+export type State = ReturnType<typeof openState>;
