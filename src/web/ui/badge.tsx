@@ -58,7 +58,7 @@ export function SkeletonLine({ label, width = "w-illustration", compact = false 
     <span
       role="status"
       aria-label={label}
-      className={`block max-w-full animate-pulse rounded-full bg-raised motion-reduce:animate-none ${compact ? "h-space-8" : "h-space-16"} ${width}`}
+      className={`block max-w-full animate-pulse rounded-full bg-strong motion-reduce:animate-none ${compact ? "h-space-8" : "h-space-16"} ${width}`}
     />
   );
 }

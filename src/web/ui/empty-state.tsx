@@ -52,7 +52,7 @@ export function EmptyState({
         <MascotIllustration
           pose={pose}
           size={size}
-          className={`max-w-full ${reserveSpaceFor ? "aspect-video" : ""}`}
+          className={`max-w-full ${reserveSpaceFor ? "aspect-16/9" : ""}`}
         />
       ) : (
         <span

@@ -213,7 +213,7 @@ export function PageHeader(props: PageHeaderProps) {
               <Icon name={icon} size={18} />
             </span>
           ))}
-        <div className="flex min-w-0 flex-1 flex-col gap-space-4">
+        <div className="flex min-h-control-lg min-w-0 flex-1 flex-col justify-center gap-space-4">
           <h1
             ref={heading}
             tabIndex={heading ? -1 : undefined}

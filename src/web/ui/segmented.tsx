@@ -86,7 +86,7 @@ function ThemePreview({ theme, selected }: ThemePreviewProps) {
   return (
     <span
       aria-hidden="true"
-      className={`flex aspect-video w-full overflow-hidden rounded-lg border transition-colors duration-(--duration-fast) ease-out ${selected ? "border-accent ring-1 ring-accent" : "border-strong group-hover:border-control"}`}
+      className={`flex aspect-16/9 w-full overflow-hidden rounded-lg border transition-colors duration-(--duration-fast) ease-out ${selected ? "border-accent ring-1 ring-accent" : "border-strong group-hover:border-control"}`}
     >
       <SmallPage theme={theme === "dark" ? "dark" : "light"} />
       {theme === "system" && <SmallPage theme="dark" />}

@@ -52,9 +52,11 @@ function ToastView({ toast, actionAvailable }: ToastViewProps) {
       </span>
       <div className="flex min-w-0 flex-1 flex-col gap-space-4 py-space-6">
         <p className="wrap-anywhere font-semibold text-small">{title}</p>
-        {detail && <p className="wrap-anywhere text-secondary text-small">{detail}</p>}
+        {detail && <p className="wrap-anywhere text-pretty text-secondary text-small">{detail}</p>}
         {toast.progress !== undefined && detail && (
-          <DownloadProgress label={detail} status={toast.progress} />
+          <div className="pt-space-6">
+            <DownloadProgress label={detail} status={toast.progress} />
+          </div>
         )}
         {(action || report) && (
           <div className="mt-space-4 flex flex-wrap items-center gap-x-space-16 gap-y-space-4">

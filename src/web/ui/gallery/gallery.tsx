@@ -4,9 +4,14 @@ import { setReadOnly, useReadOnly } from "../../stores/read-only";
 import { DropdownMenu } from "../menu";
 import { setTheme, useTheme } from "../theme";
 import { ButtonSpecimens } from "./buttons";
+import { ChromeSpecimens } from "./chrome";
 import { DialogSpecimens } from "./dialogs";
+import { FieldSpecimens } from "./fields";
 import { IconSpecimens } from "./icons";
+import { MascotSpecimens } from "./mascot";
 import { MenuSpecimens } from "./menus";
+import { NoticeSpecimens } from "./notices";
+import { RowSpecimens } from "./rows";
 
 /** Every piece of the user interface in every state. Only development builds contain it. */
 export function Gallery() {
@@ -17,6 +22,11 @@ export function Gallery() {
         <ButtonSpecimens />
         <MenuSpecimens />
         <DialogSpecimens />
+        <FieldSpecimens />
+        <RowSpecimens />
+        <NoticeSpecimens />
+        <ChromeSpecimens />
+        <MascotSpecimens />
         <IconSpecimens />
       </main>
     </>
