@@ -4,34 +4,47 @@ import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { runAppCommand } from "./app-command";
 import { writeCommands } from "./commands";
 import { stateFolder } from "./condition";
+import { startInstallServer } from "./install-server";
 import { startModelServer } from "./model-server";
 
 const USAGE = `Scripted AI apps.
-  ai-apps commands <folder>   writes a command for each app into the folder, to stand first on PATH
-  ai-apps model [<port>]      serves a scripted model that speaks like OpenAI's, for a real AI app
-  ai-apps <app> <arguments>   runs an app: ${EngineIdSchema.options.join(", ")}
+  ai-apps commands <folder> [<app>…]  writes a command for each app into the folder, to stand first on PATH
+  ai-apps install-server [<port>]     serves what installs the apps
+  ai-apps model-server [<port>]       serves a scripted model that speaks like OpenAI's, for a real AI app
+  ai-apps <app> <arguments>           runs an app: ${EngineIdSchema.options.join(", ")}
 `;
 
 const BROWSER_MS = 3000;
 
 const [what = "", ...args] = process.argv.slice(2);
 const app = EngineIdSchema.safeParse(what);
+const places = { program: fileURLToPath(import.meta.url), stateFolder: stateFolder() };
+
 if (app.success) {
-  process.exitCode = await runAppCommand(app.data, args, {
-    write: (text) => process.stdout.write(text),
-    writeError: (text) => process.stderr.write(text),
-    input: process.stdin,
-    browserMs: BROWSER_MS,
-  });
+  process.exitCode = await runAppCommand(
+    app.data,
+    args,
+    {
+      write: (text) => process.stdout.write(text),
+      writeError: (text) => process.stderr.write(text),
+      input: process.stdin,
+      browserMs: BROWSER_MS,
+    },
+    places.stateFolder,
+  );
   // An input that is still open would keep the process alive.
   process.stdin.destroy();
 } else if (what === "commands" && args[0]) {
-  const folder = resolve(args[0]);
-  writeCommands(folder, { program: fileURLToPath(import.meta.url), stateFolder: stateFolder() });
-  console.log(`The scripted apps are in ${folder}.`);
-} else if (what === "model") {
-  const server = await startModelServer({ port: Number(args[0] ?? 0) });
-  console.log(`The scripted model answers at ${server.url}.`);
+  const [folder, ...names] = args;
+  const apps = names.length > 0 ? names.map((name) => EngineIdSchema.parse(name)) : undefined;
+  writeCommands(resolve(folder), { ...places, apps });
+  console.log(`Wrote ${apps?.join(", ") ?? "the scripted apps"} to ${resolve(folder)}.`);
+} else if (what === "install-server") {
+  const { url, antigravity } = await startInstallServer({ ...places, port: Number(args[0] ?? 0) });
+  console.log(`The install scripts are at ${url}; Antigravity's download is ${JSON.stringify(antigravity)}.`);
+} else if (what === "model-server") {
+  const { url } = await startModelServer({ port: Number(args[0] ?? 0) });
+  console.log(`The scripted model answers at ${url}.`);
 } else {
   process.stderr.write(USAGE);
   process.exitCode = 2;

@@ -1,7 +1,7 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { serveAgent } from "./agent";
 import { SCRIPTED_APPS } from "./apps";
-import { changeCondition, readCondition, stateFolder } from "./condition";
+import { changeCondition, readCondition } from "./condition";
 import { SIGN_INS, type Terminal } from "./sign-in";
 
 /** Runs one command of an app and answers with its exit code. */
@@ -9,7 +9,7 @@ export async function runAppCommand(
   app: EngineId,
   args: readonly string[],
   terminal: Omit<Terminal, "json">,
-  folder = stateFolder(),
+  folder: string,
 ): Promise<number> {
   const { command, title, version } = SCRIPTED_APPS[app];
   const condition = readCondition(folder, app);

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
 import { SCRIPTED_APPS } from "./apps";
@@ -11,20 +11,27 @@ export interface CommandOptions {
   readonly platform?: NodeJS.Platform;
 }
 
-const shellQuoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+/** Stands in every command that is written here, and in no real app. */
+const MARK = "MIVO_AI_APPS_STATE";
+
+export const shellQuoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+
+/** What stands in the file that starts the program with these arguments before the person's own. */
+export function commandText({ program, stateFolder, platform }: CommandOptions, args: string): string {
+  if (platform === "win32")
+    return `@echo off\r\nset "${MARK}=${stateFolder}"\r\n"${process.execPath}" "${program}" ${args} %*\r\n`;
+  const start = [process.execPath, program].map(shellQuoted).join(" ");
+  return `#!/bin/sh\n${MARK}=${shellQuoted(stateFolder)} exec ${start} ${args} "$@"\n`;
+}
 
 /** Writes a command for each app into a folder that can then stand first on PATH. */
 export function writeCommands(folder: string, options: CommandOptions): void {
-  const { program, stateFolder, apps = ENGINE_IDS, platform = process.platform } = options;
-  const onWindows = platform === "win32";
+  const { apps = ENGINE_IDS, platform = process.platform } = options;
   const write = (name: string, args: string) => {
-    const path = join(folder, onWindows ? `${name}.cmd` : name);
-    writeFileSync(
-      path,
-      onWindows
-        ? `@echo off\r\nset "MIVO_AI_APPS_STATE=${stateFolder}"\r\n"${process.execPath}" "${program}" ${args} %*\r\n`
-        : `#!/bin/sh\nMIVO_AI_APPS_STATE=${shellQuoted(stateFolder)} exec ${shellQuoted(process.execPath)} ${shellQuoted(program)} ${args} "$@"\n`,
-    );
+    const path = join(folder, platform === "win32" ? `${name}.cmd` : name);
+    if (existsSync(path) && !readFileSync(path, "latin1").includes(MARK))
+      throw new Error(`${path} is a real app and stays as it is`);
+    writeFileSync(path, commandText({ ...options, platform }, args));
     chmodSync(path, 0o755);
   };
   mkdirSync(folder, { recursive: true });

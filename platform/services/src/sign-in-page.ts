@@ -16,7 +16,7 @@ main { box-sizing: border-box; width: min(24rem, 92vw); padding: 2rem; border-ra
 h1 { margin: 0 0 .25rem; font-size: 1.375rem; }
 p { margin: 0 0 1.25rem; color: light-dark(#5c5a55, #b5b3ad); font-size: .875rem; }
 label { display: block; margin-bottom: 1rem; font-size: .875rem; font-weight: 600; }
-input { box-sizing: border-box; width: 100%; margin-top: .25rem; padding: .625rem .75rem; font: inherit;
+input { box-sizing: border-box; width: 100%; margin-top: .25rem; padding: .625rem .75rem; font: inherit; font-weight: 400;
   border: 1px solid light-dark(#c9c6bf, #55555a); border-radius: .5rem; background: transparent; }
 button { width: 100%; margin-top: .5rem; padding: .625rem; font: inherit; font-weight: 600; cursor: pointer;
   border: 1px solid light-dark(#c9c6bf, #55555a); border-radius: .5rem; background: transparent; color: inherit; }
