@@ -1,5 +1,6 @@
 import type { SessionMode } from "@mivo/shared/runtime/enums";
 import type { NormalisedEvent } from "@mivo/shared/runtime/events";
+import type { EffortLevel } from "@mivo/shared/runtime/model-options";
 import type { QuestionAnswers, QuestionPayload } from "@mivo/shared/runtime/questions";
 
 // What the sessions see of an AI app while it works for one of them, in this system's words.
@@ -9,6 +10,7 @@ export interface AgentStart {
   readonly mode: SessionMode;
   /** Null leaves the AI app its own default. */
   readonly model: string | null;
+  readonly effort: EffortLevel | null;
   /** Further folders that the coworker works in. */
   readonly directories: readonly string[];
   /** The AI app's name for the conversation to go on with; null begins one. */
@@ -52,8 +54,8 @@ export interface AgentListener {
   permission(question: PermissionQuestion): Promise<PermissionDecision>;
   /** Null when nobody answered. */
   question(questions: AgentQuestions): Promise<QuestionAnswers | null>;
-  /** The process has ended without being asked to. */
-  exited(message: string): void;
+  /** The process has ended, asked to or not. A turn under way tells by itself how it ended. */
+  exited(): void;
 }
 
 /** Why a turn, or the start of a conversation, did not end well. */
@@ -62,26 +64,27 @@ export type AgentFailure =
   | { readonly type: "rate_limited"; readonly message: string; readonly resets_at: number | null }
   | { readonly type: "failed"; readonly message: string; readonly code: string | null };
 
-export type TurnEnd = { readonly type: "done" } | { readonly type: "stopped" } | AgentFailure;
-
-export interface Attachment {
-  readonly media_type: string;
-  /** Base64. */
-  readonly data: string;
-}
+export type TurnEnd =
+  { readonly type: "done" } | { readonly type: "refused" } | { readonly type: "stopped" } | AgentFailure;
 
 export interface AgentMessage {
   /** Instructions and the like, which stand before the message. */
   readonly context: string | null;
   readonly text: string;
-  readonly attachments: readonly Attachment[];
+}
+
+export interface AgentModels {
+  readonly all: readonly { readonly id: string; readonly name: string }[];
+  readonly effortLevels: readonly EffortLevel[];
 }
 
 export interface Agent {
   readonly conversation: string;
   /** Why the earlier conversation could not go on and a new one began; null when it did go on. */
   readonly startedFresh: string | null;
+  /** Null when the AI app names no models. */
   readonly model: string | null;
+  readonly models: AgentModels;
   send(message: AgentMessage): Promise<TurnEnd>;
   /** Asks the AI app to end its turn; `send` then answers "stopped". */
   interrupt(): void;

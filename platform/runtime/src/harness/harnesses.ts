@@ -1,6 +1,7 @@
 import type { ModelPicks } from "@mivo/shared/engines/contract";
 import type { Capability, SessionMode } from "@mivo/shared/runtime/enums";
-import type { Harness, ModelsOutput, Routing } from "@mivo/shared/runtime/tools";
+import type { Harness, ModelsOutput, RoutingSchema } from "@mivo/shared/runtime/tools";
+import type { z } from "zod";
 import type { Agent, AgentListener, AgentStart } from "./agent";
 
 /** What a session asks of the AI app that is to run it. */
@@ -22,7 +23,7 @@ export interface Harnesses {
   picks(harness: string): ModelPicks;
   setPicks(picks: ModelPicks): ModelPicks;
   /** The AI app for a new session. Refuses with `no_harness_available` and its candidates. */
-  route(wish: HarnessWish): Promise<Routing>;
+  route(wish: HarnessWish): Promise<z.infer<typeof RoutingSchema>>;
   /** Starts the AI app's process and its conversation for one session. */
   open(harness: string, start: AgentStart, listener: AgentListener): Promise<Agent>;
   /** Ends every process that is still running. */

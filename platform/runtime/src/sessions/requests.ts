@@ -83,8 +83,6 @@ export const SendRequestSchema = z.object({
 export type SendRequest = z.infer<typeof SendRequestSchema> & {
   /** The message may interrupt the turn under way. */
   readonly steer: boolean;
-  /** The session whose coworker sends it; null when the person or the application does. */
-  readonly sender: string | null;
 };
 
 /** What `send` and `steer` answer: nothing when the message was delivered at once, else where it stands. */

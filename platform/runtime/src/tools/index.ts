@@ -1,4 +1,19 @@
+import { listHarnesses, listSupportedModels, modelPicksGet, modelPicksSet } from "./harnesses";
 import { recordsDelete, recordsGet, recordsList, recordsPut, subscribeRecords } from "./records";
+import {
+  cancel,
+  cancelSend,
+  events,
+  listSessionStatuses,
+  readMessage,
+  resume,
+  send,
+  setMode,
+  setModel,
+  spawn,
+  status,
+  steer,
+} from "./sessions";
 import { sync } from "./sync";
 import type { Tool } from "./tool";
 
@@ -10,4 +25,20 @@ export const TOOLS: readonly Tool[] = [
   recordsDelete,
   subscribeRecords,
   sync,
+  spawn,
+  send,
+  steer,
+  cancelSend,
+  cancel,
+  resume,
+  status,
+  listSessionStatuses,
+  events,
+  setMode,
+  setModel,
+  readMessage,
+  listHarnesses,
+  listSupportedModels,
+  modelPicksGet,
+  modelPicksSet,
 ];

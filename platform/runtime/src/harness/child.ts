@@ -1,0 +1,91 @@
+import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+
+const KILL_AFTER_MS = 2000;
+const KEPT_ERROR_OUTPUT = 4000;
+
+export interface Child {
+  readonly process: ChildProcessWithoutNullStreams;
+  /** The last of what it wrote to its error stream. */
+  errorOutput(): string;
+  readonly ended: Promise<number | null>;
+  /** Ends the process and all that it has started. */
+  kill(): Promise<void>;
+}
+
+/** Starts a program in a process group of its own, so that its helpers end with it. */
+export function startChild(
+  command: string,
+  args: readonly string[],
+  { cwd, env }: { readonly cwd: string; readonly env: Record<string, string> },
+): Child {
+  const isWindows = process.platform === "win32";
+  const child = spawn(command, args, {
+    cwd,
+    env,
+    detached: !isWindows,
+    // Windows starts command files only through its shell.
+    shell: isWindows && command.endsWith(".cmd"),
+    windowsHide: true,
+  });
+  let errors = "";
+  child.stderr.on("data", (chunk: Buffer) => {
+    errors = (errors + chunk).slice(-KEPT_ERROR_OUTPUT);
+  });
+  // Writing to a process that has just ended is told by its end.
+  child.stdin.on("error", () => {});
+  const ended = new Promise<number | null>((resolve) => {
+    child.once("error", (error) => {
+      errors += error.message;
+      resolve(null);
+    });
+    child.once("exit", resolve);
+  });
+  const signal = (name: NodeJS.Signals) => {
+    try {
+      if (isWindows || child.pid === undefined) child.kill(name);
+      else process.kill(-child.pid, name);
+    } catch {
+      // It has ended by itself.
+    }
+  };
+  return {
+    process: child,
+    errorOutput: () => errors.trim(),
+    ended,
+    async kill() {
+      signal("SIGTERM");
+      const force = setTimeout(() => signal("SIGKILL"), KILL_AFTER_MS);
+      await ended;
+      clearTimeout(force);
+    },
+  };
+}
+
+/** Runs a program to its end; null when it could not be started or took too long. */
+export async function runToEnd(
+  command: string,
+  args: readonly string[],
+  {
+    env,
+    cwd,
+    timeoutMs,
+  }: { readonly env: Record<string, string>; readonly cwd: string; readonly timeoutMs: number },
+): Promise<{ readonly code: number | null; readonly output: string } | null> {
+  const child = startChild(command, args, { cwd, env });
+  child.process.stdin.end();
+  let output = "";
+  child.process.stdout.on("data", (chunk: Buffer) => {
+    output = (output + chunk).slice(0, KEPT_ERROR_OUTPUT);
+  });
+  const closed = new Promise<void>((resolve) => child.process.once("close", () => resolve()));
+  let late = false;
+  const timer = setTimeout(() => {
+    late = true;
+    void child.kill();
+  }, timeoutMs);
+  const code = await child.ended;
+  clearTimeout(timer);
+  if (late || code === null) return null;
+  await closed;
+  return { code, output };
+}

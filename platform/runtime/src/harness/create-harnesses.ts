@@ -1,0 +1,232 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { ModelPicksSchema } from "@mivo/shared/engines/contract";
+import { ENGINE_IDS, type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
+import {
+  type Harness,
+  type ModelsOutput,
+  ModelsOutputSchema,
+  type RoutingCandidate,
+  type RoutingReason,
+} from "@mivo/shared/runtime/tools";
+import type { RuntimeContext } from "../context";
+import { refuse } from "../tools/tool";
+import { type Agent, AgentError, type AgentListener, type AgentStart } from "./agent";
+import { AI_APPS } from "./apps";
+import { appEnvironment, findCommand } from "./environment";
+import type { Harnesses } from "./harnesses";
+import { openAgent } from "./open-agent";
+import { type Probe, probeApp } from "./probe";
+
+const PICKS = "_model_picks";
+
+const SILENT: AgentListener = {
+  text() {},
+  event() {},
+  usage() {},
+  permission: async () => "cancelled",
+  question: async () => null,
+  exited() {},
+};
+
+export function createHarnesses(context: RuntimeContext, environment = process.env): Harnesses {
+  const { database, records, now } = context;
+  const probes = new Map<EngineId, Promise<Probe>>();
+  const modelReads = new Map<EngineId, Promise<ModelsOutput>>();
+  const agents = new Set<Agent>();
+
+  const selectLimit = database.prepare<[string], { resets_at: number | null }>(
+    `SELECT json_extract(payload_json, '$.resets_at') AS resets_at FROM events
+     WHERE type = 'rate_limited' AND json_extract(payload_json, '$.harness') = ?
+     ORDER BY at DESC, session_id DESC, seq DESC LIMIT 1`,
+  );
+  const selectModels = database.prepare<[string, string], { value_json: string }>(
+    "SELECT value_json FROM harness_results WHERE harness_id = ? AND kind = 'models' AND fingerprint = ?",
+  );
+  const storeModels = database.prepare(
+    `INSERT INTO harness_results (harness_id, kind, fingerprint, value_json) VALUES (?, 'models', ?, ?)
+     ON CONFLICT DO UPDATE SET fingerprint = excluded.fingerprint, value_json = excluded.value_json`,
+  );
+
+  function probe(id: EngineId, refresh = false): Promise<Probe> {
+    const known = probes.get(id);
+    if (known && !refresh) return known;
+    const reading = probeApp(AI_APPS[id], environment);
+    probes.set(id, reading);
+    return reading;
+  }
+
+  /** When the usage limit that the app last reported ends; null when there is none. */
+  function limitedUntil(id: EngineId): number | null {
+    const resetsAt = selectLimit.get(id)?.resets_at ?? null;
+    return resetsAt !== null && resetsAt > now() ? resetsAt : null;
+  }
+
+  async function describe(id: EngineId, refresh: boolean): Promise<Harness> {
+    const { capabilities, steering } = AI_APPS[id];
+    const found = await probe(id, refresh);
+    const resets_at = limitedUntil(id);
+    const unknown = { used_percent: 100, resets_at };
+    return {
+      ...(found.path === null ? {} : { command_path: found.path }),
+      id,
+      adapter: id,
+      enabled: true,
+      installed: found.path !== null,
+      ...(found.diagnostic === null ? {} : { install_diagnostic: found.diagnostic }),
+      version: found.version,
+      logged_in: found.signedIn,
+      capabilities,
+      health:
+        found.path === null
+          ? "unknown"
+          : !found.canSpeak
+            ? "unsupported"
+            : found.isHealthy
+              ? "healthy"
+              : "unhealthy",
+      quota: resets_at === null ? null : { five_hour: null, weekly: null, unknown },
+      routing_reason: reasonOf(found, resets_at),
+      steering,
+    };
+  }
+
+  function idOf(harness: string): EngineId {
+    const id = EngineIdSchema.safeParse(harness);
+    return id.success ? id.data : refuse("harness_not_found", "There is no such AI app", { harness });
+  }
+
+  async function open(harness: string, start: AgentStart, listener: AgentListener): Promise<Agent> {
+    const id = idOf(harness);
+    const app = AI_APPS[id];
+    const [command, ...args] = app.speaks;
+    const path = findCommand(command, environment);
+    if (path === null) {
+      throw new AgentError({
+        type: "failed",
+        message: `${command} is not installed`,
+        code: "harness_not_installed",
+      });
+    }
+    const launch = { path, args, env: appEnvironment(environment) };
+    let agent: Agent | null = null;
+    agent = await openAgent(app, launch, start, {
+      ...listener,
+      exited() {
+        if (agent) agents.delete(agent);
+        listener.exited();
+      },
+    });
+    agents.add(agent);
+    return agent;
+  }
+
+  async function readModels(id: EngineId): Promise<ModelsOutput> {
+    const found = await probe(id);
+    const fingerprint = JSON.stringify([found.path, found.version]);
+    const stored = selectModels.get(id, fingerprint);
+    if (stored) return ModelsOutputSchema.parse(JSON.parse(stored.value_json));
+    const cwd = await mkdtemp(join(tmpdir(), "mivo-models-"));
+    let agent: Agent | undefined;
+    try {
+      agent = await open(
+        id,
+        {
+          ...{ cwd, mode: "auto" as const, model: null, effort: null, directories: [], conversation: null },
+          tools: context.coworkerEndpoint(""),
+        },
+        SILENT,
+      );
+      const { all, effortLevels } = agent.models;
+      const effort = effortLevels.length > 0 ? { supported_effort_levels: [...effortLevels] } : {};
+      const { capabilities } = AI_APPS[id];
+      const output: ModelsOutput = {
+        ...{ harness: id, adapter: id, capabilities },
+        models: all.map((model) => ({ ...model, ...effort })),
+        default_model: agent.model,
+        model_switch: all.length > 1,
+      };
+      storeModels.run(id, fingerprint, JSON.stringify(output));
+      return output;
+    } finally {
+      await agent?.close();
+      await rm(cwd, { recursive: true, force: true });
+    }
+  }
+
+  return {
+    async list({ refresh = false, harness } = {}) {
+      const ids = harness === undefined ? ENGINE_IDS : [idOf(harness)];
+      return Promise.all(ids.map((id) => describe(id, refresh)));
+    },
+    async models(harness) {
+      const id = idOf(harness);
+      const { path } = await probe(id);
+      if (path === null) refuse("harness_not_installed", "The AI app is not installed", { harness });
+      let reading = modelReads.get(id);
+      if (!reading) {
+        reading = readModels(id).finally(() => modelReads.delete(id));
+        modelReads.set(id, reading);
+      }
+      return reading.catch((error: unknown) => refuseForAgent(error, id));
+    },
+    picks(harness) {
+      const stored = ModelPicksSchema.safeParse(records.get(PICKS, idOf(harness))?.value);
+      return stored.data ?? { harness, disabled_models: [] };
+    },
+    setPicks(picks) {
+      records.put(PICKS, idOf(picks.harness), picks);
+      return picks;
+    },
+    async route({ harness, requires }) {
+      const named = harness === null ? null : idOf(harness);
+      const all = await Promise.all(ENGINE_IDS.map((id) => describe(id, false)));
+      const candidates = all.map((found): RoutingCandidate => {
+        const able = requires.every((capability) => found.capabilities.includes(capability));
+        const reason =
+          found.routing_reason === "eligible" && !able ? "missing_capability" : found.routing_reason;
+        return { id: found.id, eligible: reason === "eligible", reason };
+      });
+      if (named === null) {
+        const chosen = candidates.find(({ eligible }) => eligible);
+        if (!chosen) refuse("no_harness_available", "No AI app is available", { candidates });
+        return { harness: chosen.id, reason: "eligible", candidates };
+      }
+      const reason = candidates.find(({ id }) => id === named)?.reason;
+      if (reason === "not_installed") {
+        refuse("harness_not_installed", "The AI app is not installed", { harness: named });
+      }
+      if (reason === "not_logged_in")
+        refuse("login_required", "The AI app needs a login", { harness: named });
+      // A used-up quota does not keep a chat from starting: its first message waits.
+      if (reason !== "eligible" && reason !== "rate_limited") {
+        refuse("no_harness_available", "The AI app is not available", { candidates });
+      }
+      return { harness: named, reason: "explicit", candidates };
+    },
+    open,
+    async stop() {
+      await Promise.all([...agents].map((agent) => agent.close()));
+    },
+  };
+}
+
+function reasonOf(
+  { path, canSpeak, isHealthy, signedIn }: Probe,
+  limitedUntil: number | null,
+): RoutingReason {
+  if (path === null) return "not_installed";
+  if (!canSpeak) return "unsupported";
+  if (!isHealthy) return "unhealthy";
+  if (signedIn === false) return "not_logged_in";
+  return limitedUntil === null ? "eligible" : "rate_limited";
+}
+
+/** Passes an AI app's own error on as a refusal. */
+export function refuseForAgent(error: unknown, harness: string): never {
+  if (!(error instanceof AgentError)) throw error;
+  const { failure } = error;
+  if (failure.type === "login_required") refuse("login_required", failure.message, { harness });
+  refuse("harness_error", failure.message, { harness });
+}

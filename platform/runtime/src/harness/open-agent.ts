@@ -1,0 +1,266 @@
+import { Readable, Writable } from "node:stream";
+import {
+  type AgentCapabilities,
+  type ClientContext,
+  client,
+  type NewSessionRequest,
+  ndJsonStream,
+  PROTOCOL_VERSION,
+  type PromptRequest,
+  type SessionUpdate,
+} from "@agentclientprotocol/sdk";
+import { cutSessionTitle } from "@mivo/shared/runtime/ids";
+import { RUNTIME_VERSION } from "../version";
+import {
+  type Agent,
+  AgentError,
+  type AgentListener,
+  type AgentStart,
+  type PermissionDecision,
+  type TurnEnd,
+} from "./agent";
+import type { AiApp } from "./apps";
+import { type Child, startChild } from "./child";
+import { readFailure } from "./failure";
+import { readForm } from "./questions";
+import { createSettings, type ReportedSettings } from "./settings";
+import { createToolCalls } from "./tool-calls";
+
+/** The name under which AI apps know the Runtime's own tools. */
+const TOOL_SERVER = "mivo_runtime";
+const START_TIMEOUT_MS = 60_000;
+/** How long a stopped turn may take to end before its process is ended instead. */
+const STOP_TIMEOUT_MS = 5000;
+
+export interface LaunchCommand {
+  readonly path: string;
+  readonly args: readonly string[];
+  readonly env: Record<string, string>;
+}
+
+/** Starts an AI app for one session; rejects with an `AgentError`. */
+export async function openAgent(
+  app: AiApp,
+  { path, args, env }: LaunchCommand,
+  start: AgentStart,
+  listener: AgentListener,
+): Promise<Agent> {
+  const child = startChild(path, args, { cwd: start.cwd, env });
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error("The AI app did not answer")), START_TIMEOUT_MS);
+  });
+  try {
+    return await Promise.race([converse(app, child, start, listener), late]);
+  } catch (error) {
+    await child.kill();
+    throw error instanceof AgentError ? error : new AgentError(readFailure(error));
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function converse(
+  app: AiApp,
+  child: Child,
+  start: AgentStart,
+  listener: AgentListener,
+): Promise<Agent> {
+  let mode = start.mode;
+  let isStopping = false;
+  /** An app repeats the conversation that it loads; the chat has all of that already. */
+  let isLoading = true;
+  const calls = createToolCalls(app.tools, (event) => listener.event(event));
+
+  const connection = client({ name: "mivo" })
+    .onNotification("session/update", ({ params: { update } }) => {
+      if (isLoading) return;
+      if (update.sessionUpdate === "config_option_update") settings.changed(update.configOptions);
+      else if (update.sessionUpdate === "tool_call" || update.sessionUpdate === "tool_call_update") {
+        calls.report(update);
+      } else tell(update, listener);
+    })
+    .onRequest("session/request_permission", async ({ params: { toolCall, options } }) => {
+      const question = calls.question(toolCall);
+      const decision = mode === "yolo" ? "allow" : await listener.permission(question);
+      const option = ANSWERS[decision]
+        .map((kind) => options.find((candidate) => candidate.kind === kind))
+        .find((found) => found !== undefined);
+      return {
+        outcome: option ? { outcome: "selected", optionId: option.optionId } : { outcome: "cancelled" },
+      };
+    })
+    .onRequest("elicitation/create", async ({ params }) => {
+      const form = readForm(params);
+      return form ? form.reply(await listener.question(form.questions)) : { action: "decline" };
+    })
+    .connect(
+      ndJsonStream(
+        Writable.toWeb(child.process.stdin) as WritableStream<Uint8Array>,
+        Readable.toWeb(child.process.stdout) as ReadableStream<Uint8Array>,
+      ),
+    );
+  const { agent } = connection;
+
+  /** What the process said last, once it has ended; it tells more than a closed connection. */
+  const lastWords = child.ended.then((code) => {
+    connection.close();
+    listener.exited();
+    return child.errorOutput() || `The AI app ended${code === null ? "" : ` with code ${code}`}`;
+  });
+  const orLastWords = async <Answer>(answer: Promise<Answer>): Promise<Answer> => {
+    try {
+      return await answer;
+    } catch (error) {
+      throw connection.signal.aborted ? new Error(await lastWords) : error;
+    }
+  };
+
+  const opened = await orLastWords(openConversation(agent, start));
+  const { conversation: sessionId, startedFresh } = opened;
+  isLoading = false;
+  const settings = createSettings(app, agent, sessionId, opened.settings);
+  await settings.chooseMode(mode);
+  if (start.model !== null) await settings.chooseModel(start.model);
+  if (start.effort !== null) await settings.chooseEffort(start.effort);
+
+  let stopTimer: NodeJS.Timeout | undefined;
+  async function prompt(parts: readonly string[]): Promise<TurnEnd> {
+    try {
+      const request: PromptRequest = { sessionId, prompt: parts.map((text) => ({ type: "text", text })) };
+      const { stopReason } = await agent.request("session/prompt", request);
+      if (stopReason === "refusal") return { type: "refused" };
+      return { type: isStopping || stopReason === "cancelled" ? "stopped" : "done" };
+    } catch (error) {
+      if (isStopping) return { type: "stopped" };
+      if (connection.signal.aborted) return { type: "failed", message: await lastWords, code: "crashed" };
+      return readFailure(error);
+    }
+  }
+
+  return {
+    conversation: sessionId,
+    startedFresh,
+    get model() {
+      return settings.model();
+    },
+    get models() {
+      return settings.models();
+    },
+    async send({ context, text }) {
+      isStopping = false;
+      const end = await prompt(context === null ? [text] : [context, text]);
+      clearTimeout(stopTimer);
+      calls.endAll();
+      return end;
+    },
+    interrupt() {
+      if (isStopping) return;
+      isStopping = true;
+      agent.notify("session/cancel", { sessionId }).catch(() => {});
+      stopTimer = setTimeout(() => void child.kill(), STOP_TIMEOUT_MS);
+    },
+    async setMode(next) {
+      mode = next;
+      await settings.chooseMode(next);
+    },
+    async setModel(model) {
+      try {
+        await settings.chooseModel(model);
+      } catch (error) {
+        throw new AgentError(readFailure(error));
+      }
+    },
+    async close() {
+      clearTimeout(stopTimer);
+      await child.kill();
+    },
+  };
+}
+
+interface OpenedConversation {
+  readonly conversation: string;
+  readonly startedFresh: string | null;
+  readonly settings: ReportedSettings;
+}
+
+async function openConversation(agent: ClientContext, start: AgentStart): Promise<OpenedConversation> {
+  const { agentCapabilities = {} } = await agent.request("initialize", {
+    protocolVersion: PROTOCOL_VERSION,
+    clientInfo: { name: "mivo", title: "Mivo", version: RUNTIME_VERSION },
+    // The app reads, writes and runs by itself; only its questions come here.
+    clientCapabilities: { elicitation: { form: {} } },
+  });
+  const where = sessionPlace(start, agentCapabilities);
+  let startedFresh: string | null = null;
+  if (start.conversation !== null) {
+    try {
+      return {
+        conversation: start.conversation,
+        startedFresh: null,
+        settings: await goOn(agent, agentCapabilities, { ...where, sessionId: start.conversation }),
+      };
+    } catch (error) {
+      const failure = readFailure(error);
+      if (failure.type !== "failed") throw new AgentError(failure);
+      startedFresh = failure.message;
+    }
+  }
+  const created = await agent.request("session/new", where);
+  return { conversation: created.sessionId, startedFresh, settings: created };
+}
+
+function sessionPlace({ cwd, directories, tools }: AgentStart, able: AgentCapabilities): NewSessionRequest {
+  const server = {
+    type: "http" as const,
+    name: TOOL_SERVER,
+    url: tools.url,
+    headers: [{ name: "Authorization", value: `Bearer ${tools.token}` }],
+  };
+  return {
+    cwd,
+    mcpServers: able.mcpCapabilities?.http ? [server] : [],
+    ...(able.sessionCapabilities?.additionalDirectories ? { additionalDirectories: [...directories] } : {}),
+  };
+}
+
+async function goOn(
+  agent: ClientContext,
+  { sessionCapabilities, loadSession }: AgentCapabilities,
+  session: NewSessionRequest & { readonly sessionId: string },
+): Promise<ReportedSettings> {
+  if (sessionCapabilities?.resume) return agent.request("session/resume", session);
+  if (loadSession) return (await agent.request("session/load", session)) ?? {};
+  throw new Error("The AI app keeps no conversations");
+}
+
+/** Which of the offered answers stands for a decision, the preferred one first. */
+const ANSWERS: Readonly<Record<PermissionDecision, readonly string[]>> = {
+  allow: ["allow_once", "allow_always"],
+  deny: ["reject_once", "reject_always"],
+  cancelled: [],
+};
+
+function tell(update: SessionUpdate, listener: AgentListener): void {
+  switch (update.sessionUpdate) {
+    case "agent_message_chunk":
+      if (update.content.type === "text") listener.text(update.content.text, update.messageId ?? null);
+      return;
+    case "session_info_update": {
+      const title = cutSessionTitle(update.title ?? "").trim();
+      if (title !== "") listener.event({ type: "session_title", payload: { title } });
+      return;
+    }
+    case "usage_update":
+      listener.usage({
+        context_tokens: update.used,
+        context_window_tokens: update.size,
+        cost_usd: update.cost?.currency === "USD" ? update.cost.amount : null,
+      });
+      return;
+    case "notice": {
+      const message = [update.title, update.description].filter(Boolean).join(": ");
+      listener.event({ type: "warning", payload: { message } });
+    }
+  }
+}

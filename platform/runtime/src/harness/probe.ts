@@ -1,0 +1,43 @@
+import { tmpdir } from "node:os";
+import type { AiApp } from "./apps";
+import { runToEnd } from "./child";
+import { appEnvironment, findCommand } from "./environment";
+
+const PROBE_TIMEOUT_MS = 15_000;
+
+/** What this computer has of an AI app. */
+export interface Probe {
+  readonly path: string | null;
+  /** Null when the app could not tell. */
+  readonly version: string | null;
+  readonly signedIn: boolean | null;
+  readonly canSpeak: boolean;
+  readonly isHealthy: boolean;
+  readonly diagnostic: string | null;
+}
+
+const ABSENT: Probe = {
+  ...{ path: null, version: null, signedIn: null },
+  ...{ canSpeak: false, isHealthy: false, diagnostic: null },
+};
+
+export async function probeApp(app: AiApp, environment: NodeJS.ProcessEnv): Promise<Probe> {
+  const path = findCommand(app.command, environment);
+  if (path === null) return ABSENT;
+  const options = { env: appEnvironment(environment), cwd: tmpdir(), timeoutMs: PROBE_TIMEOUT_MS };
+  const [version, status] = await Promise.all([
+    runToEnd(path, ["--version"], options),
+    app.signedIn && runToEnd(path, app.signedIn, options),
+  ]);
+  const isHealthy = version?.code === 0;
+  const [speaker] = app.speaks;
+  const canSpeak = findCommand(speaker, environment) !== null;
+  return {
+    path,
+    version: (isHealthy && /\d+\.\d+[\w.+-]*/.exec(version.output)?.[0]) || null,
+    signedIn: app.signedIn === null ? true : status ? status.code === 0 : null,
+    canSpeak,
+    isHealthy,
+    diagnostic: canSpeak ? null : `The command ${speaker}, through which Mivo talks to it, is missing`,
+  };
+}

@@ -1,0 +1,132 @@
+import type {
+  CreateElicitationRequest,
+  CreateElicitationResponse,
+  ElicitationPropertySchema,
+  ElicitationSchema,
+  EnumOption,
+} from "@agentclientprotocol/sdk";
+import type { Question, QuestionAnswers } from "@mivo/shared/runtime/questions";
+import type { AgentQuestions } from "./agent";
+
+// The protocol asks with a form; a chat shows each of its fields as a question.
+
+interface FormField {
+  readonly question: Question;
+  /** The form's value of the answers given to the question. */
+  value(answers: readonly string[]): string | number | boolean | string[];
+}
+
+const NO_LIMITS = { min_selections: null, max_selections: null, min_length: null, max_length: null };
+
+/** Null for a request that has no form, or one with a field that no question can stand for. */
+export function readForm(request: CreateElicitationRequest) {
+  if (request.mode !== "form" || !("requestedSchema" in request)) return null;
+  const { properties = {}, required } = request.requestedSchema as ElicitationSchema;
+  const entries = Object.entries(properties);
+  const fields = new Map<string, FormField>();
+  for (const [id, property] of entries) {
+    const isRequired = required?.includes(id) ?? false;
+    const field = readField(id, property, entries.length === 1 ? request.message : null, isRequired);
+    if (!field) return null;
+    fields.set(id, field);
+  }
+  if (fields.size === 0) return null;
+  const questions: AgentQuestions = {
+    questions: [...fields.values()].map(({ question }) => question),
+    limits: { max_questions: null, max_options: null },
+  };
+  const reply = (answers: QuestionAnswers | null): CreateElicitationResponse => {
+    if (!answers) return { action: "cancel" };
+    const given = [...fields].flatMap(([id, field]) => {
+      const chosen = answers[id] ?? [];
+      return chosen.length > 0 ? [[id, field.value(chosen)] as const] : [];
+    });
+    return { action: "accept", content: Object.fromEntries(given) };
+  };
+  return { questions, reply };
+}
+
+function readField(
+  id: string,
+  property: ElicitationPropertySchema,
+  message: string | null,
+  required: boolean,
+): FormField | null {
+  const { title, description } = property as { title?: string | null; description?: string | null };
+  const text = message || description || title || id;
+  const question = (more: Partial<Question>): Question => ({
+    ...{ id, text, required, header: title && title !== text ? title : null },
+    ...{ options: [], multi_select: false, allow_free_text: true, secret: false, limits: NO_LIMITS },
+    ...more,
+  });
+  switch (property.type) {
+    case "string": {
+      const field = property as Extract<ElicitationPropertySchema, { type: "string" }> & {
+        enum?: string[] | null;
+        oneOf?: EnumOption[] | null;
+        minLength?: number | null;
+        maxLength?: number | null;
+      };
+      const choices = readChoices(field.oneOf ?? field.enum);
+      if (choices)
+        return { question: question(choices.shown), value: ([answer = ""]) => choices.valueOf(answer) };
+      const limits = {
+        ...NO_LIMITS,
+        min_length: field.minLength ?? null,
+        max_length: field.maxLength ?? null,
+      };
+      return { question: question({ limits }), value: ([answer = ""]) => answer };
+    }
+    case "array": {
+      const field = property as {
+        items?: { enum?: string[]; anyOf?: EnumOption[] };
+        minItems?: number | null;
+        maxItems?: number | null;
+      };
+      const choices = readChoices(field.items?.anyOf ?? field.items?.enum);
+      if (!choices) return null;
+      const limits = {
+        ...NO_LIMITS,
+        min_selections: field.minItems ?? null,
+        max_selections: field.maxItems ?? null,
+      };
+      return {
+        question: question({ ...choices.shown, multi_select: true, limits }),
+        value: (answers) => answers.map(choices.valueOf),
+      };
+    }
+    case "boolean": {
+      const options = ["Yes", "No"].map((label) => ({ label, description: null }));
+      return {
+        question: question({ options, allow_free_text: false }),
+        value: ([answer]) => answer === "Yes",
+      };
+    }
+    case "number":
+    case "integer":
+      return { question: question({}), value: ([answer]) => Number(answer) };
+    default:
+      return null;
+  }
+}
+
+/** The options by label, which the person sees, and back to the values that the form wants. */
+function readChoices(choices: readonly (string | EnumOption)[] | null | undefined) {
+  if (!choices?.length) return null;
+  const values = new Map<string, string>();
+  const options = choices.flatMap((choice) => {
+    const {
+      const: value,
+      title,
+      description,
+    } = typeof choice === "string" ? { const: choice, title: choice, description: null } : choice;
+    const label = values.has(title) ? value : title;
+    if (label === "" || values.has(label)) return [];
+    values.set(label, value);
+    return [{ label, description: description ?? null }];
+  });
+  return {
+    shown: { options, allow_free_text: false },
+    valueOf: (label: string) => values.get(label) ?? label,
+  };
+}

@@ -1,0 +1,72 @@
+import type {
+  ClientContext,
+  SessionConfigOption,
+  SessionModeState,
+  SetSessionConfigOptionRequest,
+} from "@agentclientprotocol/sdk";
+import type { SessionMode } from "@mivo/shared/runtime/enums";
+import { EffortLevelSchema } from "@mivo/shared/runtime/model-options";
+import type { AgentModels } from "./agent";
+import type { AiApp } from "./apps";
+
+export interface ReportedSettings {
+  readonly modes?: SessionModeState | null | undefined;
+  readonly configOptions?: readonly SessionConfigOption[] | null | undefined;
+}
+
+/** What an app lets its client choose for a conversation: its mode, its model, how hard it thinks. */
+export function createSettings(
+  app: AiApp,
+  agent: ClientContext,
+  sessionId: string,
+  { modes, configOptions }: ReportedSettings,
+) {
+  let options = configOptions ?? [];
+
+  const read = (category: string) => {
+    const option = options.find((candidate) => candidate.category === category);
+    if (option?.type !== "select") return null;
+    const values = option.options.flatMap((entry) => ("options" in entry ? entry.options : [entry]));
+    return { id: option.id, current: option.currentValue, values };
+  };
+
+  async function choose(category: string, value: string): Promise<void> {
+    const setting = read(category);
+    if (!setting || setting.current === value) return;
+    const change: SetSessionConfigOptionRequest = { sessionId, configId: setting.id, value };
+    options = (await agent.request("session/set_config_option", change)).configOptions;
+  }
+
+  return {
+    /** The app's own report of a change. */
+    changed(reported: readonly SessionConfigOption[]) {
+      options = reported;
+    },
+    model: () => read("model")?.current ?? null,
+    models: (): AgentModels => ({
+      all: (read("model")?.values ?? []).map(({ value, name }) => ({ id: value, name })),
+      effortLevels: (read("thought_level")?.values ?? []).flatMap(
+        ({ value }) => EffortLevelSchema.safeParse(value).data ?? [],
+      ),
+    }),
+    chooseModel: (model: string) => choose("model", model),
+    chooseEffort: (effort: string) => choose("thought_level", effort),
+    async chooseMode(mode: SessionMode): Promise<void> {
+      const inOptions = read("mode")?.values.map(({ value }) => value);
+      const offered = inOptions ?? modes?.availableModes.map(({ id }) => id) ?? [];
+      const chosen = preferred(app.modes[mode], offered);
+      if (chosen === undefined) return;
+      if (inOptions) await choose("mode", chosen);
+      else await agent.request("session/set_mode", { sessionId, modeId: chosen });
+    },
+  };
+}
+
+/** Some apps name their modes by addresses that end in the name. */
+function preferred(names: readonly string[], offered: readonly string[]): string | undefined {
+  for (const name of names) {
+    const found = offered.find((id) => id === name || id.endsWith(`#${name}`));
+    if (found !== undefined) return found;
+  }
+  return undefined;
+}

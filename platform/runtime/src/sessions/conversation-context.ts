@@ -1,0 +1,28 @@
+import type { Records } from "../records/records";
+import type { SessionStore } from "./store";
+
+const INSTRUCTIONS = "_session_instructions";
+const RECALLED_TURNS = 20;
+const RECALLED_LENGTH = 4000;
+
+/** Refuses with `value_too_large`. */
+export function keepInstructions(records: Records, id: string, instructions: string): void {
+  records.put(INSTRUCTIONS, id, instructions);
+}
+
+/** What an AI app is told before the first message of a conversation: who it is, and what was said before. */
+export function conversationContext(records: Records, store: SessionStore, id: string): string | null {
+  const instructions = records.get(INSTRUCTIONS, id)?.value;
+  // The last one is the turn that is just beginning.
+  const earlier = store.lastTurns(id, RECALLED_TURNS + 1).slice(0, -1);
+  const recalled = earlier.map(
+    ({ prompt, reply }) => `They wrote:\n${cut(prompt)}\n\nYou answered:\n${cut(reply ?? "(nothing)")}`,
+  );
+  const parts = [
+    ...(typeof instructions === "string" ? [instructions] : []),
+    ...(recalled.length > 0 ? ["This conversation goes on from an earlier one.", ...recalled] : []),
+  ];
+  return parts.length > 0 ? parts.join("\n\n") : null;
+}
+
+const cut = (text: string) => (text.length > RECALLED_LENGTH ? `${text.slice(0, RECALLED_LENGTH)}…` : text);

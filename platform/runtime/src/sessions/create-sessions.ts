@@ -1,0 +1,372 @@
+import { createHash, randomUUID } from "node:crypto";
+import { statSync } from "node:fs";
+import { EngineIdSchema } from "@mivo/shared/records/product-fields";
+import { isOpenSessionState } from "@mivo/shared/runtime/enums";
+import type { NormalisedEvent } from "@mivo/shared/runtime/events";
+import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import type { PendingSend, SessionStatus } from "@mivo/shared/runtime/status";
+import type { SpawnOutput } from "@mivo/shared/runtime/tools";
+import type { RuntimeContext } from "../context";
+import { AI_APPS } from "../harness/apps";
+import { refuseForAgent } from "../harness/create-harnesses";
+import { refuse } from "../tools/tool";
+import { cancelledPermission } from "./asks";
+import { keepInstructions } from "./conversation-context";
+import { createFirstDeliveries } from "./first-delivery";
+import { createLiveSession, type LiveSession } from "./live-session";
+import type { SpawnRequest } from "./requests";
+import type { Sessions } from "./sessions";
+import { createSessionStore, type Outgoing, type SessionRow } from "./store";
+
+/** Each is a process of its own, often a large one. */
+const MAX_RUNNING_APPS = 24;
+const MAX_HELD = 16;
+const CHECK_MS = 30_000;
+const EVENTS_AT_ONCE = 1000;
+const MAX_TIMER_MS = 2 ** 31 - 1;
+
+export function createSessions(context: RuntimeContext): Sessions {
+  const { database, notices, now, records } = context;
+  const store = createSessionStore(database, now);
+  const deliveries = createFirstDeliveries(context);
+  const live = new Map<string, LiveSession>();
+  const waits = new Map<string, NodeJS.Timeout>();
+  let checks: NodeJS.Timeout | undefined;
+
+  /** Stores first, tells then. */
+  function recorder(id: string) {
+    return (events: readonly NormalisedEvent[], change?: () => void): void => {
+      const stored = database
+        .transaction(() => {
+          change?.();
+          return events.map((event) => store.append(id, event));
+        })
+        .immediate();
+      for (const event of stored) notices.publish({ type: "event", session_id: id, event });
+      const status = change && statusOf(id);
+      if (status) notices.publish({ type: "session", status });
+    };
+  }
+
+  function firstMessageSettled(
+    id: string,
+    message: Outgoing,
+    failure: Parameters<typeof deliveries.settle>[2],
+  ) {
+    deliveries.settle(id, message, failure);
+    if (!failure) return;
+    // Sending it again uses the same key.
+    store.release(id, message.key, "cancelled");
+    store.forgetSendKey(id, message.key);
+  }
+
+  function liveSession(id: string): LiveSession {
+    const known = live.get(id);
+    if (known) return known;
+    const created = createLiveSession(id, {
+      ...{ context, store, record: recorder(id) },
+      firstMessageSettled: (message, failure) => firstMessageSettled(id, message, failure),
+    });
+    live.set(id, created);
+    return created;
+  }
+
+  function find(id: string): SessionRow {
+    return store.get(id) ?? refuse("session_not_found", "The session does not exist", { session_id: id });
+  }
+
+  function findOpen(id: string): SessionRow {
+    const row = find(id);
+    if (isOpenSessionState(row.state)) return row;
+    return refuse("invalid_state", "The session has ended", { session_id: id, state: row.state });
+  }
+
+  /** Makes room for one more AI app by ending the one that has been idle longest. */
+  function requireRoom(): void {
+    const running = [...live.values()].filter((session) => session.hasAgent());
+    if (running.length < MAX_RUNNING_APPS) return;
+    const [idle] = running
+      .filter((session) => !session.isRunning())
+      .sort((one, other) => one.activeAt() - other.activeAt());
+    if (!idle)
+      refuse("session_limit_reached", "Too many chats are working at once", { limit: MAX_RUNNING_APPS });
+    void idle.rest();
+  }
+
+  function statusOf(id: string): SessionStatus | null {
+    const row = store.get(id);
+    return row && describe(row);
+  }
+
+  function describe(row: SessionRow): SessionStatus {
+    const { id } = row;
+    const session = live.get(id);
+    const error = row.state === "failed" ? store.lastError(id) : null;
+    const usage = store.usage(id);
+    const app = EngineIdSchema.safeParse(row.harness_id);
+    return {
+      session_id: id,
+      state: row.state,
+      ...(error
+        ? { failure: { reason: error.payload.code, retryable: error.payload.retryable ?? true } }
+        : {}),
+      harness: row.harness_id,
+      mode: row.mode,
+      model: row.model,
+      ...(row.effort_level ? { effort_level: row.effort_level } : {}),
+      ...(row.context_size ? { context_size: row.context_size } : {}),
+      ...(row.fast === null ? {} : { fast: row.fast === 1 }),
+      cwd: row.cwd,
+      isolation: row.isolation,
+      group_id: row.group_id,
+      parent_session_id: row.parent_session_id,
+      depth: row.depth,
+      started_at: row.created_at,
+      last_event_at: row.last_event_at,
+      turns: row.turns,
+      pending_permission: session?.asks.permission() ?? null,
+      pending_question: session?.asks.question() ?? null,
+      ...(app.success ? { steering: AI_APPS[app.data].steering } : {}),
+      pending: store.held(id).map(
+        ({ key, accepted_at, state }): PendingSend => ({
+          ...{ key, accepted_at, state: "held" },
+          reason: state === "stopped" ? "waiting_for_send" : (session?.heldReason() ?? "waiting_for_start"),
+        }),
+      ),
+      ...(usage ? { usage } : {}),
+    };
+  }
+
+  function requireFolder(cwd: string): void {
+    const isFolder = statSync(cwd, { throwIfNoEntry: false })?.isDirectory();
+    if (!isFolder)
+      refuse("invalid_params", "The folder does not exist", { reason: "cwd_missing", field: "cwd" });
+  }
+
+  /** Lets the first message of a session go to the AI app. */
+  function deliverFirst(id: string): void {
+    const first = store.held(id).find(({ isFirst }) => isFirst);
+    if (first) liveSession(id).release(first);
+  }
+
+  function deliverFirstAt(id: string, time: number): void {
+    const timer = setTimeout(
+      () => (time > now() ? deliverFirstAt(id, time) : deliverFirst(id)),
+      Math.min(Math.max(time - now(), 0), MAX_TIMER_MS),
+    );
+    timer.unref();
+    waits.set(id, timer);
+  }
+
+  async function spawn(request: SpawnRequest): Promise<SpawnOutput> {
+    const caller = request.app_scope ?? "";
+    const refuseReused = (session_id: string) =>
+      refuse("invalid_params", "The key has started a session before", {
+        reason: "spawn_key_reused",
+        session_id,
+      });
+    const reused = request.key === undefined ? null : store.spawnedBy(caller, request.key);
+    if (reused !== null) refuseReused(reused);
+    requireFolder(request.cwd);
+    requireRoom();
+    const { first_delivery: delivery, mode } = request;
+    const routing = await context.harnesses.route({ harness: request.harness ?? null, mode, requires: [] });
+
+    const id = request.scratch_chat_id ?? `ses_${newUuidV7(now())}`;
+    const group_id = request.group_id ?? `grp_${newUuidV7(now())}`;
+    const text = delivery ? delivery.message : (request.prompt ?? null);
+    const key = delivery?.message_key ?? randomUUID();
+    const history = request.history_content;
+    const personText = history?.origin === "person" ? history.text : null;
+    const output: SpawnOutput = {
+      ...{ session_id: id, mode, harness: routing.harness, transport: "acp", warnings: [] },
+      routing_reason: routing.reason === "explicit" ? "explicit" : "eligible",
+    };
+    const harness = (await context.harnesses.list({ harness: routing.harness }))[0];
+    const resetsAt = harness?.quota?.unknown?.resets_at ?? null;
+
+    database
+      .transaction(() => {
+        // Another call with the same key may have come first while the AI apps were looked at.
+        const meanwhile = request.key === undefined ? null : store.spawnedBy(caller, request.key);
+        if (meanwhile !== null) refuseReused(meanwhile);
+        if (store.get(id)) refuseReused(id);
+        store.create({
+          ...{
+            id,
+            group_id,
+            mode,
+            harness_id: routing.harness,
+            cwd: request.cwd,
+            isolation: request.isolation,
+          },
+          state: text && resetsAt === null ? "running" : "done",
+          ...{ model: request.model ?? null, effort_level: request.effort_level ?? null },
+          ...{ context_size: request.context_size ?? null, fast: request.fast, scope: request.app_scope },
+          ...{ writable_dirs: request.writable_dirs, ask_paths: request.ask_paths },
+        });
+        if (request.key !== undefined) store.keepSpawnKey(caller, request.key, id, output);
+        if (request.instructions) keepInstructions(records, id, request.instructions);
+        if (delivery) deliveries.begin(id, group_id, request, delivery, key);
+        if (!text) return;
+        store.hold(id, { key, text, personText, isFirst: true });
+        store.keepSendKey(id, key, hashOf(text), {});
+        if (resetsAt !== null) deliveries.wait(id, resetsAt);
+      })
+      .immediate();
+    const status = statusOf(id);
+    if (status) notices.publish({ type: "session", status });
+    if (resetsAt !== null) deliverFirstAt(id, resetsAt);
+    else deliverFirst(id);
+    return output;
+  }
+
+  return {
+    start() {
+      for (const row of store.open()) {
+        const first = store.held(row.id).find(({ isFirst }) => isFirst);
+        if (row.state === "done") {
+          const wait = first && records.get("chats", row.id)?.value;
+          const resetsAt = (wait as { first_delivery_resets_at?: number } | undefined)
+            ?.first_delivery_resets_at;
+          if (resetsAt !== undefined) deliverFirstAt(row.id, resetsAt);
+          continue;
+        }
+        const permissions = store.openPermissions(row.id);
+        const questions = store.openQuestions(row.id);
+        const message = "daemon restarted";
+        recorder(row.id)(
+          [
+            ...permissions.map(cancelledPermission),
+            ...questions.map(
+              (request_id): NormalisedEvent => ({
+                type: "question_resolved",
+                payload: { request_id, state: "cancelled", answers: null },
+              }),
+            ),
+            { type: "error", payload: { message, code: null, retryable: true } },
+          ],
+          () => {
+            for (const request_id of permissions) store.decidePermission(request_id, "expired");
+            for (const request_id of questions) store.settleQuestion(request_id, "cancelled", null);
+            store.change(row.id, { state: "failed", ended_at: now() });
+            store.stopHeld(row.id);
+          },
+        );
+      }
+      checks = setInterval(() => {
+        for (const session of live.values()) session.check();
+      }, CHECK_MS);
+      checks.unref();
+    },
+    async stop() {
+      clearInterval(checks);
+      for (const timer of waits.values()) clearTimeout(timer);
+      await Promise.all([...live.values()].map((session) => session.abandon()));
+    },
+
+    status: statusOf,
+    statuses: () => store.open().map(describe),
+    list({ open, before, limit }) {
+      const sessions = store.page(open, before, limit);
+      return {
+        sessions,
+        next_before: sessions.length === limit ? (sessions.at(-1)?.session_id ?? null) : null,
+      };
+    },
+    eventsAfter: (id, seq, limit = EVENTS_AT_ONCE) => store.eventsAfter(id, seq, limit),
+    eventsBefore: (id, seq, limit) => store.eventsBefore(id, seq, limit),
+
+    spawn,
+    async send({ session_id: id, message, key = randomUUID(), mode, history_content: history, steer }) {
+      const hash = hashOf(message);
+      const earlier = find(id) && store.sendKey(id, key);
+      if (earlier) {
+        if (earlier.payload_hash === hash) return JSON.parse(earlier.result_json ?? "{}");
+        refuse("invalid_params", "The key belongs to another message", { reason: "send_key_reused", key });
+      }
+      const row = findOpen(id);
+      const held = store.held(id);
+      if (held.some(({ isFirst }) => isFirst)) {
+        refuse("session_busy", "The first message is still waiting for delivery", {
+          reason: "first_delivery_pending",
+        });
+      }
+      if (held.length >= MAX_HELD)
+        refuse("session_busy", "Too many messages wait already", { limit: MAX_HELD });
+      const session = liveSession(id);
+      if (!session.hasAgent()) requireRoom();
+      if (mode && mode !== row.mode) await session.setMode(mode);
+      const personText = history?.origin === "person" ? history.text : null;
+      const outcome = session.deliver({ key, text: message, personText, isFirst: false }, steer);
+      store.keepSendKey(id, key, hash, outcome);
+      return outcome;
+    },
+    cancelSend(id, key) {
+      find(id);
+      if (!store.release(id, key, "cancelled")) return { state: "uncertain" };
+      recorder(id)(
+        [{ type: "message_delivery", payload: { session_id: id, key, state: "cancelled", at: now() } }],
+        () => {},
+      );
+      return { key, state: "cancelled" };
+    },
+    async cancel(id, byPerson) {
+      const row = find(id);
+      if (isOpenSessionState(row.state)) await liveSession(id).cancel(byPerson);
+      const { state } = find(id);
+      return isOpenSessionState(state) ? { state: "cancelled" } : { state };
+    },
+    async resume(id, { mode, writable_dirs, ask_paths, warm }) {
+      const row = find(id);
+      const isOpen = isOpenSessionState(row.state);
+      if (warm && row.state !== "done")
+        refuse("invalid_state", "The session is not idle", { state: row.state });
+      if (isOpen && !warm) return;
+      requireFolder(row.cwd);
+      const session = liveSession(id);
+      if (!session.hasAgent()) requireRoom();
+      const paths = {
+        ...(writable_dirs ? { writable_dirs: JSON.stringify(writable_dirs) } : {}),
+        ...(ask_paths ? { ask_paths: JSON.stringify(ask_paths) } : {}),
+        ...(mode ? { mode } : {}),
+      };
+      if (Object.keys(paths).length > 0) store.change(id, paths);
+      try {
+        await session.warm();
+      } catch (error) {
+        refuseForAgent(error, row.harness_id);
+      }
+      if (isOpen) return;
+      recorder(id)([], () => store.change(id, { state: "done", ended_at: null }));
+      deliverFirst(id);
+    },
+    answerPermission(id, reply) {
+      find(id);
+      liveSession(id).answerPermission(reply);
+    },
+    answerQuestion(id, reply) {
+      find(id);
+      liveSession(id).asks.answerQuestion(reply);
+    },
+    async setMode(id, mode) {
+      findOpen(id);
+      await liveSession(id).setMode(mode);
+    },
+    async setModel(id, { model, fast }) {
+      const row = findOpen(id);
+      const { models } = await context.harnesses.models(row.harness_id);
+      if (!models.some((known) => known.id === model)) {
+        refuse("unknown_model", "The AI app has no such model", { harness: row.harness_id, model });
+      }
+      try {
+        await liveSession(id).setModel(model);
+      } catch (error) {
+        refuseForAgent(error, row.harness_id);
+      }
+      if (fast !== undefined) recorder(id)([], () => store.change(id, { fast: fast ? 1 : 0 }));
+    },
+  };
+}
+
+const hashOf = (text: string) => createHash("sha256").update(text).digest("hex");

@@ -1,0 +1,112 @@
+import { type Chat, CurrentChatSchema } from "@mivo/shared/records/chat";
+import { CoworkerSchema } from "@mivo/shared/records/coworker";
+import { ThreadSchema } from "@mivo/shared/records/thread";
+import { cutSessionTitle } from "@mivo/shared/runtime/ids";
+import type { JsonValue } from "@mivo/shared/runtime/json";
+import { z } from "zod";
+import type { RuntimeContext } from "../context";
+import type { AgentFailure } from "../harness/agent";
+import { refuse } from "../tools/tool";
+import type { FirstDelivery, SpawnRequest } from "./requests";
+import type { Outgoing } from "./store";
+
+const AppScopeSchema = z.tuple([z.string(), z.string(), z.string()]);
+
+function ownerOf(scope: string | undefined) {
+  try {
+    const [organization_id, user_id] = AppScopeSchema.parse(JSON.parse(scope ?? ""));
+    return { organization_id, user_id };
+  } catch {
+    return { organization_id: null, user_id: null };
+  }
+}
+
+/** Keeps the chat around a session, from the first message on, which waits in the record until it is taken. */
+export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "records" | "now">) {
+  /** Records are JSON by their schemas; the types of optional members just do not say so. */
+  const put = (collection: string, id: string, value: object) =>
+    records.put(collection, id, value as JsonValue);
+
+  function changeChat(id: string, change: (chat: Chat) => Chat): void {
+    const chat = CurrentChatSchema.safeParse(records.get("chats", id)?.value);
+    if (chat.success) put("chats", id, change(chat.data));
+  }
+
+  /** The chats of a thread, and those of a coworker outside projects, share a group. */
+  function joinGroup(delivery: FirstDelivery, group_id: string, owner: ReturnType<typeof ownerOf>): void {
+    const { thread_id, project_id, coworker_id, title } = delivery;
+    if (thread_id !== null && project_id !== null) {
+      if (records.get("threads", thread_id)) return;
+      const thread = { project_id, lead_coworker_id: coworker_id, group_id, title: cutSessionTitle(title) };
+      const state = { archived: false, last_read_at: null };
+      put("threads", thread_id, ThreadSchema.parse({ version: 1, ...owner, ...thread, ...state }));
+    } else if (project_id === null) {
+      const coworker = CoworkerSchema.safeParse(records.get("coworkers", coworker_id)?.value);
+      if (!coworker.success || coworker.data.personal_group_id !== undefined) return;
+      put("coworkers", coworker_id, { ...coworker.data, personal_group_id: group_id });
+    }
+  }
+
+  return {
+    /** Writes the chat of a new session. Refuses with `invalid_params` what cannot be one. */
+    begin(id: string, group_id: string, request: SpawnRequest, delivery: FirstDelivery, key: string): void {
+      const owner = ownerOf(request.app_scope);
+      const { message, limit_context: limits } = delivery;
+      const history = request.history_content;
+      const shown = (history?.origin === "person" ? history.text : message) || null;
+      const chat = CurrentChatSchema.safeParse({
+        version: 1,
+        ...owner,
+        ...{ active_session_id: id, session_ids: [id], pending_continuation: null },
+        ...{
+          project_id: delivery.project_id,
+          thread_id: delivery.thread_id,
+          coworker_id: delivery.coworker_id,
+        },
+        ...(delivery.project_id === null ? { folder: delivery.folder ?? request.cwd } : {}),
+        ...(delivery.kind ? { kind: delivery.kind } : {}),
+        title: cutSessionTitle(delivery.title),
+        archived: false,
+        ...(typeof limits === "string"
+          ? { limit_context: { delivered: limits, current: limits, submission: null } }
+          : {}),
+        trained_task_id: delivery.trained_task_id ?? null,
+        first_message: shown,
+        ...(delivery.first_message_app_owned ? { first_message_app_owned: true } : {}),
+        ...(message ? { pending_first_message: message, pending_first_message_key: key } : {}),
+        first_delivery_accepted_at: now(),
+      });
+      if (!chat.success) {
+        const issues = chat.error.issues.map(({ path, message: problem }) => ({ path, message: problem }));
+        refuse("invalid_params", "The first delivery makes no chat", { issues });
+      }
+      put("chats", id, chat.data);
+      joinGroup(delivery, group_id, owner);
+    },
+
+    /** The chosen AI app has used up its quota: the message waits until then. */
+    wait(id: string, resetsAt: number): void {
+      changeChat(id, (chat) => ({
+        ...chat,
+        first_delivery_state: "quota",
+        first_delivery_resets_at: resetsAt,
+      }));
+    },
+
+    settle(id: string, { key, text }: Outgoing, failure: AgentFailure | null): void {
+      changeChat(id, (chat) => {
+        const {
+          pending_first_message_key: _key,
+          first_delivery_state: _state,
+          first_delivery_resets_at: _resets,
+          ...rest
+        } = chat;
+        const settled = { ...rest, pending_first_message: null };
+        if (!failure) return settled;
+        const app_owned = chat.first_message_app_owned === true;
+        const retry = { key, message: text, attachments: [], app_owned };
+        return { ...settled, first_delivery_state: "failed", first_delivery_retry: retry };
+      });
+    },
+  };
+}

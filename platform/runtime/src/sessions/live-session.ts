@@ -1,0 +1,392 @@
+import { randomUUID } from "node:crypto";
+import type { SessionMode } from "@mivo/shared/runtime/enums";
+import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/events";
+import type { HeldReason } from "@mivo/shared/runtime/held-send";
+import type { RuntimeContext } from "../context";
+import {
+  type Agent,
+  AgentError,
+  type AgentFailure,
+  type AgentListener,
+  type AgentStart,
+  type TurnEnd,
+} from "../harness/agent";
+import { AI_APPS } from "../harness/apps";
+import { createAsks, type Record } from "./asks";
+import { conversationContext } from "./conversation-context";
+import type { SendOutcome } from "./requests";
+import type { PermissionReply } from "./sessions";
+import type { Outgoing, SessionRow, SessionStore } from "./store";
+import { createTextWriter } from "./text-writer";
+
+const SILENT_MS = 5 * 60_000;
+const IDLE_MS = 15 * 60_000;
+
+interface Turn {
+  readonly number: number;
+  readonly message: Outgoing;
+  /** Set once the turn is to end early. */
+  stop: "steered" | "cancelled" | "cancelled_by_person" | null;
+  wasRead: boolean;
+  ended: Promise<void>;
+}
+
+/** What a session needs from around it. */
+export interface LivePorts {
+  readonly context: RuntimeContext;
+  readonly store: SessionStore;
+  readonly record: Record;
+  /** The AI app took the session's first message, or could not. */
+  firstMessageSettled(message: Outgoing, failure: AgentFailure | null): void;
+}
+
+export type LiveSession = ReturnType<typeof createLiveSession>;
+
+/** The part of a session that lives in this process: its AI app, the turn under way, what it waits for. */
+export function createLiveSession(id: string, { context, store, record, firstMessageSettled }: LivePorts) {
+  const { now, notices, harnesses } = context;
+  let agent: Agent | null = null;
+  let opening: Promise<Agent> | null = null;
+  let turn: Turn | null = null;
+  /** Goes before all other messages that wait. */
+  let steeredKey: string | null = null;
+  let openCalls = 0;
+  let isStalled = false;
+  /** The AI app lost the conversation and has to be told what it was about. */
+  let isFresh = false;
+  let activeAt = now();
+  /** The daemon ends: what is still under way is settled by the next one. */
+  let isAbandoned = false;
+
+  const asks = createAsks(id, store, record, now);
+  const writer = createTextWriter(
+    (message_id, index, delta) =>
+      notices.publish({ type: "text_delta", session_id: id, message_id, index, delta }),
+    (message_id, text) => record([{ type: "text", payload: { text, message_id } }]),
+  );
+
+  const row = (): SessionRow => {
+    const found = store.get(id);
+    if (!found) throw new Error(`Session ${id} is gone`);
+    return found;
+  };
+  const delivery = ({ key }: Outgoing, state: DeliveryState): NormalisedEvent => ({
+    type: "message_delivery",
+    payload: { session_id: id, key, state, at: now(), ...(turn ? { turn_seq: turn.number } : {}) },
+  });
+
+  /** Any sign of life: the message has been read, and the AI app responds. */
+  function noteActivity(): void {
+    activeAt = now();
+    if (!turn) return;
+    if (!turn.wasRead) {
+      turn.wasRead = true;
+      record([delivery(turn.message, "read")]);
+    }
+    if (isStalled) {
+      isStalled = false;
+      record([], () => store.change(id, { state: "running" }));
+    }
+  }
+
+  const listener: AgentListener = {
+    text(delta, source) {
+      if (!turn) return;
+      noteActivity();
+      writer.write(delta, source);
+    },
+    event(event) {
+      if (isAbandoned) return;
+      noteActivity();
+      writer.finish();
+      if (event.type === "tool_call") openCalls += 1;
+      if (event.type === "tool_result") openCalls -= 1;
+      record([event]);
+    },
+    usage(usage) {
+      if (!isAbandoned) store.setUsage(id, row().turns, usage);
+    },
+    async permission(question) {
+      if (!turn || turn.stop) return "cancelled";
+      noteActivity();
+      writer.finish();
+      return asks.askPermission(question, row().mode);
+    },
+    async question(questions) {
+      if (!turn || turn.stop) return null;
+      noteActivity();
+      writer.finish();
+      return asks.askQuestion(questions);
+    },
+    exited() {
+      agent = null;
+    },
+  };
+
+  async function open(): Promise<Agent> {
+    const session = row();
+    const start: AgentStart = {
+      cwd: session.cwd,
+      mode: session.mode,
+      model: session.model,
+      effort: session.effort_level,
+      directories: JSON.parse(session.writable_dirs),
+      conversation: session.native_handle,
+      tools: context.coworkerEndpoint(id),
+    };
+    const opened = await harnesses.open(session.harness_id, start, listener);
+    if (isAbandoned) {
+      await opened.close();
+      throw new Error("The Runtime is stopping");
+    }
+    agent = opened;
+    const fresh = opened.startedFresh;
+    isFresh = fresh !== null;
+    record(fresh === null ? [] : [{ type: "resumed_fresh", payload: { reason: fresh } }], () =>
+      store.change(id, { native_handle: opened.conversation, model: opened.model ?? session.model }),
+    );
+    return opened;
+  }
+
+  const ready = (): Promise<Agent> => {
+    activeAt = now();
+    if (agent) return Promise.resolve(agent);
+    opening ??= open().finally(() => {
+      opening = null;
+    });
+    return opening;
+  };
+
+  function begin(message: Outgoing, wasHeld: boolean): void {
+    const number = row().turns + 1;
+    const current: Turn = { number, message, stop: null, wasRead: !wasHeld, ended: Promise.resolve() };
+    turn = current;
+    const accept = () => {
+      const { key, text, personText, isFirst } = message;
+      const user_message: NormalisedEvent = {
+        type: "user_message",
+        payload: {
+          text,
+          ...(personText === null || personText === text ? {} : { person_text: personText }),
+          attachments: null,
+          source: isFirst ? "spawn" : "send",
+          key,
+        },
+      };
+      const sent = wasHeld && !isFirst ? [delivery(message, "sent")] : [];
+      record([user_message, ...sent], () => {
+        store.change(id, { state: "running", turns: number });
+        store.startTurn(id, number, text);
+        if (wasHeld) store.release(id, key, "sent");
+      });
+    };
+    // A first message stays with its chat until the AI app is there to take it.
+    if (!message.isFirst) accept();
+    current.ended = take(current, accept).catch((error: unknown) => {
+      context.log("error", "A turn could not be settled", { session_id: id, error: String(error) });
+    });
+  }
+
+  async function take(current: Turn, accept: () => void): Promise<void> {
+    const { message } = current;
+    let end: TurnEnd;
+    let hasStarted = false;
+    try {
+      const app = await ready();
+      hasStarted = true;
+      if (message.isFirst) {
+        accept();
+        firstMessageSettled(message, null);
+      }
+      const extra = isFresh || current.number === 1 ? conversationContext(context.records, store, id) : null;
+      end = current.stop ? { type: "stopped" } : await app.send({ context: extra, text: message.text });
+      isFresh = false;
+    } catch (error) {
+      end =
+        error instanceof AgentError ? error.failure : { type: "failed", message: String(error), code: null };
+    }
+    if (isAbandoned) return;
+    if (!hasStarted && message.isFirst && "message" in end) firstMessageSettled(message, end);
+    settle(current, end, hasStarted);
+  }
+
+  function settle(current: Turn, end: TurnEnd, hasStarted: boolean): void {
+    writer.finish();
+    asks.cancelAll();
+    openCalls = 0;
+    isStalled = false;
+    const { harness_id: harness } = row();
+    const isCancelled = current.stop === "cancelled" || current.stop === "cancelled_by_person";
+    const state = isCancelled ? "cancelled" : end.type === "failed" ? "failed" : "done";
+    const reply = writer.takeLast();
+    const events = endEvents(end, harness, current.stop, hasStarted);
+    turn = null;
+    record(events, () => {
+      if (reply !== "") store.endTurn(id, current.number, reply);
+      store.change(id, { state, ended_at: state === "done" ? null : now() });
+      // They go out with the next message, once the person has seen why the session stands still.
+      if (state !== "done" || end.type === "login_required" || end.type === "rate_limited")
+        store.stopHeld(id);
+    });
+    if (state === "done") takeNext();
+  }
+
+  function takeNext(): void {
+    const waiting = store.held(id).filter((message) => message.state === "held");
+    const next = waiting.find(({ key }) => key === steeredKey) ?? waiting[0];
+    steeredKey = null;
+    if (next) begin(next, true);
+  }
+
+  function heldReason(): HeldReason {
+    if (asks.permission()) return "needs_approval";
+    if (asks.question()) return "waiting_for_answer";
+    if (!agent) return "waiting_for_start";
+    return isStalled ? "session_stalled" : "waiting_for_turn_end";
+  }
+
+  return {
+    asks,
+    heldReason,
+    isRunning: () => turn !== null,
+    hasAgent: () => agent !== null || opening !== null,
+    activeAt: () => activeAt,
+
+    /** Gets the AI app ready for the next message; rejects with an `AgentError`. */
+    async warm(): Promise<void> {
+      await ready();
+    },
+
+    /** Gives the message to the AI app, or keeps it until the turn under way allows it. */
+    deliver(message: Outgoing, steer: boolean): SendOutcome {
+      if (!turn) {
+        store.continueHeld(id);
+        if (store.held(id).length === 0) {
+          begin(message, false);
+          return {};
+        }
+        // Messages that waited longer go first.
+        record([delivery(message, "held")], () => store.hold(id, message));
+        takeNext();
+        return this.heldOutcome(message.key, "waiting_for_turn_end");
+      }
+      const reason = heldReason();
+      const { steering: strategy } = AI_APPS[row().harness_id as keyof typeof AI_APPS];
+      const interrupts = steer && strategy !== "turn_end" && reason === "waiting_for_turn_end";
+      record([delivery(message, interrupts ? "sent" : "held")], () => store.hold(id, message));
+      if (!interrupts) return this.heldOutcome(message.key, reason);
+      steeredKey = message.key;
+      turn.stop ??= "steered";
+      agent?.interrupt();
+      return { state: "sent", strategy };
+    },
+
+    heldOutcome(key: string, reason: HeldReason): SendOutcome {
+      const position = store.held(id).findIndex((message) => message.key === key) + 1;
+      const { steering: strategy } = AI_APPS[row().harness_id as keyof typeof AI_APPS];
+      return { queued: true, position: Math.max(position, 1), state: "held", strategy, reason };
+    },
+
+    /** Begins with a message that has waited from the session's start. */
+    release(first: Outgoing): void {
+      if (!turn) begin(first, true);
+    },
+
+    answerPermission(reply: PermissionReply): void {
+      asks.answerPermission(reply);
+      if (reply.decision === "allow" || !reply.instead) return;
+      // The AI app only hears "no" to its request; what to do instead is the next thing it reads.
+      this.deliver({ key: randomUUID(), text: reply.instead, personText: null, isFirst: false }, true);
+    },
+
+    async cancel(byPerson: boolean): Promise<void> {
+      if (!turn) {
+        record([], () => {
+          store.change(id, { state: "cancelled", ended_at: now() });
+          store.stopHeld(id);
+        });
+        return;
+      }
+      const current = turn;
+      current.stop = byPerson ? "cancelled_by_person" : "cancelled";
+      asks.cancelAll();
+      agent?.interrupt();
+      await current.ended;
+    },
+
+    async setMode(mode: SessionMode): Promise<void> {
+      await agent?.setMode(mode);
+      record([], () => store.change(id, { mode }));
+    },
+
+    async setModel(model: string): Promise<void> {
+      const app = await ready();
+      await app.setModel(model);
+      record([], () => store.change(id, { model: app.model ?? model }));
+    },
+
+    /** Notices an AI app that has gone silent, and ends one that nobody needs. */
+    check(): void {
+      const quietMs = now() - activeAt;
+      if (!turn) {
+        if (agent && quietMs > IDLE_MS) void this.rest();
+        return;
+      }
+      if (isStalled || openCalls > 0 || asks.permission() || asks.question() || quietMs < SILENT_MS) return;
+      isStalled = true;
+      record([], () => store.change(id, { state: "stalled" }));
+    },
+
+    /** Ends the AI app's process; its conversation goes on with the next message. */
+    async rest(): Promise<void> {
+      const resting = agent;
+      agent = null;
+      await resting?.close();
+    },
+
+    async abandon(): Promise<void> {
+      writer.finish();
+      isAbandoned = true;
+      await this.rest();
+    },
+  };
+}
+
+function endEvents(
+  end: TurnEnd,
+  harness: string,
+  stop: Turn["stop"],
+  hasStarted: boolean,
+): readonly NormalisedEvent[] {
+  if (stop === "steered" && end.type === "stopped") {
+    return [{ type: "interrupted", payload: { reason: "interrupt" } }];
+  }
+  if (stop === "cancelled" || stop === "cancelled_by_person") {
+    const origin = stop === "cancelled_by_person" ? { origin: "person" as const } : {};
+    return [{ type: "interrupted", payload: { reason: "cancel", ...origin } }];
+  }
+  switch (end.type) {
+    case "done":
+      return [{ type: "done", payload: { summary: null } }];
+    case "refused":
+      return [
+        { type: "warning", payload: { message: "The AI app declined to answer", code: "refusal" } },
+        { type: "done", payload: { summary: null } },
+      ];
+    case "stopped":
+      return [{ type: "interrupted", payload: { reason: "interrupt" } }];
+    case "login_required":
+      return [{ type: "login_required", payload: { harness, message: end.message } }];
+    case "rate_limited":
+      return [{ type: "rate_limited", payload: { harness, message: end.message, resets_at: end.resets_at } }];
+    case "failed": {
+      const phase = hasStarted ? {} : { phase: "start" as const };
+      return [
+        {
+          type: "error",
+          payload: { message: end.message, code: end.code, retryable: true, ...phase },
+        } as const,
+      ];
+    }
+  }
+}

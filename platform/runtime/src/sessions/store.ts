@@ -1,0 +1,280 @@
+import type { SessionMode, SessionState } from "@mivo/shared/runtime/enums";
+import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/events";
+import type { EffortLevel } from "@mivo/shared/runtime/model-options";
+import type { Isolation, SessionListEntry, SessionUsage } from "@mivo/shared/runtime/tools";
+import type { Database } from "better-sqlite3";
+import type { AgentUsage } from "../harness/agent";
+
+export interface SessionRow {
+  readonly id: string;
+  readonly harness_id: string;
+  readonly group_id: string;
+  readonly parent_session_id: string | null;
+  readonly depth: number;
+  readonly cwd: string;
+  readonly state: SessionState;
+  readonly mode: SessionMode;
+  readonly isolation: Isolation;
+  /** The AI app's own name for the conversation. */
+  readonly native_handle: string | null;
+  readonly turns: number;
+  readonly last_event_at: number | null;
+  readonly created_at: number;
+  readonly ended_at: number | null;
+  readonly model: string | null;
+  readonly effort_level: EffortLevel | null;
+  readonly context_size: number | null;
+  readonly fast: 0 | 1 | null;
+  /** JSON lists of paths. */
+  readonly writable_dirs: string;
+  readonly ask_paths: string;
+}
+
+export type NewSession = Pick<
+  SessionRow,
+  "id" | "harness_id" | "group_id" | "cwd" | "mode" | "isolation" | "model" | "effort_level" | "context_size"
+> & {
+  readonly state: SessionState;
+  readonly fast: boolean | undefined;
+  readonly writable_dirs: readonly string[];
+  readonly ask_paths: readonly string[];
+  readonly scope: string | undefined;
+};
+
+/** A message on its way to the AI app, with what a chat needs to know of it. */
+export interface Outgoing {
+  readonly key: string;
+  readonly text: string;
+  readonly personText: string | null;
+  /** The session's first message, handed over with its start. */
+  readonly isFirst: boolean;
+}
+
+export interface HeldMessage extends Outgoing {
+  readonly accepted_at: number;
+  readonly state: "held" | "stopped";
+}
+
+type SessionChange = Partial<
+  Pick<
+    SessionRow,
+    | "state"
+    | "mode"
+    | "model"
+    | "native_handle"
+    | "turns"
+    | "ended_at"
+    | "writable_dirs"
+    | "ask_paths"
+    | "fast"
+  >
+>;
+
+const HEARTBEAT_S = 300;
+const MAX_DEPTH = 3;
+
+export type SessionStore = ReturnType<typeof createSessionStore>;
+
+/** The tables of sessions, their events and the messages that wait. */
+export function createSessionStore(database: Database, now: () => number) {
+  const sql = {
+    insertGroup: database.prepare("INSERT INTO groups (id) VALUES (?) ON CONFLICT DO NOTHING"),
+    insertSession: database.prepare(
+      `INSERT INTO sessions (id, harness_id, kind, group_id, cwd, state, mode, isolation, heartbeat_s, max_depth,
+         created_at, model, effort_level, context_size, fast, writable_dirs, ask_paths)
+       VALUES (@id, @harness_id, 'spawned', @group_id, @cwd, @state, @mode, @isolation, ${HEARTBEAT_S}, ${MAX_DEPTH},
+         @created_at, @model, @effort_level, @context_size, @fast, @writable_dirs, @ask_paths)`,
+    ),
+    insertScope: database.prepare("INSERT INTO app_session_scopes (session_id, scope) VALUES (?, ?)"),
+    session: database.prepare<[string], SessionRow>("SELECT * FROM sessions WHERE id = ?"),
+    openSessions: database.prepare<[], SessionRow>(
+      "SELECT * FROM sessions WHERE state IN ('running', 'done', 'stalled') ORDER BY created_at DESC, id DESC",
+    ),
+    page: database.prepare<{ open: 0 | 1; before: string; limit: number }, SessionListEntry>(
+      `SELECT id AS session_id, group_id, parent_session_id, harness_id AS harness, kind, state, mode, model, cwd,
+         created_at, ended_at,
+         (SELECT substr(prompt, 1, 200) FROM session_turns WHERE session_id = sessions.id AND turn = 1) AS first_prompt
+       FROM sessions
+       WHERE id < @before AND (@open = 0 OR state IN ('running', 'done', 'stalled'))
+       ORDER BY id DESC LIMIT @limit`,
+    ),
+    nextSeq: database.prepare<[string], { seq: number }>(
+      "UPDATE session_event_sequences SET seq = seq + 1 WHERE session_id = ? RETURNING seq",
+    ),
+    insertEvent: database.prepare(
+      "INSERT INTO events (session_id, seq, at, type, payload_json) VALUES (?, ?, ?, ?, ?)",
+    ),
+    eventsAfter: database.prepare<[string, number, number], EventRow>(
+      "SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND seq > ? ORDER BY seq LIMIT ?",
+    ),
+    eventsBefore: database.prepare<[string, number, number], EventRow>(
+      "SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?",
+    ),
+    lastFailure: database.prepare<[string], EventRow>(
+      `SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND type = 'error' ORDER BY seq DESC LIMIT 1`,
+    ),
+    insertTurn: database.prepare("INSERT INTO session_turns (session_id, turn, prompt) VALUES (?, ?, ?)"),
+    setReply: database.prepare("UPDATE session_turns SET reply = ? WHERE session_id = ? AND turn = ?"),
+    turns: database.prepare<[string, number], { prompt: string; reply: string | null }>(
+      "SELECT prompt, reply FROM session_turns WHERE session_id = ? ORDER BY turn DESC LIMIT ?",
+    ),
+    usage: database.prepare<[string], SessionUsage>(
+      `SELECT turns, input_tokens, output_tokens, cache_read_input_tokens, cache_creation_input_tokens, cost_usd,
+         context_tokens, context_window_tokens FROM session_usage WHERE session_id = ?`,
+    ),
+    setUsage: database.prepare(
+      `INSERT INTO session_usage (session_id, turns, input_tokens, output_tokens, cache_read_input_tokens,
+         cache_creation_input_tokens, cost_usd, context_tokens, context_window_tokens, updated_at)
+       VALUES (@id, @turns, 0, 0, 0, 0, @cost_usd, @context_tokens, @context_window_tokens, @at)
+       ON CONFLICT DO UPDATE SET turns = excluded.turns, cost_usd = excluded.cost_usd,
+         context_tokens = excluded.context_tokens, context_window_tokens = excluded.context_window_tokens,
+         updated_at = excluded.updated_at`,
+    ),
+    hold: database.prepare(
+      `INSERT INTO outbox (session_id, key, ordinal, text, state, accepted_at, updated_at, context_json)
+       VALUES (@id, @key, (SELECT coalesce(max(ordinal), 0) + 1 FROM outbox), @text, 'held', @at, @at, @context)`,
+    ),
+    held: database.prepare<[string], HeldRow>(
+      `SELECT key, text, state, accepted_at, context_json FROM outbox
+       WHERE session_id = ? AND state IN ('held', 'stopped') ORDER BY ordinal`,
+    ),
+    setHeldState: database.prepare(
+      "UPDATE outbox SET state = @to, updated_at = @at WHERE session_id = @id AND key = @key AND state IN ('held', 'stopped')",
+    ),
+    setAllHeld: database.prepare(
+      "UPDATE outbox SET state = @to, updated_at = @at WHERE session_id = @id AND state = @from",
+    ),
+    sendKey: database.prepare<[string, string], { payload_hash: string; result_json: string | null }>(
+      "SELECT payload_hash, result_json FROM send_keys WHERE session_id = ? AND kind = 'send' AND key = ?",
+    ),
+    insertSendKey: database.prepare(
+      "INSERT INTO send_keys (session_id, kind, key, payload_hash, state, result_json) VALUES (?, 'send', ?, ?, 'sent', ?)",
+    ),
+    removeSendKey: database.prepare(
+      "DELETE FROM send_keys WHERE session_id = ? AND kind = 'send' AND key = ?",
+    ),
+    spawnKey: database.prepare<[string, string], { session_id: string }>(
+      "SELECT session_id FROM spawn_keys WHERE caller = ? AND key = ?",
+    ),
+    insertSpawnKey: database.prepare(
+      "INSERT INTO spawn_keys (caller, key, payload_hash, session_id, result_json) VALUES (?, ?, '', ?, ?)",
+    ),
+    insertPermission: database.prepare(
+      "INSERT INTO permissions (request_id, session_id, requested_at, request_json) VALUES (?, ?, ?, ?)",
+    ),
+    decidePermission: database.prepare("UPDATE permissions SET decision = ? WHERE request_id = ?"),
+    openPermissions: database.prepare<[string], { request_id: string }>(
+      "SELECT request_id FROM permissions WHERE session_id = ? AND decision IS NULL",
+    ),
+    insertQuestion: database.prepare(
+      "INSERT INTO questions (request_id, session_id, request_json) VALUES (?, ?, ?)",
+    ),
+    settleQuestion: database.prepare("UPDATE questions SET state = ?, answers_json = ? WHERE request_id = ?"),
+    openQuestions: database.prepare<[string], { request_id: string }>(
+      "SELECT request_id FROM questions WHERE session_id = ? AND state = 'pending'",
+    ),
+  };
+
+  return {
+    ...{ get: (id: string) => sql.session.get(id) ?? null, open: () => sql.openSessions.all() },
+
+    create({ scope, writable_dirs, ask_paths, fast, ...session }: NewSession): void {
+      sql.insertGroup.run(session.group_id);
+      sql.insertSession.run({
+        ...session,
+        fast: fast === undefined ? null : Number(fast),
+        writable_dirs: JSON.stringify(writable_dirs),
+        ask_paths: JSON.stringify(ask_paths),
+        created_at: now(),
+      });
+      if (scope !== undefined) sql.insertScope.run(session.id, scope);
+    },
+
+    change(id: string, change: SessionChange): void {
+      const names = Object.keys(change);
+      const assignments = names.map((name) => `${name} = @${name}`).join(", ");
+      database.prepare(`UPDATE sessions SET ${assignments} WHERE id = @id`).run({ ...change, id });
+    },
+
+    page: (open: boolean, before: string | undefined, limit: number) =>
+      // Behind every id: they begin with the same letters.
+      sql.page.all({ open: open ? 1 : 0, before: before ?? "ses_~", limit }),
+
+    append(id: string, event: NormalisedEvent): SessionEvent {
+      const seq = sql.nextSeq.get(id)?.seq;
+      if (seq === undefined) throw new Error(`Session ${id} does not exist`);
+      const at = now();
+      sql.insertEvent.run(id, seq, at, event.type, JSON.stringify(event.payload));
+      return { ...event, seq, at };
+    },
+    eventsAfter: (id: string, seq: number, limit: number) =>
+      sql.eventsAfter.all(id, seq, limit).map(readEvent),
+    eventsBefore: (id: string, seq: number, limit: number) =>
+      sql.eventsBefore.all(id, seq, limit).reverse().map(readEvent),
+    lastError(id: string) {
+      const row = sql.lastFailure.get(id);
+      const event = row && readEvent(row);
+      return event?.type === "error" ? event : null;
+    },
+
+    startTurn: (id: string, turn: number, prompt: string) => void sql.insertTurn.run(id, turn, prompt),
+    endTurn: (id: string, turn: number, reply: string) => void sql.setReply.run(reply, id, turn),
+    lastTurns: (id: string, count: number) => sql.turns.all(id, count).reverse(),
+
+    usage: (id: string) => sql.usage.get(id) ?? null,
+    setUsage: (id: string, turns: number, usage: AgentUsage) =>
+      void sql.setUsage.run({ ...usage, id, turns, at: now() }),
+
+    hold(id: string, { key, text, personText, isFirst }: Outgoing): void {
+      sql.hold.run({ id, key, text, at: now(), context: JSON.stringify({ personText, isFirst }) });
+    },
+    held: (id: string): HeldMessage[] =>
+      sql.held.all(id).map(({ context_json, ...row }) => ({ ...row, ...JSON.parse(context_json) })),
+    /** False when the message does not wait any more. */
+    release: (id: string, key: string, to: "sent" | "cancelled" | "uncertain") =>
+      sql.setHeldState.run({ id, key, to, at: now() }).changes > 0,
+    stopHeld: (id: string) => void sql.setAllHeld.run({ id, from: "held", to: "stopped", at: now() }),
+    continueHeld: (id: string) => void sql.setAllHeld.run({ id, from: "stopped", to: "held", at: now() }),
+
+    sendKey: (id: string, key: string) => sql.sendKey.get(id, key) ?? null,
+    keepSendKey: (id: string, key: string, hash: string, result: object) =>
+      void sql.insertSendKey.run(id, key, hash, JSON.stringify(result)),
+    forgetSendKey: (id: string, key: string) => void sql.removeSendKey.run(id, key),
+    spawnedBy: (caller: string, key: string) => sql.spawnKey.get(caller, key)?.session_id ?? null,
+    keepSpawnKey: (caller: string, key: string, id: string, result: object) =>
+      void sql.insertSpawnKey.run(caller, key, id, JSON.stringify(result)),
+
+    askPermission: (id: string, request_id: string, request: object) =>
+      void sql.insertPermission.run(request_id, id, now(), JSON.stringify(request)),
+    decidePermission: (request_id: string, decision: "allow" | "deny" | "expired") =>
+      void sql.decidePermission.run(decision, request_id),
+    openPermissions: (id: string) => sql.openPermissions.all(id).map(({ request_id }) => request_id),
+    askQuestion: (id: string, request_id: string, request: object) =>
+      void sql.insertQuestion.run(request_id, id, JSON.stringify(request)),
+    settleQuestion: (
+      request_id: string,
+      state: "answered" | "expired" | "cancelled",
+      answers: object | null,
+    ) => void sql.settleQuestion.run(state, answers && JSON.stringify(answers), request_id),
+    openQuestions: (id: string) => sql.openQuestions.all(id).map(({ request_id }) => request_id),
+  };
+}
+
+interface EventRow {
+  readonly seq: number;
+  readonly at: number;
+  readonly type: string;
+  readonly payload_json: string;
+}
+
+interface HeldRow {
+  readonly key: string;
+  readonly text: string;
+  readonly state: "held" | "stopped";
+  readonly accepted_at: number;
+  readonly context_json: string;
+}
+
+/** Rows were written by `append`, so they are what the type says. */
+const readEvent = ({ payload_json, ...event }: EventRow) =>
+  ({ ...event, payload: JSON.parse(payload_json) }) as SessionEvent;
