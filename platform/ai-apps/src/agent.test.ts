@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { client, type SessionUpdate } from "@agentclientprotocol/sdk";
+import { client, type NewSessionRequest, type SessionUpdate } from "@agentclientprotocol/sdk";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { createScriptedAgent } from "./agent";
 import { changeCondition } from "./condition";
@@ -33,7 +33,7 @@ async function start({ choices = [] as Choice[], sessionId = "" } = {}) {
     protocolVersion: 1,
     clientCapabilities: { elicitation: { form: {} } },
   });
-  const where = { cwd: folder, mcpServers: [] };
+  const where: NewSessionRequest = { cwd: folder, mcpServers: [] };
   const id = sessionId || (await agent.request("session/new", where)).sessionId;
   if (sessionId) await agent.request("session/load", { ...where, sessionId });
   return {
