@@ -1,0 +1,30 @@
+import { claudeHarnessVersion } from "@mivo/shared/runtime/app-api";
+import { bridgeOf } from "../runtime/bridge";
+import { getHarnesses } from "../stores/harnesses";
+import { isWindowsPlatform } from "../ui/platform";
+
+/** The first version of Claude that keeps to folder limits. */
+const FIRST_WITH_LIMITS = [2, 1, 295];
+
+/** Whether folder limits are written on this computer. */
+export const folderLimitsApply = (): boolean =>
+  isWindowsPlatform() && bridgeOf()?.features.hardLimits === true;
+
+/** Whether Claude is known to be missing or older than folder limits need it. */
+export function claudeTooOldForLimits(): boolean {
+  const version = claudeHarnessVersion(getHarnesses());
+  return version !== undefined && !hasFolderLimits(version);
+}
+
+const VERSION = /^(\d+)\.(\d+)\.(\d+)(-[0-9A-Za-z.-]+)?(?:\+[0-9A-Za-z.-]+)?$/;
+
+function hasFolderLimits(version: string | null): boolean {
+  const match = VERSION.exec(version ?? "");
+  if (!match) return false;
+  for (const [index, first] of FIRST_WITH_LIMITS.entries()) {
+    const part = Number(match[index + 1]);
+    if (part !== first) return part > first;
+  }
+  // A pre-release comes before its release.
+  return match[4] === undefined;
+}
