@@ -5,6 +5,11 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import { createMcpClient, createRuntimeTransport } from "@mivo/shared/runtime/mcp-client";
+import type { Client } from "@modelcontextprotocol/client";
+import type { Database } from "better-sqlite3";
 import { rolldown } from "rolldown";
 import { readDaemonRecord } from "./daemon/daemon-record";
 
@@ -80,4 +85,55 @@ export async function startTestRuntime(options: TestRuntimeOptions = {}): Promis
     },
     kill: () => void process.kill(pid, "SIGKILL"),
   };
+}
+
+export interface TestClient {
+  readonly client: Client;
+  /** Calls a tool and gives its structured content; rejects with the refusal. */
+  call(name: string, args?: Record<string, unknown>): Promise<Record<string, unknown>>;
+}
+
+/** Connects to the tools of a Runtime as the application does. */
+export async function connectClient({ url, token }: Pick<TestRuntime, "url" | "token">): Promise<TestClient> {
+  const client = createMcpClient();
+  await client.connect(createRuntimeTransport({ url, token }));
+  return {
+    client,
+    async call(name, args = {}) {
+      const result = await client.callTool({ name, arguments: args });
+      return (result.structuredContent ?? {}) as Record<string, unknown>;
+    },
+  };
+}
+
+/** Puts a session that has ended into a store, for tests that need no coworker. */
+export function insertSession(database: Database, id = `ses_${newUuidV7()}`): string {
+  const group = `grp_${newUuidV7()}`;
+  database.prepare("INSERT INTO groups (id) VALUES (?)").run(group);
+  database
+    .prepare(
+      `INSERT INTO sessions (id, harness_id, kind, group_id, cwd, state, mode, isolation, heartbeat_s, max_depth, created_at)
+       VALUES (?, 'claude', 'spawned', ?, '/', 'done', 'auto', 'none', 30, 3, ?)`,
+    )
+    .run(id, group, Date.now());
+  return id;
+}
+
+/** Appends texts to a session's log. */
+export function insertTextEvents(database: Database, session: string, count: number): SessionEvent[] {
+  const nextSeq = database
+    .prepare("UPDATE session_event_sequences SET seq = seq + 1 WHERE session_id = ? RETURNING seq")
+    .pluck();
+  const insert = database.prepare(
+    "INSERT INTO events (session_id, seq, at, type, payload_json) VALUES (?, ?, ?, 'text', ?)",
+  );
+  return database.transaction(() =>
+    Array.from({ length: count }, (): SessionEvent => {
+      const seq = Number(nextSeq.get(session));
+      const payload = { text: `Text number ${seq}, about as long as a short paragraph of an answer is.` };
+      const event = { type: "text" as const, seq, at: Date.now(), payload };
+      insert.run(session, seq, event.at, JSON.stringify(payload));
+      return event;
+    }),
+  )();
 }

@@ -4,6 +4,7 @@ import { join, resolve } from "node:path";
 import { RUNTIME_VERSION } from "../version";
 import { connectDaemon, DaemonStartError, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
 import { readInstallId, readVaultKey } from "./own-files";
+import { runStoreCommand } from "./store-commands";
 
 export interface Terminal {
   readonly environment: Readonly<Record<string, string | undefined>>;
@@ -45,10 +46,7 @@ export async function runCommandLine(args: readonly string[], terminal: Terminal
         terminal.write(`install id: ${readInstallId(directory)}`);
         return 0;
     }
-    if (command?.startsWith("__store-")) {
-      const { runStoreCommand } = await import("./store-commands");
-      return await runStoreCommand(directory, args, terminal);
-    }
+    if (command?.startsWith("__store-")) return runStoreCommand(directory, args, terminal);
     terminal.writeError(USAGE);
     return 2;
   } catch (error) {

@@ -5,6 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { type DaemonRecord, readDaemonRecord } from "../daemon/daemon-record";
 import type { StartMessage } from "../daemon/main";
+import { lockFolder } from "../store/folder-lock";
 
 const ANSWER_MS = 2000;
 const CONNECT_MS = 30_000;
@@ -92,24 +93,19 @@ function startProcess(directory: string): Promise<StartMessage> {
   });
 }
 
-/** Stops the daemon of a folder and waits until its process has ended; false when none was running. */
+/** Stops the daemon of a folder and waits until it has let go of it; false when none was running. */
 export async function stopDaemon(directory: string): Promise<boolean> {
   const daemon = await findDaemon(directory);
   if (!daemon) return false;
   await fetch(`${daemonUrl(daemon)}/daemon/stop`, { method: "POST", headers: authorization(daemon) });
   const deadline = Date.now() + STOP_MS;
-  while (isRunning(daemon.pid)) {
+  for (;;) {
+    const unlock = lockFolder(directory);
+    if (unlock) {
+      unlock();
+      return true;
+    }
     if (Date.now() > deadline) throw new Error("The daemon did not stop");
     await sleep(20);
-  }
-  return true;
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
   }
 }

@@ -1,3 +1,4 @@
+import { errorText } from "./log";
 import { startDaemon } from "./start-daemon";
 
 /** What the daemon's process tells the command that started it. */
@@ -21,6 +22,10 @@ const exit = () => process.exit(0);
 try {
   const daemon = await startDaemon({ directory, onStopped: exit });
   if (daemon) {
+    // One piece of work that fails must not take everybody else's with it.
+    process.on("unhandledRejection", (reason) => {
+      daemon.context.log("error", "Something failed unnoticed", { error: errorText(reason) });
+    });
     for (const signal of ["SIGTERM", "SIGINT"] as const) {
       process.once(signal, () => void daemon.stop().finally(exit));
     }

@@ -9,6 +9,7 @@ import type { RuntimeContext } from "../context";
 import { Refusal, type Tool, type ToolAudience } from "../tools/tool";
 import { RUNTIME_VERSION } from "../version";
 import type { Caller } from "./access";
+import { errorText } from "./log";
 
 /** The largest request: a file of 4 MiB in Base64 and what goes with it. */
 const MAX_REQUEST_BYTES = 8 * 1024 * 1024;
@@ -165,9 +166,6 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
     },
   };
 }
-
-const errorText = (error: unknown) =>
-  error instanceof Error ? (error.stack ?? error.message) : String(error);
 
 function toProtocolError(error: unknown): ProtocolError {
   const { code, message, details } =

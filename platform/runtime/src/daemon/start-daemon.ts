@@ -20,7 +20,7 @@ import {
 import { removeDaemonRecord, writeDaemonRecord } from "./daemon-record";
 import { createDesktopServices } from "./desktop-services";
 import { serveEventSocket } from "./event-socket";
-import { createLog } from "./log";
+import { createLog, errorText } from "./log";
 import { createMcpServer } from "./mcp-server";
 
 const CURRENT_APP_API = 137;
@@ -69,7 +69,9 @@ async function startLocked({
   const started_at = new Date(now()).toISOString();
   const token = newToken();
   const tokens = createTokens(token);
-  const notices = createNotices((error) => log("error", "A notice was not taken", { error: String(error) }));
+  const notices = createNotices((error) =>
+    log("error", "A notice was not taken", { error: errorText(error) }),
+  );
   const desktop = createDesktopServices(started_at, environment.MIVO_SYSTEM_PROXY_PAC ?? "DIRECT");
   let url = "";
 
@@ -89,7 +91,7 @@ async function startLocked({
   const context = base as typeof base & {
     -readonly [Name in "harnesses" | "sessions"]: RuntimeContext[Name];
   };
-  context.harnesses = createHarnesses(context);
+  context.harnesses = createHarnesses(context, environment);
   context.sessions = createSessions(context);
 
   const mcp = createMcpServer(context, TOOLS);
@@ -124,7 +126,7 @@ async function startLocked({
 
   const server = createServer((request, response) => {
     answer(request, response).catch((error: unknown) => {
-      log("error", "A request failed", { path: request.url, error: String(error) });
+      log("error", "A request failed", { path: request.url, error: errorText(error) });
       if (!response.headersSent) response.writeHead(500);
       response.end();
     });

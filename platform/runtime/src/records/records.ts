@@ -33,7 +33,10 @@ export interface Records {
   /** Null for a record that does not exist. */
   get(collection: string, id: string): StoredRecord | null;
   /** The records behind the one named `after`, in the order of their ids. */
-  list(collection: string, page: { readonly limit: number; readonly after?: string | undefined }): StoredRecord[];
+  list(
+    collection: string,
+    page: { readonly limit: number; readonly after?: string | undefined },
+  ): StoredRecord[];
   /** Refuses with `record_version_conflict` or `value_too_large`. */
   put(
     collection: string,
@@ -54,7 +57,10 @@ type RecordRow = {
 /** A removed record leaves its row without a value, so that its versions go on rising if it comes back. */
 type Place = { readonly version: number; readonly created_at: number; readonly exists: 0 | 1 };
 
-const readRow = ({ value_json, ...row }: RecordRow): StoredRecord => ({ ...row, value: JSON.parse(value_json) });
+const readRow = ({ value_json, ...row }: RecordRow): StoredRecord => ({
+  ...row,
+  value: JSON.parse(value_json),
+});
 
 export function createRecords(database: Database, notices: Notices, now: () => number): Records {
   const selectOne = database.prepare<[string, string], RecordRow>(
@@ -91,15 +97,17 @@ export function createRecords(database: Database, notices: Notices, now: () => n
     else publish();
   }
 
-  const putNow = database.transaction((collection: string, id: string, json: string, condition: RecordWrite) => {
-    requireVersions(collection, id, condition);
-    const place = selectPlace.get(collection, id);
-    const time = now();
-    const version = (place?.version ?? 0) + 1;
-    const created_at = place?.exists ? place.created_at : time;
-    write.run(collection, id, version, json, time, created_at);
-    return { version, created_at };
-  });
+  const putNow = database.transaction(
+    (collection: string, id: string, json: string, condition: RecordWrite) => {
+      requireVersions(collection, id, condition);
+      const place = selectPlace.get(collection, id);
+      const time = now();
+      const version = (place?.version ?? 0) + 1;
+      const created_at = place?.exists ? place.created_at : time;
+      write.run(collection, id, version, json, time, created_at);
+      return { version, created_at };
+    },
+  );
 
   const removeNow = database.transaction((collection: string, id: string, condition: RecordWrite) => {
     const place = selectPlace.get(collection, id);

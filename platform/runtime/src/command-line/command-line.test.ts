@@ -1,0 +1,205 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Readable } from "node:stream";
+import { buffer, text } from "node:stream/consumers";
+import Database from "better-sqlite3";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { buildTestRuntime, connectClient, startTestRuntime } from "../testing";
+import { runCommandLine } from "./command-line";
+
+let root: string;
+let directory: string;
+let tool: string;
+beforeEach(async () => {
+  tool = await buildTestRuntime();
+  root = await mkdtemp(join(tmpdir(), "mivo-installation-"));
+  directory = join(root, "runtime");
+});
+afterEach(async () => {
+  await mivo("daemon", "stop");
+  await rm(root, { recursive: true, force: true });
+});
+
+/** Runs one command within the test, which is quicker than a program of its own. */
+async function mivo(...args: string[]) {
+  const out: string[] = [];
+  const errors: string[] = [];
+  const code = await runCommandLine(args, {
+    environment: { MIVO_RUNTIME_DIR: directory },
+    write: (line) => void out.push(line),
+    writeError: (line) => void errors.push(line),
+  });
+  return { code, out: out.join("\n"), error: errors.join("\n") };
+}
+
+/** Runs the tool as the application does. */
+async function connectDaemon(environment: Record<string, string> = {}) {
+  const child = spawn(process.execPath, [tool, "daemon", "connect", "--json"], {
+    env: { ...process.env, MIVO_RUNTIME_DIR: directory, ...environment },
+    stdio: ["ignore", "pipe", "pipe", "pipe"],
+  });
+  const [out, error, key] = await Promise.all([
+    text(child.stdout as Readable),
+    text(child.stderr as Readable),
+    buffer(child.stdio[3] as Readable),
+    once(child, "close"),
+  ]);
+  return { code: child.exitCode, out: out.trim(), error: error.trim(), key };
+}
+const json = (result: { readonly out: string } | undefined) => JSON.parse(result?.out ?? "");
+
+describe("the daemon", () => {
+  it("is one for all who connect at the same time", async () => {
+    const answers = await Promise.all(Array.from({ length: 4 }, () => connectDaemon()));
+    expect(answers.map(({ code }) => code)).toEqual([0, 0, 0, 0]);
+    const [first] = answers;
+    expect(new Set(answers.map(({ out }) => out)).size).toBe(1);
+    expect(first).toMatchObject({ error: '{"state":"starting"}' });
+    expect(json(first)).toEqual({
+      url: expect.stringMatching(/^http:\/\/127\.0\.0\.1:\d+$/),
+      token: expect.stringMatching(/^.+$/),
+    });
+    expect(await connectDaemon()).toMatchObject({ out: first?.out, error: "" });
+  });
+
+  it("is replaced when it was killed, and what it had acknowledged is still there", async () => {
+    const killed = await startTestRuntime({ directory });
+    const before = await connectClient(killed);
+    const value = { version: 1, title: "Harbour" };
+    const write = { collection: "drafts", id: "d", value, if_version: 0 };
+    expect(await before.call("records_put", write)).toMatchObject({ version: 1 });
+    killed.kill();
+    const next = await startTestRuntime({ directory });
+    expect(next.token).not.toBe(killed.token);
+    const after = await connectClient(next);
+    expect(await after.call("records_get", { collection: "drafts", id: "d" })).toMatchObject({
+      value,
+      version: 1,
+    });
+    expect(json(await mivo("daemon", "status", "--json"))).toMatchObject({ running: true, pid: next.pid });
+    expect((await mivo("daemon", "stop")).code).toBe(0);
+    expect(json(await mivo("daemon", "status", "--json"))).toEqual({ running: false });
+  });
+
+  it("hands the key to the account file over apart from everything else", async () => {
+    const environment = { MIVO_DESKTOP_VAULT_PIPE: "1" };
+    const first = await connectDaemon(environment);
+    expect(first.key.length).toBe(32);
+    expect((await connectDaemon(environment)).key).toEqual(first.key);
+    expect((await connectDaemon()).key.length).toBe(0);
+  });
+
+  it("says why it cannot start", async () => {
+    await mkdir(directory, { recursive: true });
+    await writeFile(join(directory, "store.db"), "no database");
+    const { code, error } = await connectDaemon();
+    expect(code).toBe(1);
+    expect(error).toMatch(/^\{"state":"starting"\}\n.*not a database$/);
+  });
+});
+
+describe("the command line", () => {
+  it("tells its version and the installation's id", async () => {
+    expect((await mivo("--version")).out).toMatch(/^mivo \d+\.\d+\.\d+$/);
+    const { out } = await mivo("telemetry", "status");
+    expect(out).toMatch(/^install id: [0-9a-f-]{36}$/m);
+    expect((await mivo("telemetry", "status")).out).toBe(out);
+    expect((await mivo("make", "coffee")).code).toBe(2);
+  });
+});
+
+describe("the store commands", () => {
+  const plan = async () => json(await mivo("__store-plan", "packaged"));
+  const lock = (folder: string, nonce: string) =>
+    writeFile(join(folder, "transfer.lock"), JSON.stringify({ pid: 1, nonce, source: folder }));
+  const reset = (action: string, mode = "packaged") => mivo("__store-reset", "mine", action, mode);
+
+  /** Opens the store for a moment, as a daemon that stops at once would. */
+  function inStore<Result>(folder: string, run: (store: Database.Database) => Result): Result {
+    const store = new Database(join(folder, "store.db"));
+    try {
+      return run(store);
+    } finally {
+      store.close();
+    }
+  }
+
+  it("make a new store, and only for whoever holds the transfer lock", async () => {
+    expect(await plan()).toEqual({ root, action: "initialize" });
+    expect(await reset("initialize")).toMatchObject({ code: 1, error: "The transfer lock is not held" });
+    await lock(root, "mine");
+    expect((await reset("initialize")).code).toBe(0);
+    expect((await plan()).action).toBe("ready");
+    await connectDaemon();
+    expect(await reset("initialize")).toMatchObject({ code: 1, error: "The Runtime is still running" });
+  });
+
+  const faults: readonly [what: string, fault: () => Promise<void>, action: string, left: string[]][] = [
+    [
+      "a lost store by a new one, beside what is left",
+      () => rm(join(directory, "store.db")),
+      "confirm_recover",
+      ["note", "runtime.toml"],
+    ],
+    [
+      "a damaged store by a new one, and keep the damaged one",
+      () => writeFile(join(directory, "store.db"), "no database"),
+      "confirm_recover",
+      [expect.stringMatching(/^damaged-\d+-store\.db$/), "note", "runtime.toml"],
+    ],
+    [
+      "data from before there were versions",
+      async () => inStore(directory, (store) => store.pragma("user_version = 0")),
+      "confirm_reset",
+      ["runtime.toml"],
+    ],
+    [
+      "data whose deletion was interrupted",
+      () => writeFile(join(directory, "store.reset"), ""),
+      "resume",
+      ["runtime.toml"],
+    ],
+  ];
+  it.each(faults)("replace %s", async (_what, fault, action, left) => {
+    await lock(root, "mine");
+    await reset("initialize");
+    for (const name of ["note", "runtime.toml"]) await writeFile(join(directory, name), "");
+    await fault();
+    expect((await plan()).action).toBe(action);
+    expect(await reset(action, "preserve-services")).toMatchObject({ code: 0, error: "" });
+    expect((await plan()).action).toBe("ready");
+    expect((await readdir(directory)).sort()).toEqual([...left, "run", "store.created", "store.db"].sort());
+  });
+
+  it("refuse a store that a newer version wrote", async () => {
+    await lock(root, "mine");
+    await reset("initialize");
+    inStore(directory, (store) => store.pragma("user_version = 999999"));
+    expect(await mivo("__store-plan", "packaged")).toMatchObject({
+      code: 1,
+      error: expect.stringMatching(/newer version/),
+    });
+  });
+
+  it("replace one installation's data by another's", async () => {
+    const source = await mkdtemp(join(tmpdir(), "mivo-source-"));
+    await lock(root, "target");
+    await lock(source, "source");
+    const runtime = await startTestRuntime({ directory: join(source, "runtime") });
+    const value = { version: 1, title: "Moved" };
+    await (await connectClient(runtime)).call("records_put", { collection: "drafts", id: "d", value });
+    const transfer = () => mivo("__store-transfer", source, "target", "source");
+    expect(await transfer()).toMatchObject({ code: 1, error: "The Runtime is still running" });
+    await runtime.stop();
+    await mkdir(directory, { recursive: true });
+    await writeFile(join(directory, "replaced"), "");
+    expect(await transfer()).toMatchObject({ code: 0, error: "" });
+    expect((await readdir(directory)).sort()).toEqual(["run", "store.created", "store.db"]);
+    const title = "SELECT value_json ->> 'title' FROM app_records";
+    expect(inStore(directory, (store) => store.prepare(title).pluck().get())).toBe("Moved");
+    await rm(source, { recursive: true });
+  });
+});
