@@ -14,7 +14,7 @@ import type { RuntimeContext } from "../context";
 import { refuse } from "../tools/tool";
 import { type Agent, AgentError, type AgentListener, type AgentStart } from "./agent";
 import { AI_APPS } from "./apps";
-import { appEnvironment, findCommand } from "./environment";
+import { appEnvironment, type Environment, findCommand } from "./environment";
 import type { Harnesses } from "./harnesses";
 import { openAgent } from "./open-agent";
 import { type Probe, probeApp } from "./probe";
@@ -30,7 +30,7 @@ const SILENT: AgentListener = {
   exited() {},
 };
 
-export function createHarnesses(context: RuntimeContext, environment = process.env): Harnesses {
+export function createHarnesses(context: RuntimeContext, environment: Environment = process.env): Harnesses {
   const { database, records, now } = context;
   const probes = new Map<EngineId, Promise<Probe>>();
   const modelReads = new Map<EngineId, Promise<ModelsOutput>>();

@@ -1,7 +1,7 @@
 import { tmpdir } from "node:os";
 import type { AiApp } from "./apps";
 import { runToEnd } from "./child";
-import { appEnvironment, findCommand } from "./environment";
+import { appEnvironment, type Environment, findCommand } from "./environment";
 
 const PROBE_TIMEOUT_MS = 15_000;
 
@@ -21,7 +21,7 @@ const ABSENT: Probe = {
   ...{ canSpeak: false, isHealthy: false, diagnostic: null },
 };
 
-export async function probeApp(app: AiApp, environment: NodeJS.ProcessEnv): Promise<Probe> {
+export async function probeApp(app: AiApp, environment: Environment): Promise<Probe> {
   const path = findCommand(app.command, environment);
   if (path === null) return ABSENT;
   const options = { env: appEnvironment(environment), cwd: tmpdir(), timeoutMs: PROBE_TIMEOUT_MS };
