@@ -44,7 +44,38 @@ const TARGETS = [
         })),
       ]),
   },
+  {
+    name: "Runtime",
+    sources: ["platform/runtime/src", "packages/shared"],
+    result: "vendor/mivo/mivo",
+    build: async () => {
+      await buildScripts([
+        nodeBundle("platform/runtime/src/command-line/main.ts", "dist/runtime/mivo.js"),
+        nodeBundle("platform/runtime/src/daemon/main.ts", "dist/runtime/daemon.js"),
+      ]);
+      writeLauncher("vendor/mivo/mivo", "dist/runtime/mivo.js");
+    },
+  },
+  {
+    name: "online services",
+    sources: ["platform/services/src", "packages/shared"],
+    result: "dist/services/services.js",
+    build: () => buildScripts([nodeBundle("platform/services/src/services.ts", "dist/services/services.js")]),
+  },
+  {
+    name: "AI apps",
+    sources: ["platform/ai-apps/src", "packages/shared"],
+    result: "dist/ai-apps/ai-apps.js",
+    build: () => buildScripts([nodeBundle("platform/ai-apps/src/ai-apps.ts", "dist/ai-apps/ai-apps.js")]),
+  },
 ];
+
+/** A program that the main process starts by its path, as it would start a finished binary. */
+function writeLauncher(path, script) {
+  const launcher = join(root, path);
+  mkdirSync(dirname(launcher), { recursive: true });
+  writeFileSync(launcher, `#!/bin/sh\nexec node "$(dirname "$0")/../../${script}" "$@"\n`, { mode: 0o755 });
+}
 
 async function buildPage() {
   const { build } = await import("vite");
@@ -58,6 +89,9 @@ async function buildScripts(bundles) {
       const bundle = await rolldown({
         input: join(root, input),
         platform,
+        // Native modules are found in node_modules at run time.
+        external: ["better-sqlite3"],
+        checks: { eval: false },
         logLevel: "warn",
       });
       const inNode = platform === "node";
@@ -85,7 +119,7 @@ function fingerprint(sources) {
 export async function buildChanged() {
   await Promise.all(
     TARGETS.map(async ({ name, sources, result, build }) => {
-      const stamp = join(root, ".cache/built", name.replace(" ", "-"));
+      const stamp = join(root, ".cache/built", name.replaceAll(" ", "-"));
       const current = fingerprint(sources);
       if (existsSync(join(root, result)) && existsSync(stamp) && readFileSync(stamp, "utf8") === current)
         return;
