@@ -1,6 +1,7 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
 import type { ModelsOutput } from "@mivo/shared/runtime/tools";
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
+import { onAppDataReset } from "./lifecycle";
 import { useStore } from "./use-store";
 
 /** The models of each AI app, and why reading them failed, by the app's id. */
@@ -14,6 +15,8 @@ const NO_CATALOGUES: ModelCatalogues = { byHarness: new Map(), errors: new Map()
 const catalogueStore = createExternalStore(NO_CATALOGUES);
 /** By AI app: the ids of the models that the person switched off. */
 const disabledStore = createExternalStore<ReadonlyMap<string, readonly string[]>>(new Map());
+
+onAppDataReset(resetModels);
 
 export function setModelCatalogue(catalogue: ModelsOutput): void {
   const { byHarness, errors } = getModelCatalogues();
