@@ -2,7 +2,7 @@ import { isTransportFailure } from "@mivo/shared/runtime/call-failure";
 import { isNotConnected, isTimeoutError } from "@mivo/shared/runtime/errors";
 
 /** A timer that fires this late was held back: the computer slept. */
-const SLEPT_MS = 5000;
+export const SLEPT_MS = 5000;
 
 /** Counts sleeps and wakes. */
 export type PowerEpoch = () => number;
@@ -13,6 +13,8 @@ export interface DeadlineRecord {
   readonly epoch: number;
   /** Notes that the time is up, or the call over, and gives the time. */
   markFired(): number;
+  /** When that was; 0 before. */
+  firedAt(): number;
   /** Whether the computer's sleep explains the error. */
   interrupted(error: unknown, timedOut?: boolean): boolean;
 }
@@ -27,6 +29,7 @@ export function armDeadline(powerEpoch: PowerEpoch, ms: number): DeadlineRecord 
       firedAt = Date.now();
       return firedAt;
     },
+    firedAt: () => firedAt,
     interrupted(error, timedOut = isTimeoutError(error)) {
       if (timedOut) return firedAt >= due + SLEPT_MS;
       return powerEpoch() !== epoch && (isTransportFailure(error) || isNotConnected(error));

@@ -1,0 +1,40 @@
+import { POWER_EVENT_CHANNEL, POWER_STAMPS_CHANNEL } from "@mivo/shared/bridge/channels";
+import type { PowerEvent, PowerStamps } from "@mivo/shared/bridge/power-stamps";
+import type { HostChannels, HostWindow } from "../host";
+import { registerChannel } from "../window/channel";
+
+export interface PowerEventForwarder {
+  /** Counts the event and tells every page. */
+  forward(kind: PowerEvent): void;
+  /** The number of sleeps and wakes so far. */
+  epoch(): number;
+  stamps(): PowerStamps;
+  /** Forwards events and does something more after each wake. */
+  withResume(action: () => void): (kind: PowerEvent) => void;
+}
+
+export function powerEventForwarder(
+  windows: () => readonly HostWindow[],
+  now: () => number = Date.now,
+): PowerEventForwarder {
+  let epoch = 0;
+  let stamps: PowerStamps = { suspend: null, resume: null };
+  const forward = (kind: PowerEvent) => {
+    epoch += 1;
+    stamps = { ...stamps, [kind]: now() };
+    for (const { page } of windows()) if (!page.isDestroyed()) page.send(POWER_EVENT_CHANNEL, kind);
+  };
+  return {
+    forward,
+    epoch: () => epoch,
+    stamps: () => stamps,
+    withResume: (action) => (kind) => {
+      forward(kind);
+      if (kind === "resume") action();
+    },
+  };
+}
+
+export function registerPowerStampsIpc(channels: HostChannels, stamps: () => PowerStamps): void {
+  registerChannel(channels, POWER_STAMPS_CHANNEL, { handle: () => stamps() });
+}
