@@ -6,6 +6,9 @@ import {
   clearDeliveredVersions,
   collectionReadGeneration,
   forgetDeliveredVersion,
+  hasPendingWrite,
+  markChangedDuringWrite,
+  noteRecordChange,
   recordChangeCount,
   remoteVersionDuringWrite,
   setDeliveredVersion,
@@ -52,52 +55,62 @@ async function listUntilCurrent(store: OwnerRecordStore, collection: Table): Pro
     // A write or another listing that began meanwhile knows better.
     if (!isCurrentRead(generation, collection, read)) continue;
     replaceCollection(collection, result.records);
+    clearDeliveredVersions();
     markTableLoaded(collection);
     return { state: "loaded" };
   }
 }
 
-function showFailure(details: string | undefined): void {
-  recordsErrorStore.set({ code: "invalid", ...(details !== undefined && { details }) });
-}
-
-/** Brings the cache up to date with one record, or with its collection where that has not been listed yet. */
-export async function refreshRecord(store: OwnerRecordStore, collection: Table, id: string): Promise<void> {
-  if (listings.has(collection) || !tablesLoaded([collection])) {
-    const outcome = await listCollection(store, collection);
-    if (outcome.state === "failed") showFailure(outcome.diagnostic);
-    if (outcome.state !== "loaded") return;
-    clearDeliveredVersions();
-    recordsErrorStore.set(null);
-    return;
-  }
-  const generation = storeGeneration();
-  const read = collectionReadGeneration(collection);
-  const changes = recordChangeCount(collection, id);
-  const version = remoteVersionDuringWrite(collection, id);
-  const result = await store.get(collection, id);
-  if (!isCurrentRead(generation, collection, read) || changes !== recordChangeCount(collection, id)) return;
-  if (!result.ok) {
-    showFailure(result.diagnostic);
-    return;
-  }
-  const [record] = result.records;
-  if (record) {
-    putCachedRecord(record);
-    setDeliveredVersion(collection, id, version);
-  } else {
-    removeCachedRecord(collection, id);
-    forgetDeliveredVersion(collection, id);
-  }
-  recordsErrorStore.set(null);
-}
-
-/** Called after a write of which it is unclear what the cache shows. */
-export function rereadAfterWrite(
+/**
+ * Brings the cache up to date with one record, or with its collection where that has not been listed yet. A quiet
+ * read leaves the shown error as it is.
+ */
+export async function refreshRecord(
   store: OwnerRecordStore,
   collection: Table,
   id: string,
-  generation: number,
-): void {
-  if (generation === storeGeneration()) void refreshRecord(store, collection, id);
+  quiet = false,
+): Promise<void> {
+  const generation = storeGeneration();
+  while (generation === storeGeneration() && store === ownerRecordStore()) {
+    if (hasPendingWrite(collection, id)) {
+      // As if it were removed now, so that the end of the write reads it in any case.
+      noteRecordChange(collection, id, 0);
+      markChangedDuringWrite(collection, id);
+      return;
+    }
+    if (listings.has(collection) || !tablesLoaded([collection])) {
+      const outcome = await listCollection(store, collection);
+      if (!quiet) showOutcome(outcome);
+      return;
+    }
+    const read = collectionReadGeneration(collection);
+    const changes = recordChangeCount(collection, id);
+    const version = remoteVersionDuringWrite(collection, id);
+    const result = await store.get(collection, id);
+    // Something crossed the answer, which may be older than that.
+    if (!isCurrentRead(generation, collection, read) || changes !== recordChangeCount(collection, id))
+      continue;
+    if (!result.ok) {
+      if (!quiet) showOutcome({ state: "failed", diagnostic: result.diagnostic });
+      return;
+    }
+    const [record] = result.records;
+    if (record) {
+      putCachedRecord(record);
+      setDeliveredVersion(collection, id, version);
+    } else {
+      removeCachedRecord(collection, id);
+      forgetDeliveredVersion(collection, id);
+    }
+    if (!quiet) recordsErrorStore.set(null);
+    return;
+  }
+}
+
+function showOutcome(outcome: ListOutcome): void {
+  if (outcome.state === "loaded") recordsErrorStore.set(null);
+  if (outcome.state !== "failed") return;
+  const { diagnostic: details } = outcome;
+  recordsErrorStore.set({ code: "invalid", ...(details !== undefined && { details }) });
 }

@@ -9,7 +9,6 @@ import { currentRuntime, onRuntimeChange } from "../runtime/current";
 import { setStale } from "./loaded";
 import { resetReadMarks } from "./read-marks";
 import {
-  clearDeliveredVersions,
   hasDeliveredVersion,
   hasPendingWrite,
   markChangedDuringWrite,
@@ -121,7 +120,6 @@ export function startRecordTables(owner: RecordOwner): () => void {
     store: OwnerRecordStore,
     onFailure: (store: OwnerRecordStore, diagnostic: string | undefined) => void,
   ): Promise<void> {
-    clearDeliveredVersions();
     const outcomes = await Promise.all(TABLES.map((table) => listCollection(store, table)));
     if (!isLive()) return;
     const failed = outcomes.find((outcome) => outcome.state === "failed");

@@ -9,14 +9,13 @@ import { notifyRecordGone } from "./lifecycle";
 import { isReadOnly } from "./read-only";
 import {
   beginRecordWrite,
-  collectionReadGeneration,
   endRecordWrite,
   forgetDeliveredVersion,
   isWriteCurrent,
   markCollectionWritten,
   setDeliveredVersion,
 } from "./record-bookkeeping";
-import { rereadAfterWrite } from "./record-reads";
+import { refreshRecord } from "./record-reads";
 import { ownerRecordStore, storeGeneration } from "./record-session";
 import { putCachedRecord, putCachedRecords, recordsErrorStore, removeCachedRecord } from "./records";
 
@@ -47,16 +46,15 @@ export async function runRecordWrite(
   }
   const generation = storeGeneration();
   const mark = beginRecordWrite(collection, id);
-  const readAtStart = collectionReadGeneration(collection);
   const result = await runSafely(store, operation);
   if (generation !== storeGeneration()) return result.ok;
 
   const version = result.ok ? (result.version ?? 0) : null;
   const isCurrent = isWriteCurrent(collection, id, mark, version);
   const missedChange = endRecordWrite(collection, id, mark.own, isCurrent);
-  // A listing passes over records that are being written, so after a failure its row is still to be shown.
-  const missedListing = !result.ok && readAtStart !== collectionReadGeneration(collection);
-  if (missedChange || missedListing) rereadAfterWrite(store, collection, id, generation);
+  // What others changed was passed over while the write was under way, and a failed one says nothing of it.
+  const current = ownerRecordStore();
+  if (current && (missedChange || !result.ok)) void refreshRecord(current, collection, id, !result.ok);
   if (!isCurrent || signal?.aborted) return result.ok;
   if (!result.ok) {
     if (!quiet) recordsErrorStore.set({ code: "invalid" });

@@ -1,0 +1,139 @@
+import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { resetAppData } from "./lifecycle";
+import { announceRecordChange, setRecordsOwner, setRecordsTools } from "./record-session";
+import { startRecordTables } from "./record-tables";
+import { removeRecord, saveRecord } from "./record-write";
+import { getProjects } from "./records";
+
+const owner: RecordOwner = { user_id: "u1", organization_id: "o1" };
+const project = (name: string, folder = "/work") => ({
+  version: 1 as const,
+  ...owner,
+  name,
+  folder,
+  group_id: null,
+});
+
+/** Numbers from 0 to below 1, the same ones for each seed. */
+function seededRandom(seed: number): () => number {
+  let state = seed + 1;
+  return () => {
+    state = (state * 48271) % 2147483647;
+    return state / 2147483647;
+  };
+}
+
+/**
+ * A Runtime whose every step waits for its turn: a request is handled at one time, its answer arrives at another,
+ * and so do the notices, which keep their order.
+ */
+function createSlowRuntime(random: () => number) {
+  const stored = new Map<string, { value: unknown; version: number }>();
+  const versions = new Map<string, number>();
+  const steps: (() => void)[] = [];
+  const notices: { id: string; version: number }[] = [];
+
+  function write(id: string, value: unknown): number {
+    if (value === null && !stored.has(id)) return 0;
+    const version = (versions.get(id) ?? 0) + 1;
+    versions.set(id, version);
+    if (value === null) stored.delete(id);
+    else stored.set(id, { value, version });
+    notices.push({ id, version: value === null ? 0 : version });
+    steps.push(() => {
+      const notice = notices.shift();
+      if (notice) announceRecordChange({ table: "projects", ...notice });
+    });
+    return version;
+  }
+
+  function handle(tool: string, args: Record<string, unknown>): object {
+    if (args.collection !== "projects")
+      return tool === "records_list" ? { records: [], next_after: null } : { value: null, version: 0 };
+    const id = String(args.id);
+    const row = stored.get(id);
+    if (tool === "records_list")
+      return { records: [...stored].map(([id, found]) => ({ id, ...found })), next_after: null };
+    if (tool === "records_get") return row ?? { value: null, version: 0 };
+    if ((args.value as { folder?: string } | undefined)?.folder === "/forbidden")
+      return {
+        error: { code: -32011, message: "forbidden", data: { code: "forbidden", message: "forbidden" } },
+      };
+    const version = row?.version ?? 0;
+    if (args.if_version !== version) {
+      const data = { code: "record_version_conflict", message: "other version", details: { version } };
+      return { error: { code: -32047, message: "other version", data } };
+    }
+    if (tool === "records_put") return { version: write(id, args.value) };
+    write(id, null);
+    return { deleted: true };
+  }
+
+  const connect = (): RuntimeCaller => ({
+    callTool: ({ name, arguments: args }) =>
+      new Promise((resolve) => {
+        steps.push(() => {
+          const answer = handle(name, args as Record<string, unknown>);
+          steps.push(() =>
+            resolve(
+              "error" in answer
+                ? { isError: true, structuredContent: answer }
+                : { structuredContent: answer },
+            ),
+          );
+        });
+      }),
+  });
+
+  const settle = () => new Promise((resolve) => setImmediate(resolve));
+  return {
+    connect,
+    stored,
+    write,
+    later: (action: () => void) => steps.push(action),
+    async run(): Promise<void> {
+      await settle();
+      while (steps.length > 0) {
+        const [step] = steps.splice(Math.floor(random() * steps.length), 1);
+        step?.();
+        await settle();
+      }
+    },
+  };
+}
+
+let release = () => {};
+beforeEach(() => resetAppData());
+afterEach(() => {
+  release();
+  setRecordsTools(null);
+  setRecordsOwner(null);
+});
+
+it("shows in the end what the Runtime holds, in whatever order everything arrives", async () => {
+  for (let seed = 0; seed < 400; seed++) {
+    const runtime = createSlowRuntime(seededRandom(seed));
+    runtime.write("p1", project("First"));
+    runtime.write("p2", project("Second"));
+    setRecordsTools(runtime.connect());
+    release = startRecordTables(owner);
+
+    runtime.later(() => void saveRecord("projects", "p1", project("Mine")));
+    runtime.later(() => runtime.write("p1", project("Theirs", "/elsewhere")));
+    runtime.later(() => void removeRecord("projects", "p2"));
+    runtime.later(() => void saveRecord("projects", "p3", project("New")));
+    runtime.later(() => runtime.write("p3", null));
+    runtime.later(() => void saveRecord("projects", "p1", project("Refused", "/forbidden")));
+    runtime.later(() => announceRecordChange(null));
+    runtime.later(() => setRecordsTools(runtime.connect()));
+    await runtime.run();
+
+    const shown = getProjects().map(({ id, value }) => [id, value]);
+    const held = [...runtime.stored].map(([id, { value }]) => [id, value]);
+    expect(shown.sort(), `seed ${seed}`).toEqual(held.sort());
+    release();
+    setRecordsTools(null);
+  }
+}, 60_000);
