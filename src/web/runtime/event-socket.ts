@@ -19,12 +19,10 @@ import {
 import { runtimeSocketUrl } from "@mivo/shared/runtime/socket-url";
 import { z } from "zod";
 import { isConnection } from "./connection";
+import type { Schedule } from "./event-batcher";
 
 const FIRST_RETRY_MS = 1000;
 const MAX_RETRY_MS = 30_000;
-
-/** Runs the callback later; returns what cancels it. */
-export type Schedule = (callback: () => void, ms: number) => () => void;
 
 export interface EventSocketHandlers {
   readonly onStreamState?: (state: StreamState) => void;

@@ -50,10 +50,15 @@ export function applySessionStatus(status: SessionStatus): boolean {
   const index = sessions.findIndex(({ session_id }) => session_id === id);
   const listed = sessions[index];
   if (!listed) return false;
-  const { state, mode, model, harness, cwd, group_id, parent_session_id } = status;
-  const entry = { ...listed, state, mode, model, harness, cwd, group_id, parent_session_id };
+  const entry = listedWithStatus(listed, status);
   if (!structurallyEqual(entry, listed)) listStore.set({ sessions: sessions.with(index, entry), error });
   return true;
+}
+
+/** The session's entry in the list, with what a newer status says. */
+export function listedWithStatus(listed: SessionListEntry, status: SessionStatus): SessionListEntry {
+  const { state, mode, model, harness, cwd, group_id, parent_session_id } = status;
+  return { ...listed, state, mode, model, harness, cwd, group_id, parent_session_id };
 }
 
 export const getSessionStatus = statuses.get;

@@ -1,0 +1,447 @@
+import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract";
+import { TableSchema } from "@mivo/shared/records/tables";
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { CURRENT_APP_API, STATUS_LIST_APP_API } from "@mivo/shared/runtime/app-api";
+import { type RuntimeCaller, type RuntimeCallResult, untilAborted } from "@mivo/shared/runtime/call";
+import { openSocket, type SocketCallbacks, type SocketHandle } from "@mivo/shared/runtime/open-socket";
+import type { SocketFrame } from "@mivo/shared/runtime/socket-frames";
+import type { SessionStatus } from "@mivo/shared/runtime/status";
+import { type HarnessList, listHarnesses, showCachedHarnesses } from "../engines/harness-list";
+import { createHarnessRefresher } from "../engines/harness-refresher";
+import { createModelPublisher } from "../engines/model-publisher";
+import { hasLeaveGuards } from "../router/leave-guards";
+import { setConnectionResult } from "../stores/connection";
+import { setDiscoveryDelayed } from "../stores/harnesses";
+import { setReadOnly } from "../stores/read-only";
+import { announceRecordChange, setRecordsTools } from "../stores/record-session";
+import { savedRecordsShownStore } from "../stores/saved-records";
+import {
+  applySessionStatus,
+  getSessionStatuses,
+  listedWithStatus,
+  resetSessionStores,
+  setSessionList,
+  setSessionListError,
+} from "../stores/sessions";
+import { bridgeOf, featureOff } from "./bridge";
+import { isConnection, readConnection, reconnectRuntime } from "./connection";
+import { classifyOpenFailure, createConnectionLoop, publishOpenFailure } from "./connection-loop";
+import { createConnectionOwner } from "./connection-owner";
+import { createConnectionScope } from "./connection-scope";
+import { setCurrentRuntime } from "./current";
+import type { Schedule } from "./event-batcher";
+import { createEventSocketClient } from "./event-socket";
+import { createLeaveGuardHold, createWakeRecovery } from "./load-holds";
+import { createLocalCopySync } from "./local-copy-sync";
+import { installPagePort } from "./page-port";
+import { createRecordsCatchUp } from "./records-catch-up";
+import { focusedSession } from "./session-follower";
+import { listAllRuntimeSessions, listSessionStatuses } from "./session-readers";
+import { createSessionStreams } from "./session-streams";
+import { createSyncDiagnostics, type StartSpan } from "./sync-diagnostics";
+import { type CreateTransport, createToolsOpener } from "./tools-opener";
+import { awaitCurrentTools, trackStreamAfterWake } from "./tools-wrapper";
+
+/** The views that coworkers show, which follow the connection and the changes of files. */
+export interface ViewsFollower {
+  compatible(appApi: number): void;
+  event(frame: SocketFrame<"event">): void;
+  reconnect(result: ConnectionResult): void;
+  suspend(): void;
+  stop(): void;
+}
+
+export interface RuntimeSessionOptions {
+  /** Has the main process make sure first that the Runtime runs. */
+  readonly refresh?: boolean;
+  readonly createViews?: (connection: () => Connection | null) => ViewsFollower;
+  readonly startSpan?: StartSpan;
+  readonly schedule?: Schedule;
+  readonly open?: (url: string, callbacks: SocketCallbacks) => SocketHandle;
+  readonly createTransport?: CreateTransport;
+}
+
+const scheduleTimeout: Schedule = (callback, ms) => {
+  const timer = setTimeout(callback, ms);
+  return () => clearTimeout(timer);
+};
+
+/** What the first stages of a load found out. */
+interface Startup {
+  readonly harnesses: RuntimeCallResult<HarnessList>;
+  /** Names the list of AI apps among others that are read meanwhile. */
+  readonly ticket: number;
+  readonly hasRecords: boolean;
+}
+
+/** One reading of the Runtime's state. */
+interface Load {
+  readonly number: number;
+  readonly signal: AbortSignal;
+  /** The newest status of each session that was told of since the load began. */
+  readonly statuses: Map<string, SessionStatus>;
+  /** The sessions that the Runtime listed; null until it did. */
+  listed: ReadonlySet<string> | null;
+}
+
+/**
+ * Connects the page with the Runtime and keeps all that it shows of it up to date, through sleeps, restarts and lost
+ * connections. There is one at a time; the returned function stops it.
+ */
+export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => void {
+  const { schedule = scheduleTimeout, open = (url, on) => openSocket(url, on, WebSocket) } = options;
+  installPagePort();
+  let isStopped = false;
+  const isLive = () => !isStopped;
+  let connection: Connection | null = null;
+  let tools: RuntimeCaller | null = null;
+  let load: Load | null = null;
+  let loadNumber = 0;
+  /** Sessions that the Runtime told of but did not list, although it was asked again for their sake. */
+  let unlisted: ReadonlySet<string> = new Set();
+
+  const views = options.createViews?.(() => connection);
+  const diagnostics = createSyncDiagnostics({
+    isLive,
+    schedule,
+    isCopyPainted: savedRecordsShownStore.getSnapshot,
+    ...(options.startSpan && { startSpan: options.startSpan }),
+  });
+  const scope = createConnectionScope();
+  const copy = createLocalCopySync(bridgeOf(), isLive, () => {
+    streams.resetHistory();
+    socket.resetHistory();
+  });
+  const owner = createConnectionOwner(() => reconnectRuntime());
+  const wakeTracker = trackStreamAfterWake(owner.epoch);
+  const leaveGuardHold = createLeaveGuardHold(startLoad);
+  const wakeRecovery = createWakeRecovery(startLoad);
+
+  resetSessionStores();
+  showCachedHarnesses();
+  const catchUp = createRecordsCatchUp({
+    copy,
+    schedule,
+    live: isLive,
+    scope: scope.signal,
+    loading: () => load !== null,
+    activeTools: () => tools,
+    reload(retire) {
+      if (retire && opener.openedFor() !== null) owner.lost();
+      startLoad();
+    },
+  });
+  const models = createModelPublisher(schedule, isLive);
+  const harnesses = createHarnessRefresher({
+    activeTools: () => tools,
+    generation: () => loadNumber,
+    compatible: (level) => views?.compatible(level),
+    models,
+  });
+
+  const socket = createEventSocketClient({
+    open,
+    schedule,
+    reconnect() {
+      catchUp.subscription("lost");
+      scope.cancel();
+      return owner.reconnect();
+    },
+    handlers: {
+      onStreamState(state) {
+        diagnostics.stream(state);
+        wakeTracker.stream(state);
+        if (state !== "ready") setDiscoveryDelayed(false);
+      },
+      onConnection,
+      onEvent: (frame) => streams.onEvent(frame),
+      onTextDelta: (frame) => streams.onTextDelta(frame),
+      onSession: (frame) => streams.onSession(frame),
+      onRecordChanged(change) {
+        copy.notify(tools, change, scope.signal());
+        const { collection, id, version } = change;
+        const table = TableSchema.safeParse(collection).data;
+        if (table) announceRecordChange({ table, id, version });
+      },
+      onDiscoveryDelay: setDiscoveryDelayed,
+    },
+  });
+  const streams = createSessionStreams({
+    schedule,
+    watch: socket.watch,
+    unwatch: socket.unwatch,
+    tools: () => tools,
+    loadNumber: () => loadNumber,
+    isCurrent: (caller, number) => isLive() && caller === tools && number === loadNumber,
+    signal: scope.signal,
+    isLoading: () => load !== null,
+    onStatusDuringLoad: (status) => load?.statuses.set(status.session_id, status),
+    load() {
+      // Through the relay there is no list that a session could be missing from.
+      if (!featureOff("localHost")) startLoad();
+    },
+    keepStatus: copy.status,
+    paintSaved: (sessionId) => void loop.focus(sessionId),
+    refreshHarnesses: () => void harnesses.refresh(),
+    ...(views && { onEvent: views.event }),
+  });
+
+  const opener = createToolsOpener({
+    owner,
+    scope,
+    socket: () => socket,
+    ...(options.createTransport && { createTransport: options.createTransport }),
+    isLive,
+    reopen: currentTools,
+    isWakeConfirmed: wakeTracker.current,
+    onPowerLoss() {
+      catchUp.subscription("lost");
+      recoverAfterWake();
+    },
+    onClose() {
+      catchUp.subscription("lost");
+      scope.cancel();
+      void currentTools();
+    },
+    onLost: () => adoptTools(null),
+    onAttach: catchUp.reattaching,
+    onFailure(failure, powerEpochAtStart) {
+      const classified = classifyOpenFailure(failure, powerEpochAtStart);
+      diagnostics.failed("open_tools");
+      publishOpenFailure(failure, classified);
+      if (classified.isSuspended) recoverAfterWake();
+    },
+  });
+
+  function currentTools() {
+    return awaitCurrentTools(owner, isLive, () => tools, startLoad);
+  }
+
+  /** Makes these the tools of the whole page; the records follow once they were read. */
+  function adoptTools(next: RuntimeCaller | null) {
+    tools = next;
+    if (next !== null) return;
+    setCurrentRuntime(null);
+    setRecordsTools(null);
+  }
+
+  function recoverAfterWake() {
+    scope.cancel();
+    wakeRecovery.start();
+  }
+
+  function onConnection(result: ConnectionResult) {
+    const next = isConnection(result) ? result : null;
+    if (hasLeaveGuards()) {
+      suspend(next);
+      leaveGuardHold.start();
+    } else {
+      if (next) setReadOnly(false);
+      else void loop.show();
+      setConnectionResult(result);
+      if (next) {
+        connection = next;
+        startLoad();
+      }
+    }
+    views?.reconnect(result);
+  }
+
+  /** Gives the tools up until the next load. */
+  function suspend(next: Connection | null) {
+    catchUp.subscription("lost");
+    endLoad();
+    harnesses.cancel();
+    connection = next;
+    adoptTools(null);
+  }
+
+  function endLoad() {
+    scope.cancel();
+    loadNumber += 1;
+    load = null;
+  }
+
+  function startLoad() {
+    if (isStopped || connection === null || leaveGuardHold.isHolding() || wakeRecovery.isHolding()) return;
+    const opened = opener.openedFor();
+    if (opened !== null && opened !== connection) owner.lost();
+    catchUp.supersede();
+    const signal = scope.begin();
+    loadNumber += 1;
+    const current: Load = { number: loadNumber, signal, statuses: new Map(), listed: null };
+    load = current;
+    const finishRecords = catchUp.beginLoad(signal);
+    harnesses.cancel();
+    models.cancel();
+    void runLoad(current, connection, owner.loading(), (ok) => finishRecords?.(ok));
+  }
+
+  async function runLoad(
+    current: Load,
+    target: Connection,
+    finishTools: (tools: RuntimeCaller | null) => void,
+    finishRecords: (ok: boolean) => void,
+  ) {
+    try {
+      await readState(current, target, finishTools, finishRecords);
+    } catch (error) {
+      reportHandledError(error, { site: "runtime.connect" });
+    }
+    // Whoever waits for the tools must not wait for ever.
+    finishTools(null);
+    if (load !== current) return;
+    load = null;
+    const { listed, statuses, signal } = current;
+    const missing = listed === null ? [] : [...statuses.keys()].filter((id) => !listed.has(id));
+    const isNew = missing.some((id) => !unlisted.has(id));
+    unlisted = new Set(missing);
+    if (isNew && !signal.aborted) startLoad();
+    else void catchUp.catchUp();
+  }
+
+  async function readState(
+    current: Load,
+    target: Connection,
+    finishTools: (tools: RuntimeCaller | null) => void,
+    finishRecords: (ok: boolean) => void,
+  ) {
+    const { signal, number, statuses } = current;
+    const isCurrent = () => isLive() && load === current && !signal.aborted;
+    const opening = () => untilAborted(opener.open({ connection: target, signal }), signal);
+    const opened = await diagnostics.run("open_tools", signal, opening, Boolean);
+    if (!isCurrent()) return;
+    adoptTools(opened);
+    finishTools(opened);
+    if (opened === null) return finishRecords(false);
+
+    const startup = await readFirst(opened, signal, isCurrent).catch((error: unknown) => {
+      reportHandledError(error, { site: "runtime.connect" });
+      return null;
+    });
+    finishRecords(startup?.hasRecords === true && copy.scanSucceeded());
+    if (startup === null || !isCurrent()) return;
+
+    const appApi = startup.harnesses.ok ? startup.harnesses.data.appApi : 0;
+    const listsStatuses = appApi >= STATUS_LIST_APP_API;
+    if (listsStatuses) await readStatuses(opened, current, isCurrent);
+    else streams.follower.loadLegacy(statuses.values());
+    if (!isCurrent()) return;
+    if (startup.hasRecords) await readSessions(opened, current, isCurrent, !listsStatuses);
+    if (!isCurrent()) return;
+
+    await streams.focused.duringLoad(opened, number, (stage, work, isOk) =>
+      diagnostics.run(stage, signal, () => untilAborted(work(), signal), isOk),
+    );
+    if (isCurrent()) await harnesses.publishStartup(opened, number, startup.ticket, startup.harnesses);
+  }
+
+  /** The AI apps and the records, side by side. */
+  async function readFirst(
+    opened: RuntimeCaller,
+    signal: AbortSignal,
+    isCurrent: () => boolean,
+  ): Promise<Startup | null> {
+    setCurrentRuntime(opened);
+    const ticket = harnesses.opened();
+    const listing = diagnostics.run(
+      "harness_list",
+      signal,
+      () => untilAborted(listHarnesses(opened, false, undefined, signal), signal),
+      (answer) => answer?.ok === true,
+    );
+    const isCurrentApi = (answer: RuntimeCallResult<HarnessList> | null) =>
+      answer?.ok === true && answer.data.appApi >= CURRENT_APP_API;
+
+    async function readRecords(): Promise<boolean> {
+      if (!copy.hasBrowserCopy && !isCurrentApi(await listing)) return false;
+      const isReady = () => scope.ready(opened, signal);
+      if (!(await diagnostics.run("subscription_ready", signal, isReady, Boolean)) || !isCurrent())
+        return false;
+      // The socket asks for changes of records as soon as it is ready.
+      catchUp.subscription("confirmed");
+      const read = () => copy.load(opened, isCurrent, signal);
+      return diagnostics.run("record_list", signal, read, (isLoaded) => isLoaded && copy.scanSucceeded());
+    }
+    const [answer, hasRecords] = await Promise.all([listing, readRecords()]);
+    if (answer === null || !isCurrent() || (isCurrentApi(answer) && !hasRecords)) return null;
+    return { harnesses: answer, ticket, hasRecords };
+  }
+
+  async function readStatuses(opened: RuntimeCaller, { signal, statuses }: Load, isCurrent: () => boolean) {
+    const before = new Map(statuses);
+    const answer = await listSessionStatuses(opened, signal);
+    if (!isCurrent()) return;
+    if (!answer.ok) return streams.follower.loadAttention(getSessionStatuses().values());
+    // What was told meanwhile is newer than the list.
+    const newer = [...statuses.values()].filter((status) => before.get(status.session_id) !== status);
+    const newerIds = new Set(newer.map(({ session_id }) => session_id));
+    const listed = answer.data.sessions.filter(({ session_id }) => !newerIds.has(session_id));
+    for (const status of listed) applySessionStatus(status);
+    streams.follower.loadAttention([...listed, ...newer]);
+  }
+
+  async function readSessions(
+    opened: RuntimeCaller,
+    current: Load,
+    isCurrent: () => boolean,
+    isLegacy: boolean,
+  ) {
+    const { signal, statuses } = current;
+    const listing = () => untilAborted(listAllRuntimeSessions(opened), signal);
+    const answer = await diagnostics.run("session_list", signal, listing, (result) => result?.ok === true);
+    if (answer === null || !isCurrent()) return;
+    if (!answer.ok) return setSessionListError(answer.error);
+    if (!featureOff("localHost")) current.listed = new Set(answer.data.map(({ session_id }) => session_id));
+    const sessions = answer.data.map((entry) => {
+      const status = statuses.get(entry.session_id);
+      return status ? listedWithStatus(entry, status) : entry;
+    });
+    setSessionList(sessions);
+    if (isLegacy)
+      for (const { session_id, state } of sessions) streams.follower.followLegacy(session_id, state);
+  }
+
+  const loop = createConnectionLoop({
+    isLive,
+    schedule,
+    reconnect: () => reconnectRuntime(),
+    copy,
+    suspend() {
+      suspend(null);
+      views?.suspend();
+    },
+    focused: focusedSession,
+    connected(first) {
+      socket.start(first);
+      connection = first;
+      views?.reconnect(first);
+      startLoad();
+    },
+  });
+
+  async function paintThenConnect() {
+    const signal = scope.signal();
+    const paint = () => untilAborted(copy.paintSaved(isLive), signal);
+    if (!(await diagnostics.run("paint_cache", signal, paint, Boolean))) return;
+    const ask = options.refresh ? () => reconnectRuntime() : () => readConnection();
+    await loop.start(() => diagnostics.run("startup_connection", signal, ask, isConnection));
+  }
+  void paintThenConnect();
+
+  return () => {
+    leaveGuardHold.stop();
+    loop.stop();
+    wakeRecovery.stop();
+    harnesses.stop();
+    models.cancel();
+    views?.stop();
+    isStopped = true;
+    catchUp.stop();
+    endLoad();
+    socket.stop();
+    opener.close();
+    adoptTools(null);
+    streams.stop();
+  };
+}
