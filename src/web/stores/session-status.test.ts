@@ -1,0 +1,93 @@
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { expect, it } from "vitest";
+import {
+  failureNoticeKey,
+  failureReportFields,
+  latestBusyRetry,
+  sessionStatusDescriptor,
+  stoppedByRestart,
+  submissionFinished,
+  turnDoneAfter,
+} from "./session-status";
+
+type Told = {
+  [Type in SessionEvent["type"]]: [Type, Extract<SessionEvent, { type: Type }>["payload"]];
+}[SessionEvent["type"]];
+
+const log = (...told: readonly Told[]) =>
+  told.map(
+    ([type, payload], index) => ({ type, payload, seq: index + 1, at: (index + 1) * 10 }) as SessionEvent,
+  );
+
+const text: Told = ["text", { text: "Hello" }];
+const done: Told = ["done", { summary: null }];
+const error = (message: string, code: string | null = null): Told => [
+  "error",
+  { message, code, start_reason: undefined },
+];
+const busy: Told = ["retrying", { reason: "busy", attempt: 2, next_retry_at: 99, provider: "Maker" }];
+const overloaded: Told = ["retrying", { reason: "provider_capacity", attempt: 1, delay_ms: 5 }];
+const KEY = "6f1c2a52-0d4b-4f0e-9a51-3f0d5b7c9e10";
+const message = (key?: string, in_turn?: true): Told => [
+  "user_message",
+  { text: "Go on", attachments: null, source: "send", ...(key && { key }), ...(in_turn && { in_turn }) },
+];
+
+it.each([
+  ["running", true, true, false, "status.archived", null],
+  ["running", true, false, false, "status.needsYou", null],
+  ["failed", false, false, true, "status.paused", "paused"],
+  ["failed", false, false, false, "status.stopped", "stopped"],
+  ["dead", false, false, false, "status.paused", "paused"],
+  ["done", true, false, false, "status.done", null],
+] as const)(
+  "describes a session that is %s (needs the person: %s, archived: %s, by restart: %s)",
+  (...row) => {
+    const [state, needsPerson, archived, byRestart, key, resume] = row;
+    expect(sessionStatusDescriptor(state, needsPerson, archived, byRestart)).toMatchObject({ key, resume });
+  },
+);
+
+it("tells a retry that is being waited for from one that is over", () => {
+  const retry = { reason: "busy", attempt: 2, nextRetryAt: 99, provider: "Maker" };
+  expect(latestBusyRetry(log(busy, overloaded))).toEqual(retry);
+  expect(latestBusyRetry(log(busy, text, overloaded))).toBeNull();
+});
+
+it.each([
+  [log(done), 10, 0, true],
+  [log(done), 11, 0, false],
+  [log(done), null, 1, false],
+  [log(done, ["session_title", { title: "Invoices" }]), null, 0, true],
+  [log(done, text), null, 0, false],
+])("knows whether a turn is done (%#)", (events, lastEventAt, afterSeq, expected) => {
+  expect(turnDoneAfter(events, lastEventAt, afterSeq)).toBe(expected);
+});
+
+it.each([
+  [log(message(KEY), text, message(KEY, true), done, message()), true],
+  [log(message(KEY), error("Broken"), done), false],
+  [log(message(KEY), message(), done), false],
+  [log(message(), done), false],
+])("knows whether a submission is finished (%#)", (events, expected) => {
+  expect(submissionFinished(events, { seq: 0, submissionKey: KEY })).toBe(expected);
+});
+
+it("says why a session failed", () => {
+  const restarted = log(error("Other"), error("daemon restarted"));
+  expect([
+    stoppedByRestart(restarted),
+    stoppedByRestart(log(error("daemon restarted"), error("Other"))),
+  ]).toEqual([true, false]);
+  expect(failureReportFields(undefined, restarted)).toEqual({ session_failure_reason: "restart" });
+  const failure = { reason: "session_busy", retryable: true };
+  expect(failureReportFields({ failure }, log(error("Other")))).toEqual({ runtime_code: "session_busy" });
+  expect(
+    failureReportFields({ failure: { ...failure, reason: "odd" } }, log(error("x", "harness_error"))),
+  ).toEqual({
+    runtime_code: "harness_error",
+  });
+  const status = { session_id: "s", state: "failed", last_event_at: 11 } as const;
+  expect(failureNoticeKey(status, log(done))).toBe("s:11");
+  expect(failureNoticeKey({ ...status, last_event_at: null }, [])).toBe("");
+});
