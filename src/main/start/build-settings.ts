@@ -1,5 +1,57 @@
-/** What each build of Mivo settles for itself. */
-export const buildSettings = {
+/** In development all of the makers' services answer at one address of this computer; `npm start` starts them. */
+const LOCAL_SERVICES = "http://127.0.0.1:4817";
+
+/** What each build of Mivo settles for itself: its names, and every address and key of the makers' services. */
+export interface BuildSettings {
   /** Reversed domain that the platform's application ids begin with. */
+  readonly appIdPrefix: string;
+  /** Linux: base name of the application's icon and the class of its windows. Lower-case letters and hyphens. */
+  readonly desktopEntryName: string;
+  /** Whether reports come from people who try what is not finished. */
+  readonly beta: boolean;
+  /** The commit that the build was made from: 40 hexadecimal digits. */
+  readonly appCommit: string;
+  /** OpenID Connect provider; its issuer is this origin with the path /oidc. */
+  readonly signInOrigin: string;
+  /** Public client id of the desktop: 21 lower-case letters and digits. */
+  readonly oidcClientId: string;
+  /** Account and marketplace API of a packaged build. */
+  readonly apiOrigin: string;
+  /** Relay of a packaged build. */
+  readonly relayOrigin: string;
+  /** Host of the update feeds. */
+  readonly updateOrigin: string;
+  /** Crash reports leave through this tunnel. */
+  readonly crashProxy: string;
+  /** Names the project that crash reports belong to. */
+  readonly sentryDsn: string;
+  /** Product analytics leave through this address. */
+  readonly analyticsOrigin: string;
+  readonly analyticsKey: string;
+  /** The site whose /version.json tells the newest settings site. */
+  readonly settingsSite: string;
+  /** Where a person reaches the makers. */
+  readonly contactAddress: string;
+}
+
+/** A build for other people defines what differs from these development values. */
+declare const MIVO_BUILD: Partial<BuildSettings> | undefined;
+
+export const buildSettings: BuildSettings = {
   appIdPrefix: "local.mivo",
-} as const;
+  desktopEntryName: "mivo",
+  beta: true,
+  appCommit: "0".repeat(40),
+  signInOrigin: LOCAL_SERVICES,
+  oidcClientId: "mivodesktopdevelopmen",
+  apiOrigin: LOCAL_SERVICES,
+  relayOrigin: LOCAL_SERVICES,
+  updateOrigin: LOCAL_SERVICES,
+  crashProxy: LOCAL_SERVICES,
+  sentryDsn: "http://development@127.0.0.1:4817/1",
+  analyticsOrigin: LOCAL_SERVICES,
+  analyticsKey: "development",
+  settingsSite: LOCAL_SERVICES,
+  contactAddress: "mailto:mivo@localhost",
+  ...(typeof MIVO_BUILD === "undefined" ? undefined : MIVO_BUILD),
+};
