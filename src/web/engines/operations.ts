@@ -142,14 +142,17 @@ function endFoundInstalls() {
   }
 }
 
-function watchInstalls(): () => void {
+/** Ends installs as their apps are found, until the returned function is called. */
+export function watchEngineInstalls(): () => void {
   endFoundInstalls();
   return subscribeHarnesses(endFoundInstalls);
 }
 
+export const engineAction = actions.get;
+
 /** What each app is doing; while a view reads this, installs end when their app is found. */
 export function useEngineInstallFinish(): ReadonlyMap<string, EngineAction> {
-  useEffect(watchInstalls, []);
+  useEffect(watchEngineInstalls, []);
   return useStore(actions);
 }
 
@@ -180,6 +183,8 @@ export function pollEngineChecks(engineIds: string): () => void {
 export const setEngineNotice = (engine: EngineId, notice: EngineNotice | false): void =>
   notices.set(engine, notice === false ? undefined : notice);
 
+export const engineNotice = notices.get;
+
 export function useEngineNotices(): ReadonlyMap<string, EngineNotice> {
   return useStore(notices);
 }
@@ -201,6 +206,8 @@ export function setEngineInstallProgress(engine: EngineId, progress: InstallProg
   const percent = Math.max(progress?.percent ?? -1, reached ?? -1);
   installProgress.set(engine, progress ? { ...progress, percent: percent < 0 ? null : percent } : undefined);
 }
+
+export const installProgressOf = installProgress.get;
 
 export function useEngineInstallProgress(): ReadonlyMap<string, InstallProgress> {
   return useStore(installProgress);
