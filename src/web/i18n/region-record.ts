@@ -1,6 +1,11 @@
 import { DEVICE_REGION_ID, type DeviceRegion, DeviceRegionSchema } from "@mivo/shared/records/device-region";
+import { createRecordsTools } from "@mivo/shared/records/tools";
 import { reportHandledError } from "@mivo/shared/report/handled";
+import type { RuntimeCaller } from "@mivo/shared/runtime/call";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { useEffect } from "react";
+import { currentRuntime, useRuntimeClient } from "../runtime/current";
+import { onRecordChange } from "../stores/record-session";
 import { regionStore } from "./region";
 
 type Reply<Data> =
@@ -16,7 +21,7 @@ export interface RegionRecords {
     collection: "settings",
     id: string,
     value: DeviceRegion,
-    ifVersion: number,
+    guard: { readonly if_version: number },
   ) => Promise<Reply<unknown>>;
 }
 
@@ -50,7 +55,7 @@ export async function writeRegionSetting(
   for (let attempt = 0; attempt < SAVE_ATTEMPTS; attempt += 1) {
     const stored = await readStored(records);
     const next = DeviceRegionSchema.parse({ region: "system", ...stored.value, ...patch });
-    const reply = await records.put("settings", DEVICE_REGION_ID, next, stored.version);
+    const reply = await records.put("settings", DEVICE_REGION_ID, next, { if_version: stored.version });
     if (reply.ok) return next;
     refusal = reply.error;
     if (refusal.code !== "record_version_conflict") break;
@@ -58,12 +63,17 @@ export async function writeRegionSetting(
   throw new RegionToolFailure("Could not save the device Region setting", { cause: refusal });
 }
 
+const recordsOf = (runtime: RuntimeCaller | null) => runtime && createRecordsTools(runtime);
+
 function reportFault(error: unknown, site: string) {
   if (!(error instanceof RegionToolFailure)) reportHandledError(error, { site });
 }
 
 /** Saves the person's choice, a locale tag or "system"; false when it could not be saved. */
-export async function saveRegion(region: string, records: RegionRecords | null): Promise<boolean> {
+export async function saveRegion(
+  region: string,
+  records: RegionRecords | null = recordsOf(currentRuntime()),
+): Promise<boolean> {
   if (!records) return false;
   try {
     regionStore.set(await writeRegionSetting(records, { region }));
@@ -80,7 +90,7 @@ type OnRecordChange = (
 ) => () => void;
 
 /** Keeps the page's region in step with the stored one until the returned function is called. */
-export function followRegionSetting(records: RegionRecords, onRecordChange: OnRecordChange): () => void {
+export function followRegionSetting(records: RegionRecords, onChange: OnRecordChange): () => void {
   let latestRead = 0;
   const read = async () => {
     latestRead += 1;
@@ -92,7 +102,7 @@ export function followRegionSetting(records: RegionRecords, onRecordChange: OnRe
       reportFault(error, "settings.region.read");
     }
   };
-  const stopListening = onRecordChange((change) => {
+  const stopListening = onChange((change) => {
     if (!change || (change.table === "settings" && change.id === DEVICE_REGION_ID)) void read();
   });
   void read();
@@ -100,4 +110,13 @@ export function followRegionSetting(records: RegionRecords, onRecordChange: OnRe
     latestRead += 1;
     stopListening();
   };
+}
+
+/** Keeps the page's region in step for as long as the app is shown, whatever connection it has. */
+export function useRegionSettingSync(): void {
+  const runtime = useRuntimeClient();
+  useEffect(() => {
+    const records = recordsOf(runtime);
+    if (records) return followRegionSetting(records, onRecordChange);
+  }, [runtime]);
 }

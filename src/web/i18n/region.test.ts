@@ -63,10 +63,10 @@ function storedSetting(initial: DeviceRegion | null, otherWrites: readonly Devic
     ({ ok: false, error: { code, message: code } }) as const;
   const records: RegionRecords = {
     get: async () => ({ ok: true, data: { value, version } }),
-    put: async (_collection, _id, next, ifVersion) => {
+    put: async (_collection, _id, next, { if_version }) => {
       const other = waiting.shift();
       if (other) [value, version] = [other, version + 1];
-      if (ifVersion !== version) return refusal("record_version_conflict");
+      if (if_version !== version) return refusal("record_version_conflict");
       [value, version] = [next, version + 1];
       return { ok: true, data: { version } };
     },

@@ -129,11 +129,120 @@ describe("menus", () => {
   });
 });
 
+describe("toasts", () => {
+  it("can be used above a dialog that opens over them, and stay when it closes", async () => {
+    await open();
+    await button(page.locator("#notices"), "error").click();
+    const toast = page.locator(".mivo-toasts [role=alert]");
+    await button(page, "form").click();
+    const dialog = page.getByRole("dialog", { name: "Chat details" });
+    await dialog.waitFor();
+    // Real presses: they fail when the dialog lies above or makes the toast inert.
+    await button(toast, "Try again").click({ trial: true });
+    await press("Escape");
+    expect(await dialog.count()).toBe(0);
+    await button(toast, "Close").click();
+    expect(await toast.count()).toBe(0);
+  });
+
+  it("go by themselves, but not while somebody points at them or uses them", async () => {
+    await page.clock.install();
+    await open();
+    await button(page.locator("#notices"), "success").click();
+    const toast = page.locator(".mivo-toasts [role=status]");
+    await page.clock.runFor(4000);
+    await toast.hover();
+    await page.clock.runFor(10_000);
+    await button(toast, "Close").focus();
+    await page.mouse.move(0, 0);
+    await page.clock.runFor(10_000);
+    expect(await toast.count()).toBe(1);
+    await button(page.locator("#notices"), "lift").focus();
+    await page.clock.runFor(1500);
+    expect(await toast.count()).toBe(1);
+    await page.clock.runFor(1000);
+    expect(await toast.count()).toBe(0);
+    await page.clock.resume();
+  });
+});
+
+describe("form controls", () => {
+  it("move a choice among segments with the arrow keys, round both ends", async () => {
+    await open();
+    const group = page.getByRole("radiogroup", { name: "Appearance" }).first();
+    await group.getByRole("radio", { name: "Match system" }).focus();
+    await press("ArrowLeft");
+    expect(await focused().textContent()).toBe("Dark");
+    expect(await focused().getAttribute("aria-checked")).toBe("true");
+    await press("ArrowDown", "Tab");
+    // One stop for the whole group.
+    expect(await group.locator(":focus").count()).toBe(0);
+  });
+
+  it("explain a switch that is off limits, until Escape", async () => {
+    await open();
+    const explained = page.getByRole("group", { name: "Notifications" });
+    await explained.focus();
+    const tooltip = explained.getByRole("tooltip");
+    await tooltip.waitFor();
+    await press("Escape");
+    expect(await tooltip.count()).toBe(0);
+    await explained.hover();
+    await tooltip.waitFor();
+  });
+
+  it("hear of the same file chosen again", async () => {
+    await open();
+    const files = page.locator("#fields output");
+    const choose = page.locator("#fields input[type=file]");
+    for (const names of [["a.txt", "b.txt"], ["a.txt"]]) {
+      await choose.setInputFiles(
+        names.map((name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(name) })),
+      );
+      expect(await files.textContent()).toBe(String(names.length));
+      expect(await choose.inputValue()).toBe("");
+    }
+  });
+});
+
+describe("tabs", () => {
+  it("bring the selected one into view without scrolling the page", async () => {
+    await open();
+    await page.setViewportSize({ width: 400, height: 700 });
+    const tab = page.getByRole("tab").last();
+    const strip = page.getByRole("tablist");
+    await strip.scrollIntoViewIfNeeded();
+    const top = await page.evaluate(() => scrollY);
+    await tab.evaluate((element) => (element as HTMLElement).click());
+    const [tabBox, stripBox] = [await tab.boundingBox(), await strip.boundingBox()];
+    expect((tabBox?.x ?? 0) + (tabBox?.width ?? 0)).toBeLessThanOrEqual(
+      (stripBox?.x ?? 0) + (stripBox?.width ?? 0) + 1,
+    );
+    expect(await page.evaluate(() => scrollY)).toBe(top);
+  });
+});
+
 describe("the read-only copy", () => {
   it("leaves only what changes nothing", async () => {
     await open({ readOnly: true });
     const enabled = await page.locator("#buttons button:enabled, #buttons a").allTextContents();
     expect(enabled).toEqual(["Close", "All projects"]);
+    const usable = await page
+      .locator("#fields :is(input, select, textarea):enabled:visible")
+      .evaluateAll((controls) =>
+        controls.map(
+          (control) => control.ariaLabel ?? (control as HTMLInputElement).labels?.[0]?.textContent,
+        ),
+      );
+    expect([...new Set(usable)].sort()).toEqual([
+      "Language",
+      "Region",
+      "Search chats and messages",
+      "Start Mivo when I sign in",
+      "State",
+      "a",
+      "b",
+    ]);
     await page.locator("#menus [aria-haspopup]").first().click();
     expect(await page.locator("[role=menuitem]:enabled").allTextContents()).toEqual(["Copy folder path"]);
     expect(await focused().textContent()).toBe("Copy folder path");

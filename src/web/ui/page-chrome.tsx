@@ -136,7 +136,10 @@ export function BreadcrumbTrail({
     <nav aria-label={text("common.breadcrumb")} className="min-w-0">
       <ol className={`flex min-w-0 items-center gap-x-space-8 text-small ${oneLine ? "" : "flex-wrap"}`}>
         {ancestors.map((ancestor, index) => (
-          <li key={`${ancestor.href} ${ancestor.label}`} className="flex min-w-0 items-center gap-space-8">
+          <li
+            key={`${ancestor.href} ${ancestor.label}`}
+            className="flex min-w-0 shrink-4 items-center gap-space-8"
+          >
             {index > 0 && separator}
             <NavLink
               href={ancestor.href}
@@ -214,13 +217,25 @@ export function PageHeader(props: PageHeaderProps) {
             </span>
           ))}
         <div className="flex min-h-control-lg min-w-0 flex-1 flex-col justify-center gap-space-4">
-          <h1
-            ref={heading}
-            tabIndex={heading ? -1 : undefined}
-            className={isInBar ? "sr-only" : "wrap-anywhere text-balance font-strong text-title outline-none"}
-          >
-            {title}
-          </h1>
+          <div className="flex items-center gap-space-12">
+            <h1
+              ref={heading}
+              tabIndex={heading ? -1 : undefined}
+              className={
+                isInBar ? "sr-only" : "wrap-anywhere min-w-0 text-balance font-strong text-title outline-none"
+              }
+            >
+              {title}
+            </h1>
+            {(actions || more) && (
+              <div
+                className={`ml-auto flex items-center justify-end gap-space-8 ${narrow ? "flex-wrap" : "shrink-0"}`}
+              >
+                {actions}
+                {more}
+              </div>
+            )}
+          </div>
           {description && (
             <p className={isInBar ? "sr-only" : "max-w-measure-narrow text-pretty text-secondary"}>
               {description}
@@ -232,12 +247,6 @@ export function PageHeader(props: PageHeaderProps) {
             </p>
           )}
         </div>
-        {(actions || more) && (
-          <div className={`flex items-center justify-end gap-space-8 ${narrow ? "flex-wrap" : "shrink-0"}`}>
-            {actions}
-            {more}
-          </div>
-        )}
       </div>
       {props.children}
     </header>

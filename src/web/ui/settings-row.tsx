@@ -27,7 +27,7 @@ export function SettingsRow({ icon, label, detail, children, inlineTrailing = fa
         </div>
       </div>
       {children && (
-        <div className="flex min-w-0 max-w-full shrink-0 items-center gap-space-8">{children}</div>
+        <div className="ml-auto flex min-w-0 max-w-full shrink-0 items-center gap-space-8">{children}</div>
       )}
     </div>
   );

@@ -50,7 +50,7 @@ export interface Toast extends ToastContent {
 
 const MAX_GLOBAL_TOASTS = 3;
 
-const toastStore = createExternalStore<readonly Toast[]>([]);
+export const toastStore = createExternalStore<readonly Toast[]>([]);
 const liftStore = createExternalStore(0);
 let lastId = 0;
 

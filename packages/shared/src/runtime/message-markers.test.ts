@@ -2,8 +2,13 @@ import { expect, it } from "vitest";
 import {
   BRAINSTORM_GUIDANCE,
   type BrainstormKind,
+  brainstormGuidanceOf,
+  brainstormOpeningPrompt,
+  isBareOpening,
+  isLimitContextMessage,
   stripMessageMarkers,
   withBrainstormGuidance,
+  withoutReplyLanguage,
 } from "./message-markers";
 
 const thread =
@@ -39,4 +44,25 @@ it("puts the guidance in front of the message, to be stripped again", () => {
     brainstorm: "spoken",
     opening: false,
   });
+});
+
+it.each([
+  ["by itself", limits, true],
+  ["behind guidance", `${spoken}${limits}Hello`, true],
+  ["in a thread", `${thread}${limits}Hello`, true],
+  ["in the person's words", `See ${limits}`, false],
+])("finds changed limits %s", (_name, text, found) => {
+  expect(isLimitContextMessage(text)).toBe(found);
+});
+
+it("tells an opening from a message that follows one", () => {
+  const prompt = brainstormOpeningPrompt("English");
+  expect([prompt, `${prompt}Hello`, ""].map(isBareOpening)).toEqual([true, false, false]);
+  expect(brainstormGuidanceOf(`${written}Hello`)).toEqual({ kind: "written", message: "Hello" });
+  expect(brainstormGuidanceOf(prompt)).toBeNull();
+});
+
+it("cuts off the wish for a reply's language", () => {
+  expect(withoutReplyLanguage("Hei\n\nReply language: Norwegian")).toBe("Hei");
+  expect(withoutReplyLanguage("Hei\nReply language: Norwegian")).toBe("Hei\nReply language: Norwegian");
 });
