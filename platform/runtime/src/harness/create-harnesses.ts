@@ -15,9 +15,10 @@ import { refuse } from "../tools/tool";
 import { type Agent, AgentError, type AgentListener, type AgentStart } from "./agent";
 import { AI_APPS } from "./apps";
 import { appEnvironment, type Environment, findCommand } from "./environment";
-import type { Harnesses } from "./harnesses";
+import type { Harnesses, PastWork } from "./harnesses";
 import { openAgent } from "./open-agent";
 import { type Probe, probeApp } from "./probe";
+import { type LaunchCommand, listConversations } from "./protocol";
 
 const PICKS = "_model_picks";
 
@@ -97,21 +98,21 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     return id.success ? id.data : refuse("harness_not_found", "There is no such AI app", { harness });
   }
 
+  function launchOf(id: EngineId): LaunchCommand | null {
+    const [command, ...args] = AI_APPS[id].speaks;
+    const path = findCommand(command, environment);
+    return path === null ? null : { path, args, env: appEnvironment(environment) };
+  }
+
   async function open(harness: string, start: AgentStart, listener: AgentListener): Promise<Agent> {
     const id = idOf(harness);
-    const app = AI_APPS[id];
-    const [command, ...args] = app.speaks;
-    const path = findCommand(command, environment);
-    if (path === null) {
-      throw new AgentError({
-        type: "failed",
-        message: `${command} is not installed`,
-        code: "harness_not_installed",
-      });
+    const launch = launchOf(id);
+    if (!launch) {
+      const message = `${AI_APPS[id].speaks[0]} is not installed`;
+      throw new AgentError({ type: "failed", message, code: "harness_not_installed" });
     }
-    const launch = { path, args, env: appEnvironment(environment) };
     let agent: Agent | null = null;
-    agent = await openAgent(app, launch, start, {
+    agent = await openAgent(AI_APPS[id], launch, start, {
       ...listener,
       exited() {
         if (agent) agents.delete(agent);
@@ -206,6 +207,17 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       return { harness: named, reason: "explicit", candidates };
     },
     open,
+    async pastWork() {
+      const works = ENGINE_IDS.map(async (harness) => {
+        const launch = launchOf(harness);
+        const conversations = launch ? await listConversations(launch, tmpdir()) : [];
+        return conversations.map(({ cwd, updatedAt }): PastWork => {
+          const at = Date.parse(updatedAt ?? "");
+          return { harness, cwd, at: Number.isNaN(at) ? null : at };
+        });
+      });
+      return (await Promise.all(works)).flat();
+    },
     async stop() {
       await Promise.all([...agents].map((agent) => agent.close()));
     },

@@ -12,6 +12,14 @@ export interface HarnessWish {
   readonly requires: readonly Capability[];
 }
 
+/** A conversation that someone had with an AI app, wherever it was started. */
+export interface PastWork {
+  readonly harness: string;
+  readonly cwd: string;
+  /** When it was last used; null when the AI app does not say. */
+  readonly at: number | null;
+}
+
 /** The AI apps of this computer: what is installed, which takes work, and the way to start one. */
 export interface Harnesses {
   list(options?: {
@@ -26,6 +34,8 @@ export interface Harnesses {
   route(wish: HarnessWish): Promise<z.infer<typeof RoutingSchema>>;
   /** Starts the AI app's process and its conversation for one session. */
   open(harness: string, start: AgentStart, listener: AgentListener): Promise<Agent>;
+  /** What the AI apps remember of their earlier work; takes some seconds. */
+  pastWork(): Promise<readonly PastWork[]>;
   /** Ends every process that is still running. */
   stop(): Promise<void>;
 }

@@ -1,16 +1,12 @@
-import { Readable, Writable } from "node:stream";
 import {
   type AgentCapabilities,
   type ClientContext,
   client,
   type NewSessionRequest,
-  ndJsonStream,
-  PROTOCOL_VERSION,
   type PromptRequest,
   type SessionUpdate,
 } from "@agentclientprotocol/sdk";
 import { cutSessionTitle } from "@mivo/shared/runtime/ids";
-import { RUNTIME_VERSION } from "../version";
 import {
   type Agent,
   AgentError,
@@ -22,6 +18,7 @@ import {
 import type { AiApp } from "./apps";
 import { type Child, startChild } from "./child";
 import { readFailure } from "./failure";
+import { introduce, type LaunchCommand, streamOf } from "./protocol";
 import { readForm } from "./questions";
 import { createSettings, type ReportedSettings } from "./settings";
 import { createToolCalls } from "./tool-calls";
@@ -31,12 +28,6 @@ const TOOL_SERVER = "mivo_runtime";
 const START_TIMEOUT_MS = 60_000;
 /** How long a stopped turn may take to end before its process is ended instead. */
 const STOP_TIMEOUT_MS = 5000;
-
-export interface LaunchCommand {
-  readonly path: string;
-  readonly args: readonly string[];
-  readonly env: Record<string, string>;
-}
 
 /** Starts an AI app for one session; rejects with an `AgentError`. */
 export async function openAgent(
@@ -94,12 +85,7 @@ async function converse(
       const form = readForm(params);
       return form ? form.reply(await listener.question(form.questions)) : { action: "decline" };
     })
-    .connect(
-      ndJsonStream(
-        Writable.toWeb(child.process.stdin) as WritableStream<Uint8Array>,
-        Readable.toWeb(child.process.stdout) as ReadableStream<Uint8Array>,
-      ),
-    );
+    .connect(streamOf(child));
   const { agent } = connection;
 
   /** What the process said last, once it has ended; it tells more than a closed connection. */
@@ -185,12 +171,7 @@ interface OpenedConversation {
 }
 
 async function openConversation(agent: ClientContext, start: AgentStart): Promise<OpenedConversation> {
-  const { agentCapabilities = {} } = await agent.request("initialize", {
-    protocolVersion: PROTOCOL_VERSION,
-    clientInfo: { name: "mivo", title: "Mivo", version: RUNTIME_VERSION },
-    // The app reads, writes and runs by itself; only its questions come here.
-    clientCapabilities: { elicitation: { form: {} } },
-  });
+  const { agentCapabilities = {} } = await introduce(agent);
   const where = sessionPlace(start, agentCapabilities);
   let startedFresh: string | null = null;
   if (start.conversation !== null) {

@@ -6,8 +6,18 @@ const RECALLED_TURNS = 20;
 const RECALLED_LENGTH = 4000;
 
 /** Refuses with `value_too_large`. */
-export function keepInstructions(records: Records, id: string, instructions: string): void {
-  records.put(INSTRUCTIONS, id, instructions);
+export function keepInstructions(
+  records: Records,
+  id: string,
+  instructions = "",
+  skillFolders: readonly string[] = [],
+): void {
+  const skills = skillFolders.map((folder) => `- ${folder}`).join("\n");
+  const parts = [
+    instructions,
+    skills && `Your skills are in these folders. Read a skill's SKILL.md before you use it:\n${skills}`,
+  ].filter(Boolean);
+  if (parts.length > 0) records.put(INSTRUCTIONS, id, parts.join("\n\n"));
 }
 
 /** What an AI app is told before the first message of a conversation: who it is, and what was said before. */

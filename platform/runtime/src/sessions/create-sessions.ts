@@ -206,7 +206,7 @@ export function createSessions(context: RuntimeContext): Sessions {
           ...{ writable_dirs: request.writable_dirs, ask_paths: request.ask_paths },
         });
         if (request.key !== undefined) store.keepSpawnKey(caller, request.key, id, output);
-        if (request.instructions) keepInstructions(records, id, request.instructions);
+        keepInstructions(records, id, request.instructions, request.skill_dirs);
         if (delivery) deliveries.begin(id, group_id, request, delivery, key);
         if (!text) return;
         store.hold(id, { key, text, personText, isFirst: true });
@@ -223,6 +223,10 @@ export function createSessions(context: RuntimeContext): Sessions {
 
   return {
     start() {
+      // Asking every AI app takes a moment, which the first chat should not have to wait for.
+      context.harnesses.list().catch((error: unknown) => {
+        context.log("warn", "The AI apps could not be looked at", { error: String(error) });
+      });
       for (const row of store.open()) {
         const first = store.held(row.id).find(({ isFirst }) => isFirst);
         if (row.state === "done") {

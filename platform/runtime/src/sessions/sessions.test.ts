@@ -70,4 +70,164 @@ describe("a session", () => {
     );
     expect(await statusOf(id)).toMatchObject({ turns: 2, model: "sonnet" });
   });
+
+  it("asks before it runs a command, and tells the AI app what to do instead", async () => {
+    const id = await spawn("run echo hi > made.txt");
+    const asked = await vi.waitFor(async () => (await statusOf(id)).pending_permission ?? expect.fail());
+    expect(asked).toMatchObject({ tool: "Bash", kind: "execute", input: '{"command":"echo hi > made.txt"}' });
+    const permission_reply = { request_id: asked.request_id, decision: "deny", instead: "say I understand" };
+    await client.call("send", { session_id: id, permission_reply });
+    await vi.waitFor(async () => expect(await typesOf(id)).toContain("interrupted"));
+    await untilState(id, "done");
+    const said = (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
+    expect(said).toEqual(["I understand"]);
+    await expect(client.call("send", { session_id: id, permission_reply })).rejects.toMatchObject({
+      code: -32031,
+    });
+  });
+
+  it("acts without asking in the mode for that, and tells which files it changed", async () => {
+    const id = await spawn("write notes.txt: hello\nrun echo hi", { mode: "yolo" });
+    await untilState(id, "done");
+    const events = await eventsOf(id);
+    const path = join(directory, "notes.txt");
+    expect(events).toContainEqual(
+      expect.objectContaining({ type: "file_change", payload: { path, change: "added" } }),
+    );
+    expect(events.filter(({ type }) => type === "tool_call").map(({ payload }) => payload)).toEqual([
+      expect.objectContaining({ tool: "Write" }),
+      expect.objectContaining({ tool: "Bash", input: '{"command":"echo hi"}' }),
+    ]);
+    expect(events.map(({ type }) => type)).not.toContain("permission_request");
+  });
+
+  it("puts a question and gives the answer to the AI app", async () => {
+    const id = await spawn("question Tea or coffee? Tea, Coffee");
+    const asked = await vi.waitFor(async () => (await statusOf(id)).pending_question ?? expect.fail());
+    const reply = (answer: string) =>
+      client.call("send", {
+        session_id: id,
+        question_reply: { request_id: asked.request_id, answers: { answer: [answer] } },
+      });
+    await expect(reply("Milk")).rejects.toMatchObject({ code: -32602 });
+    expect(await reply("Tea")).toEqual({});
+    await untilState(id, "done");
+    expect((await eventsOf(id)).at(-2)).toMatchObject({
+      type: "text",
+      payload: { text: "You chose **Tea**." },
+    });
+  });
+
+  it("keeps messages in order while it works, lets one be taken back and another steer", async () => {
+    const id = await spawn("wait 60 seconds");
+    await vi.waitFor(async () => expect(await typesOf(id)).toContain("message_delivery"));
+    const message = (tool: string, text: string, key = randomUUID()) =>
+      client.call(tool, { session_id: id, message: text, key });
+    const key = randomUUID();
+    const held = { queued: true, position: 1, state: "held", reason: "waiting_for_turn_end" };
+    expect(await message("send", "say one", key)).toMatchObject(held);
+    expect(await message("send", "say one", key)).toMatchObject(held);
+    await expect(message("send", "say other", key)).rejects.toMatchObject({ code: -32602 });
+    expect(await message("send", "say two")).toMatchObject({ position: 2 });
+    expect((await statusOf(id)).pending).toHaveLength(2);
+    expect(await client.call("cancel_send", { session_id: id, key })).toEqual({ key, state: "cancelled" });
+    expect(await message("steer", "say three")).toEqual({ state: "sent", strategy: "interrupt_resume" });
+    await vi.waitFor(async () =>
+      expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2),
+    );
+    const said = (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
+    expect(said).toEqual(["I am working on it. ", "three", "two"]);
+  });
+
+  it("stops when the person says so, and goes on with its conversation once it is resumed", async () => {
+    const id = await spawn("wait 60 seconds");
+    await vi.waitFor(async () => expect(await typesOf(id)).toContain("message_delivery"));
+    expect(await client.call("cancel", { session_id: id, origin: "person" })).toEqual({ state: "cancelled" });
+    expect((await eventsOf(id)).at(-1)?.payload).toEqual({ reason: "cancel", origin: "person" });
+    await expect(client.call("send", { session_id: id, message: "say hi" })).rejects.toMatchObject({
+      code: -32027,
+    });
+    expect(await client.call("resume", { session_id: id })).toEqual({ session_id: id, state: "done" });
+    expect(await client.call("send", { session_id: id, message: "say hi" })).toEqual({});
+    await vi.waitFor(async () => expect((await eventsOf(id)).at(-1)?.type).toBe("done"));
+  });
+
+  it.each([
+    [
+      "limit 5 minutes",
+      "done",
+      { type: "rate_limited", payload: { harness: "claude", resets_at: expect.any(Number) } },
+    ],
+    ["signed out", "done", { type: "login_required", payload: { harness: "claude" } }],
+    ["error The model is gone", "failed", { type: "error", payload: { message: "The model is gone" } }],
+    [
+      "crash",
+      "failed",
+      { type: "error", payload: { message: expect.stringContaining("Fatal"), code: "crashed" } },
+    ],
+    ["refuse", "done", { type: "done" }],
+  ])("ends %j as %s, and works on afterwards", async (prompt, state, last) => {
+    const id = await spawn(prompt);
+    await untilState(id, state);
+    expect((await eventsOf(id)).at(-1)).toMatchObject(last);
+    if (state === "failed") await client.call("resume", { session_id: id });
+    await client.call("send", { session_id: id, message: "say hi" });
+    await vi.waitFor(async () =>
+      expect((await eventsOf(id)).at(-2)).toMatchObject({ type: "text", payload: { text: "hi" } }),
+    );
+  });
+
+  it("survives the end of the daemon in the middle of a turn", async () => {
+    const id = await spawn("say first\nwait 60 seconds");
+    await vi.waitFor(async () => expect(await typesOf(id)).toContain("message_delivery"));
+    await client.call("send", { session_id: id, message: "say later" });
+    await daemon.stop();
+    await start();
+    expect(await statusOf(id)).toMatchObject({ state: "failed", pending: [{ reason: "waiting_for_send" }] });
+    expect((await eventsOf(id)).at(-1)).toMatchObject({
+      type: "error",
+      payload: { message: "daemon restarted" },
+    });
+    await client.call("resume", { session_id: id });
+    await client.call("send", { session_id: id, message: "say now" });
+    await vi.waitFor(async () =>
+      expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2),
+    );
+    const said = (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
+    expect(said.slice(-2)).toEqual(["later", "now"]);
+    expect(await typesOf(id)).not.toContain("resumed_fresh");
+  });
+});
+
+describe("a new chat", () => {
+  const coworker = { version: 1, organization_id: "o", user_id: "u", name: "Ada", engine: null, model: null };
+
+  it("begins once for each key, with its record and its first message", async () => {
+    await client.call("records_put", { collection: "coworkers", id: "ada", value: coworker });
+    const key = randomUUID();
+    const prepared = await client.call("prepare_chat", { key });
+    expect(await client.call("prepare_chat", { key })).toEqual(prepared);
+    const { chat_id, folder } = prepared as { chat_id: string; folder: string };
+    const request = {
+      ...{ cwd: folder, key, scratch_chat_id: chat_id, harness: "claude", app_scope: '["o","u","local"]' },
+      history_content: { origin: "person", text: "say hello" },
+      first_delivery: {
+        ...{ coworker_id: "ada", project_id: null, thread_id: null, folder, limit_context: "" },
+        ...{ message: "say hello", title: "say hello", message_key: key },
+      },
+    };
+    expect(await client.call("spawn", request)).toMatchObject({
+      session_id: chat_id,
+      routing_reason: "explicit",
+    });
+    const chat = async () =>
+      ((await client.call("records_get", { collection: "chats", id: chat_id })) as { value: object }).value;
+    expect(await chat()).toMatchObject({ pending_first_message: "say hello", organization_id: "o", folder });
+    await expect(client.call("spawn", request)).rejects.toMatchObject({
+      data: { code: "invalid_params", details: { reason: "spawn_key_reused", session_id: chat_id } },
+    });
+    await untilState(chat_id, "done");
+    expect(await chat()).toMatchObject({ pending_first_message: null, first_message: "say hello" });
+    expect((await typesOf(chat_id)).filter((type) => type === "user_message")).toHaveLength(1);
+  });
 });

@@ -1,5 +1,15 @@
+import {
+  chatScratch,
+  foldersList,
+  prepareChat,
+  prepareCoworkerFolder,
+  resolveCoworkerFolder,
+  workspaceInspect,
+  workspaceSkills,
+} from "./folders";
 import { listHarnesses, listSupportedModels, modelPicksGet, modelPicksSet } from "./harnesses";
 import { recordsDelete, recordsGet, recordsList, recordsPut, subscribeRecords } from "./records";
+import { runtimeAdmin } from "./runtime-admin";
 import {
   cancel,
   cancelSend,
@@ -41,4 +51,12 @@ export const TOOLS: readonly Tool[] = [
   listSupportedModels,
   modelPicksGet,
   modelPicksSet,
+  prepareChat,
+  chatScratch,
+  prepareCoworkerFolder,
+  resolveCoworkerFolder,
+  workspaceSkills,
+  workspaceInspect,
+  foldersList,
+  runtimeAdmin,
 ];

@@ -1,0 +1,60 @@
+import { lstatSync, mkdirSync, readdirSync, statSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { refuse } from "../tools/tool";
+
+// Where coworkers work within the Runtime folder: each has a folder of its own, and so has each chat outside
+// projects.
+
+const scratchRoot = (directory: string) => join(directory, "scratch");
+
+const isRealFolder = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+export const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+
+function makeFolder(path: string): string {
+  mkdirSync(path, { recursive: true, mode: 0o700 });
+  return path;
+}
+
+export const makeChatFolder = (directory: string, chat_id: string) =>
+  makeFolder(join(scratchRoot(directory), chat_id));
+
+/** The ids of the chats that have a folder. */
+export function chatFolders(
+  directory: string,
+): readonly { readonly chat_id: string; readonly folder: string }[] {
+  const root = scratchRoot(directory);
+  if (!isRealFolder(root)) return [];
+  return readdirSync(root)
+    .map((chat_id) => ({ chat_id, folder: join(root, chat_id) }))
+    .filter(({ folder }) => isRealFolder(folder));
+}
+
+function coworkerFolder(directory: string, coworker_id: string): string {
+  const root = join(directory, "coworkers");
+  const folder = join(root, coworker_id);
+  // An id is any text; one that leads elsewhere names no coworker.
+  if (dirname(folder) !== root || basename(folder) !== coworker_id) {
+    refuse("forbidden", "The coworker has no folder", { coworker_id });
+  }
+  return folder;
+}
+
+export function findCoworkerFolder(directory: string, coworker_id: string): string {
+  const folder = coworkerFolder(directory, coworker_id);
+  return isRealFolder(folder)
+    ? folder
+    : refuse("path_not_found", "The coworker's folder does not exist", { coworker_id });
+}
+
+export const makeCoworkerFolder = (directory: string, coworker_id: string) =>
+  makeFolder(coworkerFolder(directory, coworker_id));
+
+/** The folders of the coworker's skills: those that hold a SKILL.md. */
+export function skillFolders(directory: string, coworker_id: string): readonly string[] {
+  const root = join(coworkerFolder(directory, coworker_id), "skills");
+  if (!isRealFolder(root)) return [];
+  return readdirSync(root)
+    .sort()
+    .map((name) => join(root, name))
+    .filter((folder) => statSync(join(folder, "SKILL.md"), { throwIfNoEntry: false })?.isFile());
+}
