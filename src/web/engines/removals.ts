@@ -36,6 +36,9 @@ export function endEngineRemoval(appScope: string, engineId: string, id?: string
   if (id === undefined || removals.get(key)?.id === id) removals.set(key, undefined);
 }
 
+export const engineRemoval = (appScope: string, engineId: string): EngineRemoval | undefined =>
+  removals.get(keyOf(appScope, engineId));
+
 export function useEngineRemoval(appScope: string | null, engineId: string): boolean {
   return useKeyedStore(removals, appScope === null ? null : keyOf(appScope, engineId)) !== undefined;
 }
