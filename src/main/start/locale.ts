@@ -1,4 +1,7 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
+import { REGION_LOCALE_TAGS } from "@mivo/shared/i18n/region-tags";
+import { reportMainError } from "../process/errors";
+import { writeLogLine } from "../process/log";
 
 let locale: Locale = "en";
 
@@ -7,4 +10,73 @@ export const currentLocale = (): Locale => locale;
 
 export function setCurrentLocale(next: Locale): void {
   locale = next;
+}
+
+/** How this computer writes dates and numbers, whatever language the page speaks. */
+export interface SystemFormats {
+  readonly locale: string;
+  readonly timeZone?: string;
+  /** A line for the log, which does not stand yet when the formats are read. */
+  readonly diagnostic?: string;
+}
+
+const DEFAULT_LOCALE = "en-GB";
+/** What a log line may show of the system's answer. */
+const LOCALE_TAG = /^[a-z]{2,8}(?:[-_][a-z0-9]{1,8}){0,4}$/i;
+
+export function readSystemFormats(
+  readFormat: () => { readonly locale: string; readonly timeZone: string },
+  preferredLanguages: () => readonly string[],
+): SystemFormats {
+  let timeZone: string | undefined;
+  let diagnostic: string | undefined;
+  const readLocale = () => {
+    const format = readFormat();
+    timeZone = format.timeZone;
+    return format.locale;
+  };
+  const detected = detectSystemLocale(readLocale, preferredLanguages, (line) => {
+    diagnostic = line;
+  });
+  return { locale: detected, ...(timeZone && { timeZone }), ...(diagnostic && { diagnostic }) };
+}
+
+export function detectSystemLocale(
+  readLocale: () => string,
+  preferredLanguages: () => readonly string[],
+  log: (line: string) => void = writeLogLine,
+): string {
+  let input = "os";
+  let candidates: readonly string[] = [];
+  try {
+    candidates = [readLocale()];
+  } catch (error) {
+    reportMainError(error, { site: "main.system-region.detect" });
+    input = "preferred-languages";
+    try {
+      candidates = preferredLanguages();
+    } catch (second) {
+      reportMainError(second, { site: "main.system-region.preferred-languages" });
+    }
+  }
+  const found = candidates.map(supportedTag).find((tag) => tag !== undefined);
+  const resolved = found ?? DEFAULT_LOCALE;
+  const source = found === undefined ? "default" : input;
+  if (source !== "os") {
+    const reported = JSON.stringify(candidates.slice(0, 10).filter((tag) => LOCALE_TAG.test(tag)));
+    log(`[region] source=${source} reported=${reported} resolved=${resolved} input=${input}`);
+  }
+  return resolved;
+}
+
+/** The tag's language, script and region, if this platform writes dates for exactly them. */
+function supportedTag(candidate: string): string | undefined {
+  try {
+    const [tag] = Intl.DateTimeFormat.supportedLocalesOf(candidate);
+    const base = tag && new Intl.Locale(tag).baseName;
+    return base && REGION_LOCALE_TAGS.includes(base) ? base : undefined;
+  } catch {
+    // No locale tag at all.
+    return undefined;
+  }
 }

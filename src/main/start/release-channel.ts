@@ -12,6 +12,7 @@ export interface ChannelIdentity {
 }
 
 const STABLE_APP_ID = `${buildSettings.appIdPrefix}.desktop`;
+export const DEV_APP_ID = `${STABLE_APP_ID}.dev`;
 
 export const APP_IDENTITIES: Readonly<Record<ReleaseChannel, ChannelIdentity>> = {
   stable: { channel: "stable", appId: STABLE_APP_ID, productName: "Mivo", scheme: "mivo" },
@@ -23,6 +24,18 @@ export const APP_IDENTITIES: Readonly<Record<ReleaseChannel, ChannelIdentity>> =
   },
   beta: { channel: "beta", appId: `${STABLE_APP_ID}.beta`, productName: "Mivo Beta", scheme: "mivo-beta" },
 };
+
+/** What a build says of itself. */
+export interface BuildInfo {
+  /** Whether the application runs from an installed package. */
+  readonly packaged: boolean;
+  readonly version: string;
+  readonly windowsStore: boolean;
+}
+
+/** Only what is downloaded from the makers names its channel in its version. */
+export const buildChannel = ({ packaged, version, windowsStore }: BuildInfo): ChannelIdentity =>
+  packaged && !windowsStore ? channelForVersion(version) : APP_IDENTITIES.stable;
 
 const VERSION = /^\d+\.\d+\.\d+(?:$|\+|-(?<early>alpha|beta)\.)/;
 

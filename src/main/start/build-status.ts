@@ -1,0 +1,50 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { BUILD_STATUS_CHANNEL } from "@mivo/shared/bridge/channels";
+import type { BuildStatus } from "@mivo/shared/bridge/contract";
+import type { HostChannels } from "../host";
+import { isMissingFileError, reportMainError } from "../process/errors";
+import { writeLogLine } from "../process/log";
+import type { PageSource } from "../window/app-scheme";
+import { registerChannel } from "../window/channel";
+
+const BUILD_ID_FILE = "build-id.txt";
+
+/** The build that the page's files come from, as they stand now; nothing when they do not say. */
+export async function readWebBuildId(
+  source: PageSource,
+  fetchText: (url: string) => Promise<string>,
+): Promise<string | undefined> {
+  try {
+    const text = await (source.kind === "dev"
+      ? fetchText(new URL(BUILD_ID_FILE, source.url).href)
+      : readFile(join(source.root, BUILD_ID_FILE), "utf8"));
+    return text.trim() || undefined;
+  } catch (error) {
+    if (!isMissingFileError(error)) reportMainError(error, { site: "main.build-id" });
+    return undefined;
+  }
+}
+
+/** Tells the page whether the main process was started before the page was built anew. */
+export function registerBuildStatusIpc(
+  channels: HostChannels,
+  buildId: string,
+  readPageBuildId: () => Promise<string | undefined>,
+  log: (line: string) => void = writeLogLine,
+): void {
+  registerChannel(channels, BUILD_STATUS_CHANNEL, {
+    async handle(): Promise<BuildStatus> {
+      const pageBuildId = await readPageBuildId();
+      if (pageBuildId === buildId) return "current";
+      if (pageBuildId === undefined) {
+        log("Mivo: the web app has no readable build id, so the main process build was not compared");
+        return "current";
+      }
+      log(
+        `Mivo: the main process (build ${buildId}) was built from other sources than the web app (build ${pageBuildId}); restart Mivo`,
+      );
+      return "stale";
+    },
+  });
+}

@@ -1,0 +1,12 @@
+import type { HostWindow } from "../host";
+
+/** Whether the person looks at the window now. */
+export const isWindowActive = (window: HostWindow): boolean =>
+  window.isVisible() && window.isFocused() && !window.isMinimized();
+
+/** Brings the window before the person, wherever it was. */
+export function focusWindow(window: HostWindow): void {
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
+}
