@@ -1,0 +1,324 @@
+import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract";
+import {
+  createRuntimeCaller,
+  type RuntimeCaller,
+  type ToolRequestOptions,
+  type ToolResult,
+} from "@mivo/shared/runtime/call";
+import {
+  abortError,
+  isOfflineError,
+  NO_ANSWER,
+  runtimeErrorFromResult,
+} from "@mivo/shared/runtime/call-failure";
+import {
+  abortedByCaller,
+  hasClientCode,
+  isNotConnected,
+  isRuntimeUnavailableHttp,
+  isTimeoutError,
+} from "@mivo/shared/runtime/errors";
+import {
+  connectRuntimeClient,
+  createMcpClient,
+  createRuntimeTransport,
+  hasMcpSession,
+} from "@mivo/shared/runtime/mcp-client";
+import { type RecordChange, RecordChangeSchema } from "@mivo/shared/runtime/socket-frames";
+import { type Client, DEFAULT_REQUEST_TIMEOUT_MSEC, ProtocolError } from "@modelcontextprotocol/client";
+import { z } from "zod";
+import { reportMainError } from "../process/errors";
+import { QUITTING_ERROR, startupExitDetail } from "./daemon-connect";
+import { armDeadline, type DeadlineRecord, type PowerEpoch } from "./deadline";
+
+const FIRST_RETRY_MS = 1000;
+const LONGEST_RETRY_MS = 30_000;
+
+type CancelSchedule = () => void;
+
+export interface RuntimeClientOptions {
+  /** The latest result of connecting to the daemon. */
+  readonly connection: () => Promise<ConnectionResult>;
+  /** Connects anew; asked when the known address or token no longer works. */
+  readonly rediscover?: () => Promise<ConnectionResult>;
+  readonly createTransport?: typeof createRuntimeTransport;
+  readonly schedule?: (run: () => void, delayMs: number) => CancelSchedule;
+  readonly powerEpoch?: PowerEpoch;
+  readonly quitting?: () => boolean;
+  readonly changed: (change: RecordChange) => void;
+  /** The Runtime offers other tools than before. */
+  readonly configReloaded?: () => void;
+  readonly retired?: () => void;
+  readonly reopened?: (connection: Connection) => void;
+}
+
+/** What the main process needs of a caller of the Runtime's tools. */
+export type RuntimeTools = Pick<RuntimeCaller, "callTool"> & { connectionEpoch(): number };
+
+export interface RuntimeClient {
+  readonly tools: RuntimeTools;
+  /** Gives the present connection up and opens another at once. */
+  reconnect(): void;
+  close(): Promise<void>;
+}
+
+interface OpenClient {
+  readonly ticket: number;
+  readonly client: Client;
+  readonly caller: RuntimeCaller;
+}
+
+/** One try to open a client. Its stage and deadline say in a report where it failed. */
+interface Attempt {
+  readonly ticket: number;
+  readonly startedAt: number;
+  stage: "initialize" | "subscribe_records" | "other";
+  deadline: DeadlineRecord;
+  client?: Client;
+  /** The Runtime ended right at its start, which is reported elsewhere. */
+  diedAtStart?: boolean;
+}
+
+const ChangeSchema = z.object(RecordChangeSchema.shape);
+
+const cancelled = () => abortError("The Runtime connection was cancelled");
+
+const unreachable = (message: string, code = "runtime_unreachable"): Error =>
+  Object.assign(new TypeError(message), { code });
+
+/** What a call fails with that the computer's sleep cut off. */
+export const noAnswer = (cause: unknown): Error =>
+  Object.assign(new TypeError(NO_ANSWER.message, { cause }), { code: NO_ANSWER.code });
+
+const afterTimer = (run: () => void, delayMs: number): CancelSchedule => {
+  const timer = setTimeout(run, delayMs);
+  return () => clearTimeout(timer);
+};
+
+/**
+ * The main process's own client of the Runtime. It opens itself again after every loss. Each try to open it has a
+ * ticket; whatever belongs to an older ticket can neither send nor disturb the client of today.
+ */
+export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClient {
+  const { rediscover, createTransport = createRuntimeTransport, schedule = afterTimer } = options;
+  const { powerEpoch = () => 0, quitting = () => false } = options;
+
+  let open: OpenClient | undefined;
+  let opening: Promise<OpenClient> | undefined;
+  let ticket = 0;
+  let connectionEpoch = 0;
+  let retryDelay = FIRST_RETRY_MS;
+  let cancelRetry: CancelSchedule | undefined;
+  /** Set once the known address or token has failed: the next open asks for new ones. */
+  let stale: Error | undefined;
+  let isClosed = false;
+
+  const mayRun = () => !isClosed && !quitting();
+  const isCurrent = (mine: number) => mine === ticket && mayRun();
+
+  // Opening
+
+  const openClient = async (): Promise<OpenClient> => {
+    if (!mayRun()) throw new Error("main's Runtime client is closed");
+    if (open) return open;
+    if (opening) return opening;
+    if (cancelRetry && stale) throw stale;
+    ticket += 1;
+    const attempt: Attempt = {
+      ticket,
+      startedAt: Date.now(),
+      stage: "other",
+      deadline: armDeadline(powerEpoch, Number.POSITIVE_INFINITY),
+    };
+    opening = runAttempt(attempt).catch((error) => failAttempt(attempt, error));
+    return opening;
+  };
+  const openInBackground = () => void openClient().catch(() => {});
+
+  const enter = (attempt: Attempt, stage: Attempt["stage"]) => {
+    attempt.stage = stage;
+    attempt.deadline = armDeadline(powerEpoch, DEFAULT_REQUEST_TIMEOUT_MSEC);
+  };
+
+  const runAttempt = async (attempt: Attempt): Promise<OpenClient> => {
+    const result = await (stale && rediscover ? rediscover() : options.connection());
+    if (!isCurrent(attempt.ticket)) throw cancelled();
+    stale = undefined;
+    if ("error" in result) throw refuseConnection(attempt, result);
+
+    const client = createMcpClient();
+    attempt.client = client;
+    listen(client);
+    enter(attempt, "initialize");
+    await connectRuntimeClient(client, createTransport(result, { fetch: guardedFetch(attempt.ticket) }));
+    enter(attempt, "subscribe_records");
+    const caller = createRuntimeCaller(client);
+    const subscription = await caller.callTool({ name: "subscribe_records", arguments: {} });
+    if (subscription.isError) throw new Error(runtimeErrorFromResult(subscription)?.message);
+    attempt.stage = "other";
+    if (!isCurrent(attempt.ticket)) throw cancelled();
+    if (stale) throw stale;
+
+    const opened = { ticket: attempt.ticket, client, caller };
+    open = opened;
+    opening = undefined;
+    retryDelay = FIRST_RETRY_MS;
+    options.reopened?.(result);
+    return opened;
+  };
+
+  const refuseConnection = (
+    attempt: Attempt,
+    result: Extract<ConnectionResult, { readonly error: string }>,
+  ): Error => {
+    attempt.diedAtStart = startupExitDetail(result) !== undefined;
+    const isExhausted = result.code === "out_of_resources";
+    const error = unreachable(result.error, isExhausted ? result.code : undefined);
+    // Connecting anew would only ask the person for the same thing again.
+    const isFinal = result.error === QUITTING_ERROR || result.code === "credential_store_denied";
+    if (rediscover && !isFinal) stale = error;
+    return error;
+  };
+
+  const failAttempt = (attempt: Attempt, error: unknown): never => {
+    void attempt.client?.close();
+    if (!isCurrent(attempt.ticket)) throw error;
+    opening = undefined;
+    attempt.deadline.markFired();
+    retryLater();
+    if (!attempt.diedAtStart) reportAttempt(attempt, error);
+    throw attempt.deadline.interrupted(error) ? noAnswer(error) : error;
+  };
+
+  const reportAttempt = (attempt: Attempt, error: unknown) => {
+    const { deadline, stage, ticket: generation, startedAt } = attempt;
+    const epoch = powerEpoch();
+    const isOffline =
+      deadline.interrupted(error) ||
+      isNotConnected(error) ||
+      isOfflineError(error) ||
+      isRuntimeUnavailableHttp(error);
+    reportMainError(stale ?? error, {
+      site: "main.runtime.open",
+      ...(isOffline && { expected: "offline" }),
+      runtimeOpen: {
+        stage,
+        generation,
+        elapsed_ms: Math.max(0, Date.now() - startedAt),
+        captured_power_epoch: deadline.epoch,
+        current_power_epoch: epoch,
+        power_event_observed: epoch !== deadline.epoch,
+      },
+    });
+  };
+
+  const retryLater = () => {
+    if (!mayRun() || cancelRetry) return;
+    cancelRetry = schedule(() => {
+      cancelRetry = undefined;
+      openInBackground();
+    }, retryDelay);
+    retryDelay = Math.min(retryDelay * 2, LONGEST_RETRY_MS);
+  };
+
+  const listen = (client: Client) => {
+    client.setNotificationHandler(
+      "notifications/runtime/record_changed",
+      { params: ChangeSchema },
+      (change) => options.changed(change),
+    );
+    client.setNotificationHandler("notifications/tools/list_changed", () => options.configReloaded?.());
+  };
+
+  // Losing
+
+  const forget = (): Client | undefined => {
+    const lost = open?.client;
+    open = undefined;
+    opening = undefined;
+    if (lost) options.retired?.();
+    return lost;
+  };
+
+  const retire = (mine: number, movesEpoch = true) => {
+    if (open?.ticket !== mine) return;
+    if (movesEpoch) connectionEpoch += 1;
+    const lost = forget();
+    retryLater();
+    void lost?.close();
+  };
+
+  const markStale = (mine: number) => {
+    if (rediscover && isCurrent(mine)) stale = unreachable("Runtime connection lost");
+  };
+
+  const guardedFetch =
+    (mine: number) =>
+    async (url: string | URL, init?: RequestInit): Promise<Response> => {
+      if (!isCurrent(mine)) throw cancelled();
+      // The one request that stays open and brings the Runtime's notifications.
+      const isEventStream = (init?.method ?? "GET") === "GET";
+      let response: Response;
+      try {
+        response = await fetch(url, init);
+      } catch (error) {
+        if (!init?.signal?.aborted && isOfflineError(error)) {
+          markStale(mine);
+          if (isEventStream) retire(mine);
+        }
+        throw error;
+      }
+      if (response.status === 401) markStale(mine);
+      const isSessionGone = response.status === 404 && hasMcpSession(init);
+      if (isSessionGone || (isEventStream && !response.ok)) retire(mine);
+      return response;
+    };
+
+  // Calling
+
+  const callTool = async (
+    request: Parameters<RuntimeCaller["callTool"]>[0],
+    callOptions?: ToolRequestOptions,
+  ): Promise<ToolResult> => {
+    const used = await openClient();
+    const deadline = armDeadline(powerEpoch, callOptions?.timeout ?? DEFAULT_REQUEST_TIMEOUT_MSEC);
+    try {
+      return await used.caller.callTool(request, callOptions);
+    } catch (error) {
+      if (!abortedByCaller(callOptions?.signal)) deadline.markFired();
+      const isInterrupted = deadline.interrupted(error);
+      if (!isProtocolAnswer(error)) {
+        retire(used.ticket, !isTimeoutError(error) || isInterrupted);
+        void used.client.close();
+      }
+      throw isInterrupted ? noAnswer(error) : error;
+    }
+  };
+
+  openInBackground();
+  return {
+    tools: { connectionEpoch: () => connectionEpoch, callTool },
+    reconnect() {
+      if (isClosed) return;
+      cancelRetry?.();
+      cancelRetry = undefined;
+      retryDelay = FIRST_RETRY_MS;
+      stale = undefined;
+      ticket += 1;
+      connectionEpoch += 1;
+      void forget()?.close();
+      openInBackground();
+    },
+    async close() {
+      isClosed = true;
+      connectionEpoch += 1;
+      cancelRetry?.();
+      cancelRetry = undefined;
+      await forget()?.close();
+    },
+  };
+}
+
+/** Whether the protocol itself answered, a refusal or its own time-out: the connection still works. */
+const isProtocolAnswer = (error: unknown): boolean =>
+  error instanceof ProtocolError || hasClientCode(error, "REQUEST_TIMEOUT");
