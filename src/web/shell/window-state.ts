@@ -2,8 +2,8 @@ import { type WindowCommand, type WindowState, WindowStateSchema } from "@mivo/s
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { structurallyEqual } from "@mivo/shared/values/equality";
 import { bridgeOf } from "../runtime/bridge";
-import { structurallyEqual } from "../stores/equality";
 import { useStoreSelector } from "../stores/use-store";
 import type { WindowPlatform } from "../ui/platform";
 

@@ -137,3 +137,15 @@ it("shows in the end what the Runtime holds, in whatever order everything arrive
     setRecordsTools(null);
   }
 }, 60_000);
+
+it("shows nothing of an account that signed out while its records were on their way", async () => {
+  const runtime = createSlowRuntime(seededRandom(1));
+  runtime.write("p1", project("First"));
+  setRecordsTools(runtime.connect());
+  release = startRecordTables(owner);
+  const saved = saveRecord("projects", "p2", project("Second"));
+  release = startRecordTables({ user_id: "u2", organization_id: "o1" });
+  await runtime.run();
+  expect(await saved).toBe(true);
+  expect(getProjects()).toEqual([]);
+});

@@ -1,1 +1,0 @@
-export { structurallyEqual } from "@mivo/shared/values/equality";
