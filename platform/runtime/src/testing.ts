@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { rmSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -24,8 +24,12 @@ export function buildTestRuntime(): Promise<string> {
 
 async function build(): Promise<string> {
   // Within the repository, so that the native modules are found.
-  const folder = join(sources, "../../../.cache/test-runtime", String(process.pid));
-  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  const builds = join(sources, "../../../.cache/test-runtime");
+  const folder = join(builds, String(process.pid));
+  mkdirSync(folder, { recursive: true });
+  for (const pid of readdirSync(builds)) {
+    if (!isRunning(Number(pid))) rmSync(join(builds, pid), { recursive: true, force: true });
+  }
   const programs = { "command-line/main.ts": "mivo.js", "daemon/main.ts": "daemon.js" };
   await Promise.all(
     Object.entries(programs).map(async ([input, output]) => {
@@ -40,6 +44,14 @@ async function build(): Promise<string> {
     }),
   );
   return join(folder, "mivo.js");
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
 }
 
 export interface TestRuntimeOptions {

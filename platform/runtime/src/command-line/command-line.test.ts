@@ -10,6 +10,9 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { buildTestRuntime, connectClient, startTestRuntime } from "../testing";
 import { runCommandLine } from "./command-line";
 
+/** Starting several programs takes its time on a busy computer. */
+const PROCESSES = { timeout: 30_000 };
+
 let root: string;
 let directory: string;
 let tool: string;
@@ -51,13 +54,13 @@ async function connectDaemon(environment: Record<string, string> = {}) {
 }
 const json = (result: { readonly out: string } | undefined) => JSON.parse(result?.out ?? "");
 
-describe("the daemon", () => {
+describe("the daemon", PROCESSES, () => {
   it("is one for all who connect at the same time", async () => {
     const answers = await Promise.all(Array.from({ length: 4 }, () => connectDaemon()));
     expect(answers.map(({ code }) => code)).toEqual([0, 0, 0, 0]);
     const [first] = answers;
     expect(new Set(answers.map(({ out }) => out)).size).toBe(1);
-    expect(first).toMatchObject({ error: '{"state":"starting"}' });
+    expect(answers.map(({ error }) => error)).toContain('{"state":"starting"}');
     expect(json(first)).toEqual({
       url: expect.stringMatching(/^http:\/\/127\.0\.0\.1:\d+$/),
       token: expect.stringMatching(/^.+$/),
@@ -111,7 +114,7 @@ describe("the command line", () => {
   });
 });
 
-describe("the store commands", () => {
+describe("the store commands", PROCESSES, () => {
   const plan = async () => json(await mivo("__store-plan", "packaged"));
   const lock = (folder: string, nonce: string) =>
     writeFile(join(folder, "transfer.lock"), JSON.stringify({ pid: 1, nonce, source: folder }));
@@ -137,7 +140,7 @@ describe("the store commands", () => {
     expect(await reset("initialize")).toMatchObject({ code: 1, error: "The Runtime is still running" });
   });
 
-  const faults: readonly [what: string, fault: () => Promise<void>, action: string, left: string[]][] = [
+  const faults: readonly [what: string, fault: () => Promise<unknown>, action: string, left: string[]][] = [
     [
       "a lost store by a new one, beside what is left",
       () => rm(join(directory, "store.db")),

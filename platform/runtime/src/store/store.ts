@@ -29,9 +29,9 @@ export function openStore(directory: string): Database.Database {
   const database = new Database(file);
   try {
     database.pragma("journal_mode = WAL");
-    // What was acknowledged also survives a power cut.
-    database.pragma("synchronous = FULL");
     migrate(database);
+    // What is acknowledged from here on also survives a power cut.
+    database.pragma("synchronous = FULL");
     database.pragma("foreign_keys = on");
     const mark = join(directory, STORE_MARK);
     if (!existsSync(mark)) writeFileSync(mark, "");
