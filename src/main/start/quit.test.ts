@@ -1,0 +1,99 @@
+import { expect, it } from "vitest";
+import type { AppEvents } from "../host";
+import { installQuit, type QuitOptions, summarizeResources } from "./quit";
+
+/** A hundredth of the real ones. */
+const BOUNDS = { graceMs: 30, boundMs: 80, reportGraceMs: 20 };
+
+const never = () => new Promise<never>(() => {});
+
+/** An application that quits as the host does: it asks, closes its windows, asks again and ends. */
+function start(parts: Partial<Pick<QuitOptions, "stop" | "flushWindowState">> = {}) {
+  const steps: string[] = [];
+  const listeners = new Map<string, (event: { preventDefault(): void }) => void>();
+  let end: (code: number) => void = () => {};
+  const ended = new Promise<number>((resolve) => {
+    end = resolve;
+  });
+  const app = {
+    on(name: keyof AppEvents, listener: (...args: never[]) => void) {
+      listeners.set(name, listener as never);
+      return () => {};
+    },
+    quit() {
+      let isHeld = false;
+      const event = {
+        preventDefault() {
+          isHeld = true;
+        },
+      };
+      listeners.get("before-quit")?.(event);
+      listeners.get("will-quit")?.(event);
+      if (!isHeld) end(0);
+    },
+    exit: (code = 0) => end(code),
+  };
+  const step = (name: string) => async () => void steps.push(name);
+  const quitAfterStop = installQuit(
+    {
+      app,
+      telemetry: { endSession: step("session"), endUsage: step("usage") },
+      flushWindowState: parts.flushWindowState ?? step("flush"),
+      diagnostics: {
+        log: (line) => line.includes("bound") && steps.push(line),
+        resources: () => [],
+        windows: () => 1,
+        tray() {
+          throw new Error("gone");
+        },
+        report: async (details) => void steps.push(`report ${details.tray}`),
+      },
+      stop: parts.stop ?? step("stop"),
+    },
+    BOUNDS,
+  );
+  return { app, steps, ended, quitAfterStop };
+}
+
+it("does everything once, however often it is asked, and ends with code 0", async () => {
+  const { app, steps, ended } = start();
+  app.quit();
+  app.quit();
+  expect(await ended).toBe(0);
+  expect(steps.toSorted()).toEqual(["flush", "session", "stop", "usage"]);
+});
+
+it("leaves a write that hangs", async () => {
+  const { app, steps, ended } = start({ flushWindowState: never });
+  app.quit();
+  expect(await ended).toBe(0);
+  expect(steps.toSorted()).toEqual(["session", "stop", "usage"]);
+});
+
+it("ends with code 0 at its bound when the Runtime never stops", async () => {
+  const { app, steps, ended } = start({ stop: never });
+  app.quit();
+  expect(await ended).toBe(0);
+  expect(steps.slice(-2)).toEqual([
+    "quit: bound of 80 ms reached, windows 1, tray unknown, resources none",
+    "report unknown",
+  ]);
+});
+
+it("stops again for the next quit when an update was not installed", async () => {
+  const { app, steps, ended, quitAfterStop } = start();
+  await new Promise<void>((asked) => {
+    quitAfterStop(() => {
+      asked();
+      return false;
+    }, true);
+  });
+  expect(steps).toEqual(["stop"]);
+  app.quit();
+  expect(await ended).toBe(0);
+  expect(steps.filter((entry) => entry === "stop")).toHaveLength(2);
+});
+
+it("counts what is still open", () => {
+  expect(summarizeResources(["Timeout", "TCPSocketWrap", "Timeout"])).toBe("TCPSocketWrap 1, Timeout 2");
+});

@@ -1,0 +1,173 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { HostApp } from "../host";
+import { reportMainError } from "../process/errors";
+import { waitWithTimeout } from "../process/runner";
+import { QUIT_BOUND_MS, QUIT_GRACE_MS } from "../runtime/lifecycle";
+
+const BOUNDS = {
+  /** The longest wait for what is still being written or sent. */
+  graceMs: QUIT_GRACE_MS,
+  /** Counted from the first sign of a quit. */
+  boundMs: QUIT_BOUND_MS,
+  /** How long the report about a quit that took too long may hold the process. */
+  reportGraceMs: 2000,
+};
+
+/** What was still open when quitting took too long. */
+export interface QuitDiagnostics {
+  readonly windows: string;
+  readonly tray: string;
+  readonly resources: string;
+}
+
+export interface QuitOptions {
+  readonly app: Pick<HostApp, "on" | "quit" | "exit">;
+  readonly telemetry: {
+    endSession(reason: "exited"): Promise<unknown>;
+    endUsage(): Promise<unknown>;
+  };
+  readonly flushWindowState: () => Promise<unknown>;
+  readonly diagnostics: {
+    log(line: string): void;
+    /** The kinds of the process's active resources, one text each. */
+    resources(): readonly string[];
+    windows(): number;
+    tray(): number;
+    report(details: QuitDiagnostics): Promise<unknown>;
+  };
+  /** Stops what runs beside the main process. */
+  readonly stop: () => Promise<unknown>;
+}
+
+export interface QuitAfterStop {
+  /** Stops everything, then runs `prepare`. Unless that answers false, the app may quit afterwards. */
+  (prepare: () => boolean | Promise<boolean>, quitAfter: boolean): void;
+  /** The app goes on: the next quit stops everything again. */
+  reset(): void;
+}
+
+/**
+ * Quits in order, but always in time: everything is stopped once, the last step waits a moment for what is
+ * still being written or sent, and whatever hangs is left behind when the bound is reached.
+ */
+export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterStop {
+  const { app, telemetry, diagnostics, flushWindowState, stop } = options;
+  let stopping: Promise<unknown> | undefined;
+  let lastWork: "not started" | "running" | "done" = "not started";
+  let isArmed = false;
+
+  const log = (line: string) => {
+    try {
+      diagnostics.log(line);
+    } catch {
+      // A line that cannot be written must not keep the app.
+    }
+  };
+  const stopOnce = (): Promise<unknown> => {
+    stopping ??= nextTurn()
+      .then(stop)
+      .catch((error) => reportMainError(error, { site: "main.quit.stop" }));
+    return stopping;
+  };
+
+  const armBound = () => {
+    if (isArmed) return;
+    isArmed = true;
+    setTimeout(endNow, bounds.boundMs);
+  };
+  const endNow = async () => {
+    const details: QuitDiagnostics = {
+      windows: describeOrUnknown(() => String(diagnostics.windows())),
+      tray: describeOrUnknown(() => String(diagnostics.tray())),
+      resources: describeOrUnknown(() => summarizeResources(diagnostics.resources())),
+    };
+    const { windows, tray, resources } = details;
+    log(
+      `quit: bound of ${bounds.boundMs} ms reached, windows ${windows}, tray ${tray}, resources ${resources}`,
+    );
+    await waitWithTimeout(settled([() => diagnostics.report(details), stopOnce]), bounds.reportGraceMs);
+    app.exit(0);
+  };
+
+  const runLastWork = async () => {
+    lastWork = "running";
+    const work = [flushWindowState, () => telemetry.endSession("exited"), () => telemetry.endUsage()];
+    await waitWithTimeout(settled(work), bounds.graceMs);
+    await stopOnce();
+    lastWork = "done";
+    await nextTurn();
+    app.quit();
+  };
+
+  app.on("before-quit", () => {
+    armBound();
+    void stopOnce();
+    log("quit: before-quit");
+  });
+  app.on("quit", () => log("quit: quit"));
+  app.on("will-quit", (event) => {
+    log("quit: will-quit");
+    armBound();
+    if (lastWork === "done") return;
+    event.preventDefault();
+    if (lastWork === "not started") void runLastWork();
+  });
+
+  const stopThen = async (prepare: () => boolean | Promise<boolean>, quitAfter: boolean) => {
+    await stopOnce();
+    if (!(await prepare())) stopping = undefined;
+    else if (quitAfter) app.quit();
+  };
+  return Object.assign(
+    (prepare: () => boolean | Promise<boolean>, quitAfter: boolean) => void stopThen(prepare, quitAfter),
+    {
+      reset() {
+        stopping = undefined;
+      },
+    },
+  );
+}
+
+/** After what runs now, the host's own quit signal for example. */
+const nextTurn = () => sleep(0);
+
+/** Runs all of them at once and waits for every one, whatever becomes of it. */
+const settled = (steps: readonly (() => Promise<unknown>)[]): Promise<unknown> =>
+  Promise.allSettled(steps.map(async (step) => step()));
+
+/** "Timeout 2, TTYWrap 1" */
+export function summarizeResources(kinds: readonly string[]): string {
+  const counts = new Map<string, number>();
+  for (const kind of kinds) counts.set(kind, (counts.get(kind) ?? 0) + 1);
+  const sorted = [...counts].sort(([a], [b]) => a.localeCompare(b));
+  return sorted.map(([kind, count]) => `${kind} ${count}`).join(", ") || "none";
+}
+
+function describeOrUnknown(describe: () => string): string {
+  try {
+    return describe();
+  } catch {
+    return "unknown";
+  }
+}
+
+/** Whether Mivo is on its way out: whoever would start something new asks first. */
+export interface QuitState {
+  isQuitting(): boolean;
+  begin(): void;
+  /** An update that could not be installed has called the quit off. */
+  cancel(): void;
+}
+
+export function createQuitState(): QuitState {
+  let quitting = false;
+  return {
+    isQuitting: () => quitting,
+    begin() {
+      quitting = true;
+    },
+    cancel() {
+      quitting = false;
+    },
+  };
+}
