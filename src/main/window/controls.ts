@@ -1,0 +1,115 @@
+import {
+  WINDOW_CONTROL_CHANNEL,
+  WINDOW_RAIL_CHANNEL,
+  WINDOW_STATE_CHANNEL,
+} from "@mivo/shared/bridge/channels";
+import {
+  RailSchema,
+  type WindowCommand,
+  WindowCommandSchema,
+  type WindowState,
+} from "@mivo/shared/bridge/contract";
+import type { HostChannels, HostPreferences, HostWindow, WindowEvents } from "../host";
+import { registerChannel } from "./channel";
+import type { Zoom } from "./zoom";
+
+/** Shows the window as soon as there is something to see in it. */
+export function showWhenReady(window: HostWindow, maximize: boolean, onShown: () => void): void {
+  const forget = window.on("ready-to-show", () => {
+    forget();
+    if (maximize) window.maximize();
+    window.show();
+    onShown();
+  });
+}
+
+/** The window keeps its own title, whatever the page calls its document. */
+export const pinWindowTitle = (window: HostWindow): void =>
+  void window.on("page-title-updated", (event) => event.preventDefault());
+
+/** The gesture or key that goes back elsewhere goes back in the page, too. */
+export function attachWindowBack(window: HostWindow, platform: NodeJS.Platform): void {
+  const { page } = window;
+  const goBack = () => {
+    if (page.canGoBack()) page.goBack();
+  };
+  if (platform === "darwin") window.on("swipe", (direction) => direction === "right" && goBack());
+  if (platform === "win32") window.on("app-command", (command) => command === "browser-backward" && goBack());
+}
+
+const NATURAL_SCROLL_KEY = "com.apple.swipescrolldirection";
+const NATURAL_SCROLL_NOTIFICATION = "SwipeScrollDirectionDidChangeNotification";
+
+export type ScrollPreferences = Pick<
+  HostPreferences,
+  "registerDefaults" | "booleanDefault" | "onSystemNotification"
+>;
+
+const STATE_EVENTS = [
+  "maximize",
+  "unmaximize",
+  "enter-full-screen",
+  "leave-full-screen",
+] as const satisfies (keyof WindowEvents)[];
+
+/** Tells the page what it needs to draw the window's frame. Only macOS has scroll preferences. */
+export function watchWindowState(window: HostWindow, zoom: Zoom, scrolling?: ScrollPreferences): void {
+  const { page } = window;
+  const push = () => {
+    if (page.isDestroyed()) return;
+    const state: Partial<WindowState> = {
+      maximised: window.isMaximized(),
+      fullScreen: window.isFullScreen(),
+      zoom: zoom.factor(),
+      ...(scrolling && { naturalScrolling: scrolling.booleanDefault(NATURAL_SCROLL_KEY) }),
+    };
+    page.send(WINDOW_STATE_CHANNEL, state);
+  };
+  scrolling?.registerDefaults({ [NATURAL_SCROLL_KEY]: true });
+  for (const event of STATE_EVENTS) window.on(event, push);
+  zoom.onChange(push);
+  page.on("did-finish-load", push);
+  if (!scrolling) return;
+  window.on("closed", scrolling.onSystemNotification(NATURAL_SCROLL_NOTIFICATION, push));
+  window.on("focus", push);
+}
+
+function applyWindowCommand(window: HostWindow, command: WindowCommand): void {
+  if (command === "minimise") window.minimize();
+  else if (command === "close") window.close();
+  else if (window.isMaximized()) window.unmaximize();
+  else window.maximize();
+}
+
+/** Middle of the page's title bar, which grows with the page but never shrinks below the buttons. */
+const buttonPosition = (rail: boolean, zoom: number) => ({
+  x: 20,
+  y: ((rail ? 36 : 52) * Math.max(1, zoom) - 12) / 2,
+});
+
+/** Serves the buttons and the rail that the page draws in place of a window frame. */
+export function registerWindowControlIpc(
+  channels: HostChannels,
+  window: HostWindow,
+  platform: NodeJS.Platform,
+  onRail?: (rail: boolean) => void,
+  zoom?: Zoom,
+): void {
+  let hasRail = false;
+  const placeButtons = () => {
+    if (platform === "darwin") window.setButtonPosition(buttonPosition(hasRail, zoom?.factor() ?? 1));
+  };
+  zoom?.onChange(placeButtons);
+  registerChannel(channels, WINDOW_CONTROL_CHANNEL, {
+    payload: WindowCommandSchema,
+    handle: (command) => applyWindowCommand(window, command),
+  });
+  registerChannel(channels, WINDOW_RAIL_CHANNEL, {
+    payload: RailSchema,
+    handle({ rail }) {
+      hasRail = rail;
+      placeButtons();
+      onRail?.(rail);
+    },
+  });
+}
