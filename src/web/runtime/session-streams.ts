@@ -8,6 +8,7 @@ import { applySessionStatus } from "../stores/sessions";
 import { createEventBatcher, createTextDeltaBatcher, type Schedule } from "./event-batcher";
 import { createFocusedSession } from "./focused-session";
 import { createSessionFollower, focusedSession } from "./session-follower";
+import { watchSessionMessages } from "./session-messages";
 
 export interface SessionStreamsOptions {
   readonly schedule: Schedule;
@@ -46,7 +47,7 @@ export function createSessionStreams(options: SessionStreamsOptions) {
     signal: options.signal,
     keepStatus: options.keepStatus,
   });
-  const stopReports = watchEngineEvents();
+  const stopWatching = [watchEngineEvents(), watchSessionMessages()];
 
   function onFocus(sessionId: string) {
     if (isReadOnly()) {
@@ -108,7 +109,7 @@ export function createSessionStreams(options: SessionStreamsOptions) {
     stop(): void {
       events.drop();
       deltas.drop();
-      stopReports();
+      for (const stop of stopWatching) stop();
       follower.stop();
     },
   };

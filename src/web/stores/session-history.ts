@@ -15,24 +15,16 @@ export interface HistorySource {
 
 export type HistoryLoadState = "loading" | "failed";
 
-/** How the reading of events before those held goes. */
-export interface OlderHistory {
-  readonly pending: boolean;
-  readonly failure?: string;
-}
-
 /** By the chat, which is its first session. */
 const histories = createKeyedStore<ContinuationHistory>();
 const sources = createKeyedStore<HistorySource>();
 const loadStates = createKeyedStore<HistoryLoadState>();
 const loadFailures = new Map<string, string>();
-const olderHistories = createKeyedStore<OlderHistory>();
 
 onAppDataReset(() => {
   resetSessionHistories();
   loadFailures.clear();
   loadStates.clear();
-  olderHistories.clear();
 });
 
 export function resetSessionHistories(): void {
@@ -103,12 +95,4 @@ export function useHistoryLoadState(sessionId: string | null): HistoryLoadState 
 
 export function useHistoryLoadStates(): ReadonlyMap<string, HistoryLoadState> {
   return useStore(loadStates);
-}
-
-export function setOlderHistory(sessionId: string, state: OlderHistory | null): void {
-  olderHistories.set(sessionId, state ?? undefined);
-}
-
-export function useOlderHistory(sessionId: string | null): OlderHistory | undefined {
-  return useKeyedStore(olderHistories, sessionId);
 }
