@@ -1,3 +1,4 @@
+import { clearToasts } from "../ui/toasts";
 import { resetAppData, runSafely } from "./lifecycle";
 import { resetReadMarks } from "./read-marks";
 import { clearRecordBookkeeping } from "./record-bookkeeping";
@@ -11,7 +12,13 @@ import { clearSavedRecordFlags } from "./saved-records";
  */
 export function resetAppStores(): void {
   raiseStoreGeneration();
-  const steps = [resetReadMarks, clearSavedRecordFlags, clearRecordBookkeeping, clearRecordCaches];
+  const steps = [
+    resetReadMarks,
+    clearSavedRecordFlags,
+    clearRecordBookkeeping,
+    clearRecordCaches,
+    clearToasts,
+  ];
   for (const step of steps) runSafely(step, "stores.reset");
   resetAppData();
 }
