@@ -1,0 +1,55 @@
+import type { HostWindow } from "../host";
+import { reportMainError } from "../process/errors";
+
+export interface CloseGuard {
+  readonly isQuitting: () => boolean;
+  /** Whether the person has come through the first run. */
+  readonly isFirstRunDone: () => Promise<boolean>;
+  readonly quit: () => void;
+}
+
+/** Closing every window ends nothing: coworkers go on, and the tray brings the window back. */
+export const quitWhenAllWindowsClose = (): boolean => false;
+
+/**
+ * Closing the window hides it. Somebody who closes it during the first run does not know of the tray yet:
+ * then the app quits.
+ */
+export function guardWindowClose(window: HostWindow, { isQuitting, isFirstRunDone, quit }: CloseGuard): void {
+  const hide = createHide(window);
+  const decide = async () => {
+    let isDone = false;
+    try {
+      isDone = await isFirstRunDone();
+    } catch (error) {
+      reportMainError(error, { site: "main.shell.first-run" });
+    }
+    if (isQuitting()) return;
+    if (isDone) hide();
+    else quit();
+  };
+  window.on("close", (event) => {
+    if (isQuitting()) return;
+    event.preventDefault();
+    void decide();
+  });
+}
+
+/** A full-screen window leaves its screen first, or an empty one would stay behind. */
+function createHide(window: HostWindow): () => void {
+  let isLeaving = false;
+  window.on("leave-full-screen", () => {
+    if (!isLeaving) return;
+    isLeaving = false;
+    window.hide();
+  });
+  return () => {
+    if (isLeaving) return;
+    if (!window.isFullScreen()) {
+      window.hide();
+      return;
+    }
+    isLeaving = true;
+    window.setFullScreen(false);
+  };
+}

@@ -1,0 +1,54 @@
+import type { FrameNavigation, HostPage, PageEvents, PageFrame, PreventableEvent } from "../host";
+import { reportMainError } from "../process/errors";
+import { isAppPageUrl } from "./app-scheme";
+import type { ViewFrameRegistry } from "./view-frames";
+
+type OpenExternal = (url: string) => Promise<void>;
+type AllowsFrame = (frame: PageFrame | null, initiator: PageFrame | null, url: string) => boolean;
+
+export const isHttpUrl = (text: string): boolean =>
+  URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
+
+export interface NavigationGuard {
+  onNavigate(event: FrameNavigation): void;
+  onRedirect(event: PreventableEvent): void;
+  onWindowOpen(request: { readonly url: string }): void;
+}
+
+/** Keeps a window on the app's own page: web addresses open in the system's browser, anything else nowhere. */
+export function createNavigationGuard(openExternal: OpenExternal, allowsFrame: AllowsFrame): NavigationGuard {
+  const openInBrowser = (url: string) => {
+    if (isHttpUrl(url))
+      openExternal(url).catch((error) => reportMainError(error, { site: "main.navigation.open" }));
+  };
+  return {
+    onNavigate(event) {
+      const { url, isMainFrame, frame, initiator } = event;
+      if (isMainFrame ? isAppPageUrl(url) : allowsFrame(frame, initiator, url)) return;
+      event.preventDefault();
+      const isAskedByPage = initiator && !initiator.parent && isAppPageUrl(initiator.url);
+      if (isMainFrame && isAskedByPage) openInBrowser(url);
+    },
+    onRedirect: (event) => event.preventDefault(),
+    onWindowOpen: ({ url }) => openInBrowser(url),
+  };
+}
+
+/** Guards one page; its registered view frames end with the document that registered them. */
+export function guardNavigation(
+  page: Pick<HostPage, "id" | "on">,
+  openExternal: OpenExternal,
+  registry: ViewFrameRegistry,
+): void {
+  const guard = createNavigationGuard(openExternal, (...navigation) =>
+    registry.allows(page.id, ...navigation),
+  );
+  const clear = () => registry.clear(page.id);
+  page.on("will-frame-navigate", guard.onNavigate);
+  page.on("will-redirect", guard.onRedirect);
+  page.on("window-open", guard.onWindowOpen);
+  page.on("did-start-navigation", (...[navigation]: PageEvents["did-start-navigation"]) => {
+    if (navigation.isMainFrame) clear();
+  });
+  page.on("destroyed", clear);
+}
