@@ -83,6 +83,6 @@ export function useSessionEvents(sessionId: string | null): EventLog {
 }
 
 /** Every session's log: drawn again with each event of any session. */
-export function useAllSessionEvents(): ReadonlyMap<string, EventLog> {
+export function useSessionHistory(): ReadonlyMap<string, EventLog> {
   return useStore(logs);
 }
