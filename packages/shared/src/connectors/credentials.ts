@@ -33,25 +33,34 @@ export const ProjectSecretsRequestSchema = z.discriminatedUnion("action", [
 ]);
 export type ProjectSecretsRequest = z.infer<typeof ProjectSecretsRequestSchema>;
 
+/** Marked as a protocol value: it must arrive unchanged even where it equals a remembered secret. */
+const ProtocolName = ProjectSecretNameSchema.meta({ secretProtocol: true });
+
+const SecretNamesSchema = z.object({
+  ok: z.literal(true),
+  names: z.array(ProtocolName),
+  signInNames: z.array(ProtocolName).optional(),
+  signInUnavailable: z.literal(true).optional(),
+});
+const SecretsFailureSchema = z.object({
+  ok: z.literal(false),
+  error: z.enum(["invalid", "refused", "failed", "empty", "unavailable", "keychain"]),
+});
+
 /** Plain. */
 export const ProjectSecretsReplySchema = z.discriminatedUnion("ok", [
-  z.object({
-    ok: z.literal(true),
-    names: z.array(ProjectSecretNameSchema),
-    signInNames: z.array(ProjectSecretNameSchema).optional(),
-    signInUnavailable: z.literal(true).optional(),
-  }),
-  z.object({
-    ok: z.literal(false),
-    error: z.enum(["invalid", "refused", "failed", "empty", "unavailable", "keychain"]),
-  }),
+  SecretNamesSchema,
+  SecretsFailureSchema,
 ]);
 export type ProjectSecretsReply = z.infer<typeof ProjectSecretsReplySchema>;
 
 const ProtocolProjectId = z.string().regex(/^[^\p{Cc}\p{Cs}]{1,256}$/u);
 
 /** Names a value that is about to be stored, until it is committed. */
-export const SecretIntakeSchema = z.string().regex(/^(?:pw|intake)_[0-9a-f]{52}$/);
+export const SecretIntakeSchema = z
+  .string()
+  .regex(/^(?:pw|intake)_[0-9a-f]{52}$/)
+  .meta({ secretProtocol: true });
 
 /** What the main process asks of the Runtime for a project's secrets. Strict. */
 export const ProjectSecretsProtocolSchema = z.discriminatedUnion("action", [
@@ -72,6 +81,19 @@ export const ProjectSecretsProtocolSchema = z.discriminatedUnion("action", [
   }),
 ]);
 export type ProjectSecretsProtocol = z.infer<typeof ProjectSecretsProtocolSchema>;
+
+/** The Runtime's answer to "list", "commit" and "remove". Strict. */
+export const ProjectSecretsResultSchema = z.strictObject({
+  result: z.discriminatedUnion("ok", [SecretNamesSchema.strict(), SecretsFailureSchema.strict()]),
+});
+
+/** The Runtime's answer to "prepare". Strict. */
+export const SecretIntakeResultSchema = z.strictObject({
+  result: z.discriminatedUnion("ok", [
+    z.strictObject({ ok: z.literal(true), intake: SecretIntakeSchema }),
+    SecretsFailureSchema.strict(),
+  ]),
+});
 
 const account_version = z.int().positive();
 const definition = z.record(z.string(), z.unknown());

@@ -1,0 +1,137 @@
+import { PROJECT_SECRETS_CHANNEL } from "@mivo/shared/bridge/channels";
+import {
+  type ProjectSecretsProtocol,
+  type ProjectSecretsReply,
+  type ProjectSecretsRequest,
+  ProjectSecretsRequestSchema,
+  ProjectSecretsResultSchema,
+  SecretIntakeResultSchema,
+} from "@mivo/shared/connectors/credentials";
+import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
+import { runtimeErrorFromResult, toRuntimeError } from "@mivo/shared/runtime/call-failure";
+import type { HostChannels } from "../host";
+import { reportMainError } from "../process/errors";
+import type { ProcessRunner } from "../process/runner";
+import type { RuntimeTools } from "../runtime/client";
+import { registerChannel } from "../window/channel";
+
+const WRITE_TIMEOUT_MS = 30_000;
+
+export interface ProjectSecretsDeps {
+  /** The account's records. */
+  readonly database: Pick<OwnerRecordStore, "get">;
+  readonly tools: Pick<RuntimeTools, "callTool">;
+  /** The Runtime's command-line tool. */
+  readonly command: string;
+  readonly run: ProcessRunner;
+  /** Keeps a value out of all reports from now on. */
+  readonly rememberSecret: (value: string) => void;
+  readonly readClipboard: () => string;
+}
+
+type ChangeRequest = Exclude<ProjectSecretsRequest, { readonly action: "list" }>;
+
+const refused: ProjectSecretsReply = { ok: false, error: "refused" };
+
+/** A refusal by the Runtime, told apart from everything that went wrong. */
+class SecretsForbidden extends Error {}
+
+export function registerProjectSecretsIpc(channels: HostChannels, deps: ProjectSecretsDeps): void {
+  registerChannel(channels, PROJECT_SECRETS_CHANNEL, {
+    payload: ProjectSecretsRequestSchema,
+    refuse(): ProjectSecretsReply {
+      reportMainError(new Error("Invalid project secrets request"), { site: "main.project-secrets.request" });
+      return { ok: false, error: "invalid" };
+    },
+    async handle(request): Promise<ProjectSecretsReply> {
+      try {
+        if (!(await hasProject(deps, request.projectId))) return refused;
+        return await serve(deps, request);
+      } catch (error) {
+        if (error instanceof SecretsForbidden || toRuntimeError(error).code === "forbidden") return refused;
+        // What went wrong may quote the value or its name: only the fact is reported.
+        const report = new Error("Project secrets operation failed");
+        reportMainError(report, { site: "main.project-secrets.operation" });
+        return { ok: false, error: "failed" };
+      }
+    },
+  });
+}
+
+async function hasProject({ database }: ProjectSecretsDeps, projectId: string): Promise<boolean> {
+  const read = await database.get("projects", projectId).catch(() => null);
+  return read?.ok === true && read.records.some(({ table, id }) => table === "projects" && id === projectId);
+}
+
+function serve(deps: ProjectSecretsDeps, request: ProjectSecretsRequest): Promise<ProjectSecretsReply> {
+  const project_id = request.projectId;
+  switch (request.action) {
+    case "list":
+      return ask(deps, { action: "list", project_id });
+    case "remove": {
+      const { name, use } = request;
+      return ask(deps, { action: "remove", project_id, name, use });
+    }
+    default:
+      return store(deps, request, request.action);
+  }
+}
+
+/** The Runtime first gives a name for the value to come, then gets the value, then takes it into use. */
+async function store(
+  deps: ProjectSecretsDeps,
+  { projectId: project_id, name, use }: ChangeRequest,
+  operation: "add" | "replace",
+): Promise<ProjectSecretsReply> {
+  const prepared = await callRuntime(deps, { action: "prepare", project_id, operation, name, use });
+  const { result } = SecretIntakeResultSchema.parse(prepared);
+  if (!result.ok) return result;
+  const value = deps.readClipboard();
+  if (value === "") return { ok: false, error: "empty" };
+  deps.rememberSecret(value);
+  const { intake } = result;
+  const isStored =
+    use === "sign_in" ? await writePassword(deps, intake, value) : await writeSecret(deps, intake, value);
+  if (!isStored) return { ok: false, error: "keychain" };
+  return ask(deps, { action: "commit", project_id, intake });
+}
+
+async function writeSecret(deps: ProjectSecretsDeps, intake: string, value: string): Promise<true> {
+  await writeWithTool(deps, ["secret", "set", intake], `${value}\r\n`);
+  return true;
+}
+
+/** False when the system's keychain does not take the password. */
+async function writePassword(deps: ProjectSecretsDeps, intake: string, value: string): Promise<boolean> {
+  const message = JSON.stringify({ action: "set", reference: intake, value });
+  const answer = await writeWithTool(deps, ["__project-password"], message);
+  if (answer !== "ok\n" && answer !== "keychain\n") throw new Error("Credential write failed");
+  return answer === "ok\n";
+}
+
+/** Standard input is the only way by which a value leaves this process: others can read arguments. */
+async function writeWithTool(
+  { run, command }: ProjectSecretsDeps,
+  args: readonly string[],
+  stdin: string,
+): Promise<string> {
+  const result = await run(command, args, { stdin, timeoutMs: WRITE_TIMEOUT_MS });
+  if (result.status !== "exited" || result.code !== 0) throw new Error("Credential write failed");
+  return result.stdout;
+}
+
+async function ask(deps: ProjectSecretsDeps, request: ProjectSecretsProtocol): Promise<ProjectSecretsReply> {
+  return ProjectSecretsResultSchema.parse(await callRuntime(deps, request)).result;
+}
+
+async function callRuntime(
+  { tools }: ProjectSecretsDeps,
+  project_secret: ProjectSecretsProtocol,
+): Promise<unknown> {
+  const result = await tools.callTool({
+    name: "runtime_admin",
+    arguments: { action: "configure_project_secret", project_secret },
+  });
+  if (result.isError && runtimeErrorFromResult(result)?.code === "forbidden") throw new SecretsForbidden();
+  return result.structuredContent;
+}
