@@ -83,7 +83,8 @@ describe("a file read through the Runtime", () => {
 
 describe("folders", () => {
   const file = new File([], "a");
-  const bridge = (members: object) => ({ features: {}, pathForFile: () => "/a", ...members }) as MivoBridge;
+  const bridge = (members: object) =>
+    ({ features: {}, pathForFile: () => "/a", ...members }) as unknown as MivoBridge;
   const fails = () => Promise.reject(new Error("closed"));
 
   it("tell of each folder that was picked", async () => {

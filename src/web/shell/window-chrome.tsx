@@ -1,9 +1,11 @@
 import type { WindowCommand } from "@mivo/shared/bridge/contract";
 import type { ReactNode } from "react";
+import { createPortal } from "react-dom";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { BaseButton } from "../ui/button";
 import type { WindowPlatform } from "../ui/platform";
+import { useTopLayer } from "../ui/top-layer";
 import { useWindowControls } from "./window-controls";
 
 const GLYPHS = {
@@ -71,6 +73,8 @@ function CaptionButton({ kind, ...button }: CaptionButtonProps) {
     <BaseButton
       {...button}
       availableReadOnly
+      // As with any window: the keyboard has the system's own ways to do the same.
+      tabIndex={-1}
       className={`flex h-full w-window-button items-center justify-center transition-colors duration-(--duration-fast) ease-out focus-visible:-outline-offset-2 ${kind === "close" ? "hover:bg-window-close hover:text-on-window-close" : "hover:bg-raised"}`}
     >
       <CaptionGlyph kind={kind} />
@@ -91,15 +95,19 @@ interface WindowControlsProps {
 }
 
 export function WindowControls(props: WindowControlsProps) {
-  const { platform, maximised, onControl, hideClose = false } = props;
-  if (platform === "none") return null;
-  if (platform === "macos")
+  if (props.platform === "none") return null;
+  if (props.platform === "macos")
     return (
       <div className="pointer-events-none fixed top-space-20 left-space-20 z-(--z-window-controls)">
         <CaptionButtons platform="macos" />
       </div>
     );
-  return (
+  return <WindowsControls {...props} />;
+}
+
+/** Above every dialog: whatever the page asks, a window can be closed. */
+function WindowsControls({ maximised, onControl, hideClose = false, ...props }: WindowControlsProps) {
+  return createPortal(
     <CaptionButtons
       platform="windows"
       maximized={maximised}
@@ -112,7 +120,8 @@ export function WindowControls(props: WindowControlsProps) {
       onMinimize={() => onControl("minimise")}
       onMaximize={() => onControl("maximise")}
       onClose={hideClose ? undefined : () => onControl("close")}
-    />
+    />,
+    useTopLayer("overflow-visible"),
   );
 }
 

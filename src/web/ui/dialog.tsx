@@ -11,7 +11,7 @@ import type { MessageKey } from "../i18n/catalogs/en/index";
 import { Button } from "./button";
 import { focusElement, trapTabKey } from "./focus";
 import { Icon } from "./icon";
-import { noteOpenDialog } from "./open-dialogs";
+import { noteOpenDialog } from "./top-layer";
 
 const WIDTHS = { default: "w-dialog", lg: "w-dialog-lg", wide: "w-dialog-wide" } as const;
 

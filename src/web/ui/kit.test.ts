@@ -38,7 +38,7 @@ describe("dialogs", () => {
         ),
       );
     }
-    expect(stops).toEqual([" B", "Size", "Chat actions", "Cancel", "Save", " B"]);
+    expect(stops).toEqual(["B", "Size", "Chat actions", "Cancel", "Save", "B"]);
     await press("Shift+Tab");
     expect(await focused().textContent()).toBe("Save");
 
@@ -146,23 +146,46 @@ describe("toasts", () => {
   });
 
   it("go by themselves, but not while somebody points at them or uses them", async () => {
-    await page.clock.install();
-    await open();
-    await button(page.locator("#notices"), "success").click();
-    const toast = page.locator(".mivo-toasts [role=status]");
-    await page.clock.runFor(4000);
+    const timed = await gallery.newPage();
+    await timed.clock.install({ time: 0 });
+    await timed.goto(galleryAddress());
+    await timed.clock.pauseAt(3_600_000);
+    await button(timed.locator("#notices"), "success").click();
+    const toast = timed.locator(".mivo-toasts [role=status]");
+    await timed.clock.runFor(4000);
     await toast.hover();
-    await page.clock.runFor(10_000);
+    await timed.clock.runFor(10_000);
     await button(toast, "Close").focus();
-    await page.mouse.move(0, 0);
-    await page.clock.runFor(10_000);
+    await timed.mouse.move(0, 0);
+    await timed.clock.runFor(10_000);
+    await button(timed.locator("#notices"), "lift").focus();
+    await timed.clock.runFor(1900);
     expect(await toast.count()).toBe(1);
-    await button(page.locator("#notices"), "lift").focus();
-    await page.clock.runFor(1500);
-    expect(await toast.count()).toBe(1);
-    await page.clock.runFor(1000);
+    await timed.clock.runFor(200);
     expect(await toast.count()).toBe(0);
-    await page.clock.resume();
+    await timed.close();
+  });
+});
+
+describe("window controls", () => {
+  it("can be pressed above a dialog, and are no stop of the Tab key", async () => {
+    const framed = await gallery.newPage({ userAgent: "Windows" });
+    await framed.addInitScript(() => {
+      const sent: unknown[] = [];
+      const windowControl = async (command: unknown) => sent.push(command);
+      Object.assign(window, { sent, mivo: { features: { windowControls: true }, windowControl } });
+    });
+    await framed.goto(galleryAddress());
+    await button(framed, "confirm").click();
+    const dialog = framed.getByRole("dialog");
+    for (const key of ["Tab", "Tab"]) await framed.keyboard.press(key);
+    expect(await framed.locator(":focus").textContent()).toBe("Cancel");
+    await button(dialog, "Minimise").click();
+    await framed.keyboard.press("Escape");
+    await dialog.waitFor({ state: "detached" });
+    await framed.locator("body > [popover]").getByRole("button", { name: "Close" }).click();
+    expect(await framed.evaluate(() => Reflect.get(window, "sent"))).toEqual(["minimise", "close"]);
+    await framed.close();
   });
 });
 

@@ -6,8 +6,8 @@ import { DownloadProgress } from "./download-progress";
 import { Icon } from "./icon";
 import type { IconName } from "./icons";
 import { noticeParts } from "./notice-parts";
-import { openDialogs } from "./open-dialogs";
 import { dismissToast, type ReportStart, type Toast, useToasts, useToastsLifted } from "./toasts";
+import { useTopLayer } from "./top-layer";
 
 const TOAST_ICONS: Readonly<Record<Toast["tone"], { readonly name: IconName; readonly color: string }>> = {
   success: { name: "circle-check", color: "text-success" },
@@ -169,8 +169,8 @@ interface ToastStackProps {
 
 export function ToastStack({ scope, actionAvailable = true }: ToastStackProps) {
   const toasts = useToasts().filter((toast) => toast.scope === scope);
-  if (scope === undefined) return <WindowStack toasts={toasts} actionAvailable={actionAvailable} />;
   if (toasts.length === 0) return null;
+  if (scope === undefined) return <WindowStack toasts={toasts} actionAvailable={actionAvailable} />;
   return (
     <div className="pointer-events-none absolute right-space-16 bottom-space-16 z-(--z-menu) flex w-popover max-w-[calc(100%-2*var(--spacing-space-16))] flex-col gap-space-8">
       <ToastViews toasts={toasts} actionAvailable={actionAvailable} />
@@ -186,40 +186,14 @@ interface ShownToasts {
 const ToastViews = ({ toasts, actionAvailable }: ShownToasts) =>
   toasts.map((toast) => <ToastView key={toast.id} toast={toast} actionAvailable={actionAvailable} />);
 
-function createStack(): HTMLElement {
-  const stack = document.createElement("div");
-  stack.popover = "manual";
-  stack.className = "mivo-toasts";
-  return stack;
-}
-
-function WindowStack({ toasts, actionAvailable }: ShownToasts) {
-  // Made by hand, because it moves: a toast outside an open dialog could be neither pressed nor read out.
-  const [stack] = useState(createStack);
-  const newest = toasts.at(-1)?.id;
-  const isShown = newest !== undefined;
-  const floor = useToastFloor(isShown);
+function WindowStack(shown: ShownToasts) {
+  const stack = useTopLayer("mivo-toasts");
+  const floor = useToastFloor(true);
   const lifted = useToastsLifted();
-
-  useLayoutEffect(() => {
-    if (!isShown) return;
-    const place = () => {
-      (openDialogs.getSnapshot().at(-1) ?? document.body).append(stack);
-      stack.showPopover();
-    };
-    place();
-    const stopFollowing = openDialogs.subscribe(place);
-    return () => {
-      stopFollowing();
-      stack.remove();
-    };
-  }, [stack, isShown]);
-
   useLayoutEffect(() => {
     stack.toggleAttribute("data-lifted", lifted);
     if (floor === null) stack.style.removeProperty("bottom");
     else stack.style.bottom = `calc(${floor}px + var(--spacing-space-16))`;
   }, [stack, lifted, floor]);
-
-  return isShown && createPortal(<ToastViews toasts={toasts} actionAvailable={actionAvailable} />, stack);
+  return createPortal(<ToastViews {...shown} />, stack);
 }

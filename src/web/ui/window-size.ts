@@ -1,4 +1,6 @@
+import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useSyncExternalStore } from "react";
+import { useStore } from "../stores/use-store";
 
 const NARROW_WINDOW_QUERY = "(max-width: 900px)";
 const narrowQuery = () => (typeof matchMedia === "function" ? matchMedia(NARROW_WINDOW_QUERY) : undefined);
@@ -20,3 +22,18 @@ export function onWindowResize(listener: () => void): () => void {
 }
 
 export const useWindowWidth = (): number => useSyncExternalStore(onWindowResize, () => window.innerWidth);
+
+/** How much of the window a panel beside the page takes; 0 while none does. */
+const dockedPanelWidth = createExternalStore(0);
+
+export function setDockedPanelWidth(width: number): void {
+  if (width !== dockedPanelWidth.getSnapshot()) dockedPanelWidth.set(width);
+}
+
+export const useDockedPanelWidth = (): number => useStore(dockedPanelWidth);
+
+/** Whether the panel leaves the page less than half of the window. */
+export function useWidePanel(): boolean {
+  const panel = useDockedPanelWidth();
+  return panel > useWindowWidth() / 2;
+}

@@ -1,8 +1,10 @@
 import { useId, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { Button, IconButton } from "../button";
+import { Radio } from "../choice";
 import { AlertLine, ConfirmDialog, DialogFrame, HeadedDialog } from "../dialog";
 import { DropdownMenu } from "../menu";
+import { Select } from "../select";
 import { useChatActions } from "./chat-actions";
 import { Section, Specimens } from "./specimens";
 
@@ -84,6 +86,7 @@ function FormDialog({ onClose }: Closable) {
   const { text } = useI18n();
   const actions = useChatActions();
   const [asking, setAsking] = useState(false);
+  const [size, setSize] = useState("B");
   return (
     <HeadedDialog
       title={text("chat.menu.details")}
@@ -101,16 +104,14 @@ function FormDialog({ onClose }: Closable) {
       }
     >
       <div className="flex items-center gap-space-16">
-        <label className="flex gap-space-6">
-          <input type="radio" name="size" /> A
-        </label>
-        <label className="flex gap-space-6">
-          <input type="radio" name="size" defaultChecked /> B
-        </label>
-        <select aria-label="Size" className="rounded-md border border-control px-space-8">
+        {["A", "B"].map((each) => (
+          <Radio key={each} name="size" value={each} checked={each === size} onChange={() => setSize(each)}>
+            {each}
+          </Radio>
+        ))}
+        <Select label="Size" value="1" onChange={() => {}}>
           <option>1</option>
-          <option>2</option>
-        </select>
+        </Select>
         <DropdownMenu track="chat.menu.label" label={text("chat.menu.label")} items={actions} />
       </div>
       <ConfirmDialog

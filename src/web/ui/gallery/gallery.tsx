@@ -69,7 +69,12 @@ function Toolbar() {
         }))}
       />
       <label className="flex items-center gap-space-6 text-caption text-secondary">
-        <input type="checkbox" checked={readOnly} onChange={() => setReadOnly(!readOnly)} />
+        <input
+          type="checkbox"
+          className="mivo-checkbox"
+          checked={readOnly}
+          onChange={() => setReadOnly(!readOnly)}
+        />
         read-only
       </label>
     </header>

@@ -1,0 +1,37 @@
+import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { useLayoutEffect, useState } from "react";
+
+/** The modal dialogs on screen, the topmost last. */
+const openDialogs = createExternalStore<readonly HTMLDialogElement[]>([]);
+
+/** Notes that a dialog opened, until the returned function is called. */
+export function noteOpenDialog(dialog: HTMLDialogElement): () => void {
+  openDialogs.set([...openDialogs.getSnapshot(), dialog]);
+  return () => openDialogs.set(openDialogs.getSnapshot().filter((other) => other !== dialog));
+}
+
+/**
+ * An element for a portal whose content stays usable whatever dialog opens. What stands outside an open dialog can be
+ * neither pressed nor read out, so the element moves into the topmost one.
+ */
+export function useTopLayer(className: string): HTMLElement {
+  const [layer] = useState(() => {
+    const element = document.createElement("div");
+    element.popover = "manual";
+    element.className = className;
+    return element;
+  });
+  useLayoutEffect(() => {
+    const place = () => {
+      (openDialogs.getSnapshot().at(-1) ?? document.body).append(layer);
+      layer.showPopover();
+    };
+    place();
+    const stopFollowing = openDialogs.subscribe(place);
+    return () => {
+      stopFollowing();
+      layer.remove();
+    };
+  }, [layer]);
+  return layer;
+}
