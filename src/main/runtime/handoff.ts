@@ -39,8 +39,9 @@ export class HandoffError extends Error {
   }
 }
 
-export function reportHandoffFailure(error: unknown): void {
-  reportMainError(error, error instanceof HandoffError ? error.context : { site: "main.metadata-handoff" });
+export function reportHandoffFailure(error: unknown, site?: MainReportContext["site"]): void {
+  const context = error instanceof HandoffError ? error.context : { site: "main.metadata-broker" as const };
+  reportMainError(error, { ...context, ...(site && { site }) });
 }
 
 export interface HandoffOptions {
