@@ -1,8 +1,9 @@
-import { writeSync } from "node:fs";
+import { readFileSync, writeSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { RUNTIME_VERSION } from "../version";
 import { connectDaemon, DaemonStartError, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
+import { writeDevRelay } from "./dev-relay";
 import { readInstallId, readVaultKey } from "./own-files";
 import { runStoreCommand } from "./store-commands";
 
@@ -45,6 +46,10 @@ export async function runCommandLine(args: readonly string[], terminal: Terminal
         terminal.write("telemetry: off");
         terminal.write(`install id: ${readInstallId(directory)}`);
         return 0;
+    }
+    if (command === "__dev-relay") {
+      terminal.write(writeDevRelay(directory, readFileSync(0, "utf8").trim()));
+      return 0;
     }
     if (command?.startsWith("__store-")) return runStoreCommand(directory, args, terminal);
     terminal.writeError(USAGE);

@@ -1,0 +1,22 @@
+import { expect, it } from "vitest";
+import { setRelayUrl } from "./dev-relay";
+
+const URL = "ws://127.0.0.1:1/runtime";
+
+it.each([
+  ["", `[relay]\nurl = "${URL}"\n`],
+  ["[log]\nlevel = 1", `[log]\nlevel = 1\n[relay]\nurl = "${URL}"\n`],
+  [
+    "[relay]\nname = 'a'\nurl = 'b'\n[log]\nurl = 'c'\n",
+    `[relay]\nname = 'a'\nurl = "${URL}"\n[log]\nurl = 'c'\n`,
+  ],
+  ["[relay] # mine\n[log]\nurl = 'c'\n", `[relay] # mine\nurl = "${URL}"\n[log]\nurl = 'c'\n`],
+  ["relay.url = 'a'", null],
+  ["relay = { url = 'a' }", null],
+  ["[relay.more]\n", null],
+  ['["relay"]\n', null],
+  ["[[relay]]\n", null],
+  ['text = """\n[relay]\n"""', null],
+])("writes the relay's address into %j", (toml, changed) => {
+  expect(setRelayUrl(toml, URL)).toBe(changed);
+});

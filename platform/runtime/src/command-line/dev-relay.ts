@@ -1,0 +1,51 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+/** Every way to write the relay's settings that a line-by-line edit could damage. */
+const OTHER_FORMS = [
+  // A dotted key or an inline table.
+  /^\s*(?:relay|"relay"|'relay')\s*[.=]/m,
+  // A subtable, a quoted header, an array of tables.
+  /^\s*\[\s*(?:relay\s*\.|["']relay["']|\[\s*["']?relay\b)/m,
+  // A line of a multi-line string could pass for a table.
+  /"""|'''/,
+];
+
+/** Sets the relay's address in a configuration; null when it is written in a form that is not understood. */
+export function setRelayUrl(toml: string, url: string): string | null {
+  if (OTHER_FORMS.some((form) => form.test(toml))) return null;
+  const line = `url = ${JSON.stringify(url)}`;
+  const lines = toml.split("\n");
+  const header = lines.findIndex((entry) => /^\s*\[\s*relay\s*\]/.test(entry));
+  if (header < 0) return `${toml}${toml === "" || toml.endsWith("\n") ? "" : "\n"}[relay]\n${line}\n`;
+  const length = lines.slice(header + 1).findIndex((entry) => /^\s*\[/.test(entry));
+  const end = length < 0 ? lines.length : header + 1 + length;
+  const present = lines.findIndex(
+    (entry, index) => index > header && index < end && /^\s*(?:url|"url"|'url')\s*=/.test(entry),
+  );
+  return lines.toSpliced(present < 0 ? header + 1 : present, present < 0 ? 0 : 1, line).join("\n");
+}
+
+/** Lets a Runtime that is run from the sources use a relay for development. */
+export function writeDevRelay(directory: string, url: string): "ok" | "unsupported" {
+  const file = join(directory, "runtime.toml");
+  let toml = "";
+  try {
+    toml = readFileSync(file, "utf8");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+  }
+  const changed = setRelayUrl(toml, url);
+  if (changed === null) return "unsupported";
+  if (changed === toml) return "ok";
+  mkdirSync(directory, { recursive: true, mode: 0o700 });
+  const temporary = `${file}.${randomUUID()}.tmp`;
+  try {
+    writeFileSync(temporary, changed, { flag: "wx", mode: 0o600 });
+    renameSync(temporary, file);
+  } finally {
+    rmSync(temporary, { force: true });
+  }
+  return "ok";
+}
