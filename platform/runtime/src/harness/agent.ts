@@ -25,10 +25,19 @@ export type AgentEvent = Extract<
   { type: "tool_call" | "tool_result" | "file_change" | "session_title" | "warning" }
 >;
 
-export interface AgentUsage {
+/** How full the conversation is, and what it has cost so far. */
+export interface ContextUsage {
   readonly context_tokens: number;
   readonly context_window_tokens: number;
   readonly cost_usd: number | null;
+}
+
+/** What one turn used. */
+export interface TurnUsage {
+  readonly input_tokens: number;
+  readonly output_tokens: number;
+  readonly cache_read_input_tokens: number;
+  readonly cache_creation_input_tokens: number;
 }
 
 export interface PermissionQuestion {
@@ -50,7 +59,8 @@ export interface AgentListener {
   /** A piece of the text that the AI app is writing. `message` changes where a new text begins. */
   text(delta: string, message: string | null): void;
   event(event: AgentEvent): void;
-  usage(usage: AgentUsage): void;
+  contextUsage(usage: ContextUsage): void;
+  turnUsage(usage: TurnUsage): void;
   permission(question: PermissionQuestion): Promise<PermissionDecision>;
   /** Null when nobody answered. */
   question(questions: AgentQuestions): Promise<QuestionAnswers | null>;

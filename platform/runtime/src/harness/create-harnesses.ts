@@ -25,7 +25,8 @@ const PICKS = "_model_picks";
 const SILENT: AgentListener = {
   text() {},
   event() {},
-  usage() {},
+  contextUsage() {},
+  turnUsage() {},
   permission: async () => "cancelled",
   question: async () => null,
   exited() {},
@@ -37,10 +38,13 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   const modelReads = new Map<EngineId, Promise<ModelsOutput>>();
   const agents = new Set<Agent>();
 
-  const selectLimit = database.prepare<[string], { resets_at: number | null }>(
-    `SELECT json_extract(payload_json, '$.resets_at') AS resets_at FROM events
+  const selectLimit = database.prepare<[string], { at: number; resets_at: number | null }>(
+    `SELECT at, json_extract(payload_json, '$.resets_at') AS resets_at FROM events
      WHERE type = 'rate_limited' AND json_extract(payload_json, '$.harness') = ?
      ORDER BY at DESC, session_id DESC, seq DESC LIMIT 1`,
+  );
+  const selectLaterWork = database.prepare<[string, number], unknown>(
+    "SELECT 1 FROM sessions WHERE harness_id = ? AND state = 'done' AND last_event_at > ? LIMIT 1",
   );
   const selectModels = database.prepare<[string, string], { value_json: string }>(
     "SELECT value_json FROM harness_results WHERE harness_id = ? AND kind = 'models' AND fingerprint = ?",
@@ -58,10 +62,11 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     return reading;
   }
 
-  /** When the usage limit that the app last reported ends; null when there is none. */
+  /** When the usage limit that the app last reported ends; null when there is none, or it has worked since. */
   function limitedUntil(id: EngineId): number | null {
-    const resetsAt = selectLimit.get(id)?.resets_at ?? null;
-    return resetsAt !== null && resetsAt > now() ? resetsAt : null;
+    const { at, resets_at } = selectLimit.get(id) ?? { at: 0, resets_at: null };
+    if (resets_at === null || resets_at <= now() || selectLaterWork.get(id, at)) return null;
+    return resets_at;
   }
 
   async function describe(id: EngineId, refresh: boolean): Promise<Harness> {
@@ -182,29 +187,24 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     },
     async route({ harness, requires }) {
       const named = harness === null ? null : idOf(harness);
-      const all = await Promise.all(ENGINE_IDS.map((id) => describe(id, false)));
-      const candidates = all.map((found): RoutingCandidate => {
-        const able = requires.every((capability) => found.capabilities.includes(capability));
-        const reason =
-          found.routing_reason === "eligible" && !able ? "missing_capability" : found.routing_reason;
-        return { id: found.id, eligible: reason === "eligible", reason };
+      const found = await Promise.all(
+        (named === null ? ENGINE_IDS : [named]).map((id) => describe(id, false)),
+      );
+      const candidates = found.map(({ id, capabilities, routing_reason }): RoutingCandidate => {
+        const isAble = requires.every((capability) => capabilities.includes(capability));
+        const reason = routing_reason === "eligible" && !isAble ? "missing_capability" : routing_reason;
+        return { id, eligible: reason === "eligible", reason };
       });
-      if (named === null) {
-        const chosen = candidates.find(({ eligible }) => eligible);
-        if (!chosen) refuse("no_harness_available", "No AI app is available", { candidates });
-        return { harness: chosen.id, reason: "eligible", candidates };
-      }
-      const reason = candidates.find(({ id }) => id === named)?.reason;
-      if (reason === "not_installed") {
-        refuse("harness_not_installed", "The AI app is not installed", { harness: named });
-      }
-      if (reason === "not_logged_in")
-        refuse("login_required", "The AI app needs a login", { harness: named });
+      const chosen = candidates.find(({ eligible }) => eligible);
+      if (chosen) return { harness: chosen.id, reason: named === null ? "eligible" : "explicit", candidates };
+      const reason = named === null ? null : candidates[0]?.reason;
       // A used-up quota does not keep a chat from starting: its first message waits.
-      if (reason !== "eligible" && reason !== "rate_limited") {
-        refuse("no_harness_available", "The AI app is not available", { candidates });
-      }
-      return { harness: named, reason: "explicit", candidates };
+      if (named !== null && reason === "rate_limited")
+        return { harness: named, reason: "explicit", candidates };
+      if (reason === "not_installed")
+        refuse("harness_not_installed", "The AI app is not installed", { harness });
+      if (reason === "not_logged_in") refuse("login_required", "The AI app needs a login", { harness });
+      return refuse("no_harness_available", "No AI app is available", { candidates });
     },
     open,
     async pastWork() {

@@ -7,6 +7,7 @@ import {
   type SessionUpdate,
 } from "@agentclientprotocol/sdk";
 import { cutSessionTitle } from "@mivo/shared/runtime/ids";
+import { z } from "zod";
 import {
   type Agent,
   AgentError,
@@ -14,6 +15,7 @@ import {
   type AgentStart,
   type PermissionDecision,
   type TurnEnd,
+  type TurnUsage,
 } from "./agent";
 import type { AiApp } from "./apps";
 import { type Child, startChild } from "./child";
@@ -114,7 +116,9 @@ async function converse(
   async function prompt(parts: readonly string[]): Promise<TurnEnd> {
     try {
       const request: PromptRequest = { sessionId, prompt: parts.map((text) => ({ type: "text", text })) };
-      const { stopReason } = await agent.request("session/prompt", request);
+      const { stopReason, ...more } = await agent.request("session/prompt", request);
+      const used = UsageSchema.safeParse(more).data?.usage;
+      if (used) listener.turnUsage(used);
       if (stopReason === "refusal") return { type: "refused" };
       return { type: isStopping || stopReason === "cancelled" ? "stopped" : "done" };
     } catch (error) {
@@ -163,6 +167,27 @@ async function converse(
     },
   };
 }
+
+const TokensSchema = z.int().min(0).nullish();
+
+/** A part of the protocol that is not settled yet; apps that know it send it all the same. */
+const UsageSchema = z.object({
+  usage: z
+    .object({
+      inputTokens: TokensSchema,
+      outputTokens: TokensSchema,
+      cachedReadTokens: TokensSchema,
+      cachedWriteTokens: TokensSchema,
+    })
+    .transform(
+      (used): TurnUsage => ({
+        input_tokens: used.inputTokens ?? 0,
+        output_tokens: used.outputTokens ?? 0,
+        cache_read_input_tokens: used.cachedReadTokens ?? 0,
+        cache_creation_input_tokens: used.cachedWriteTokens ?? 0,
+      }),
+    ),
+});
 
 interface OpenedConversation {
   readonly conversation: string;
@@ -233,7 +258,7 @@ function tell(update: SessionUpdate, listener: AgentListener): void {
       return;
     }
     case "usage_update":
-      listener.usage({
+      listener.contextUsage({
         context_tokens: update.used,
         context_window_tokens: update.size,
         cost_usd: update.cost?.currency === "USD" ? update.cost.amount : null,

@@ -125,12 +125,25 @@ function outputText({ content, output }: KnownCall): string {
   return typeof output === "string" ? output : JSON.stringify(output);
 }
 
-function fileChanges({ content, kind, paths }: KnownCall): AgentEvent[] {
-  const changed = content.flatMap((part): AgentEvent[] => {
-    if (part.type !== "diff") return [];
-    const change = part.oldText === null || part.oldText === undefined ? "added" : "modified";
-    return [{ type: "file_change", payload: { path: part.path, change } }];
+/** Where an app shows no difference, the places that it names tell what it changed. */
+function fileChanges({ content, kind, paths, output }: KnownCall): AgentEvent[] {
+  const changed = (path: string, change: "added" | "modified" | "deleted"): AgentEvent => ({
+    type: "file_change",
+    payload: { path, change },
   });
-  if (kind !== "delete") return changed;
-  return paths.map((path) => ({ type: "file_change", payload: { path, change: "deleted" } }));
+  const diffs = content.filter((part) => part.type === "diff");
+  if (diffs.length > 0) {
+    return diffs.map(({ path, oldText }) =>
+      changed(path, typeof oldText === "string" ? "modified" : "added"),
+    );
+  }
+  if (kind === "delete") return paths.map((path) => changed(path, "deleted"));
+  if (kind !== "edit") return [];
+  return paths.map((path) => changed(path, saysNewFile(output) ? "added" : "modified"));
+}
+
+/** OpenCode's way of saying that there was no such file before. */
+function saysNewFile(output: unknown): boolean {
+  const { metadata } = (output ?? {}) as { metadata?: { exists?: unknown } };
+  return metadata?.exists === false;
 }

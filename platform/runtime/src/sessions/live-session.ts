@@ -103,8 +103,11 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       if (event.type === "tool_result") openCalls -= 1;
       record([event]);
     },
-    usage(usage) {
-      if (!isAbandoned) store.setUsage(id, row().turns, usage);
+    contextUsage(usage) {
+      if (!isAbandoned) store.setContextUsage(id, usage);
+    },
+    turnUsage(usage) {
+      if (!isAbandoned) store.addTurnUsage(id, usage);
     },
     async permission(question) {
       if (!turn || turn.stop) return "cancelled";

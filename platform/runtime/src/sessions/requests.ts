@@ -1,4 +1,3 @@
-import { UploadedReferenceSchema } from "@mivo/shared/records/attachment";
 import { SessionModeSchema } from "@mivo/shared/runtime/enums";
 import type { HeldReason } from "@mivo/shared/runtime/held-send";
 import { HistoryContentSchema } from "@mivo/shared/runtime/history-provenance";
@@ -13,6 +12,8 @@ import { z } from "zod";
 export const MAX_MESSAGE_LENGTH = 1_000_000;
 
 const MessageSchema = z.string().max(MAX_MESSAGE_LENGTH, "message too long");
+/** Until files can be uploaded, nobody can name one. */
+const NoAttachmentsSchema = z.array(z.unknown()).max(0, "there is no such attachment").optional();
 const PathListSchema = z.array(z.string().min(1)).max(256);
 
 /** The language of the page that sends, and whether it can show embedded views. */
@@ -61,7 +62,8 @@ export const SpawnRequestSchema = z.object({
   /** A first message without a chat around it. */
   prompt: MessageSchema.min(1).optional(),
   first_delivery: FirstDeliverySchema.optional(),
-  attachments: z.array(UploadedReferenceSchema).optional(),
+  attachments: NoAttachmentsSchema,
+  draft_submission: z.never("there is no such draft").optional(),
   history_content: HistoryContentSchema.optional(),
   client_context: ClientContextSchema.optional(),
   app_scope: AppScopeSchema.optional(),
@@ -73,7 +75,8 @@ export const SendRequestSchema = z.object({
   message: MessageSchema,
   /** A repeated call with the same key is the same message. */
   key: z.uuid().optional(),
-  attachments: z.array(UploadedReferenceSchema).optional(),
+  attachments: NoAttachmentsSchema,
+  draft_submission: z.never("there is no such draft").optional(),
   mode: SessionModeSchema.optional(),
   context: SendContextSchema.optional(),
   history_content: HistoryContentSchema.optional(),

@@ -1,27 +1,22 @@
 import { randomUUID } from "node:crypto";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { newUuidV7 } from "@mivo/shared/runtime/ids";
 import { StatusOutputSchema } from "@mivo/shared/runtime/status";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import type { Notice } from "../context";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
-import { connectClient, type TestClient } from "../testing";
+import { connectClient, insertSession, type TestClient } from "../testing";
 
 let home: string;
-let environment: Record<string, string>;
-beforeAll(async () => {
-  home = mkdtempSync(join(tmpdir(), "mivo-apps-"));
-  environment = await installScriptedApps(home);
-}, 60_000);
-afterAll(() => rmSync(home, { recursive: true, force: true }));
-
 let directory: string;
+let environment: Record<string, string>;
 let daemon: Daemon;
 let client: TestClient;
-let notices: Notice[];
+const notices: Notice[] = [];
 
 async function start() {
   const started = await startDaemon({ directory, environment });
@@ -31,14 +26,16 @@ async function start() {
   client = await connectClient(daemon);
 }
 
-beforeEach(async () => {
-  directory = mkdtempSync(join(tmpdir(), "mivo-sessions-"));
-  notices = [];
+beforeAll(async () => {
+  home = mkdtempSync(join(tmpdir(), "mivo-sessions-"));
+  directory = join(home, "runtime");
+  const secrets = { MIVO_CUA_SECRET: "for nobody else", MIVO_PHONE_CALL_SECRET: "for nobody else" };
+  environment = { ...(await installScriptedApps(home)), ...secrets };
   await start();
-});
-afterEach(async () => {
+}, 60_000);
+afterAll(async () => {
   await daemon.stop();
-  rmSync(directory, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true });
 });
 
 const spawn = async (prompt: string, more: Record<string, unknown> = {}) => {
@@ -50,37 +47,51 @@ const statusOf = async (session_id: string) =>
 const eventsOf = async (session_id: string) =>
   (await client.call("events", { session_id })).events as SessionEvent[];
 const typesOf = async (id: string) => (await eventsOf(id)).map(({ type }) => type);
+/** Machines that run many tests at once are slow to start a process. */
+const until = <Value>(read: () => Promise<Value>) => vi.waitFor(read, { timeout: 15_000, interval: 20 });
 const untilState = (id: string, state: string) =>
-  vi.waitFor(async () => expect((await statusOf(id)).state).toBe(state), { timeout: 15_000, interval: 20 });
+  until(async () => expect((await statusOf(id)).state).toBe(state));
+const saidIn = async (id: string) =>
+  (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
+const deltasOf = (id: string) =>
+  notices.flatMap((notice) => (notice.type === "text_delta" && notice.session_id === id ? notice.delta : []));
+vi.setConfig({ testTimeout: 30_000 });
 
 describe("a session", () => {
+  it("tells its AI app none of the application's secrets", async () => {
+    const id = await spawn("run env", { mode: "yolo" });
+    await untilState(id, "done");
+    const outputs = (await eventsOf(id)).flatMap((event) =>
+      event.type === "tool_result" ? event.payload.output : [],
+    );
+    expect(outputs.join()).toContain("PATH=");
+    expect(outputs.join()).not.toMatch(/MIVO_CUA|MIVO_PHONE|for nobody else/);
+  });
+
   it("streams a text, keeps it as a whole and goes on with the next message", async () => {
     const id = await spawn("say good morning to everybody");
     await untilState(id, "done");
     const events = await eventsOf(id);
     expect(events.map(({ type }) => type)).toEqual(["user_message", "message_delivery", "text", "done"]);
     const text = events.find((event) => event.type === "text");
-    const deltas = notices.filter((notice) => notice.type === "text_delta");
+    const deltas = notices.filter((notice) => notice.type === "text_delta" && notice.session_id === id);
     expect(deltas.map(({ index }) => index)).toEqual(deltas.map((_, index) => index));
     expect(deltas.map(({ delta }) => delta).join("")).toBe(text?.payload.text);
     expect(new Set(deltas.map(({ message_id }) => message_id))).toEqual(new Set([text?.payload.message_id]));
     expect(await client.call("send", { session_id: id, message: "say again" })).toEqual({});
-    await vi.waitFor(async () =>
-      expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2),
-    );
+    await until(async () => expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2));
     expect(await statusOf(id)).toMatchObject({ turns: 2, model: "sonnet" });
   });
 
   it("asks before it runs a command, and tells the AI app what to do instead", async () => {
     const id = await spawn("run echo hi > made.txt");
-    const asked = await vi.waitFor(async () => (await statusOf(id)).pending_permission ?? expect.fail());
+    const asked = await until(async () => (await statusOf(id)).pending_permission ?? expect.fail());
     expect(asked).toMatchObject({ tool: "Bash", kind: "execute", input: '{"command":"echo hi > made.txt"}' });
     const permission_reply = { request_id: asked.request_id, decision: "deny", instead: "say I understand" };
     await client.call("send", { session_id: id, permission_reply });
-    await vi.waitFor(async () => expect(await typesOf(id)).toContain("interrupted"));
+    await until(async () => expect(await typesOf(id)).toContain("interrupted"));
     await untilState(id, "done");
-    const said = (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
-    expect(said).toEqual(["I understand"]);
+    expect(await saidIn(id)).toEqual(["I understand"]);
     await expect(client.call("send", { session_id: id, permission_reply })).rejects.toMatchObject({
       code: -32031,
     });
@@ -103,7 +114,7 @@ describe("a session", () => {
 
   it("puts a question and gives the answer to the AI app", async () => {
     const id = await spawn("question Tea or coffee? Tea, Coffee");
-    const asked = await vi.waitFor(async () => (await statusOf(id)).pending_question ?? expect.fail());
+    const asked = await until(async () => (await statusOf(id)).pending_question ?? expect.fail());
     const reply = (answer: string) =>
       client.call("send", {
         session_id: id,
@@ -120,7 +131,7 @@ describe("a session", () => {
 
   it("keeps messages in order while it works, lets one be taken back and another steer", async () => {
     const id = await spawn("wait 60 seconds");
-    await vi.waitFor(async () => expect(await typesOf(id)).toContain("message_delivery"));
+    await until(async () => expect(await typesOf(id)).toContain("message_delivery"));
     const message = (tool: string, text: string, key = randomUUID()) =>
       client.call(tool, { session_id: id, message: text, key });
     const key = randomUUID();
@@ -132,16 +143,13 @@ describe("a session", () => {
     expect((await statusOf(id)).pending).toHaveLength(2);
     expect(await client.call("cancel_send", { session_id: id, key })).toEqual({ key, state: "cancelled" });
     expect(await message("steer", "say three")).toEqual({ state: "sent", strategy: "interrupt_resume" });
-    await vi.waitFor(async () =>
-      expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2),
-    );
-    const said = (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
-    expect(said).toEqual(["I am working on it. ", "three", "two"]);
+    await until(async () => expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2));
+    expect(await saidIn(id)).toEqual(["I am working on it. ", "three", "two"]);
   });
 
   it("stops when the person says so, and goes on with its conversation once it is resumed", async () => {
     const id = await spawn("wait 60 seconds");
-    await vi.waitFor(async () => expect(await typesOf(id)).toContain("message_delivery"));
+    await until(async () => expect(await typesOf(id)).toContain("message_delivery"));
     expect(await client.call("cancel", { session_id: id, origin: "person" })).toEqual({ state: "cancelled" });
     expect((await eventsOf(id)).at(-1)?.payload).toEqual({ reason: "cancel", origin: "person" });
     await expect(client.call("send", { session_id: id, message: "say hi" })).rejects.toMatchObject({
@@ -149,7 +157,7 @@ describe("a session", () => {
     });
     expect(await client.call("resume", { session_id: id })).toEqual({ session_id: id, state: "done" });
     expect(await client.call("send", { session_id: id, message: "say hi" })).toEqual({});
-    await vi.waitFor(async () => expect((await eventsOf(id)).at(-1)?.type).toBe("done"));
+    await until(async () => expect((await eventsOf(id)).at(-1)?.type).toBe("done"));
   });
 
   it.each([
@@ -172,14 +180,32 @@ describe("a session", () => {
     expect((await eventsOf(id)).at(-1)).toMatchObject(last);
     if (state === "failed") await client.call("resume", { session_id: id });
     await client.call("send", { session_id: id, message: "say hi" });
-    await vi.waitFor(async () =>
+    await until(async () =>
       expect((await eventsOf(id)).at(-2)).toMatchObject({ type: "text", payload: { text: "hi" } }),
     );
   });
 
+  it("ends an AI app that does not even stop when it is told to", async () => {
+    const id = await spawn("say I am here\nhang");
+    await until(async () => expect(deltasOf(id).join("")).toBe("I am here"));
+    expect(await client.call("cancel", { session_id: id })).toEqual({ state: "cancelled" });
+    expect(await saidIn(id)).toEqual(["I am here"]);
+    expect(await client.call("list_harnesses", { harness: "claude" })).toMatchObject({ app_api: 137 });
+  });
+
+  it.each([
+    ["a session that does not exist", "send", { session_id: `ses_${newUuidV7()}`, message: "hi" }, -32024],
+    ["a message without an end", "spawn", { cwd: "/", prompt: "x".repeat(1_000_001) }, -32602],
+    ["a folder that is gone", "spawn", { cwd: "/nowhere", harness: "claude", prompt: "hi" }, -32602],
+    ["an AI app that nobody knows", "spawn", { cwd: "/", harness: "nobody", prompt: "hi" }, -32018],
+    ["a file that was never uploaded", "spawn", { cwd: "/", prompt: "hi", attachments: [{}] }, -32602],
+  ])("refuses %s", async (_, tool, args, code) => {
+    await expect(client.call(tool, args)).rejects.toMatchObject({ code });
+  });
+
   it("survives the end of the daemon in the middle of a turn", async () => {
     const id = await spawn("say first\nwait 60 seconds");
-    await vi.waitFor(async () => expect(await typesOf(id)).toContain("message_delivery"));
+    await until(async () => expect(await typesOf(id)).toContain("message_delivery"));
     await client.call("send", { session_id: id, message: "say later" });
     await daemon.stop();
     await start();
@@ -190,11 +216,8 @@ describe("a session", () => {
     });
     await client.call("resume", { session_id: id });
     await client.call("send", { session_id: id, message: "say now" });
-    await vi.waitFor(async () =>
-      expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2),
-    );
-    const said = (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
-    expect(said.slice(-2)).toEqual(["later", "now"]);
+    await until(async () => expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2));
+    expect((await saidIn(id)).slice(-2)).toEqual(["later", "now"]);
     expect(await typesOf(id)).not.toContain("resumed_fresh");
   });
 });
@@ -229,5 +252,57 @@ describe("a new chat", () => {
     await untilState(chat_id, "done");
     expect(await chat()).toMatchObject({ pending_first_message: null, first_message: "say hello" });
     expect((await typesOf(chat_id)).filter((type) => type === "user_message")).toHaveLength(1);
+  });
+
+  it("keeps a first message that could not be delivered, to be sent again with its key", async () => {
+    const key = randomUUID();
+    const first_delivery = {
+      coworker_id: "ada",
+      project_id: null,
+      thread_id: null,
+      message: "say hi",
+      title: "Hi",
+    };
+    await client.call("list_harnesses", { harness: "vibe" });
+    const condition = join(home, "state/vibe.json");
+    mkdirSync(dirname(condition), { recursive: true });
+    writeFileSync(condition, '{"health":"broken"}');
+    const request = { cwd: home, harness: "vibe", first_delivery: { ...first_delivery, message_key: key } };
+    const session_id = String((await client.call("spawn", request)).session_id);
+    await untilState(session_id, "failed");
+    expect(await client.call("records_get", { collection: "chats", id: session_id })).toMatchObject({
+      value: { first_delivery_state: "failed", first_delivery_retry: { key, message: "say hi" } },
+    });
+    rmSync(condition);
+    await client.call("resume", { session_id });
+    await client.call("send", { session_id, message: "say hi", key });
+    await until(async () => expect(await saidIn(session_id)).toEqual(["hi"]));
+  });
+
+  it("waits with its first message until the AI app has quota again", async () => {
+    const { database, now } = daemon.context;
+    const other = insertSession(database);
+    const payload = { harness: "codex", message: "Limit", resets_at: now() + 1500 };
+    database
+      .prepare(
+        "INSERT INTO events (session_id, seq, at, type, payload_json) VALUES (?, 1, ?, 'rate_limited', ?)",
+      )
+      .run(other, now(), JSON.stringify(payload));
+    const first_delivery = {
+      coworker_id: "ada",
+      project_id: null,
+      thread_id: null,
+      message: "say hi",
+      title: "Hi",
+    };
+    const { session_id } = await client.call("spawn", { cwd: home, harness: "codex", first_delivery });
+    const chat = async () =>
+      ((await client.call("records_get", { collection: "chats", id: session_id })) as { value: object })
+        .value;
+    expect(await chat()).toMatchObject({ first_delivery_state: "quota", pending_first_message: "say hi" });
+    await until(async () => expect(await typesOf(String(session_id))).toContain("done"), {
+      timeout: 4000,
+    });
+    expect(await chat()).not.toHaveProperty("first_delivery_state");
   });
 });

@@ -3,7 +3,7 @@ import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/events"
 import type { EffortLevel } from "@mivo/shared/runtime/model-options";
 import type { Isolation, SessionListEntry, SessionUsage } from "@mivo/shared/runtime/tools";
 import type { Database } from "better-sqlite3";
-import type { AgentUsage } from "../harness/agent";
+import type { ContextUsage, TurnUsage } from "../harness/agent";
 
 export interface SessionRow {
   readonly id: string;
@@ -122,12 +122,21 @@ export function createSessionStore(database: Database, now: () => number) {
       `SELECT turns, input_tokens, output_tokens, cache_read_input_tokens, cache_creation_input_tokens, cost_usd,
          context_tokens, context_window_tokens FROM session_usage WHERE session_id = ?`,
     ),
-    setUsage: database.prepare(
+    setContextUsage: database.prepare(
       `INSERT INTO session_usage (session_id, turns, input_tokens, output_tokens, cache_read_input_tokens,
          cache_creation_input_tokens, cost_usd, context_tokens, context_window_tokens, updated_at)
-       VALUES (@id, @turns, 0, 0, 0, 0, @cost_usd, @context_tokens, @context_window_tokens, @at)
-       ON CONFLICT DO UPDATE SET turns = excluded.turns, cost_usd = excluded.cost_usd,
-         context_tokens = excluded.context_tokens, context_window_tokens = excluded.context_window_tokens,
+       VALUES (@id, 0, 0, 0, 0, 0, @cost_usd, @context_tokens, @context_window_tokens, @at)
+       ON CONFLICT DO UPDATE SET cost_usd = excluded.cost_usd, context_tokens = excluded.context_tokens,
+         context_window_tokens = excluded.context_window_tokens, updated_at = excluded.updated_at`,
+    ),
+    addTurnUsage: database.prepare(
+      `INSERT INTO session_usage (session_id, turns, input_tokens, output_tokens, cache_read_input_tokens,
+         cache_creation_input_tokens, updated_at)
+       VALUES (@id, 1, @input_tokens, @output_tokens, @cache_read_input_tokens, @cache_creation_input_tokens, @at)
+       ON CONFLICT DO UPDATE SET turns = turns + 1, input_tokens = input_tokens + excluded.input_tokens,
+         output_tokens = output_tokens + excluded.output_tokens,
+         cache_read_input_tokens = cache_read_input_tokens + excluded.cache_read_input_tokens,
+         cache_creation_input_tokens = cache_creation_input_tokens + excluded.cache_creation_input_tokens,
          updated_at = excluded.updated_at`,
     ),
     hold: database.prepare(
@@ -222,8 +231,9 @@ export function createSessionStore(database: Database, now: () => number) {
     lastTurns: (id: string, count: number) => sql.turns.all(id, count).reverse(),
 
     usage: (id: string) => sql.usage.get(id) ?? null,
-    setUsage: (id: string, turns: number, usage: AgentUsage) =>
-      void sql.setUsage.run({ ...usage, id, turns, at: now() }),
+    setContextUsage: (id: string, usage: ContextUsage) =>
+      void sql.setContextUsage.run({ ...usage, id, at: now() }),
+    addTurnUsage: (id: string, usage: TurnUsage) => void sql.addTurnUsage.run({ ...usage, id, at: now() }),
 
     hold(id: string, { key, text, personText, isFirst }: Outgoing): void {
       sql.hold.run({ id, key, text, at: now(), context: JSON.stringify({ personText, isFirst }) });
