@@ -82,7 +82,7 @@ export function runMarketplaceExport({
       if (result.state !== "platform") return result;
       if (calls === MAX_TOOL_CALLS - 1) break;
       onPlatform();
-      const reply = await current(askMarketplace(result.request));
+      const reply: PlatformReply = await current(askMarketplace(result.request));
       next = { action: "observe", exchange_id: result.exchange_id, reply };
     }
     return failure("invalid_response");

@@ -1,9 +1,12 @@
-/** Runs asynchronous jobs one after another. A job that fails fails its own caller only. */
-export function createSerialQueue(): <Result>(job: () => Promise<Result>) => Promise<Result> {
+/**
+ * Runs asynchronous jobs one after another. A job that fails gives nothing and does not stop the next; whoever needs
+ * its failure deals with it in the job.
+ */
+export function createSerialQueue(): <Result>(job: () => Promise<Result>) => Promise<Result | undefined> {
   let last: Promise<unknown> = Promise.resolve();
   return (job) => {
-    const result = last.then(job);
-    last = result.catch(() => {});
+    const result = last.then(job).catch(() => undefined);
+    last = result;
     return result;
   };
 }

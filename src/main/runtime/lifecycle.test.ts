@@ -118,6 +118,12 @@ it("restarts a daemon that sends telemetry although it must not, and trusts a ve
   expect(fetchHealth).not.toHaveBeenCalled();
 });
 
+it("starts the very first daemon without telemetry when it must be off", async () => {
+  isOff = true;
+  expect(await open().connect()).toHaveProperty("token");
+  expect(await commands()).toEqual(["daemon connect --json", "daemon"]);
+});
+
 it("refuses a daemon that sends telemetry even after a restart", async () => {
   isOff = true;
   const error = "Could not turn telemetry off in the Runtime";
