@@ -1,0 +1,113 @@
+import {
+  ACCOUNT_LOADING_LIMIT_MS,
+  AccountEventSchema,
+  OPEN_PAGE_ROUTES,
+} from "@mivo/shared/account/contract";
+import { useEffect } from "react";
+import { refreshHarnesses } from "../engines/harness-refresher";
+import { navigate } from "../router/router";
+import { bridgeOf } from "../runtime/bridge";
+import { notifyFolderPicked } from "../runtime/folder-picked";
+import { runAccountOperation } from "./operations";
+import { accountFlowStore, accountStore, SIGNED_OUT } from "./store";
+
+const RETRY_MS = 30_000;
+const MAX_RETRY_MS = 300_000;
+
+const isSignedIn = () => accountStore.getSnapshot().phase === "signedIn";
+
+function readIfSignedIn() {
+  if (isSignedIn()) void runAccountOperation({ op: "read" });
+}
+
+/** What the main process tells of the account and of links that were followed into the app. */
+export function handleAccountEvent(body: unknown): void {
+  const event = AccountEventSchema.safeParse(body).data;
+  switch (event?.event) {
+    case "expired":
+      return readIfSignedIn();
+    case "roots":
+      return notifyFolderPicked();
+    case "engines":
+      void refreshHarnesses();
+      return;
+    case "opened": {
+      const { active, failed } = accountFlowStore.getSnapshot();
+      if (active?.request.op === "signIn")
+        accountFlowStore.set({ active: { ...active, phase: "waiting" }, failed });
+      return;
+    }
+    case "open":
+      return navigate(OPEN_PAGE_ROUTES[event.page]);
+    case "returned":
+      if (event.to === "account") readIfSignedIn();
+  }
+}
+
+/** Reads the account, and again whenever it may be another, until the returned function is called. */
+export function followAccount(): () => void {
+  const ended = new AbortController();
+  const { signal } = ended;
+  let isReading = false;
+  let retryMs = RETRY_MS;
+  let retry: ReturnType<typeof setTimeout> | undefined;
+
+  async function read() {
+    if (isReading || signal.aborted) return;
+    isReading = true;
+    await runAccountOperation({ op: "read" });
+    isReading = false;
+    planRetry();
+  }
+
+  function cancelRetry() {
+    clearTimeout(retry);
+    retry = undefined;
+    retryMs = RETRY_MS;
+  }
+
+  function planRetry() {
+    if (signal.aborted) return;
+    if (!accountStore.getSnapshot().offline) return cancelRetry();
+    if (isReading || retry !== undefined) return;
+    retry = setTimeout(() => {
+      retry = undefined;
+      retryMs = Math.min(2 * retryMs, MAX_RETRY_MS);
+      void read();
+    }, retryMs);
+  }
+
+  const loadingLimit = setTimeout(() => {
+    if (accountStore.getSnapshot().phase === "loading") accountStore.set(SIGNED_OUT);
+  }, ACCOUNT_LOADING_LIMIT_MS);
+  const stopFollowing = accountStore.subscribe(planRetry);
+  const stopEvents = bridgeOf()?.onAccountEvent?.(handleAccountEvent);
+  const onFocus = () => {
+    // A browser gets a newer version only by loading the page again.
+    const isWanted =
+      accountStore.getSnapshot().error === "update_required"
+        ? bridgeOf()?.features.localHost === true
+        : isSignedIn();
+    if (isWanted) void read();
+  };
+  const onOnline = () => {
+    if (!accountStore.getSnapshot().offline) return;
+    cancelRetry();
+    void read();
+  };
+  window.addEventListener("focus", onFocus, { signal });
+  window.addEventListener("online", onOnline, { signal });
+  void read();
+
+  return () => {
+    ended.abort();
+    clearTimeout(retry);
+    clearTimeout(loadingLimit);
+    stopFollowing();
+    stopEvents?.();
+  };
+}
+
+export function useAccountLoader(): void {
+  useEffect(followAccount, []);
+}
