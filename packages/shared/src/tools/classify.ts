@@ -9,6 +9,7 @@ import {
   MCP_ITEM_KINDS,
   type McpAction,
   type McpItem,
+  QUIET_TOOLS,
   RUNTIME_SERVER,
   RUNTIME_TOOL_STEPS,
   type RuntimeToolStep,
@@ -43,6 +44,12 @@ export function toolKind(engine: string, tool: string, permissionKind?: string |
   return runsCommand ? "runCommand" : kind;
 }
 
+/** The kind by which hard limits know a call: they tell no messages and installations from other tools. */
+export function limitToolKind(engine: string, tool: string): ToolKind {
+  const kind = toolKind(engine, tool);
+  return kind === "sendMessage" || kind === "installSoftware" ? "useTool" : kind;
+}
+
 export function toolActivity(engine: string, tool: string, input: string): ToolActivity | null {
   if (isHelperTool(engine, tool)) return { type: "helper", task: toolDescription(input) };
   return computerActivity(tool, engine) ?? runtimeToolActivity(tool) ?? mcpActivity(tool);
@@ -50,6 +57,11 @@ export function toolActivity(engine: string, tool: string, input: string): ToolA
 
 export function isHelperTool(engine: string, tool: string): boolean {
   return HELPER_TOOLS.get(engine)?.has(tool) ?? false;
+}
+
+/** Whether a call says nothing to a person, unless it needed a permission or was stopped. */
+export function isQuietTool(engine: string, tool: string): boolean {
+  return QUIET_TOOLS.get(engine)?.has(tool) ?? false;
 }
 
 /** The description that an AI app gave with the input of a call. */
@@ -139,5 +151,9 @@ function itemKind(word: string): McpItem | undefined {
 
 /** The name of an MCP server as a person reads it. */
 function serviceName(server: string): string {
-  return (textAfter(server, CLAUDE_AI_PREFIX) || server).replace(/[_-]+/g, " ").trim();
+  return humanizeToolName(textAfter(server, CLAUDE_AI_PREFIX) || server);
+}
+
+export function humanizeToolName(name: string): string {
+  return name.replace(/[_-]+/g, " ").trim();
 }

@@ -72,6 +72,11 @@ export const HELPER_TOOLS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
   ["claude", new Set(["Agent", "Task"])],
 ]);
 
+/** The tools with which an AI app only looks after itself. */
+export const QUIET_TOOLS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
+  ["claude", new Set(["ToolSearch"])],
+]);
+
 /** The MCP server of the computer-use driver. */
 export const COMPUTER_SERVER = "cua-driver";
 

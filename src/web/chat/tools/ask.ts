@@ -1,0 +1,311 @@
+import { computerActivity, humanizeToolName, mcpActivity, toolKind } from "@mivo/shared/tools/classify";
+import { readToolInputFields, type ToolInputFields, type ToolInputValue } from "@mivo/shared/tools/input";
+import type { ComputerAction, McpAction, McpItem } from "@mivo/shared/tools/tables";
+import { cutAtField, firstTextField, isPlainText, toolInputPaths, websiteOf } from "./facts";
+import {
+  filePlace,
+  folderPlace,
+  isInsideFolder,
+  isWindowsPath,
+  joinCwdPath,
+  type Place,
+} from "./file-places";
+import { commandBaseName, msysDrivePath } from "./shell/args";
+import {
+  type CommandAction,
+  type CommandIntent,
+  classifyShellCommand,
+  READ_ONLY_INTENTS,
+} from "./shell/classify";
+
+/** What a tool call would do, said in one sentence; a call that needs more than one is only counted. */
+export type ToolAsk =
+  | { readonly type: "computer"; readonly action: ComputerAction; readonly preview: AskPreview | null }
+  | {
+      readonly type: "mcpTool";
+      readonly action: McpAction;
+      readonly service: string;
+      readonly item: McpItem;
+      readonly preview: AskPreview | null;
+    }
+  | {
+      readonly type: "createFile" | "changeFile";
+      readonly file: string;
+      readonly place: Place;
+      readonly preview: AskPreview | null;
+    }
+  | { readonly type: "readFile"; readonly file: string; readonly place: Place; readonly preview: null }
+  | CommandAsk
+  | { readonly type: "openWebsite"; readonly site: string; readonly preview: AskPreview }
+  | { readonly type: "useTool"; readonly tool: string; readonly preview: AskPreview | null }
+  | { readonly type: "count" };
+
+export interface CommandAsk {
+  readonly type: "runCommand";
+  readonly place: Place;
+  /** What the AI app says of the command. */
+  readonly description: string | null;
+  /** At most `ASK_ACTION_LIMIT`; the first are those that change something. */
+  readonly actions: readonly PlacedAction[];
+  readonly more: boolean;
+  /** A change that the command makes, named beside the description. */
+  readonly also: PlacedAction | null;
+  readonly preview: null;
+}
+
+export interface PlacedAction {
+  readonly intent: CommandIntent;
+  /** Empty when the action concerns a folder. */
+  readonly name: string;
+  readonly place: Place;
+}
+
+/** `cut`: only the beginning is known. */
+export type AskPreview =
+  | { readonly type: "text"; readonly text: string; readonly markdown: boolean; readonly cut: boolean }
+  | { readonly type: "diff"; readonly lines: readonly DiffLine[]; readonly cut: boolean }
+  | {
+      readonly type: "fields";
+      readonly entries: readonly (readonly [name: string, value: string])[];
+      readonly cut: boolean;
+    }
+  | { readonly type: "link"; readonly text: string };
+
+export interface DiffLine {
+  readonly sign: "-" | "+";
+  readonly text: string;
+}
+
+export interface ToolAskOptions {
+  /** What the Runtime says of a permission request. */
+  readonly actionKind?: string | null;
+  readonly description?: string | null;
+  /** The paths that the person shared with the chat; what lies outside all of them is "beyond". */
+  readonly given?: readonly string[];
+}
+
+const COUNT: ToolAsk = { type: "count" };
+
+/** `folder` is the project folder, from which places are seen; empty when it is not known. */
+export function describeToolAsk(
+  engine: string,
+  tool: string,
+  input: string,
+  folder: string,
+  options: ToolAskOptions = {},
+): ToolAsk {
+  const toolInput = readToolInputFields(input);
+  const special = describeSpecialTool(engine, tool, toolInput);
+  if (special !== null) return special;
+  switch (toolKind(engine, tool, options.actionKind)) {
+    case "editFiles":
+      return describeFileEdit(tool, toolInput, input, folder);
+    case "readFiles": {
+      const [path, ...others] = toolInputPaths(tool, input);
+      if (path === undefined || others.length > 0 || firstTextField(toolInput, "pattern") !== null)
+        return COUNT;
+      const { file, place } = filePlace(path, folder);
+      return { type: "readFile", file, place: markBeyond(place, path, folder, options.given), preview: null };
+    }
+    case "runCommand":
+      return describeCommandAsk(tool, toolInput, input, folder, options);
+    case "openWebsite": {
+      const address = firstTextField(toolInput, "url", "uri") ?? (isPlainText(input) ? input.trim() : "");
+      const site = websiteOf(address);
+      return site === null ? COUNT : { type: "openWebsite", site, preview: { type: "link", text: address } };
+    }
+    case "useTool":
+      if (tool === "") return COUNT;
+      return { type: "useTool", tool: humanizeToolName(tool), preview: fieldsPreview(toolInput) };
+    case "deleteFiles":
+    case "moveFiles":
+    case "sendMessage":
+    case "installSoftware":
+      return COUNT;
+  }
+}
+
+function describeSpecialTool(engine: string, tool: string, toolInput: ToolInputFields): ToolAsk | null {
+  const computer = computerActivity(tool, engine);
+  if (computer !== null) {
+    const typed = computer.action === "type" ? firstTextField(toolInput, "text", "value") : null;
+    return { ...computer, preview: textPreview(typed, toolInput.cut) };
+  }
+  const activity = mcpActivity(tool);
+  return activity && { ...activity, type: "mcpTool", preview: fieldsPreview(toolInput) };
+}
+
+function textPreview(text: string | null, cut: boolean): AskPreview | null {
+  return text === null ? null : { type: "text", text, markdown: false, cut };
+}
+
+function fieldsPreview({ fields, cut }: ToolInputFields): AskPreview | null {
+  const entries = fields
+    .map(([name, value]) => [name, valueText(value, ", ")] as const)
+    .filter(([, text]) => text !== "");
+  return entries.length === 0 ? null : { type: "fields", entries, cut };
+}
+
+function valueText(value: ToolInputValue, separator: string): string {
+  return value.kind === "list" ? value.items.join(separator) : value.text;
+}
+
+export function describeFileEdit(
+  tool: string,
+  toolInput: ToolInputFields,
+  input: string,
+  folder: string,
+): ToolAsk {
+  const [path, ...others] = toolInputPaths(tool, input);
+  if (path === undefined || others.length > 0) return COUNT;
+  const target = filePlace(path, folder);
+  const removed = firstTextField(toolInput, "old_string", "oldString");
+  const added = firstTextField(toolInput, "new_string", "newString");
+  if (removed !== null || added !== null) {
+    const lines = [...diffLines("-", removed), ...diffLines("+", added)];
+    return { type: "changeFile", ...target, preview: { type: "diff", lines, cut: toolInput.cut } };
+  }
+  const content = firstTextField(toolInput, "content");
+  if (content !== null) {
+    const markdown = /\.(?:md|markdown)$/i.test(target.file);
+    const text = markdown ? stripFrontMatter(content) : content;
+    const cut = cutAtField(toolInput, "content");
+    return { type: "createFile", ...target, preview: { type: "text", text, markdown, cut } };
+  }
+  const source = firstTextField(toolInput, "new_source");
+  return {
+    type: "changeFile",
+    ...target,
+    preview: textPreview(source, cutAtField(toolInput, "new_source")),
+  };
+}
+
+function diffLines(sign: DiffLine["sign"], text: string | null): readonly DiffLine[] {
+  return text === null ? [] : text.split(/\r?\n/).map((line) => ({ sign, text: line }));
+}
+
+/** The text below a block of "name: value" lines between two "---". */
+function stripFrontMatter(text: string): string {
+  const [first, ...lines] = text.split(/\r?\n/);
+  if (first?.trim() !== "---") return text;
+  const end = lines.findIndex((line) => line.trim() === "---");
+  const isFrontMatter =
+    end !== -1 && lines.slice(0, end).every((line) => /^(?:[\w-]+:|\s+\S|-\s|\s*$)/.test(line));
+  return isFrontMatter
+    ? lines
+        .slice(end + 1)
+        .join("\n")
+        .trimStart()
+    : text;
+}
+
+const ASK_ACTION_LIMIT = 3;
+const CHANGING_INTENTS: ReadonlySet<CommandIntent> = new Set([
+  "write",
+  "delete",
+  "move",
+  "install",
+  "script",
+]);
+
+export function describeCommandAsk(
+  tool: string,
+  toolInput: ToolInputFields,
+  input: string,
+  folder: string,
+  options: ToolAskOptions,
+): ToolAsk {
+  const { command, powershell } = commandOfInput(tool, toolInput, input);
+  if (command === "") return COUNT;
+  const workingFolder = firstTextField(toolInput, "workdir", "cwd");
+  const cwd = workingFolder === null ? folder : joinCwdPath(folder, workingFolder);
+  const windows = isWindowsPath(folder, cwd);
+  const result = classifyShellCommand(command, powershell, cwd);
+  const place = (action: CommandAction) => placeAction(action, folder, windows, options.given);
+  const base = place({ intent: "other", target: { kind: "folder", path: result.folder } });
+  const actions = result.actions.length === 0 ? [base] : result.actions.map(place);
+  const description = cleanDescription(options.description ?? "") ?? inputDescription(toolInput);
+  const change = actions.find(({ intent }) => CHANGING_INTENTS.has(intent));
+  return {
+    type: "runCommand",
+    place: actions.find((action) => action.place.where === "beyond")?.place ?? base.place,
+    description,
+    actions: mostTelling(actions),
+    more: actions.length > ASK_ACTION_LIMIT,
+    also: description === null ? null : (change ?? null),
+    preview: null,
+  };
+}
+
+interface Command {
+  readonly command: string;
+  readonly powershell: boolean;
+}
+
+function commandOfInput(tool: string, toolInput: ToolInputFields, input: string): Command {
+  const powershell = tool === "PowerShell";
+  if (isPlainText(input)) return { command: input.trim().replace(/…$/, ""), powershell };
+  const [, value] = toolInput.fields.find(([name]) => name === "command" || name === "cmd") ?? [];
+  if (value === undefined) return { command: "", powershell };
+  const wrapped = value.kind === "list" ? unwrapShellCall(value.items) : null;
+  return wrapped ?? { command: valueText(value, " "), powershell };
+}
+
+interface Shell {
+  readonly powershell: boolean;
+  readonly scriptFlags: readonly string[];
+}
+
+const POSIX_SHELL: Shell = { powershell: false, scriptFlags: ["-c", "-lc"] };
+const POWERSHELL: Shell = { powershell: true, scriptFlags: ["-command", "-noprofile -command"] };
+const SHELLS: ReadonlyMap<string, Shell> = new Map([
+  ["sh", POSIX_SHELL],
+  ["bash", POSIX_SHELL],
+  ["zsh", POSIX_SHELL],
+  ["dash", POSIX_SHELL],
+  ["pwsh", POWERSHELL],
+  ["powershell", POWERSHELL],
+]);
+
+/** The script within a call such as ["bash", "-lc", "ls"]. */
+function unwrapShellCall(words: readonly string[]): Command | null {
+  const shell = SHELLS.get(commandBaseName(words[0] ?? ""));
+  const command = words.at(-1);
+  const flags = words.slice(1, -1).join(" ").toLowerCase();
+  if (shell === undefined || command === undefined || !shell.scriptFlags.includes(flags)) return null;
+  return { command, powershell: shell.powershell };
+}
+
+function cleanDescription(description: string): string | null {
+  return description.trim().replace(/\.$/, "") || null;
+}
+
+function inputDescription(toolInput: ToolInputFields): string | null {
+  const description = cleanDescription(firstTextField(toolInput, "description") ?? "");
+  return description !== null && cutAtField(toolInput, "description") ? `${description}…` : description;
+}
+
+/** The first few actions, those that change something before those that only read. */
+function mostTelling(actions: readonly PlacedAction[]): readonly PlacedAction[] {
+  if (actions.length <= ASK_ACTION_LIMIT) return actions;
+  const reads = ({ intent }: PlacedAction) => READ_ONLY_INTENTS.has(intent);
+  return [...actions.filter((action) => !reads(action)), ...actions.filter(reads)].slice(0, ASK_ACTION_LIMIT);
+}
+
+function placeAction(
+  { intent, target }: CommandAction,
+  folder: string,
+  windows: boolean,
+  given: readonly string[] | undefined,
+): PlacedAction {
+  const path = msysDrivePath(target.path, windows);
+  const { file, place } =
+    target.kind === "file" ? filePlace(path, folder) : { file: "", place: folderPlace(path || null, folder) };
+  return { intent, name: file, place: markBeyond(place, path, folder, given) };
+}
+
+function markBeyond(place: Place, path: string, folder: string, given: readonly string[] | undefined): Place {
+  if (place.where !== "outside" || given === undefined) return place;
+  const isShared = given.some((root) => isInsideFolder(path, folder, root));
+  return isShared ? place : { where: "beyond", folder: place.folder };
+}

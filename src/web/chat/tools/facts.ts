@@ -1,0 +1,118 @@
+import { mcpActivity } from "@mivo/shared/tools/classify";
+import { readToolInputFields, type ToolInputFields } from "@mivo/shared/tools/input";
+import { FILE_INPUT_KEYS, type ToolKind } from "@mivo/shared/tools/tables";
+
+/** What the texts about a tool call name. Every text stands for something, so that no sentence has a hole. */
+export interface ToolFacts {
+  /** The number of files; 1 when none is named. */
+  readonly count: number;
+  readonly project: string;
+  readonly site: string;
+  readonly messageKind: "email" | "message";
+  readonly recipient: string;
+  readonly software: string;
+  readonly tool: string;
+  /** Listed below a question that only counts. */
+  readonly items: readonly string[];
+}
+
+export function describeToolFacts(kind: ToolKind, tool: string, input: string, project: string): ToolFacts {
+  const toolInput = readToolInputFields(input);
+  const field = (...names: readonly string[]) => firstTextField(toolInput, ...names);
+  const plainText = isPlainText(input) ? input : "";
+  const files = inputPaths(tool, input, toolInput);
+  const address = field("url", "uri") ?? plainText;
+  const site = websiteOf(address) ?? (address || "site");
+  const recipient = field("to", "recipient") ?? (plainText || "recipient");
+  const software = field("package", "software", "name") ?? (tool || plainText || "software");
+  const named = plainText || tool;
+  const items: Readonly<Record<ToolKind, readonly string[]>> = {
+    readFiles: fileItems(files, named),
+    editFiles: fileItems(files, named),
+    deleteFiles: fileItems(files, named),
+    moveFiles: fileItems(files, named),
+    runCommand: [field("command") ?? named],
+    openWebsite: [site],
+    sendMessage: [recipient],
+    installSoftware: [software],
+    useTool: [named],
+  };
+  return {
+    count: Math.max(files.length, 1),
+    project,
+    site,
+    messageKind: [field("kind"), field("type")].includes("email") ? "email" : "message",
+    recipient,
+    software,
+    tool: tool === "" ? input : mcpActivity(tool)?.service || tool,
+    items: items[kind],
+  };
+}
+
+function fileItems(files: readonly string[], named: string): readonly string[] {
+  return files.length === 0 ? [named] : files.map((file) => file.split(/[\\/]/).at(-1) || file);
+}
+
+/** The host that an address leads to, with its port; null when it leads to none. */
+export function websiteOf(address: string): string | null {
+  return URL.canParse(address) ? new URL(address).host || null : null;
+}
+
+/** Whether an AI app sent words instead of a JSON object. */
+export function isPlainText(input: string): boolean {
+  return !input.trimStart().startsWith("{");
+}
+
+/** The files that a tool call names. */
+export function toolInputPaths(tool: string, input: string): readonly string[] {
+  return inputPaths(tool, input, readToolInputFields(input));
+}
+
+function inputPaths(tool: string, input: string, toolInput: ToolInputFields): readonly string[] {
+  if (isPlainText(input)) return tool === "apply_patch" ? patchedPaths(input) : [];
+  return toolInput.fields
+    .filter(([name]) => isPathField(name))
+    .flatMap(([, value]) => {
+      if (value.kind === "list") return value.items;
+      return value.kind === "text" ? [value.text] : [];
+    })
+    .filter((path) => path !== "");
+}
+
+function isPathField(name: string): boolean {
+  return FILE_INPUT_KEYS.some((key) => key === name);
+}
+
+/** "a.txt, b/c.txt"; a list that was cut is not to be trusted. */
+function patchedPaths(input: string): readonly string[] {
+  const list = input.trim();
+  return list === "" || list.endsWith("…") ? [] : list.split(", ").map((path) => path.trim());
+}
+
+/** Whether the input ends within the files that it names, so that some may be missing. */
+export function pathFieldCut(input: string): boolean {
+  const toolInput = readToolInputFields(input);
+  return FILE_INPUT_KEYS.some((name) => cutAtField(toolInput, name));
+}
+
+/** The first text that is not empty among the fields, asked for in this order. */
+export function firstTextField(toolInput: ToolInputFields, ...names: readonly string[]): string | null {
+  for (const name of names) {
+    for (const [fieldName, value] of toolInput.fields) {
+      if (fieldName === name && value.kind === "text" && value.text !== "") return value.text;
+    }
+  }
+  return null;
+}
+
+/** Whether only the beginning of a field is known. */
+export function cutAtField(toolInput: ToolInputFields, name: string): boolean {
+  return toolInput.cut && toolInput.fields.at(-1)?.[0] === name;
+}
+
+/** A task as it stands within a sentence: "Check the dates." becomes "check the dates", "PDF export" stays. */
+export function lowerFirst(text: string): string {
+  const task = text.replace(/\.$/, "");
+  const isAcronym = /^.\p{Lu}/u.test(task);
+  return isAcronym ? task : task.charAt(0).toLowerCase() + task.slice(1);
+}
