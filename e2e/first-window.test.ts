@@ -1,7 +1,11 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { APP_VERSION_CHANNEL } from "../packages/shared/src/bridge/channels";
+import {
+  APP_VERSION_CHANNEL,
+  REQUEST_CHANNELS,
+  type RequestChannel,
+} from "../packages/shared/src/bridge/channels";
 import { type RunningMivo, startMivo } from "./mivo";
 
 let mivo: RunningMivo;
@@ -39,30 +43,81 @@ it("keeps the page's policy: its own files and the local Runtime, nothing else",
   expect(refused).toEqual(expect.arrayContaining(["connect-src", "style-src-elem", "frame-src"]));
 });
 
-it("gives the bridge to the page itself and to no frame in it", async () => {
+it("shows a registered view in a frame, without the bridge, and no other", async () => {
   const views = createServer((_request, response) =>
     response.end("<script>document.title = typeof mivo + typeof globalThis.mivo</script>"),
   );
   await new Promise<void>((resolve) => views.listen(0, "127.0.0.1", resolve));
-  const address = `http://127.0.0.1:${(views.address() as AddressInfo).port}/views/one`;
-  await mivo.page.evaluate(async (src) => {
-    const frame = document.createElement("iframe");
-    const loaded = new Promise((resolve) => frame.addEventListener("load", resolve));
-    frame.src = src;
-    document.body.append(frame);
-    await loaded;
-  }, address);
+  const origin = `http://127.0.0.1:${(views.address() as AddressInfo).port}`;
+  const address = `${origin}/views/${"a1".repeat(32)}/p/view.html`;
+  await mivo.page.evaluate(
+    async ([src, from]) => {
+      const reply = await window.mivo?.registerViewFrame({ mount_id: "test", origin: from });
+      const frameId = reply && "frame_id" in reply ? reply.frame_id : "";
+      for (const name of ["unregistered", frameId]) {
+        const frame = document.createElement("iframe");
+        const loaded = new Promise((resolve) => frame.addEventListener("load", resolve));
+        Object.assign(frame, { name, src });
+        document.body.append(frame);
+        if (name === frameId) await loaded;
+      }
+    },
+    [address, origin] as const,
+  );
 
-  const frame = mivo.page.frame({ url: address });
-  expect(await frame?.title()).toBe("undefinedundefined");
+  const shown = mivo.page.frames().filter((frame) => frame.url() === address);
+  expect(await Promise.all(shown.map((frame) => frame.title()))).toEqual(["undefinedundefined"]);
   const request = { frame: address, channel: APP_VERSION_CHANNEL };
   await expect(mivo.desktop.send("request-as", request)).rejects.toThrow("mivo://app pages only");
   views.close();
 });
 
-it("refuses a page from elsewhere in its own window", async () => {
-  await mivo.page.goto("data:text/html,elsewhere");
+/** Request channels whose handler is yet to be built. The page's call fails until then. */
+const NOT_THERE_YET: readonly RequestChannel[] = [
+  "mivo:account",
+  "mivo:allow-yolo",
+  "mivo:computer-use",
+  "mivo:connector-clipboard",
+  "mivo:dictation",
+  "mivo:dictation-speech",
+  "mivo:documents-folder",
+  "mivo:engine-install",
+  "mivo:engine-login",
+  "mivo:engine-status",
+  "mivo:health-snapshot",
+  "mivo:inspect-folder",
+  "mivo:mac-permissions",
+  "mivo:marketplace",
+  "mivo:marketplace-export",
+  "mivo:move-to-stable",
+  "mivo:network-folder",
+  "mivo:open-code-terminal",
+  "mivo:open-folder",
+  "mivo:open-local-path",
+  "mivo:pick-documents",
+  "mivo:pick-folder",
+  "mivo:project-secrets",
+  "mivo:report-discard",
+  "mivo:report-info",
+  "mivo:report-screenshot",
+  "mivo:telemetry",
+  "mivo:update-install",
+  "mivo:update-status",
+  "mivo:voice",
+];
+
+it("serves every request channel, and none of them to a page from elsewhere", async () => {
+  const frame = "data:text/html,elsewhere";
+  await mivo.page.goto(frame);
   expect(await mivo.page.evaluate(() => typeof window.mivo)).toBe("undefined");
-  const request = { frame: "data:text/html,elsewhere", channel: APP_VERSION_CHANNEL };
-  await expect(mivo.desktop.send("request-as", request)).rejects.toThrow("mivo://app pages only");
+  const refusals = await Promise.all(
+    REQUEST_CHANNELS.map(async (channel) => {
+      const error = await mivo.desktop.send("request-as", { frame, channel }).catch(String);
+      return [channel, error] as const;
+    }),
+  );
+  const served = refusals.filter(([, error]) => error === "Error: mivo://app pages only");
+  expect([...served.map(([channel]) => channel), ...NOT_THERE_YET].toSorted()).toEqual(
+    REQUEST_CHANNELS.toSorted(),
+  );
 });

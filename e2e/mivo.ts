@@ -37,6 +37,9 @@ export async function startMivo({ data, appArguments = [] }: StartOptions = {}):
       ...["--headless", "--devtools-port", "0", "--control", socket, "--data", folder],
       root,
       ...appArguments,
+      // Nobody answers there: a test that needs the online services starts its own and names them.
+      "--platform-url=http://127.0.0.1:9",
+      "--relay-url=http://127.0.0.1:9",
     ],
     { stdio: ["ignore", "pipe", "pipe"] },
   );

@@ -7,6 +7,8 @@ export interface BuildSettings {
   readonly appIdPrefix: string;
   /** Linux: base name of the application's icon and the class of its windows. Lower-case letters and hyphens. */
   readonly desktopEntryName: string;
+  /** Whether the Windows Store installs and updates this build. */
+  readonly windowsStore: boolean;
   /** Whether reports come from people who try what is not finished. */
   readonly beta: boolean;
   /** The commit that the build was made from: 40 hexadecimal digits. */
@@ -40,6 +42,7 @@ declare const MIVO_BUILD: Partial<BuildSettings> | undefined;
 export const buildSettings: BuildSettings = {
   appIdPrefix: "local.mivo",
   desktopEntryName: "mivo",
+  windowsStore: false,
   beta: true,
   appCommit: "0".repeat(40),
   signInOrigin: LOCAL_SERVICES,

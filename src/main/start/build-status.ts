@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { BUILD_STATUS_CHANNEL } from "@mivo/shared/bridge/channels";
@@ -9,6 +10,16 @@ import type { PageSource } from "../window/app-scheme";
 import { registerChannel } from "../window/channel";
 
 const BUILD_ID_FILE = "build-id.txt";
+
+/** The build that this process was started from. The build writes its id beside the page, too. */
+export function readOwnBuildId(appPath: string): string {
+  try {
+    return readFileSync(join(appPath, "dist/main", BUILD_ID_FILE), "utf8").trim();
+  } catch (error) {
+    if (!isMissingFileError(error)) reportMainError(error, { site: "main.build-id" });
+    return "";
+  }
+}
 
 /** The build that the page's files come from, as they stand now; nothing when they do not say. */
 export async function readWebBuildId(

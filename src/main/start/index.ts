@@ -1,38 +1,114 @@
-import {
-  APP_VERSION_CHANNEL,
-  CONNECTOR_RETURN_SCHEME_ARGUMENT,
-  LOCALE_CHANNEL,
-} from "@mivo/shared/bridge/channels";
-import { LocaleRequestSchema } from "@mivo/shared/i18n/locales";
+import { getActiveResourcesInfo } from "node:process";
 import type { DesktopHost } from "../host";
-import { createSchemeHandler, MIVO_SCHEME, webSource } from "../window/app-scheme";
-import { registerChannel } from "../window/channel";
-import { setCurrentLocale } from "./locale";
-import { APP_START_URL, preloadPath } from "./paths";
+import { writeLogLine } from "../process/log";
+import { ownStartTime } from "../process/start-time";
+import type { DesktopLocation } from "../runtime/environment";
+import { createRuntimeTelemetryPolicy } from "../runtime/telemetry-policy";
+import { MIVO_SCHEME } from "../window/app-scheme";
+import { quitWhenAllWindowsClose } from "../window/close-guard";
+import { installAppImageDesktop } from "../window/desktop-entry";
+import { appIdentity, iconDirectory } from "../window/identity";
+import { guardNavigation } from "../window/navigation";
+import { installedTrayCount } from "../window/tray";
+import { createViewFrameRegistry, type ViewFrameRegistry } from "../window/view-frames";
+import { buildSettings } from "./build-settings";
+import { readOwnBuildId } from "./build-status";
+import { applyCheckoutUserData } from "./checkout-user-data";
+import { continueAfterReady } from "./continue";
+import { installReturnLinks } from "./instance";
+import { applyLinuxGraphics } from "./linux-graphics";
+import { readSystemFormats } from "./locale";
+import { createQuitState, installQuit, type QuitState } from "./quit";
+import { type BuildInfo, buildChannel } from "./release-channel";
+import { createLifetime, createSignal, type Lifetime } from "./startup";
 
-/** Starts Mivo, from the first thing the host must know to the page in its window. */
-export async function startDesktop(host: DesktopHost): Promise<void> {
-  const { app, channels, network, scheme, windows } = host;
+/** Starts Mivo: settles all that must stand before the host is ready, and goes on once it is. */
+export function startDesktop(host: DesktopHost): void {
+  const { app } = host;
+  const { platform, env } = process;
 
-  scheme.registerPrivileged([MIVO_SCHEME]);
-  await app.whenReady();
+  applyCheckoutUserData(app);
+  const formats = readSystemFormats(() => Intl.DateTimeFormat().resolvedOptions(), app.preferredLanguages);
+  const build: BuildInfo = {
+    packaged: app.packaged,
+    version: app.version,
+    windowsStore: buildSettings.windowsStore,
+  };
+  const channel = buildChannel(build);
 
-  const source = webSource(app.argv, app.appPath, app.packaged);
-  scheme.handle(MIVO_SCHEME.scheme, createSchemeHandler(source, network.fetch));
+  applyLinuxGraphics({ platform, env, commandLine: app.commandLine });
+  const userData = app.path("userData");
+  const home = app.path("home");
+  const telemetryPolicy = createRuntimeTelemetryPolicy(userData, env);
+  const location: DesktopLocation = {
+    home,
+    userData,
+    packaged: app.packaged,
+    env,
+    runtimeTelemetryOff: telemetryPolicy.off,
+  };
+  const links = installReturnLinks({
+    app,
+    platform,
+    windowsStore: build.windowsStore,
+    scheme: channel.scheme,
+    register: app.packaged,
+    window: () => host.windows.all()[0],
+    argv: app.argv,
+  });
+  host.scheme.registerPrivileged([MIVO_SCHEME]);
+  if (formats.diagnostic) writeLogLine(formats.diagnostic);
 
-  registerChannel(channels, APP_VERSION_CHANNEL, { handle: () => app.version });
-  registerChannel(channels, LOCALE_CHANNEL, {
-    payload: LocaleRequestSchema,
-    handle: ({ locale }) => setCurrentLocale(locale),
+  const lifetime = createLifetime();
+  const quit = createQuitState();
+  const quitAfterStop = installQuit({
+    app,
+    lastSteps: [() => lifetime.flushWindowState()],
+    diagnostics: {
+      log: writeLogLine,
+      resources: getActiveResourcesInfo,
+      windows: () => host.windows.all().length,
+      tray: installedTrayCount,
+    },
+    stop: () => stopDesktop(quit, lifetime),
   });
 
-  const window = windows.open({
-    title: "Mivo",
-    width: 1280,
-    height: 800,
-    bridgeScript: preloadPath(app.appPath),
-    pageArguments: [CONNECTOR_RETURN_SCHEME_ARGUMENT],
+  void installAppImageDesktop({
+    platform,
+    packaged: app.packaged,
+    primary: links.primary,
+    env,
+    home,
+    channel,
+    icon: appIdentity(build, iconDirectory(app)).iconFile("linux"),
   });
-  await window.page.load(APP_START_URL);
-  window.show();
+  const viewFrames = installNavigationHooks(host, quitWhenAllWindowsClose);
+  void ownStartTime();
+
+  const startup = {
+    ...{ host, platform, build, buildId: readOwnBuildId(app.appPath), channel, formats },
+    ...{ location, telemetryPolicy, links, viewFrames, lifetime, quit, quitAfterStop },
+    locator: { platform, ...build, resourcesPath: app.resourcesPath, appPath: app.appPath },
+    windowShown: createSignal(),
+  };
+  void app.whenReady().then(() => continueAfterReady(startup));
+}
+
+/** Stops what runs beside the main process. */
+async function stopDesktop(quit: QuitState, lifetime: Lifetime): Promise<void> {
+  quit.begin();
+  await lifetime.stopAfterRuntime(() => lifetime.stopRuntime());
+}
+
+/** Every page stays on the app's own, whoever opened it. */
+function installNavigationHooks(
+  { app, shell }: Pick<DesktopHost, "app" | "shell">,
+  closeQuits: () => boolean,
+): ViewFrameRegistry {
+  const registry = createViewFrameRegistry();
+  app.on("window-all-closed", () => {
+    if (closeQuits()) app.quit();
+  });
+  app.on("page-created", (page) => guardNavigation(page, shell.openExternal, registry));
+  return registry;
 }

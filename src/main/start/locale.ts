@@ -1,7 +1,10 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import { REGION_LOCALE_TAGS } from "@mivo/shared/i18n/region-tags";
+import { runtimeErrorFromResult } from "@mivo/shared/runtime/call-failure";
+import { z } from "zod";
 import { reportMainError } from "../process/errors";
 import { writeLogLine } from "../process/log";
+import type { RecordsRuntime } from "../runtime/records-runtime";
 
 let locale: Locale = "en";
 
@@ -79,4 +82,20 @@ function supportedTag(candidate: string): string | undefined {
     // No locale tag at all.
     return undefined;
   }
+}
+
+/** Tells the Runtime at each new connection how the person's computer writes dates and numbers. */
+export function publishSystemLocale(
+  { tools, listen }: Pick<RecordsRuntime, "tools" | "listen">,
+  systemLocale: string,
+): void {
+  const publish = async () => {
+    const request = { name: "app_system_locale", arguments: { system_locale: systemLocale } };
+    const result = await tools.callTool(request);
+    if (result.isError) throw new Error(runtimeErrorFromResult(result)?.message);
+    z.strictObject({}).parse(result.structuredContent);
+  };
+  listen((change) => {
+    if (!change) publish().catch((error) => reportMainError(error, { site: "main.system-region" }));
+  });
 }

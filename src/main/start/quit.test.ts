@@ -8,7 +8,7 @@ const BOUNDS = { graceMs: 30, boundMs: 80, reportGraceMs: 20 };
 const never = () => new Promise<never>(() => {});
 
 /** An application that quits as the host does: it asks, closes its windows, asks again and ends. */
-function start(parts: Partial<Pick<QuitOptions, "stop" | "flushWindowState">> = {}) {
+function start(parts: { stop?: QuitOptions["stop"]; flush?: () => Promise<unknown> } = {}) {
   const steps: string[] = [];
   const listeners = new Map<string, (event: { preventDefault(): void }) => void>();
   let end: (code: number) => void = () => {};
@@ -37,8 +37,7 @@ function start(parts: Partial<Pick<QuitOptions, "stop" | "flushWindowState">> = 
   const quitAfterStop = installQuit(
     {
       app,
-      telemetry: { endSession: step("session"), endUsage: step("usage") },
-      flushWindowState: parts.flushWindowState ?? step("flush"),
+      lastSteps: [parts.flush ?? step("flush"), step("session"), step("usage")],
       diagnostics: {
         log: (line) => line.includes("bound") && steps.push(line),
         resources: () => [],
@@ -64,7 +63,7 @@ it("does everything once, however often it is asked, and ends with code 0", asyn
 });
 
 it("leaves a write that hangs", async () => {
-  const { app, steps, ended } = start({ flushWindowState: never });
+  const { app, steps, ended } = start({ flush: never });
   app.quit();
   expect(await ended).toBe(0);
   expect(steps.toSorted()).toEqual(["session", "stop", "usage"]);

@@ -22,18 +22,15 @@ export interface QuitDiagnostics {
 
 export interface QuitOptions {
   readonly app: Pick<HostApp, "on" | "quit" | "exit">;
-  readonly telemetry: {
-    endSession(reason: "exited"): Promise<unknown>;
-    endUsage(): Promise<unknown>;
-  };
-  readonly flushWindowState: () => Promise<unknown>;
+  /** What is still to be written or sent at the very end, all at once. */
+  readonly lastSteps: readonly (() => Promise<unknown>)[];
   readonly diagnostics: {
     log(line: string): void;
     /** The kinds of the process's active resources, one text each. */
     resources(): readonly string[];
     windows(): number;
     tray(): number;
-    report(details: QuitDiagnostics): Promise<unknown>;
+    report?(details: QuitDiagnostics): Promise<unknown>;
   };
   /** Stops what runs beside the main process. */
   readonly stop: () => Promise<unknown>;
@@ -51,7 +48,7 @@ export interface QuitAfterStop {
  * still being written or sent, and whatever hangs is left behind when the bound is reached.
  */
 export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterStop {
-  const { app, telemetry, diagnostics, flushWindowState, stop } = options;
+  const { app, lastSteps, diagnostics, stop } = options;
   let stopping: Promise<unknown> | undefined;
   let lastWork: "not started" | "running" | "done" = "not started";
   let isArmed = false;
@@ -85,14 +82,16 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
     log(
       `quit: bound of ${bounds.boundMs} ms reached, windows ${windows}, tray ${tray}, resources ${resources}`,
     );
-    await waitWithTimeout(settled([() => diagnostics.report(details), stopOnce]), bounds.reportGraceMs);
+    await waitWithTimeout(
+      settled([async () => diagnostics.report?.(details), stopOnce]),
+      bounds.reportGraceMs,
+    );
     app.exit(0);
   };
 
   const runLastWork = async () => {
     lastWork = "running";
-    const work = [flushWindowState, () => telemetry.endSession("exited"), () => telemetry.endUsage()];
-    await waitWithTimeout(settled(work), bounds.graceMs);
+    await waitWithTimeout(settled(lastSteps), bounds.graceMs);
     await stopOnce();
     lastWork = "done";
     await nextTurn();

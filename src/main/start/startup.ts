@@ -1,0 +1,55 @@
+import type { DesktopHost } from "../host";
+import type { DesktopLocation } from "../runtime/environment";
+import type { RuntimeLocator } from "../runtime/locate";
+import type { StopSequence } from "../runtime/metadata-broker";
+import type { RuntimeTelemetryPolicy } from "../runtime/telemetry-policy";
+import type { ViewFrameRegistry } from "../window/view-frames";
+import type { ReturnLinks } from "./instance";
+import type { SystemFormats } from "./locale";
+import type { QuitAfterStop, QuitState } from "./quit";
+import type { BuildInfo, ChannelIdentity } from "./release-channel";
+
+/** What must end with the app. Each part puts its own stop here once it runs. */
+export interface Lifetime extends StopSequence {
+  stopRuntime: () => Promise<void>;
+  flushWindowState: () => Promise<void>;
+}
+
+export const createLifetime = (): Lifetime => ({
+  stopRuntime: async () => {},
+  stopAfterRuntime: (stopRuntime) => stopRuntime(),
+  flushWindowState: async () => {},
+});
+
+/** Something that happens once. */
+export interface Signal {
+  readonly happened: Promise<void>;
+  readonly tell: () => void;
+}
+
+export function createSignal(): Signal {
+  let tell = () => {};
+  const happened = new Promise<void>((resolve) => {
+    tell = resolve;
+  });
+  return { happened, tell };
+}
+
+/** What is settled before the host is ready, for everything that comes after. */
+export interface Startup {
+  readonly host: DesktopHost;
+  readonly platform: NodeJS.Platform;
+  readonly build: BuildInfo;
+  readonly buildId: string;
+  readonly channel: ChannelIdentity;
+  readonly formats: SystemFormats;
+  readonly location: DesktopLocation;
+  readonly locator: RuntimeLocator & { readonly version: string };
+  readonly telemetryPolicy: RuntimeTelemetryPolicy;
+  readonly links: ReturnLinks;
+  readonly viewFrames: ViewFrameRegistry;
+  readonly lifetime: Lifetime;
+  readonly quit: QuitState;
+  readonly quitAfterStop: QuitAfterStop;
+  readonly windowShown: Signal;
+}

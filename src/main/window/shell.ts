@@ -1,0 +1,111 @@
+import {
+  APP_VERSION_CHANNEL,
+  LOCALE_CHANNEL,
+  LOGIN_ITEM_CHANNEL,
+  MENU_COMMAND_CHANNEL,
+} from "@mivo/shared/bridge/channels";
+import type { MenuCommand } from "@mivo/shared/bridge/contract";
+import { LoginItemRequestSchema } from "@mivo/shared/bridge/desktop";
+import { LocaleRequestSchema } from "@mivo/shared/i18n/locales";
+import type { DesktopHost, HostWindow } from "../host";
+import { setCurrentLocale } from "../start/locale";
+import { type ShellLabels, shellLabels } from "../start/messages";
+import { BADGE_SIZE, drawBadgeBitmap } from "./badge";
+import { registerChannel } from "./channel";
+import { guardWindowClose } from "./close-guard";
+import { registerWindowControlIpc, type ScrollPreferences, watchWindowState } from "./controls";
+import { focusWindow } from "./focus";
+import { buildViewMenu, createMenuController } from "./menus";
+import { registerNotificationIpc } from "./notifications";
+import { createTray, trayImage, trayLabels } from "./tray";
+import type { Zoom } from "./zoom";
+
+export interface ShellOptions {
+  readonly host: Pick<
+    DesktopHost,
+    "app" | "channels" | "windows" | "menus" | "trays" | "notifications" | "images"
+  >;
+  readonly platform: NodeJS.Platform;
+  readonly window: HostWindow;
+  readonly zoom: Zoom;
+  /** macOS only. */
+  readonly scrolling?: ScrollPreferences | undefined;
+  readonly resourceFolder: string;
+  /** The window is to be maximised when the person first brings it up. */
+  readonly maximizeOnFirstOpen: boolean;
+  readonly isFirstRunDone: () => Promise<boolean>;
+  readonly setLoginItem: (openAtLogin: boolean) => Promise<void>;
+}
+
+/** Gives the window its surroundings: menus, tray, notifications, badge, and what closing it means. */
+export function startDesktopShell(options: ShellOptions): void {
+  const { host, platform, window, zoom, scrolling, isFirstRunDone } = options;
+  const { app, channels } = host;
+  let labels = shellLabels("en");
+  let isQuitting = false;
+  app.on("before-quit", () => {
+    isQuitting = true;
+  });
+  guardWindowClose(window, { isQuitting: () => isQuitting, isFirstRunDone, quit: app.quit });
+
+  watchWindowState(window, zoom, scrolling);
+  window.page.on("zoom-gesture", zoom.apply);
+
+  const relabelMenu = installMenu(options, labels);
+
+  registerChannel(channels, APP_VERSION_CHANNEL, { handle: () => app.version });
+  registerChannel(channels, LOGIN_ITEM_CHANNEL, {
+    payload: LoginItemRequestSchema,
+    handle: ({ openAtLogin }) => options.setLoginItem(openAtLogin),
+  });
+
+  const { refreshBadge } = registerNotificationIpc(window, channels, host.notifications, {
+    platform,
+    setBadgeCount: app.setBadgeCount,
+    setOverlayIcon: window.setOverlayIcon,
+    overlay: (count) =>
+      host.images.fromBitmap(drawBadgeBitmap(count), { width: BADGE_SIZE, height: BADGE_SIZE }),
+    labels: () => labels,
+  });
+
+  let maximizeNext = options.maximizeOnFirstOpen;
+  const activate = () => {
+    if (isQuitting || window.isDestroyed()) return;
+    if (maximizeNext) window.maximize();
+    maximizeNext = false;
+    focusWindow(window);
+  };
+  app.on("activate", activate);
+  const image = trayImage(host.images, options.resourceFolder);
+  const relabelTray = createTray(host.trays, image, trayLabels(labels), { open: activate, quit: app.quit });
+
+  registerChannel(channels, LOCALE_CHANNEL, {
+    payload: LocaleRequestSchema,
+    handle({ locale }) {
+      setCurrentLocale(locale);
+      labels = shellLabels(locale);
+      relabelMenu(labels);
+      relabelTray(trayLabels(labels));
+      refreshBadge();
+    },
+  });
+}
+
+/** Gives what changes the menu's language. Only macOS shows a menu at all. */
+function installMenu(options: ShellOptions, labels: ShellLabels): (labels: ShellLabels) => void {
+  const { host, platform, window, zoom } = options;
+  const { setApplicationMenu } = host.menus;
+  if (platform !== "darwin") {
+    setApplicationMenu(buildViewMenu(labels, zoom.apply));
+    registerWindowControlIpc(host.channels, window, platform);
+    return () => {};
+  }
+  const sendCommand = (command: MenuCommand) => {
+    for (const { page } of host.windows.all()) page.send(MENU_COMMAND_CHANNEL, command);
+  };
+  const menu = createMenuController(labels, sendCommand, zoom.apply, setApplicationMenu);
+  window.on("enter-full-screen", () => menu.setFullScreen(true));
+  window.on("leave-full-screen", () => menu.setFullScreen(false));
+  registerWindowControlIpc(host.channels, window, platform, menu.setSidebarHidden, zoom);
+  return menu.setLabels;
+}
