@@ -12,7 +12,7 @@ import {
 } from "@mivo/shared/runtime/tools";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../tools/tool";
-import { type Agent, AgentError, type AgentListener, type AgentStart } from "./agent";
+import { type Agent, AgentError, type AgentListener } from "./agent";
 import { AI_APPS } from "./apps";
 import { appEnvironment, type Environment, findCommand } from "./environment";
 import type { Harnesses, PastWork } from "./harnesses";
@@ -109,7 +109,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     return path === null ? null : { path, args, env: appEnvironment(environment) };
   }
 
-  async function open(harness: string, start: AgentStart, listener: AgentListener): Promise<Agent> {
+  const open: Harnesses["open"] = async (harness, start, listener, signal) => {
     const id = idOf(harness);
     const launch = launchOf(id);
     if (!launch) {
@@ -117,16 +117,14 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       throw new AgentError({ type: "failed", message, code: "harness_not_installed" });
     }
     let agent: Agent | null = null;
-    agent = await openAgent(AI_APPS[id], launch, start, {
-      ...listener,
-      exited() {
-        if (agent) agents.delete(agent);
-        listener.exited();
-      },
-    });
+    const exited = () => {
+      if (agent) agents.delete(agent);
+      listener.exited();
+    };
+    agent = await openAgent(AI_APPS[id], launch, start, { ...listener, exited }, signal);
     agents.add(agent);
     return agent;
-  }
+  };
 
   async function readModels(id: EngineId): Promise<ModelsOutput> {
     const found = await probe(id);

@@ -32,8 +32,8 @@ export interface Harnesses {
   setPicks(picks: ModelPicks): ModelPicks;
   /** The AI app for a new session. Refuses with `no_harness_available` and its candidates. */
   route(wish: HarnessWish): Promise<z.infer<typeof RoutingSchema>>;
-  /** Starts the AI app's process and its conversation for one session. */
-  open(harness: string, start: AgentStart, listener: AgentListener): Promise<Agent>;
+  /** Starts the AI app's process and its conversation for one session; rejects with an `AgentError`. */
+  open(harness: string, start: AgentStart, listener: AgentListener, signal?: AbortSignal): Promise<Agent>;
   /** What the AI apps remember of their earlier work; takes some seconds. */
   pastWork(): Promise<readonly PastWork[]>;
   /** Ends every process that is still running. */

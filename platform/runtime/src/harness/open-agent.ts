@@ -37,19 +37,22 @@ export async function openAgent(
   { path, args, env }: LaunchCommand,
   start: AgentStart,
   listener: AgentListener,
+  signal?: AbortSignal,
 ): Promise<Agent> {
   const child = startChild(path, args, { cwd: start.cwd, env });
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error("The AI app did not answer")), START_TIMEOUT_MS);
+  const timeout = AbortSignal.timeout(START_TIMEOUT_MS);
+  const stop = signal ? AbortSignal.any([signal, timeout]) : timeout;
+  const stopped = new Promise<never>((_, reject) => {
+    const give = () =>
+      reject(new Error(timeout.aborted ? "The AI app did not answer" : "The start was stopped"));
+    if (stop.aborted) give();
+    else stop.addEventListener("abort", give, { once: true });
   });
   try {
-    return await Promise.race([converse(app, child, start, listener), late]);
+    return await Promise.race([converse(app, child, start, listener), stopped]);
   } catch (error) {
     await child.kill();
     throw error instanceof AgentError ? error : new AgentError(readFailure(error));
-  } finally {
-    clearTimeout(timer);
   }
 }
 

@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { isOpenSessionState } from "@mivo/shared/runtime/enums";
@@ -143,19 +143,21 @@ export function createSessions(context: RuntimeContext): Sessions {
       refuse("invalid_params", "The folder does not exist", { reason: "cwd_missing", field: "cwd" });
   }
 
-  /** Lets the first message of a session go to the AI app. */
+  /** Lets the first message of a session go to the AI app, once that has quota for it. */
   function deliverFirst(id: string): void {
+    clearTimeout(waits.get(id));
+    waits.delete(id);
     const first = store.held(id).find(({ isFirst }) => isFirst);
-    if (first) liveSession(id).release(first);
-  }
-
-  function deliverFirstAt(id: string, time: number): void {
-    const timer = setTimeout(
-      () => (time > now() ? deliverFirstAt(id, time) : deliverFirst(id)),
-      Math.min(Math.max(time - now(), 0), MAX_TIMER_MS),
-    );
-    timer.unref();
-    waits.set(id, timer);
+    const row = store.get(id);
+    if (!first || !row || !isOpenSessionState(row.state)) return;
+    const waitMs = (deliveries.waitsUntil(id) ?? 0) - now();
+    if (waitMs <= 0) {
+      liveSession(id).deliverFirst(first);
+    } else {
+      const timer = setTimeout(deliverFirst, Math.min(waitMs, MAX_TIMER_MS), id);
+      timer.unref();
+      waits.set(id, timer);
+    }
   }
 
   async function spawn(request: SpawnRequest): Promise<SpawnOutput> {
@@ -210,14 +212,12 @@ export function createSessions(context: RuntimeContext): Sessions {
         if (delivery) deliveries.begin(id, group_id, request, delivery, key);
         if (!text) return;
         store.hold(id, { key, text, personText, isFirst: true });
-        store.keepSendKey(id, key, hashOf(text), {});
         if (resetsAt !== null) deliveries.wait(id, resetsAt);
       })
       .immediate();
     const status = statusOf(id);
     if (status) notices.publish({ type: "session", status });
-    if (resetsAt !== null) deliverFirstAt(id, resetsAt);
-    else deliverFirst(id);
+    deliverFirst(id);
     return output;
   }
 
@@ -228,12 +228,8 @@ export function createSessions(context: RuntimeContext): Sessions {
         context.log("warn", "The AI apps could not be looked at", { error: String(error) });
       });
       for (const row of store.open()) {
-        const first = store.held(row.id).find(({ isFirst }) => isFirst);
         if (row.state === "done") {
-          const wait = first && records.get("chats", row.id)?.value;
-          const resetsAt = (wait as { first_delivery_resets_at?: number } | undefined)
-            ?.first_delivery_resets_at;
-          if (resetsAt !== undefined) deliverFirstAt(row.id, resetsAt);
+          deliverFirst(row.id);
           continue;
         }
         const permissions = store.openPermissions(row.id);
@@ -259,7 +255,10 @@ export function createSessions(context: RuntimeContext): Sessions {
         );
       }
       checks = setInterval(() => {
-        for (const session of live.values()) session.check();
+        for (const [id, session] of live) {
+          session.check();
+          if (!session.isRunning() && !session.hasAgent()) live.delete(id);
+        }
       }, CHECK_MS);
       checks.unref();
     },
@@ -283,10 +282,10 @@ export function createSessions(context: RuntimeContext): Sessions {
 
     spawn,
     async send({ session_id: id, message, key = randomUUID(), mode, history_content: history, steer }) {
-      const hash = hashOf(message);
-      const earlier = find(id) && store.sendKey(id, key);
+      find(id);
+      const earlier = store.acceptedBefore(id, { key, text: message });
+      if (earlier === "same") return liveSession(id).outcomeOf(key);
       if (earlier) {
-        if (earlier.payload_hash === hash) return JSON.parse(earlier.result_json ?? "{}");
         refuse("invalid_params", "The key belongs to another message", { reason: "send_key_reused", key });
       }
       const row = findOpen(id);
@@ -302,9 +301,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       if (!session.hasAgent()) requireRoom();
       if (mode && mode !== row.mode) await session.setMode(mode);
       const personText = history?.origin === "person" ? history.text : null;
-      const outcome = session.deliver({ key, text: message, personText, isFirst: false }, steer);
-      store.keepSendKey(id, key, hash, outcome);
-      return outcome;
+      return session.deliver({ key, text: message, personText, isFirst: false }, steer);
     },
     cancelSend(id, key) {
       find(id);
@@ -372,5 +369,3 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
   };
 }
-
-const hashOf = (text: string) => createHash("sha256").update(text).digest("hex");

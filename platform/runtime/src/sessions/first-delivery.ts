@@ -93,6 +93,12 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       }));
     },
 
+    waitsUntil(id: string): number | null {
+      return (
+        CurrentChatSchema.safeParse(records.get("chats", id)?.value).data?.first_delivery_resets_at ?? null
+      );
+    },
+
     settle(id: string, { key, text }: Outgoing, failure: AgentFailure | null): void {
       changeChat(id, (chat) => {
         const {

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionMode } from "@mivo/shared/runtime/enums";
 import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/events";
 import type { HeldReason } from "@mivo/shared/runtime/held-send";
@@ -46,7 +47,7 @@ export type LiveSession = ReturnType<typeof createLiveSession>;
 export function createLiveSession(id: string, { context, store, record, firstMessageSettled }: LivePorts) {
   const { now, notices, harnesses } = context;
   let agent: Agent | null = null;
-  let opening: Promise<Agent> | null = null;
+  let opening: { readonly opened: Promise<Agent>; readonly abort: AbortController } | null = null;
   let turn: Turn | null = null;
   /** Goes before all other messages that wait. */
   let steeredKey: string | null = null;
@@ -89,7 +90,7 @@ export function createLiveSession(id: string, { context, store, record, firstMes
     }
   }
 
-  const listener: AgentListener = {
+  const listener: Omit<AgentListener, "exited"> = {
     text(delta, source) {
       if (!turn) return;
       noteActivity();
@@ -121,13 +122,11 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       writer.finish();
       return asks.askQuestion(questions);
     },
-    exited() {
-      agent = null;
-    },
   };
 
-  async function open(): Promise<Agent> {
+  async function open(signal: AbortSignal): Promise<Agent> {
     const session = row();
+    let opened: Agent | null = null;
     const start: AgentStart = {
       cwd: session.cwd,
       mode: session.mode,
@@ -137,16 +136,15 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       conversation: session.native_handle,
       tools: context.coworkerEndpoint(id),
     };
-    const opened = await harnesses.open(session.harness_id, start, listener);
-    if (isAbandoned) {
-      await opened.close();
-      throw new Error("The Runtime is stopping");
-    }
+    const exited = () => {
+      if (agent === opened) agent = null;
+    };
+    opened = await harnesses.open(session.harness_id, start, { ...listener, exited }, signal);
     agent = opened;
-    const fresh = opened.startedFresh;
-    isFresh = fresh !== null;
-    record(fresh === null ? [] : [{ type: "resumed_fresh", payload: { reason: fresh } }], () =>
-      store.change(id, { native_handle: opened.conversation, model: opened.model ?? session.model }),
+    const { conversation, startedFresh, model } = opened;
+    isFresh = startedFresh !== null;
+    record(isFresh ? [{ type: "resumed_fresh", payload: { reason: startedFresh ?? "" } }] : [], () =>
+      store.change(id, { native_handle: conversation, model: model ?? session.model }),
     );
     return opened;
   }
@@ -154,10 +152,14 @@ export function createLiveSession(id: string, { context, store, record, firstMes
   const ready = (): Promise<Agent> => {
     activeAt = now();
     if (agent) return Promise.resolve(agent);
-    opening ??= open().finally(() => {
-      opening = null;
-    });
-    return opening;
+    if (!opening) {
+      const abort = new AbortController();
+      const opened = open(abort.signal).finally(() => {
+        opening = null;
+      });
+      opening = { opened, abort };
+    }
+    return opening.opened;
   };
 
   function begin(message: Outgoing, wasHeld: boolean): void {
@@ -181,6 +183,7 @@ export function createLiveSession(id: string, { context, store, record, firstMes
         store.change(id, { state: "running", turns: number });
         store.startTurn(id, number, text);
         if (wasHeld) store.release(id, key, "sent");
+        else store.keepSendKey(id, message);
       });
     };
     // A first message stays with its chat until the AI app is there to take it.
@@ -209,7 +212,9 @@ export function createLiveSession(id: string, { context, store, record, firstMes
         error instanceof AgentError ? error.failure : { type: "failed", message: String(error), code: null };
     }
     if (isAbandoned) return;
-    if (!hasStarted && message.isFirst && "message" in end) firstMessageSettled(message, end);
+    // One that was stopped before it got anywhere goes out when the session is resumed.
+    if (!hasStarted && message.isFirst && !current.stop && "message" in end)
+      firstMessageSettled(message, end);
     settle(current, end, hasStarted);
   }
 
@@ -248,9 +253,49 @@ export function createLiveSession(id: string, { context, store, record, firstMes
     return isStalled ? "session_stalled" : "waiting_for_turn_end";
   }
 
+  const strategy = () => AI_APPS[EngineIdSchema.parse(row().harness_id)].steering;
+
+  /** Where a message stands that has been accepted. */
+  function outcomeOf(key: string): SendOutcome {
+    const place = store.held(id).findIndex((message) => message.key === key);
+    if (place < 0) return {};
+    return { queued: true, position: place + 1, state: "held", strategy: strategy(), reason: heldReason() };
+  }
+
+  /** Gives the message to the AI app, or keeps it until the turn under way allows it. */
+  function deliver(message: Outgoing, steer: boolean): SendOutcome {
+    const hold = (state: DeliveryState) => record([delivery(message, state)], () => store.hold(id, message));
+    if (!turn) {
+      store.continueHeld(id);
+      if (store.held(id).length === 0) {
+        begin(message, false);
+        return {};
+      }
+      // Messages that have waited longer go first.
+      hold("held");
+      takeNext();
+      return outcomeOf(message.key);
+    }
+    if (!steer || strategy() === "turn_end" || heldReason() !== "waiting_for_turn_end") {
+      hold("held");
+      return outcomeOf(message.key);
+    }
+    hold("sent");
+    steeredKey = message.key;
+    turn.stop ??= "steered";
+    agent?.interrupt();
+    return { state: "sent", strategy: strategy() };
+  }
+
+  /** Ends the AI app's process; its conversation goes on with the next message. */
+  async function rest(): Promise<void> {
+    const resting = agent;
+    agent = null;
+    await resting?.close();
+  }
+
   return {
-    asks,
-    heldReason,
+    ...{ asks, heldReason, outcomeOf, deliver, rest },
     isRunning: () => turn !== null,
     hasAgent: () => agent !== null || opening !== null,
     activeAt: () => activeAt,
@@ -260,46 +305,16 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       await ready();
     },
 
-    /** Gives the message to the AI app, or keeps it until the turn under way allows it. */
-    deliver(message: Outgoing, steer: boolean): SendOutcome {
-      if (!turn) {
-        store.continueHeld(id);
-        if (store.held(id).length === 0) {
-          begin(message, false);
-          return {};
-        }
-        // Messages that waited longer go first.
-        record([delivery(message, "held")], () => store.hold(id, message));
-        takeNext();
-        return this.heldOutcome(message.key, "waiting_for_turn_end");
-      }
-      const reason = heldReason();
-      const { steering: strategy } = AI_APPS[row().harness_id as keyof typeof AI_APPS];
-      const interrupts = steer && strategy !== "turn_end" && reason === "waiting_for_turn_end";
-      record([delivery(message, interrupts ? "sent" : "held")], () => store.hold(id, message));
-      if (!interrupts) return this.heldOutcome(message.key, reason);
-      steeredKey = message.key;
-      turn.stop ??= "steered";
-      agent?.interrupt();
-      return { state: "sent", strategy };
-    },
-
-    heldOutcome(key: string, reason: HeldReason): SendOutcome {
-      const position = store.held(id).findIndex((message) => message.key === key) + 1;
-      const { steering: strategy } = AI_APPS[row().harness_id as keyof typeof AI_APPS];
-      return { queued: true, position: Math.max(position, 1), state: "held", strategy, reason };
-    },
-
-    /** Begins with a message that has waited from the session's start. */
-    release(first: Outgoing): void {
-      if (!turn) begin(first, true);
+    /** Begins with the message that has waited since the session's start. */
+    deliverFirst(message: Outgoing): void {
+      if (!turn) begin(message, true);
     },
 
     answerPermission(reply: PermissionReply): void {
       asks.answerPermission(reply);
       if (reply.decision === "allow" || !reply.instead) return;
       // The AI app only hears "no" to its request; what to do instead is the next thing it reads.
-      this.deliver({ key: randomUUID(), text: reply.instead, personText: null, isFirst: false }, true);
+      deliver({ key: randomUUID(), text: reply.instead, personText: null, isFirst: false }, true);
     },
 
     async cancel(byPerson: boolean): Promise<void> {
@@ -310,11 +325,12 @@ export function createLiveSession(id: string, { context, store, record, firstMes
         });
         return;
       }
-      const current = turn;
-      current.stop = byPerson ? "cancelled_by_person" : "cancelled";
+      const { ended } = turn;
+      turn.stop = byPerson ? "cancelled_by_person" : "cancelled";
       asks.cancelAll();
       agent?.interrupt();
-      await current.ended;
+      opening?.abort.abort();
+      await ended;
     },
 
     async setMode(mode: SessionMode): Promise<void> {
@@ -328,11 +344,11 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       record([], () => store.change(id, { model: app.model ?? model }));
     },
 
-    /** Notices an AI app that has gone silent, and ends one that nobody needs. */
+    /** Notices an AI app that has gone silent, and ends one that nobody has needed for a while. */
     check(): void {
       const quietMs = now() - activeAt;
       if (!turn) {
-        if (agent && quietMs > IDLE_MS) void this.rest();
+        if (agent && quietMs > IDLE_MS) void rest();
         return;
       }
       if (isStalled || openCalls > 0 || asks.permission() || asks.question() || quietMs < SILENT_MS) return;
@@ -340,17 +356,12 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       record([], () => store.change(id, { state: "stalled" }));
     },
 
-    /** Ends the AI app's process; its conversation goes on with the next message. */
-    async rest(): Promise<void> {
-      const resting = agent;
-      agent = null;
-      await resting?.close();
-    },
-
+    /** Leaves everything as it is, for the next daemon to go on from. */
     async abandon(): Promise<void> {
       writer.finish();
       isAbandoned = true;
-      await this.rest();
+      opening?.abort.abort();
+      await rest();
     },
   };
 }

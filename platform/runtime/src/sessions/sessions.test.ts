@@ -74,7 +74,9 @@ describe("a session", () => {
     const events = await eventsOf(id);
     expect(events.map(({ type }) => type)).toEqual(["user_message", "message_delivery", "text", "done"]);
     const text = events.find((event) => event.type === "text");
-    const deltas = notices.filter((notice) => notice.type === "text_delta" && notice.session_id === id);
+    const deltas = notices
+      .filter((notice) => notice.type === "text_delta")
+      .filter((delta) => delta.session_id === id);
     expect(deltas.map(({ index }) => index)).toEqual(deltas.map((_, index) => index));
     expect(deltas.map(({ delta }) => delta).join("")).toBe(text?.payload.text);
     expect(new Set(deltas.map(({ message_id }) => message_id))).toEqual(new Set([text?.payload.message_id]));
@@ -300,9 +302,7 @@ describe("a new chat", () => {
       ((await client.call("records_get", { collection: "chats", id: session_id })) as { value: object })
         .value;
     expect(await chat()).toMatchObject({ first_delivery_state: "quota", pending_first_message: "say hi" });
-    await until(async () => expect(await typesOf(String(session_id))).toContain("done"), {
-      timeout: 4000,
-    });
+    await until(async () => expect(await typesOf(String(session_id))).toContain("done"));
     expect(await chat()).not.toHaveProperty("first_delivery_state");
   });
 });

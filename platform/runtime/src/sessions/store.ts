@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/enums";
 import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/events";
 import type { EffortLevel } from "@mivo/shared/runtime/model-options";
@@ -153,11 +154,11 @@ export function createSessionStore(database: Database, now: () => number) {
     setAllHeld: database.prepare(
       "UPDATE outbox SET state = @to, updated_at = @at WHERE session_id = @id AND state = @from",
     ),
-    sendKey: database.prepare<[string, string], { payload_hash: string; result_json: string | null }>(
-      "SELECT payload_hash, result_json FROM send_keys WHERE session_id = ? AND kind = 'send' AND key = ?",
+    sendKey: database.prepare<[string, string], { payload_hash: string }>(
+      "SELECT payload_hash FROM send_keys WHERE session_id = ? AND kind = 'send' AND key = ?",
     ),
     insertSendKey: database.prepare(
-      "INSERT INTO send_keys (session_id, kind, key, payload_hash, state, result_json) VALUES (?, 'send', ?, ?, 'sent', ?)",
+      "INSERT INTO send_keys (session_id, kind, key, payload_hash, state) VALUES (?, 'send', ?, ?, 'sent')",
     ),
     removeSendKey: database.prepare(
       "DELETE FROM send_keys WHERE session_id = ? AND kind = 'send' AND key = ?",
@@ -183,6 +184,9 @@ export function createSessionStore(database: Database, now: () => number) {
       "SELECT request_id FROM questions WHERE session_id = ? AND state = 'pending'",
     ),
   };
+
+  const keepSendKey = (id: string, { key, text }: Outgoing) =>
+    void sql.insertSendKey.run(id, key, hashOf(text));
 
   return {
     ...{ get: (id: string) => sql.session.get(id) ?? null, open: () => sql.openSessions.all() },
@@ -235,8 +239,10 @@ export function createSessionStore(database: Database, now: () => number) {
       void sql.setContextUsage.run({ ...usage, id, at: now() }),
     addTurnUsage: (id: string, usage: TurnUsage) => void sql.addTurnUsage.run({ ...usage, id, at: now() }),
 
-    hold(id: string, { key, text, personText, isFirst }: Outgoing): void {
+    hold(id: string, message: Outgoing): void {
+      const { key, text, personText, isFirst } = message;
       sql.hold.run({ id, key, text, at: now(), context: JSON.stringify({ personText, isFirst }) });
+      keepSendKey(id, message);
     },
     held: (id: string): HeldMessage[] =>
       sql.held.all(id).map(({ context_json, ...row }) => ({ ...row, ...JSON.parse(context_json) })),
@@ -246,9 +252,13 @@ export function createSessionStore(database: Database, now: () => number) {
     stopHeld: (id: string) => void sql.setAllHeld.run({ id, from: "held", to: "stopped", at: now() }),
     continueHeld: (id: string) => void sql.setAllHeld.run({ id, from: "stopped", to: "held", at: now() }),
 
-    sendKey: (id: string, key: string) => sql.sendKey.get(id, key) ?? null,
-    keepSendKey: (id: string, key: string, hash: string, result: object) =>
-      void sql.insertSendKey.run(id, key, hash, JSON.stringify(result)),
+    keepSendKey,
+    /** Whether a message with the key was accepted before: this very one, or another. */
+    acceptedBefore(id: string, { key, text }: Pick<Outgoing, "key" | "text">): "same" | "other" | null {
+      const known = sql.sendKey.get(id, key);
+      if (!known) return null;
+      return known.payload_hash === hashOf(text) ? "same" : "other";
+    },
     forgetSendKey: (id: string, key: string) => void sql.removeSendKey.run(id, key),
     spawnedBy: (caller: string, key: string) => sql.spawnKey.get(caller, key)?.session_id ?? null,
     keepSpawnKey: (caller: string, key: string, id: string, result: object) =>
@@ -269,6 +279,8 @@ export function createSessionStore(database: Database, now: () => number) {
     openQuestions: (id: string) => sql.openQuestions.all(id).map(({ request_id }) => request_id),
   };
 }
+
+const hashOf = (text: string) => createHash("sha256").update(text).digest("hex");
 
 interface EventRow {
   readonly seq: number;
