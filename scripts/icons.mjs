@@ -1,0 +1,74 @@
+// Draws the application's icons and tray images from the mascot's mark into resources/. Run it when the
+// mark has changed.
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import { runnerImport } from "vite";
+import { root, setUp } from "./setup.mjs";
+
+await setUp();
+
+const load = async (name) => {
+  const file = join(root, "src/web/ui/mascot", name);
+  return (await runnerImport(file, { root, configFile: false })).module;
+};
+const { mivoMark } = await load("heads.ts");
+const { svgFile } = await load("svg-file.ts");
+
+const mark = (size, y) => ({
+  width: size,
+  height: size,
+  shape: { transform: `translate(${size / 2} ${y})`, shapes: [mivoMark] },
+});
+/** The mark on a tile whose colour tells the builds apart. */
+const tile = (fill) => {
+  const { width, height, shape } = mark(176, 98);
+  const back = {
+    d: "M40 4H136A36 36 0 0 1 172 40V136A36 36 0 0 1 136 172H40A36 36 0 0 1 4 136V40A36 36 0 0 1 40 4Z",
+    fill,
+  };
+  return { width, height, shape: { shapes: [back, shape] } };
+};
+
+const { findChromium } = await import("../dist/desktop-host/chromium.js");
+const browser = await chromium.launch({ executablePath: findChromium(process.env) });
+
+async function draw(picture, size) {
+  const page = await browser.newPage({ viewport: { width: size, height: size } });
+  const source = `data:image/svg+xml,${encodeURIComponent(svgFile(picture))}`;
+  await page.setContent(
+    `<body style="margin:0"><img src="${source}" width="${size}" height="${size}" style="display:block">`,
+  );
+  const png = await page.screenshot({ omitBackground: true });
+  await page.close();
+  return png;
+}
+
+/** Windows takes a PNG inside its own file of icons. */
+function toIco(png) {
+  const header = Buffer.alloc(22);
+  // One icon of 256 x 256 pixels (written as 0), 32 bits each, right after this header.
+  for (const [at, value] of [
+    [2, 1],
+    [4, 1],
+    [10, 1],
+    [12, 32],
+    [18, 22],
+  ])
+    header.writeUInt16LE(value, at);
+  header.writeUInt32LE(png.length, 14);
+  return Buffer.concat([header, png]);
+}
+
+const save = (name, bytes) => writeFileSync(join(root, "resources", name), bytes);
+mkdirSync(join(root, "resources/icons"), { recursive: true });
+for (const size of [16, 32]) save(`tray-${size}.png`, await draw(mark(136, 76), size));
+for (const [name, fill] of [
+  ["icon-dev", "#5b8def"],
+  ["icons/icon", "#fff3dc"],
+  ["icons/icon-preview", "#2f2a3a"],
+]) {
+  save(`${name}.png`, await draw(tile(fill), 512));
+  save(`${name}.ico`, toIco(await draw(tile(fill), 256)));
+}
+await browser.close();
