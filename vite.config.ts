@@ -1,6 +1,6 @@
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
-import { defineConfig, type Plugin } from "vite";
+import { defaultClientConditions, defineConfig, type Plugin } from "vite";
 import { tokenStylesheet } from "./src/web/ui/stylesheet.ts";
 
 /** Puts the design tokens where the page's stylesheet imports them. */
@@ -16,6 +16,8 @@ const designTokens: Plugin = {
 export default defineConfig({
   root: "src/web",
   plugins: [designTokens, react(), tailwindcss()],
+  // The markdown parser runs in a worker too, where it must not look for a document.
+  resolve: { conditions: ["worker", ...defaultClientConditions] },
   build: {
     outDir: "../../dist/web",
     emptyOutDir: true,

@@ -8,6 +8,7 @@ import { ChromeSpecimens } from "./chrome";
 import { DialogSpecimens } from "./dialogs";
 import { FieldSpecimens } from "./fields";
 import { IconSpecimens } from "./icons";
+import { MarkdownSpecimens } from "./markdown";
 import { MascotSpecimens } from "./mascot";
 import { MenuSpecimens } from "./menus";
 import { NoticeSpecimens } from "./notices";
@@ -26,6 +27,7 @@ export function Gallery() {
         <RowSpecimens />
         <NoticeSpecimens />
         <ChromeSpecimens />
+        <MarkdownSpecimens />
         <MascotSpecimens />
         <IconSpecimens />
       </main>

@@ -1,0 +1,65 @@
+import type { MouseEvent, ReactNode } from "react";
+import { scrollIntoViewNearest } from "../../ui/scroll";
+import { isLocalHref } from "./content";
+import { LocalPathLink, openChatLink, SandboxLinkButton, useLocalLinkMode } from "./local-links";
+import type { MarkupElement } from "./markup";
+
+export const MARKDOWN_LINK_CLASS =
+  "text-accent-text underline decoration-1 underline-offset-2 hover:decoration-2";
+
+interface MarkdownLinkProps {
+  readonly node: MarkupElement;
+  readonly href: string | undefined;
+  readonly children: ReactNode;
+}
+
+export function MarkdownLink({ node, href, children }: MarkdownLinkProps) {
+  const { desktop, desktopOnly, sandbox } = useLocalLinkMode(href, node);
+  if (sandbox) return <SandboxLinkButton className={MARKDOWN_LINK_CLASS}>{children}</SandboxLinkButton>;
+  if (!href || desktopOnly) return children;
+  if (href.startsWith("#")) {
+    const { id, "aria-label": label, "aria-describedby": describedBy } = node.properties;
+    return (
+      <a
+        href={href}
+        id={id}
+        aria-label={label}
+        aria-describedby={describedBy}
+        className={MARKDOWN_LINK_CLASS}
+        onClick={(event) => {
+          if (openChatLink(href)) event.preventDefault();
+          else scrollToAnchor(event, href);
+        }}
+      >
+        {children}
+      </a>
+    );
+  }
+  if (desktop && isLocalHref(href))
+    return (
+      <LocalPathLink href={href} className={MARKDOWN_LINK_CLASS}>
+        {children}
+      </LocalPathLink>
+    );
+  return (
+    <a href={href} title={href} target="_blank" rel="noopener noreferrer" className={MARKDOWN_LINK_CLASS}>
+      {children}
+    </a>
+  );
+}
+
+/** Shows the element that a link within the page names, and stays on the screen. */
+export function scrollToAnchor(event: MouseEvent, href: string): void {
+  event.preventDefault();
+  scrollIntoViewNearest(document.getElementById(href.slice(1)));
+}
+
+/** Pictures are never fetched: whoever serves one would learn who reads the text. */
+export function MarkdownImageLink({ node }: { readonly node: MarkupElement }) {
+  const { src, alt } = node.properties;
+  return (
+    <MarkdownLink node={node} href={src}>
+      {alt || src}
+    </MarkdownLink>
+  );
+}

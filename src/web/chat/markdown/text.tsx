@@ -1,0 +1,74 @@
+import type { Settings } from "@mivo/shared/records/settings";
+import { useMemo, useState } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { useSettings } from "../../stores/records";
+import { MarkdownBody } from "./body";
+import type { TablePart } from "./elements";
+import type { FootnoteLabels } from "./parse";
+import { createStreamSplitter, type StreamedText } from "./streaming";
+
+interface MarkdownTextProps {
+  readonly text: string;
+  readonly labels: FootnoteLabels;
+  /** The text is still arriving. */
+  readonly streaming?: boolean;
+  /** The text is one piece of a long table. */
+  readonly tablePart?: TablePart;
+  /** The text is one piece of a long code block. */
+  readonly codePart?: boolean;
+  /** Without it the spacing is that of the surrounding text. */
+  readonly spacing?: Settings["display_density"];
+  /** Stands in place of a table that is being written. */
+  readonly writing?: string;
+  /** Stands in place of a code block that is being written. */
+  readonly writingCode?: string;
+}
+
+/** Markdown with the labels and spacing of a chat, or with labels of its own and nothing else added. */
+export function Markdown({
+  labels,
+  ...props
+}: Omit<MarkdownTextProps, "labels"> & Partial<Pick<MarkdownTextProps, "labels">>) {
+  return labels ? <MarkdownText {...props} labels={labels} /> : <MessageMarkdown {...props} />;
+}
+
+export function MessageMarkdown(
+  props: Omit<MarkdownTextProps, "labels" | "spacing" | "writing" | "writingCode">,
+) {
+  const { text } = useI18n();
+  const { display_density } = useSettings();
+  const labels = useMemo(
+    () => ({
+      footnotes: text("chat.markdown.footnotes"),
+      backReference: text("chat.markdown.backToReference", { n: "{n}" }),
+    }),
+    [text],
+  );
+  return (
+    <MarkdownText
+      {...props}
+      labels={labels}
+      spacing={display_density}
+      writing={text("chat.markdown.writingTable")}
+      writingCode={text("chat.markdown.writingCode")}
+    />
+  );
+}
+
+export function MarkdownText(props: MarkdownTextProps) {
+  const { text, labels, streaming = false, tablePart, codePart, spacing } = props;
+  const [splitStream] = useState(createStreamSplitter);
+  if (tablePart || codePart)
+    return <MarkdownBody text={text} {...labels} tablePart={tablePart} codePart={codePart} />;
+  const { pieces, open }: StreamedText = streaming ? splitStream(text) : { pieces: [text], open: null };
+  const placeholder = open === "table" ? props.writing : open === "code" ? props.writingCode : undefined;
+  return (
+    <div className="mivo-markdown" data-markdown-density={spacing}>
+      {pieces.map((piece, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only added, and the last one keeps its elements when it settles.
+        <MarkdownBody key={index} text={piece} {...labels} />
+      ))}
+      {placeholder !== undefined && <p className="text-secondary">{placeholder}</p>}
+    </div>
+  );
+}
