@@ -66,11 +66,12 @@ function latest<Type extends SessionEvent["type"]>(events: EventLog, type: Type)
   return events.findLast((event) => event.type === type) as EventOf<Type> | undefined;
 }
 
-const RESTARTED = "daemon restarted";
+/** The Runtime was restarted; nothing is wrong with the AI app. */
+export const isRestartError = (error: EventOf<"error"> | undefined): boolean =>
+  error?.payload.message === "daemon restarted";
 
 /** The session failed only because the Runtime was restarted. */
-export const stoppedByRestart = (events: EventLog): boolean =>
-  latest(events, "error")?.payload.message === RESTARTED;
+export const stoppedByRestart = (events: EventLog): boolean => isRestartError(latest(events, "error"));
 
 export type FailureReportFields =
   { readonly session_failure_reason: "restart" | "unknown" } | { readonly runtime_code: RuntimeErrorCode };
@@ -81,7 +82,7 @@ export function failureReportFields(
   events: EventLog,
 ): FailureReportFields {
   const error = latest(events, "error");
-  if (error?.payload.message === RESTARTED) return { session_failure_reason: "restart" };
+  if (isRestartError(error)) return { session_failure_reason: "restart" };
   for (const code of [status?.failure?.reason, error?.payload.code]) {
     const known = RuntimeErrorCodeSchema.safeParse(code);
     if (known.success) return { runtime_code: known.data };

@@ -64,8 +64,9 @@ export function classifyShellCommand(text: string, powershell: boolean, folder: 
     } else if (name !== "" && !NEUTRAL_COMMANDS.has(name)) {
       firstFolder ??= cwd;
       const intents = commandIntents(name, args, cwd, powershell);
-      // A piped command reads its input, not files.
-      actions.push(...intents.filter(({ intent }) => !piped || !READ_ONLY_INTENTS.has(intent)));
+      // A command that is given its input reads that, not files.
+      const hasInput = piped || redirects.some(({ op }) => op.startsWith("<<"));
+      actions.push(...intents.filter(({ intent }) => !hasInput || !READ_ONLY_INTENTS.has(intent)));
     }
     for (const redirect of redirects) {
       if (redirect.target === null || !isWriteRedirect(redirect, powershell)) continue;

@@ -1,0 +1,72 @@
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { describe, expect, it } from "vitest";
+import { classifyEngineError, findRateLimitNotice } from "./engine-error";
+import { errorEchoTest } from "./turn-errors";
+
+type Told = {
+  [Type in SessionEvent["type"]]: [Type, Extract<SessionEvent, { type: Type }>["payload"]];
+}[SessionEvent["type"]];
+type ErrorPayload = Extract<SessionEvent, { type: "error" }>["payload"];
+
+const log = (...told: readonly Told[]) =>
+  told.map(([type, payload], index) => ({ type, payload, seq: index + 1, at: index }) as SessionEvent);
+
+const KEY = "6f1c2a52-0d4b-4f0e-9a51-3f0d5b7c9e10";
+const user: Told = ["user_message", { text: "Go on", attachments: null, source: "send", key: KEY }];
+const text = (words: string): Told => ["text", { text: words }];
+const done = (summary: string | null = null): Told => ["done", { summary }];
+const warning: Told = ["warning", { message: "Slow" }];
+const limited = (message: string): Told => ["rate_limited", { harness: "codex", resets_at: null, message }];
+const error = (payload: Partial<ErrorPayload> = {}): Told => [
+  "error",
+  { message: "Broke", code: null, start_reason: undefined, ...payload },
+];
+
+describe("an AI app's error", () => {
+  it.each<[kind: string | undefined, ...events: Told[]]>([
+    ["unknown", user, text("Well"), error(), done()],
+    ["unknown", user, error(), warning],
+    ["unknown", user, done(), warning, user, error()],
+    [undefined, user, error(), text("Well"), done()],
+    [undefined, user, error(), user],
+    [undefined, user, error(), done(), user, text("Well"), done()],
+    [undefined, user, error({ message: "daemon restarted" })],
+    [undefined, user, error({ code: "login_required" })],
+    [undefined],
+    ["startFailed", error({ phase: "start" })],
+    ["unknown", error({ phase: "native_resume_start" })],
+    ["claudeAccountMismatch", error({ phase: "start", start_reason: "claude_account_mismatch" })],
+    ["modelRefused", error({ code: "unknown_model" })],
+    ["signInClash", error({ message: "Another Claude Code process is refreshing the token" })],
+  ])("is %s", (kind, ...events) => {
+    expect(classifyEngineError(log(...events))?.kind).toBe(kind);
+  });
+
+  it("is uncertain when the message may have arrived", () => {
+    const lost = error({ code: "delivery_uncertain" });
+    expect(classifyEngineError(log(user, lost))).toMatchObject({ uncertain: true, seq: 2, raw: "Broke" });
+    expect(classifyEngineError(log(user, done(), lost))).toMatchObject({ uncertain: false });
+  });
+});
+
+it.each<[shown: boolean, ...events: Told[]]>([
+  [true, user, limited("API: Limit  reached…"), done("Limit reached")],
+  [true, user, limited("Limit reached; try later"), done("Limit reached")],
+  [true, user, limited("Limit reached"), done()],
+  [false, user, limited("Limit reached"), done("Here is the report")],
+  [false, user, limited("Limit reached"), user],
+])("shows a usage limit: %s", (shown, ...events) => {
+  expect(findRateLimitNotice(log(...events)) !== null).toBe(shown);
+});
+
+it("tells the texts that only repeat how a turn ended", () => {
+  const repeats = errorEchoTest(log(user, error({ message: "Error: Out of credits…" })));
+  expect(["Out of\ncredits", "Error: Out of credits.", "Out", ""].map(repeats)).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
+  expect(errorEchoTest(log(user, limited("Limit"), done()))("Limit")).toBe(true);
+  expect(errorEchoTest(log(user, error({ message: "daemon restarted" })))("daemon restarted")).toBe(false);
+});

@@ -1,0 +1,175 @@
+import { describe, expect, it } from "vitest";
+import { describeToolAsk, type ToolAskOptions } from "./ask";
+import { filePlace, isInsideFolder, isSameFolder } from "./file-places";
+
+const ask = (engine: string, tool: string, input: unknown, options?: ToolAskOptions) =>
+  describeToolAsk(engine, tool, typeof input === "string" ? input : JSON.stringify(input), "/p", options);
+const count = { type: "count" };
+const inProject = { where: "project", folder: "" };
+
+it.each([
+  ["/p/docs/a.md", "/p", "a.md", "folder", "docs"],
+  ["/p/a.md", "/p/", "a.md", "project", ""],
+  ["./docs/../a.md", "/p", "a.md", "project", ""],
+  ["../secret.txt", "/p/sub", "secret.txt", "outside", "/p"],
+  ["/p/../etc/hosts", "/p", "hosts", "outside", "/etc"],
+  ["/project/a", "/p", "a", "outside", "/project"],
+  ["/hosts", "/p", "hosts", "outside", "/"],
+  ["docs/a.md", "", "a.md", "folder", "docs"],
+  ["c:\\proj\\sub\\x.txt", "C:\\Proj", "x.txt", "folder", "sub"],
+  ["\\\\?\\C:\\Proj\\a\\b\\x.txt", "C:/Proj", "x.txt", "folder", "a\\b"],
+  ["D:/x.txt", "C:\\Proj", "x.txt", "outside", "D:"],
+  ["/P/a.md", "/p", "a.md", "outside", "/P"],
+])("places %s, seen from %j", (path, project, file, where, folder) => {
+  expect(filePlace(path, project)).toEqual({ file, place: { where, folder } });
+});
+
+it("compares folders of either system", () => {
+  expect(isSameFolder("C:\\Work\\", "c:/work/.")).toBe(true);
+  expect(isSameFolder("/work", "/work/a")).toBe(false);
+  expect(isInsideFolder("a", "/work", "/work")).toBe(true);
+  expect(isInsideFolder("a", "", "/work")).toBe(false);
+});
+
+describe("a request to read", () => {
+  it("names one file, and what the person did not share", () => {
+    const hosts = { file_path: "/etc/hosts" };
+    const readHosts = (where: string) => ({
+      type: "readFile",
+      file: "hosts",
+      place: { where, folder: "/etc" },
+    });
+    expect(ask("claude", "Read", hosts)).toMatchObject(readHosts("outside"));
+    expect(ask("claude", "Read", hosts, { given: ["/etc"] })).toMatchObject(readHosts("outside"));
+    expect(ask("claude", "Read", hosts, { given: ["/home"] })).toMatchObject(readHosts("beyond"));
+  });
+
+  it("is counted when it concerns several files", () => {
+    expect(ask("claude", "Grep", { path: "/p", pattern: "x" })).toEqual(count);
+    expect(ask("claude", "Read", { paths: ["a", "b"] })).toEqual(count);
+  });
+});
+
+describe("a request to write", () => {
+  it("shows what is replaced", () => {
+    const edit = { file_path: "/p/a.md", old_string: "one\r\ntwo", new_string: "three" };
+    expect(ask("claude", "Edit", edit)).toEqual({
+      type: "changeFile",
+      file: "a.md",
+      place: inProject,
+      preview: {
+        type: "diff",
+        lines: [
+          { sign: "-", text: "one" },
+          { sign: "-", text: "two" },
+          { sign: "+", text: "three" },
+        ],
+        cut: false,
+      },
+    });
+  });
+
+  const frontMatter = "---\nname: Notes\ntags:\n- a\n  more\n---\n\n# Notes";
+  it.each([
+    ["notes.md", frontMatter, "# Notes", true],
+    ["notes.txt", frontMatter, frontMatter, false],
+    ["rule.md", "---\nNot a field\n---\nText", "---\nNot a field\n---\nText", true],
+  ])("shows the content of %s", (file_path, content, text, markdown) => {
+    const preview = { type: "text", text, markdown, cut: false };
+    expect(ask("claude", "Write", { file_path, content })).toMatchObject({ type: "createFile", preview });
+  });
+
+  it("says when only the beginning is known", () => {
+    const preview = { type: "text", text: "Dear", markdown: false, cut: true };
+    expect(ask("claude", "Write", '{"file_path":"a.txt","content":"Dear…')).toMatchObject({ preview });
+  });
+});
+
+describe("a request to run a command", () => {
+  const action = (intent: string, name = "", place: object = inProject) => ({ intent, name, place });
+
+  it("tells what the AI app says of it, and what else it changes", () => {
+    const command = "ls && rm a.txt";
+    expect(ask("claude", "Bash", { command, description: "Lists files." })).toEqual({
+      type: "runCommand",
+      place: inProject,
+      description: "Lists files",
+      actions: [action("list"), action("delete", "a.txt")],
+      more: false,
+      also: action("delete", "a.txt"),
+      preview: null,
+    });
+    expect(ask("claude", "Bash", { command })).toMatchObject({ description: null, also: null });
+  });
+
+  it.each([
+    ["codex", "shell", { command: ["bash", "-lc", "cat 'a b'"], workdir: "sub" }, "read", "a b", "sub"],
+    [
+      "codex",
+      "shell",
+      { command: ["C:\\pwsh.exe", "-NoProfile", "-Command", "ri it`'s"] },
+      "delete",
+      "it's",
+      "",
+    ],
+    ["codex", "shell", { command: ["bash", "-x", "run"] }, "script", "", ""],
+    ["claude", "PowerShell", { command: "del `a" }, "delete", "a", ""],
+    ["opencode", "bash", "touch a.txt…", "write", "a.txt", ""],
+  ])("finds the command in a call of %s to %s", (engine, tool, input, intent, name, folder) => {
+    const place = folder === "" ? inProject : { where: "folder", folder };
+    expect(ask(engine, tool, input)).toMatchObject({ actions: [{ intent, name, place }] });
+  });
+
+  it("names the changes first when it does more than a sentence holds", () => {
+    const command = "cat a; ls; rm b; head c; mv d e";
+    expect(ask("claude", "Bash", { command })).toMatchObject({
+      actions: [action("delete", "b"), action("move", "d"), action("read", "a")],
+      more: true,
+    });
+  });
+
+  it("is placed where it leaves what the person shared", () => {
+    const beyond = { where: "beyond", folder: "/etc" };
+    const input = { command: "cat a.txt /x; cat /etc/hosts" };
+    expect(ask("claude", "Bash", input, { given: [] })).toMatchObject({ place: beyond });
+  });
+});
+
+it.each([
+  ["claude", "WebFetch", { url: "https://a.test:8080/x" }, { type: "openWebsite", site: "a.test:8080" }],
+  ["claude", "WebFetch", { url: "a.test" }, count],
+  ["claude", "WebFetch", { url: "file:///etc/hosts" }, count],
+  ["claude", "SendMessage", { to: "a" }, count],
+  ["vibe", "", { a: 1 }, count],
+  [
+    "vibe",
+    "my_custom-tool",
+    { a: 1, b: "", c: ["x", "y"] },
+    {
+      type: "useTool",
+      tool: "my custom tool",
+      preview: {
+        type: "fields",
+        entries: [
+          ["a", "1"],
+          ["c", "x, y"],
+        ],
+      },
+    },
+  ],
+  [
+    "codex",
+    "cua-driver_type_text",
+    { text: "Hello" },
+    { type: "computer", action: "type", preview: { text: "Hello" } },
+  ],
+  ["codex", "cua-driver_click", { text: "Hello" }, { type: "computer", action: "click", preview: null }],
+  [
+    "claude",
+    "mcp__claude_ai_Gmail__create_draft",
+    {},
+    { type: "mcpTool", action: "create", service: "Gmail", item: "draft", preview: null },
+  ],
+])("describes a call of %s to %s with %j", (engine, tool, input, expected) => {
+  expect(ask(engine, tool, input)).toMatchObject(expected);
+});

@@ -1,0 +1,87 @@
+import { expect, it } from "vitest";
+import { classifyShellCommand } from "./classify";
+
+/** Command lines that start in /p, and what they do as "intent file:path" or "intent folder:path". */
+const bash: readonly [line: string, ...actions: string[]][] = [
+  ["ls -la src", "list folder:/p/src"],
+  ["cat README.md | grep foo", "read file:/p/README.md"],
+  ["cat a.txt | tee b.txt", "read file:/p/a.txt", "write file:/p/b.txt"],
+  ["cd sub && rm -rf build dist", "delete file:/p/sub/build"],
+  ["echo hi > out.txt 2>&1", "write file:/p/out.txt"],
+  ["echo hi 2>/dev/null"],
+  ["make &> log.txt", "script folder:/p", "write file:/p/log.txt"],
+  ["wc -l < in.txt", "read folder:/p"],
+  ["exec 3<&$fd", "other folder:/p"],
+  ["git -C repo log --oneline", "history folder:/p"],
+  ["git branch", "history folder:/p"],
+  ["git branch -D old", "other folder:/p"],
+  ["git", "other folder:/p"],
+  ["grep -rn -A 3 foo src", "search folder:/p/src"],
+  ["grep -e foo src", "search folder:/p/src"],
+  ["rg --files src", "search folder:/p/src"],
+  ["head -n5 a.txt; head -n 5 a.txt", "read file:/p/a.txt"],
+  ["sed -i 's/a/b/' file.txt", "write file:/p/file.txt"],
+  ["sed -i '' -e 's/a/b/' file.txt", "write file:/p/file.txt"],
+  ["sed -i '' 's/a/b/' file.txt", "write file:/p/file.txt"],
+  ["sed -n '1,5p' file.txt", "read file:/p/file.txt"],
+  ["sed 's/a/b/g; /x/,$d' file.txt", "read file:/p/file.txt"],
+  ["sed 's/a/b/w out' file.txt", "other folder:/p"],
+  ["sed -f script file.txt", "other folder:/p"],
+  ["sort -o out.txt in.txt", "read file:/p/in.txt", "write file:/p/out.txt"],
+  ["find . -name '*.md'", "search folder:/p/."],
+  ["find src -type f -delete", "delete folder:/p/src"],
+  ["find . -exec rm {} \\;", "other folder:/p/."],
+  ["find -fprint out.txt", "write file:/p/out.txt"],
+  ["npm install && npm run build", "install folder:/p", "script folder:/p"],
+  ["yarn", "install folder:/p"],
+  ["uv run x", "script folder:/p"],
+  ["python -m pip install x", "install folder:/p"],
+  ["python -c 'print(1)'", "other folder:/p"],
+  ["FOO=1 ./deploy.sh", "script folder:/p"],
+  ["FOO=1"],
+  ["tar -czf a.tgz dir", "other folder:/p"],
+  ["cp a.txt b.txt", "write file:/p/b.txt"],
+  ["mv 'old name' new", "move file:/p/old name"],
+  ["rm \\\n  a.txt", "delete file:/p/a.txt"],
+  ["rm /etc/hosts # and more", "delete file:/etc/hosts"],
+  ["echo $(date) >> log.txt", "write file:/p/log.txt", "other folder:/p"],
+  ["rm it's", "delete file:/p/its", "other folder:/p"],
+  ["echo 'a # `b` $(c)' a#b"],
+  // The text for a file is no command, whatever it says.
+  ["cat > a.md <<'EOF'\nrm b\nEOF\nrm c", "write file:/p/a.md", "delete file:/p/c", "other folder:/p"],
+  // Here "<<" shifts bits, and what follows is a command.
+  ["echo $((1<<2))\nrm a\n2", "delete file:/p/a", "other folder:/p"],
+];
+
+const powershell: typeof bash = [
+  ["Get-ChildItem -Path C:\\proj -Recurse", "list folder:C:\\proj"],
+  ["Remove-Item -Path a.txt,b.txt -Force", "delete file:/p/a.txt"],
+  ["Set-Location sub; Get-Content 'it''s.txt'", "read file:/p/sub/it's.txt"],
+  ["Write-Output x > $null"],
+  ["Select-String -Pattern foo -Path *.txt", "search folder:/p"],
+  ['& "C:\\Tools\\run.exe" -x', "other folder:/p"],
+  ["Get-Content `\r\n a.txt", "read file:/p/a.txt"],
+  ["ls | ForEach-Object { $_ }", "list folder:/p", "other folder:/p"],
+];
+
+const described = (line: string, isPowershell: boolean) =>
+  classifyShellCommand(line, isPowershell, "/p").actions.map(
+    ({ intent, target }) => `${intent} ${target.kind}:${target.path}`,
+  );
+
+it.each(bash)("explains %j", (line, ...actions) => {
+  expect(described(line, false)).toEqual(actions);
+});
+
+it.each(powershell)("explains %j of PowerShell", (line, ...actions) => {
+  expect(described(line, true)).toEqual(actions);
+});
+
+it.each([
+  ["ls", "/p"],
+  ["cd sub && echo hi && rm a", "/p/sub"],
+  ["cd sub; cd /other; echo x", "/other"],
+  ["echo x > a; cd sub; rm b", "/p"],
+])("tells where %j first acts", (line, folder) => {
+  expect(classifyShellCommand(line, false, "/p").folder).toBe(folder);
+});
