@@ -187,6 +187,33 @@ describe("a session", () => {
     );
   });
 
+  it("changes its model and its mode, and is found again in the lists", async () => {
+    // A folder for temporary files is nobody's project.
+    const cache = join(import.meta.dirname, "../../../../.cache");
+    mkdirSync(cache, { recursive: true });
+    const folder = mkdtempSync(join(cache, "project-"));
+    try {
+      const id = await spawn("say hi", { cwd: folder });
+      await untilState(id, "done");
+      const { models } = await client.call("list_supported_models", { harness: "claude" });
+      expect(models).toContainEqual({ id: "opus", name: "Opus" });
+      await client.call("set_model", { session_id: id, model: "opus" });
+      await expect(client.call("set_model", { session_id: id, model: "none" })).rejects.toMatchObject({
+        code: -32036,
+      });
+      await client.call("set_mode", { session_id: id, mode: "yolo" });
+      expect(await statusOf(id)).toMatchObject({ model: "opus", mode: "yolo" });
+      const page = await client.call("runtime_admin", { action: "sessions", state: "open", limit: 1 });
+      expect(page).toMatchObject({ sessions: [{ session_id: id, first_prompt: "say hi" }], next_before: id });
+      const { candidates } = await client.call("runtime_admin", { action: "project_candidates" });
+      expect(candidates).toEqual([
+        expect.objectContaining({ path: folder, harnesses: ["claude"], session_count: 1 }),
+      ]);
+    } finally {
+      rmSync(folder, { recursive: true });
+    }
+  });
+
   it("ends an AI app that does not even stop when it is told to", async () => {
     const id = await spawn("say I am here\nhang");
     await until(async () => expect(deltasOf(id).join("")).toBe("I am here"));
