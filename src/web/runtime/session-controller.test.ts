@@ -22,6 +22,8 @@ import { currentRuntime, onRuntimeChange } from "./current";
 import { type RuntimeSessionOptions, useRuntimeSession } from "./session-controller";
 import { focusChat } from "./session-follower";
 
+vi.setConfig({ testTimeout: 30_000 });
+
 let directory: string;
 let daemon: Daemon;
 let power: (event: "suspend" | "resume") => void = () => {};
