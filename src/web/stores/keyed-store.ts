@@ -65,9 +65,20 @@ const listenToNothing = () => () => {};
 
 /** The value of one id; the view is drawn again when that value changes. Null reads nothing. */
 export function useKeyedStore<V>(store: KeyedStore<V>, id: string | null): V | undefined {
+  return useKeyedSelector(store, id, keepWhole);
+}
+
+const keepWhole = <V>(value: V | undefined) => value;
+
+/** What `select` takes from the value of one id, a text or a number; the view is drawn again only when that changes. */
+export function useKeyedSelector<V, S>(
+  store: KeyedStore<V>,
+  id: string | null,
+  select: (value: V | undefined) => S,
+): S {
   const subscribe = useCallback(
     (listener: () => void) => (id === null ? listenToNothing() : store.subscribeTo(id, listener)),
     [store, id],
   );
-  return useSyncExternalStore(subscribe, () => (id === null ? undefined : store.get(id)));
+  return useSyncExternalStore(subscribe, () => select(id === null ? undefined : store.get(id)));
 }

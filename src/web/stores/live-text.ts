@@ -1,5 +1,5 @@
 import type { SessionEvent } from "@mivo/shared/runtime/events";
-import { createKeyedStore, useKeyedStore } from "./keyed-store";
+import { createKeyedStore, useKeyedSelector, useKeyedStore } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
 
 /** The text that a coworker is writing right now. */
@@ -98,8 +98,10 @@ export function useLiveTextEntry(sessionId: string | null): LiveText | null {
   return useKeyedStore(liveTextStore, sessionId) ?? null;
 }
 
-/** The block that the session is writing, once there is something to see of it. */
+/** The block that the session is writing, once there is something to see of it; its growing text draws nothing anew. */
 export function useLiveMessageId(sessionId: string | null): string | null {
-  const live = useLiveTextEntry(sessionId);
-  return live && live.text.trim() !== "" ? live.messageId : null;
+  return useKeyedSelector(liveTextStore, sessionId, visibleMessageId);
 }
+
+const visibleMessageId = (live: LiveText | undefined): string | null =>
+  live && /\S/.test(live.text) ? live.messageId : null;

@@ -11,6 +11,7 @@ import type { EventLog } from "../../stores/event-log";
 import type { OutgoingEntry } from "../../stores/send-queue";
 import type { AskPreview, ToolAsk } from "../tools/ask";
 import type { ToolFacts } from "../tools/facts";
+import { createTranscriptBuilder } from "./builder";
 import type { EngineQuestion } from "./engine-questions";
 
 // What a chat's screen shows: turns, each with at most one message that opened it and the coworker's work.
@@ -317,3 +318,6 @@ export interface TranscriptInput {
   readonly given?: readonly string[];
   readonly streamed?: StreamedText | null;
 }
+
+/** Builds a transcript once. A screen that shows one for longer keeps a builder. */
+export const buildTranscript = (input: TranscriptInput): TranscriptModel => createTranscriptBuilder()(input);
