@@ -116,9 +116,7 @@ export function AskPreviewBox({ preview, text }: { readonly preview: AskPreview;
 
 export function AskDetailBody({ preview }: { readonly preview: AskPreview }) {
   return (
-    // The half line at its end shows that there is more.
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: without focus the keyboard could not scroll it
-    <div tabIndex={0} className="max-h-[10.5lh] overflow-y-auto text-body">
+    <div className="max-h-[10.5lh] overflow-y-auto rounded-lg border border-subtle bg-surface px-space-12 py-space-8 text-body">
       <PreviewContent preview={preview} />
     </div>
   );

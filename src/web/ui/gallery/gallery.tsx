@@ -3,6 +3,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { setReadOnly, useReadOnly } from "../../stores/read-only";
 import { DropdownMenu } from "../menu";
 import { setTheme, useTheme } from "../theme";
+import { AskSpecimens } from "./asks";
 import { ButtonSpecimens } from "./buttons";
 import { ChromeSpecimens } from "./chrome";
 import { DialogSpecimens } from "./dialogs";
@@ -28,6 +29,7 @@ export function Gallery() {
         <NoticeSpecimens />
         <ChromeSpecimens />
         <MarkdownSpecimens />
+        <AskSpecimens />
         <MascotSpecimens />
         <IconSpecimens />
       </main>
