@@ -25,22 +25,26 @@ export function handleAccountEvent(body: unknown): void {
   const event = AccountEventSchema.safeParse(body).data;
   switch (event?.event) {
     case "expired":
-      return readIfSignedIn();
+      readIfSignedIn();
+      break;
     case "roots":
-      return notifyFolderPicked();
+      notifyFolderPicked();
+      break;
     case "engines":
       void refreshHarnesses();
-      return;
+      break;
     case "opened": {
       const { active, failed } = accountFlowStore.getSnapshot();
       if (active?.request.op === "signIn")
         accountFlowStore.set({ active: { ...active, phase: "waiting" }, failed });
-      return;
+      break;
     }
     case "open":
-      return navigate(OPEN_PAGE_ROUTES[event.page]);
+      navigate(OPEN_PAGE_ROUTES[event.page]);
+      break;
     case "returned":
       if (event.to === "account") readIfSignedIn();
+      break;
   }
 }
 

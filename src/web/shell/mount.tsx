@@ -1,11 +1,13 @@
-import { StrictMode, useEffect, useState } from "react";
+import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { installLanguage } from "../i18n/language";
-import { useI18n } from "../i18n/use-i18n";
-import { readAppVersion, watchPower } from "../runtime/bridge";
-import { MascotIllustration } from "../ui/mascot/pictures";
+import { watchPower } from "../runtime/bridge";
 import { initTheme } from "../ui/theme";
+import { ToastStack } from "../ui/toast-stack";
+import { followDesktopUpdate } from "./desktop-update";
+import { AccountGate, LocalRuntimeGate } from "./gates";
 import { bindWindowState } from "./window-state";
+import { Workspace } from "./workspace";
 
 /** Draws the page into its window. */
 export function mountApp(window: Window) {
@@ -14,8 +16,9 @@ export function mountApp(window: Window) {
   installLanguage(window, localStorage);
   bindWindowState(document);
   watchPower(document);
+  void followDesktopUpdate();
   const root = document.getElementById("root");
-  if (!root) throw new Error("The page has no root element.");
+  if (!root) throw new Error("The page has no #root element to render the app into");
   createRoot(root).render(
     <StrictMode>
       <AppRoot />
@@ -24,16 +27,17 @@ export function mountApp(window: Window) {
 }
 
 function AppRoot() {
-  const { text } = useI18n();
-  const [version, setVersion] = useState<string | null>(null);
-  useEffect(() => {
-    void readAppVersion().then(setVersion);
-  }, []);
   return (
-    <main className="flex h-full flex-col items-center justify-center gap-space-8 bg-canvas">
-      <MascotIllustration pose="waving" size="lgAuto" />
-      <h1 className="font-strong text-display tracking-display">{text("app.name")}</h1>
-      <p className="min-h-space-20 text-caption text-secondary">{version}</p>
-    </main>
+    <>
+      <LocalRuntimeGate>
+        <AccountGate workspace={Workspace} />
+      </LocalRuntimeGate>
+      <GlobalDialogs />
+    </>
   );
+}
+
+/** What may come up over any screen. */
+function GlobalDialogs() {
+  return <ToastStack />;
 }

@@ -1,0 +1,76 @@
+import { type FormEvent, useState } from "react";
+import { useI18n } from "../i18n/use-i18n";
+import { personalNewHash } from "../router/hashes";
+import { navigate } from "../router/router";
+import { CenteredBelowTitleBar } from "../shell/window-chrome";
+import { saveRecord } from "../stores/record-write";
+import { Button } from "../ui/button";
+import { Field } from "../ui/field";
+import { MascotIllustration } from "../ui/mascot/pictures";
+import { SCREEN_BODY_CLASS } from "../ui/page-classes";
+import { showErrorToast } from "../ui/toasts";
+
+/** For a person who has nobody to chat with yet. */
+export function FirstCoworkerScreen() {
+  const { text } = useI18n();
+  const [name, setName] = useState("");
+  const [isMissing, setIsMissing] = useState(false);
+  const [isSaving, setIsSaving] = useState(false);
+
+  async function add() {
+    const given = name.trim();
+    setIsMissing(given === "");
+    if (given === "" || isSaving) return;
+    setIsSaving(true);
+    const id = crypto.randomUUID();
+    const isSaved = await saveRecord("coworkers", id, {
+      version: 1,
+      organization_id: null,
+      user_id: null,
+      name: given,
+      engine: null,
+      model: null,
+    });
+    setIsSaving(false);
+    if (isSaved) navigate(personalNewHash(id));
+    else
+      showErrorToast({ key: "coworkers.saveFailed.title" }, { detail: { key: "coworkers.saveFailed.body" } });
+  }
+
+  const onSubmit = (event: FormEvent) => {
+    event.preventDefault();
+    void add();
+  };
+  return (
+    <CenteredBelowTitleBar>
+      <form onSubmit={onSubmit} className="flex w-filter-panel max-w-full flex-col gap-space-20">
+        <div className="flex flex-col items-center gap-space-10 text-center">
+          <MascotIllustration pose="trioTeam" size="lgAuto" className="max-w-full" />
+          <h1 className="text-balance font-strong text-title">{text("coworkers.empty.title")}</h1>
+          <p className={SCREEN_BODY_CLASS}>{text("coworkers.empty.body")}</p>
+        </div>
+        <Field
+          kind="input"
+          label={text("coworkers.form.name")}
+          value={name}
+          error={isMissing ? text("coworkers.form.nameRequired") : null}
+          errorRole="alert"
+          autoComplete="off"
+          onChange={(value) => {
+            setName(value);
+            setIsMissing(false);
+          }}
+        />
+        <Button
+          variant="primary"
+          size="lg"
+          track="coworkers.form.startChat"
+          busy={isSaving}
+          onClick={() => void add()}
+        >
+          {text("coworkers.form.startChat")}
+        </Button>
+      </form>
+    </CenteredBelowTitleBar>
+  );
+}

@@ -1,0 +1,90 @@
+import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import { type ComponentType, type ReactNode, useEffect, useState } from "react";
+import { useAccountLoader } from "../account/loader";
+import { SignInScreen } from "../account/sign-in";
+import { useAccount } from "../account/store";
+import { useI18n } from "../i18n/use-i18n";
+import { bridgeOf } from "../runtime/bridge";
+import { isConnection, readConnection, reconnectRuntime } from "../runtime/connection";
+import { isMac } from "../ui/platform";
+import { accountScreen } from "./app-screen";
+import { SignedOutFooter } from "./signed-out-footer";
+import { boldSegments, RuntimeUnreachableScreen, SplashScreen, useCredentialProgress } from "./start-screens";
+import { unreachableCode } from "./unreachable";
+import { StaleBuildBanner, UpdateCard, UpdateRequiredScreen } from "./updates";
+import { CenteredBelowTitleBar } from "./window-chrome";
+
+interface Gate {
+  readonly children: ReactNode;
+}
+
+/** On a Mac the Runtime may need the keychain, which the person has to open before all else. */
+export function LocalRuntimeGate({ children }: Gate) {
+  const isLocal = bridgeOf()?.features.localHost === true;
+  return isMac() && isLocal ? <RuntimeStartGate>{children}</RuntimeStartGate> : children;
+}
+
+export function RuntimeStartGate({ children }: Gate) {
+  const { text } = useI18n();
+  const [attempt, setAttempt] = useState(0);
+  const [outcome, setOutcome] = useState<"pending" | "passed" | { readonly code: string }>("pending");
+  const needsKeychain = useCredentialProgress(outcome === "pending");
+  useEffect(() => {
+    let isCurrent = true;
+    const asked = attempt === 0 ? readConnection() : reconnectRuntime();
+    void asked.then((result) => {
+      if (isCurrent) setOutcome(isConnection(result) ? "passed" : { code: unreachableCode(result) });
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [attempt]);
+  if (outcome === "passed") return children;
+  if (outcome === "pending")
+    return (
+      <SplashScreen
+        instructions={needsKeychain ? boldSegments(text("setup.starting.credentials")) : undefined}
+      />
+    );
+  const retry = () => {
+    setOutcome("pending");
+    setAttempt(attempt + 1);
+  };
+  return (
+    <CenteredBelowTitleBar>
+      <RuntimeUnreachableScreen code={outcome.code} onRetry={retry} />
+    </CenteredBelowTitleBar>
+  );
+}
+
+interface AccountGateProps {
+  readonly workspace: ComponentType<{ readonly owner: RecordOwner }>;
+}
+
+export function AccountGate({ workspace: Workspace }: AccountGateProps) {
+  useAccountLoader();
+  const state = useAccount();
+  const screen = accountScreen(state);
+  const { account } = state;
+  if (screen === "splash") return <SplashScreen />;
+  return (
+    <>
+      <StaleBuildBanner />
+      {screen === "updateRequired" && <UpdateRequiredScreen />}
+      {screen === "signedOut" && <SignedOutView />}
+      {screen === "workspace" && account && (
+        <Workspace key={`${account.user_id}/${account.organization_id}`} owner={account} />
+      )}
+    </>
+  );
+}
+
+function SignedOutView() {
+  return (
+    <div className="flex h-full flex-col bg-canvas">
+      <SignInScreen />
+      <UpdateCard />
+      <SignedOutFooter />
+    </div>
+  );
+}

@@ -1,0 +1,148 @@
+import { memo, useEffect, useState } from "react";
+import { AccountOfflineBar } from "../account/offline-bar";
+import { useI18n } from "../i18n/use-i18n";
+import { type CurrentRoute, navigate, subscribeRoute, useRoute } from "../router/router";
+import { rereadRecordTables } from "../stores/record-tables";
+import type { WindowPlatform } from "../ui/platform";
+import { onNarrowWindowChange, useNarrowWindow, useWidePanel } from "../ui/window-size";
+import { type AppScreen, appScreen } from "./app-screen";
+import { AppFrame } from "./frame";
+import { openHomepage } from "./homepage";
+import { runMenuCommand } from "./menu-commands";
+import { usePhoneLayout } from "./phone";
+import { RouteScreens } from "./route-screens";
+import { retryRuntimeConnection } from "./runtime-retry";
+import { useShellState } from "./shell-state";
+import { type SidebarModel, useSidebarModel } from "./sidebar/destinations";
+import { Sidebar } from "./sidebar/sidebar";
+import {
+  AppDataScreen,
+  openOutside,
+  RuntimeOutdatedScreen,
+  RuntimeUnreachableScreen,
+  StartingScreen,
+} from "./start-screens";
+import { UpdateCard } from "./updates";
+import { CenteredBelowTitleBar, TitleBarDragArea, WindowControls } from "./window-chrome";
+import { useWindowControls } from "./window-controls";
+
+interface SidebarState {
+  readonly expanded: boolean;
+  /** Open over the page, where there is no room beside it. */
+  readonly overlay: boolean;
+  readonly toggle: () => void;
+}
+
+/** In a narrow window the sidebar opens over the page and closes with every step the person takes. */
+function useSidebarState(): SidebarState {
+  const isNarrow = useNarrowWindow();
+  const hasWidePanel = useWidePanel();
+  const [isWanted, setIsWanted] = useState(true);
+  const [isOpen, setIsOpen] = useState(false);
+  useEffect(() => {
+    const close = () => setIsOpen(false);
+    const stops = [onNarrowWindowChange(close), subscribeRoute(close)];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, []);
+  return {
+    expanded: isNarrow ? isOpen : isWanted && !hasWidePanel,
+    overlay: isNarrow && isOpen,
+    toggle: () => (isNarrow ? setIsOpen(!isOpen) : setIsWanted(!isWanted)),
+  };
+}
+
+/** All of the window while somebody is signed in. */
+export function MainLayout() {
+  const { text } = useI18n();
+  const route = useRoute();
+  const model = useSidebarModel(route);
+  const screen = appScreen(useShellState());
+  const sidebar = useSidebarState();
+  const showsApp = screen.kind === "app";
+  const { platform, maximised, control } = useWindowControls(showsApp && !sidebar.expanded, (command) =>
+    runMenuCommand(command, model.newChat, {
+      go: navigate,
+      toggleSidebar: sidebar.toggle,
+      help: () => openHomepage(openOutside),
+      sendFeedback() {},
+      reportProblem() {},
+    }),
+  );
+  return (
+    <div className="relative flex h-full flex-col overflow-hidden bg-canvas text-primary">
+      {showsApp ? (
+        <MainPage
+          model={model}
+          route={route}
+          platform={platform}
+          expanded={sidebar.expanded}
+          overlay={sidebar.overlay}
+          onToggle={sidebar.toggle}
+        />
+      ) : (
+        <>
+          <TitleBarDragArea platform={platform} />
+          <div className="relative min-h-0 flex-1">
+            <CenteredBelowTitleBar>
+              <AppStateSwitch screen={screen} />
+            </CenteredBelowTitleBar>
+          </div>
+          <UpdateCard />
+        </>
+      )}
+      <WindowControls
+        platform={platform}
+        maximised={maximised}
+        onControl={control}
+        minimise={text("windowControls.minimise")}
+        maximise={text("windowControls.maximise")}
+        restore={text("windowControls.restore")}
+        close={text("windowControls.close")}
+      />
+    </div>
+  );
+}
+
+/** What stands in the window while the app cannot. */
+function AppStateSwitch({ screen }: { readonly screen: AppScreen }) {
+  switch (screen.kind) {
+    case "reconnecting":
+      return <StartingScreen reconnecting />;
+    case "appData":
+      return <AppDataScreen error={screen.error} onRetry={rereadRecordTables} />;
+    case "unreachable":
+      return <RuntimeUnreachableScreen code={screen.code} onRetry={retryRuntimeConnection} />;
+    case "outdated":
+      return <RuntimeOutdatedScreen onRetry={retryRuntimeConnection} />;
+    default:
+      return <StartingScreen />;
+  }
+}
+
+interface MainPageProps {
+  readonly model: SidebarModel;
+  readonly route: CurrentRoute;
+  readonly platform: WindowPlatform;
+  readonly expanded: boolean;
+  readonly overlay: boolean;
+  readonly onToggle: () => void;
+}
+
+const MainPage = memo(({ model, route, platform, ...sidebar }: MainPageProps) => {
+  const phone = usePhoneLayout();
+  const isNarrow = useNarrowWindow();
+  return (
+    <AppFrame
+      phone={phone}
+      route={route}
+      sidebar={<Sidebar model={model} route={route} platform={platform} {...sidebar} />}
+    >
+      <AccountOfflineBar platform={platform} />
+      <div className="relative min-h-0 flex-1">
+        <RouteScreens route={route} model={model} platform={platform} narrow={isNarrow} phone={phone} />
+      </div>
+    </AppFrame>
+  );
+});

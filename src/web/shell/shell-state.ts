@@ -1,0 +1,50 @@
+import { TABLES } from "@mivo/shared/records/tables";
+import { isConnection } from "../runtime/connection";
+import { useRelayWaitSeconds } from "../runtime/relay-waits";
+import { useConnectionResult, useOutdatedRuntime } from "../stores/connection";
+import { useTablesLoaded } from "../stores/loaded";
+import { useReadOnly } from "../stores/read-only";
+import { useFirstRun, useFirstRunKnown, useFirstRunMerged, useRecordsError } from "../stores/records";
+import { savedRecordsShownStore } from "../stores/saved-records";
+import { useStore } from "../stores/use-store";
+import { type AppData, type AppState, appData } from "./app-screen";
+import { isInstallingUpdate, useDesktopUpdate } from "./desktop-update";
+import { unreachableCode } from "./unreachable";
+
+type ConnectionState = Pick<AppState, "connected" | "unreachable" | "outdated">;
+
+function useConnectionState(): ConnectionState {
+  const result = useConnectionResult();
+  const isInstalling = isInstallingUpdate(useDesktopUpdate());
+  const showsLocalCopy = useReadOnly();
+  const outdated = useOutdatedRuntime();
+  const hasSavedRecords = useStore(savedRecordsShownStore);
+  const isThroughFirstRun = useFirstRun().step === "done";
+  if (showsLocalCopy) return { connected: true, unreachable: null, outdated };
+  // The Runtime goes down with the application that is being replaced.
+  if (isInstalling) return { connected: false, unreachable: null, outdated };
+  if (result === null)
+    return { connected: hasSavedRecords && isThroughFirstRun, unreachable: null, outdated };
+  if (isConnection(result)) return { connected: true, unreachable: null, outdated };
+  return { connected: false, unreachable: unreachableCode(result), outdated };
+}
+
+/** Whether the person's records allow to show the app. */
+export function useFirstRunGate(connected: boolean): AppData {
+  const state = {
+    connected,
+    step: useFirstRun().step,
+    firstRunKnown: useFirstRunKnown(),
+    firstRunEarly: useFirstRunMerged(),
+    allLoaded: useTablesLoaded(TABLES),
+    error: useRecordsError(),
+  };
+  const data = appData(state, null);
+  const isHeldByRelay = useRelayWaitSeconds() !== null;
+  return isHeldByRelay && !data.showApp ? { ...data, failure: { code: "reconnecting" } } : data;
+}
+
+export function useShellState(): AppState {
+  const connection = useConnectionState();
+  return { ...connection, ...useFirstRunGate(connection.connected), copyBoard: null };
+}

@@ -1,0 +1,122 @@
+import { useI18n } from "../../i18n/use-i18n";
+import { isSettingsRoute } from "../../router/hashes";
+import { type CurrentRoute, navigate } from "../../router/router";
+import { BaseButton, Button, IconButton } from "../../ui/button";
+import { MascotMark } from "../../ui/mascot/pictures";
+import type { WindowPlatform } from "../../ui/platform";
+import { UpdateBanner } from "../updates";
+import { useMacTitleInset } from "../window-state";
+import type { SidebarModel } from "./destinations";
+import { AccountRow, CoworkerList } from "./rows";
+
+export interface SidebarProps {
+  readonly model: SidebarModel;
+  readonly route: CurrentRoute;
+  readonly platform: WindowPlatform;
+  readonly expanded: boolean;
+  /** Lies over the page, for as long as the person chooses where to go. */
+  readonly overlay: boolean;
+  readonly onToggle: () => void;
+}
+
+export const currentChatOf = (route: CurrentRoute): string | null =>
+  route.name === "chat" ? route.sessionId : null;
+
+export function Sidebar(props: SidebarProps) {
+  const { text } = useI18n();
+  if (!props.expanded) return <SidebarRail {...props} />;
+  if (!props.overlay) return <SidebarPanel {...props} />;
+  return (
+    <>
+      <SidebarRail {...props} />
+      <BaseButton
+        track="sidebar.collapse"
+        label={text("sidebar.collapse")}
+        availableReadOnly
+        onClick={props.onToggle}
+        className="mivo-no-drag fixed inset-0 z-(--z-sheet) bg-scrim"
+      />
+      <div className="mivo-sidebar-sheet fixed inset-y-0 left-0 z-(--z-sheet) flex shadow-overlay">
+        <SidebarPanel {...props} />
+      </div>
+    </>
+  );
+}
+
+function SidebarPanel({ model, route, platform, onToggle }: SidebarProps) {
+  const { text } = useI18n();
+  const hasMacButtons = useMacTitleInset(platform);
+  const { newChat, coworkers } = model;
+  return (
+    <nav
+      aria-label={text("sidebar.phone.label")}
+      className="flex h-full w-sidebar shrink-0 flex-col border-subtle border-r bg-sidebar"
+    >
+      <div
+        className={`mivo-drag flex h-header shrink-0 items-center gap-space-10 pr-space-10 ${hasMacButtons ? "pl-[calc(2*var(--spacing-space-20)+var(--spacing-space-52))]" : "pl-space-20"}`}
+      >
+        <MascotMark size="md" />
+        <span className="min-w-0 flex-1 truncate font-strong text-subheading">{text("app.name")}</span>
+        <IconButton
+          icon="panel-left-close"
+          label={text("sidebar.collapse")}
+          track="sidebar.collapse"
+          availableReadOnly
+          onClick={onToggle}
+        />
+      </div>
+      {newChat && (
+        <div className="px-space-10 pb-space-12">
+          <Button
+            variant="secondary"
+            track="sidebar.newChat"
+            className="w-full"
+            onClick={() => navigate(newChat)}
+          >
+            {text("sidebar.newChat")}
+          </Button>
+        </div>
+      )}
+      <div className="min-h-0 flex-1 overflow-y-auto px-space-10 pb-space-12">
+        <CoworkerList coworkers={coworkers} currentChat={currentChatOf(route)} />
+      </div>
+      <div className="flex shrink-0 flex-col gap-space-8 border-subtle border-t p-space-10">
+        <UpdateBanner />
+        <AccountRow current={isSettingsRoute(route)} />
+      </div>
+    </nav>
+  );
+}
+
+function SidebarRail({ model, route, platform, expanded, onToggle }: SidebarProps) {
+  const { text } = useI18n();
+  const hasMacButtons = useMacTitleInset(platform);
+  const { newChat } = model;
+  return (
+    <nav
+      aria-label={text("sidebar.phone.label")}
+      inert={expanded}
+      className={`mivo-drag flex h-full shrink-0 flex-col items-center gap-space-8 border-subtle border-r bg-sidebar py-space-16 ${hasMacButtons ? "w-[calc(2*var(--spacing-space-20)+var(--spacing-space-52))] pt-header" : "w-rail"}`}
+    >
+      <MascotMark size="md" />
+      <IconButton
+        icon="panel-left-open"
+        label={text("sidebar.expand")}
+        track="sidebar.expand"
+        availableReadOnly
+        onClick={onToggle}
+      />
+      {newChat && (
+        <IconButton
+          icon="plus"
+          label={text("sidebar.newChat")}
+          track="sidebar.newChat"
+          onClick={() => navigate(newChat)}
+        />
+      )}
+      <span className="flex-1" />
+      <UpdateBanner rail />
+      <AccountRow current={isSettingsRoute(route)} tile />
+    </nav>
+  );
+}

@@ -1,0 +1,46 @@
+import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import { useEffect } from "react";
+import { useRegionSettingSync } from "../i18n/region-record";
+import { useHasLeaveGuard } from "../router/leave-guards";
+import { useWebConnectionProblem } from "../runtime/computer-presence";
+import { useRuntimeSession as startRuntimeSession } from "../runtime/session-controller";
+import { watchSessionMessages } from "../runtime/session-messages";
+import { useReadOnly } from "../stores/read-only";
+import { setSessionRestartHandler, startRecordTables } from "../stores/record-tables";
+import { useStore } from "../stores/use-store";
+import { MainLayout } from "./layout";
+import { restartRuntimeSession, retryRuntimeConnection, runtimeRetryCount } from "./runtime-retry";
+import { WebConnectScreen } from "./start-screens";
+
+/** All that a person sees and has going on while they are signed in. Another account gets another one. */
+export function Workspace({ owner }: { readonly owner: RecordOwner }) {
+  return (
+    <>
+      <WorkspaceScreen />
+      <WorkspaceBackground owner={owner} />
+    </>
+  );
+}
+
+function WorkspaceScreen() {
+  const problem = useWebConnectionProblem();
+  const hasSomethingToShow = useReadOnly();
+  const hasUnsavedWork = useHasLeaveGuard();
+  if (problem && !hasSomethingToShow && !hasUnsavedWork)
+    return <WebConnectScreen problem={problem} onRetry={retryRuntimeConnection} />;
+  return <MainLayout />;
+}
+
+/** What runs as long as the workspace is there. The order counts: whoever reads records needs their owner first. */
+function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly owner: RecordOwner }) {
+  const retries = useStore(runtimeRetryCount);
+  useEffect(() => startRecordTables({ user_id, organization_id }), [user_id, organization_id]);
+  useEffect(() => startRuntimeSession({ refresh: retries > 0 }), [retries]);
+  useEffect(watchSessionMessages, []);
+  useEffect(() => {
+    setSessionRestartHandler(restartRuntimeSession);
+    return () => setSessionRestartHandler(() => {});
+  }, []);
+  useRegionSettingSync();
+  return null;
+}
