@@ -15,6 +15,8 @@ export interface RunningMivo {
   readonly desktop: ControlClient;
   /** Everything the application wrote to its output so far. */
   output(): string;
+  /** The exit code, once the application has ended. */
+  readonly exited: Promise<number | null>;
   stop(): Promise<void>;
 }
 
@@ -23,10 +25,16 @@ export interface StartOptions {
   readonly data?: string;
   /** The application's own arguments. */
   readonly appArguments?: readonly string[];
+  /** Another application folder than this repository. */
+  readonly appPath?: string;
 }
 
 /** Starts the whole application headless, as a new user has it. */
-export async function startMivo({ data, appArguments = [] }: StartOptions = {}): Promise<RunningMivo> {
+export async function startMivo({
+  data,
+  appArguments = [],
+  appPath = root,
+}: StartOptions = {}): Promise<RunningMivo> {
   const folder = data ?? (await mkdtemp(join(tmpdir(), "mivo-e2e-")));
   const socket =
     process.platform === "win32" ? `\\\\.\\pipe\\mivo-${process.pid}-${Date.now()}` : join(folder, "control");
@@ -35,7 +43,7 @@ export async function startMivo({ data, appArguments = [] }: StartOptions = {}):
     [
       join(root, "dist/desktop-host/desktop-host.js"),
       ...["--headless", "--devtools-port", "0", "--control", socket, "--data", folder],
-      root,
+      appPath,
       ...appArguments,
       // Nobody answers there: a test that needs the online services starts its own and names them.
       "--platform-url=http://127.0.0.1:9",
@@ -45,7 +53,7 @@ export async function startMivo({ data, appArguments = [] }: StartOptions = {}):
   );
   let output = "";
   for (const stream of [host.stdout, host.stderr]) stream.on("data", (text) => (output += text));
-  const exited = new Promise<void>((resolve) => host.once("exit", () => resolve()));
+  const exited = new Promise<number | null>((resolve) => host.once("exit", resolve));
 
   let desktop: ControlClient | undefined;
   let browser: Browser | undefined;
@@ -68,7 +76,7 @@ export async function startMivo({ data, appArguments = [] }: StartOptions = {}):
     const page = browser.contexts().flatMap((context) => context.pages())[0];
     if (!page) throw new Error("Mivo opened no window.");
     await page.waitForSelector("#root > *");
-    return { page, desktop, output: () => output, stop };
+    return { page, desktop, output: () => output, exited, stop };
   } catch (error) {
     await stop();
     throw new Error(`Mivo did not start.\n${output}`, { cause: error });

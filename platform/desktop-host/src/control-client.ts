@@ -32,10 +32,11 @@ export async function connectControl(path: string): Promise<ControlClient> {
     if (reply.ok) request?.answer(reply.result as never);
     else request?.fail(new Error(reply.error));
   });
+  const hasEnded = () => new Error("The desktop host has ended");
   socket
     .on("error", () => {})
     .on("close", () => {
-      for (const { fail } of requests.values()) fail(new Error("The desktop host has ended"));
+      for (const { fail } of requests.values()) fail(hasEnded());
     });
 
   /** `onAnswer` says whether it waits for more answers. */
@@ -45,6 +46,7 @@ export async function connectControl(path: string): Promise<ControlClient> {
     onAnswer: (result: Result) => boolean,
   ): Promise<Result> =>
     new Promise((resolve, reject) => {
+      if (socket.destroyed) throw hasEnded();
       lastId += 1;
       const id = lastId;
       const answer = (result: Result) => {

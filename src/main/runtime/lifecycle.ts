@@ -40,7 +40,9 @@ export async function stopRuntime(
   const timeoutMs = Math.max(0, Math.min(QUIT_GRACE_MS, deadline - Date.now()));
   // Read first: a daemon that stops takes its record away.
   const recorded = deps.readRuntimeProcess(runtimeDirectory);
-  const result = await run(command, ["daemon", "stop"], { timeoutMs });
+  // Ended at once when its time is up: Mivo may not live long enough for a gentler end.
+  const signal = AbortSignal.timeout(timeoutMs);
+  const result = await run(command, ["daemon", "stop"], { signal, waitForExit: true });
   if (result.status === "exited" && result.code === 0) return;
   const record = await recorded;
   if (record && mayBeAlive(record.pid)) await deps.killRuntimeProcess(record, deadline);
