@@ -1,4 +1,4 @@
-import { useCallback, useSyncExternalStore } from "react";
+import { useCallback, useMemo, useSyncExternalStore } from "react";
 
 /** Many values of one kind by id. Whoever listens to one id hears of no other. */
 export interface KeyedStore<V> {
@@ -81,4 +81,28 @@ export function useKeyedSelector<V, S>(
     [store, id],
   );
   return useSyncExternalStore(subscribe, () => select(id === null ? undefined : store.get(id)));
+}
+
+/** The values of several ids, in their order: the identical list until one of them changes. */
+export function useKeyedValues<V>(store: KeyedStore<V>, ids: readonly string[]): readonly (V | undefined)[] {
+  const joinedIds = ids.join();
+  const [subscribe, getValues] = useMemo(() => {
+    const own = joinedIds === "" ? [] : joinedIds.split(",");
+    let last: readonly (V | undefined)[] = [];
+    return [
+      (listener: () => void) => {
+        const ends = own.map((id) => store.subscribeTo(id, listener));
+        return () => {
+          for (const end of ends) end();
+        };
+      },
+      () => {
+        const values = own.map(store.get);
+        if (values.length !== last.length || values.some((value, index) => value !== last[index]))
+          last = values;
+        return last;
+      },
+    ] as const;
+  }, [store, joinedIds]);
+  return useSyncExternalStore(subscribe, getValues);
 }

@@ -1,6 +1,7 @@
 import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { useMemo } from "react";
 import { EMPTY_LOG, type EventLog, filterLog, mergeEvents } from "./event-log";
-import { createKeyedStore, useKeyedStore } from "./keyed-store";
+import { createKeyedStore, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
 import { endLiveText } from "./live-text";
 import { useStore } from "./use-store";
@@ -80,6 +81,14 @@ export const subscribeSessionEvents = logs.subscribeTo;
 /** The session's events; null reads nothing. */
 export function useSessionEvents(sessionId: string | null): EventLog {
   return useKeyedStore(logs, sessionId) ?? EMPTY_LOG;
+}
+
+const logOrEmpty = (log: EventLog | undefined) => log ?? EMPTY_LOG;
+
+/** The logs of several sessions, in their order. */
+export function useSessionLogs(sessionIds: readonly string[]): readonly EventLog[] {
+  const found = useKeyedValues(logs, sessionIds);
+  return useMemo(() => found.map(logOrEmpty), [found]);
 }
 
 /** Every session's log: drawn again with each event of any session. */

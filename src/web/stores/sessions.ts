@@ -5,8 +5,7 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { setCurrentRuntime } from "../runtime/current";
 import { resetHarnesses } from "./harnesses";
-import { createKeyedStore, useKeyedStore } from "./keyed-store";
-
+import { createKeyedStore, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
 import { forgetLiveText, resetLiveText } from "./live-text";
 import { resetModels } from "./models";
@@ -68,6 +67,11 @@ export const subscribeSessionStatuses = statuses.subscribe;
 /** One session's status; null reads nothing. */
 export function useSessionStatus(sessionId: string | null): SessionStatus | undefined {
   return useKeyedStore(statuses, sessionId);
+}
+
+/** The statuses of several sessions, in their order. */
+export function useStatusesOf(sessionIds: readonly string[]): readonly (SessionStatus | undefined)[] {
+  return useKeyedValues(statuses, sessionIds);
 }
 
 export function useSessionStatuses(): ReadonlyMap<string, SessionStatus> {
