@@ -1,5 +1,5 @@
-// Draws the application's icons and tray images from the mascot's mark into resources/. Run it when the
-// mark has changed.
+// Draws the application's icons and tray images from the mascot's mark into resources/, and the pictures of the page
+// that ends a sign-in into the main process. Run it when the mascot has changed.
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
@@ -14,6 +14,7 @@ const load = async (name) => {
 };
 const { mivoMark } = await load("heads.ts");
 const { svgFile } = await load("svg-file.ts");
+const { POSES } = await load("poses.ts");
 
 const mark = (size, y) => ({
   width: size,
@@ -33,9 +34,19 @@ const tile = (fill) => {
 const { findChromium } = await import("../dist/desktop-host/chromium.js");
 const browser = await chromium.launch({ executablePath: findChromium(process.env) });
 
+/** What the page's theme colours otherwise; these suit a light and a dark page. */
+const THING_COLOURS = {
+  raised: "#80808033",
+  "cat-disc": "#dededc",
+  canvas: "#1a1a1a",
+  accent: "#f5a524",
+  danger: "#f87171",
+};
+
 async function draw(picture, size) {
   const page = await browser.newPage({ viewport: { width: size, height: size } });
-  const source = `data:image/svg+xml,${encodeURIComponent(svgFile(picture))}`;
+  const svg = svgFile(picture).replace(/var\(--color-([\w-]+)\)/g, (_, name) => THING_COLOURS[name]);
+  const source = `data:image/svg+xml,${encodeURIComponent(svg)}`;
   await page.setContent(
     `<body style="margin:0"><img src="${source}" width="${size}" height="${size}" style="display:block">`,
   );
@@ -71,4 +82,18 @@ for (const [name, fill] of [
   save(`${name}.png`, await draw(tile(fill), 512));
   save(`${name}.ico`, toIco(await draw(tile(fill), 256)));
 }
+
+const dataUrl = async (pose, size) =>
+  `"data:image/png;base64,${(await draw(POSES[pose], size)).toString("base64")}"`;
+writeFileSync(
+  join(root, "src/main/account/callback-pictures.ts"),
+  `// Drawn by scripts/icons.mjs.
+export const CALLBACK_PICTURES = {
+  done:
+    ${await dataUrl("laptop", 320)},
+  error:
+    ${await dataUrl("errorMark", 224)},
+};
+`,
+);
 await browser.close();

@@ -21,12 +21,24 @@ export async function renameWithRetry(from: string, to: string, signal?: AbortSi
   await rename(from, to);
 }
 
+interface AtomicWriteOptions {
+  /** Permissions of the new file. */
+  readonly mode?: number;
+  /** Until the file is replaced, aborting leaves the old one. */
+  readonly signal?: AbortSignal | undefined;
+}
+
 /** Replaces a file in one step: whoever reads it sees the old content or the new, never a mixture. */
-export async function writeFileAtomic(file: string, data: string | Uint8Array): Promise<void> {
+export async function writeFileAtomic(
+  file: string,
+  data: string | Uint8Array,
+  { mode, signal }: AtomicWriteOptions = {},
+): Promise<void> {
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
-    await writeFile(temporary, data, { flag: "wx" });
-    await renameWithRetry(temporary, file);
+    await writeFile(temporary, data, { flag: "wx", ...(mode !== undefined && { mode }) });
+    signal?.throwIfAborted();
+    await renameWithRetry(temporary, file, signal);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;

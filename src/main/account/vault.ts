@@ -1,0 +1,90 @@
+import { mkdir, readFile, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { PROVIDERS } from "@mivo/shared/account/contract";
+import { z } from "zod";
+import { writeFileAtomic } from "../files/atomic";
+import type { HostSafeStorage } from "../host";
+import { isMissingFileError } from "../process/errors";
+import { buildSettings } from "../start/build-settings";
+
+/** Pictures come over https. The sign-in service of a development build serves its own on this computer. */
+export function isPictureUrl(url: string): boolean {
+  if (!URL.canParse(url)) return false;
+  const { protocol, origin } = new URL(url);
+  return protocol === "https:" || origin === buildSettings.signInOrigin;
+}
+
+/** The signed-in account as it outlives a restart. Plain. */
+export const AccountVaultSchema = z.object({
+  /** Good for one use: each refresh gives the next one. */
+  refresh_token: z.string().min(1),
+  user_id: z.string().min(1),
+  organization_id: z.string().min(1),
+  email: z.email(),
+  picture_url: z.string().refine(isPictureUrl).nullable().default(null),
+  provider: z.enum(PROVIDERS).nullable().default(null),
+  name: z.string().min(1).max(256).nullable().default(null),
+  /** Whether the organisation allows telemetry, as the account service last said. */
+  runtime_telemetry: z.strictObject({ telemetry: z.boolean() }).optional(),
+});
+export type StoredAccount = z.infer<typeof AccountVaultSchema>;
+
+export interface AccountVault {
+  /** null when nobody is signed in. */
+  read(): Promise<StoredAccount | null>;
+  save(account: StoredAccount): Promise<void>;
+  clear(): Promise<void>;
+}
+
+export const accountFilePath = (folder: string): string => join(folder, "account.enc");
+
+/** Nothing can be encrypted here, or not yet. The page knows the failure by this message. */
+export class SecureStorageError extends Error {
+  constructor() {
+    super("secure_storage");
+  }
+}
+
+/** The account file, encrypted by the system's credential store. */
+export function openAccountVault(
+  file: string,
+  storage: HostSafeStorage,
+  platform: NodeJS.Platform,
+): AccountVault {
+  const assertAvailable = () => {
+    const isPlain = platform === "linux" && storage.backend() === "basic_text";
+    if (!storage.isAvailable() || isPlain) throw new SecureStorageError();
+  };
+  return {
+    async read() {
+      const bytes = await readFileOrNull(file);
+      if (!bytes) return null;
+      assertAvailable();
+      return AccountVaultSchema.parse(JSON.parse(storage.decrypt(bytes)));
+    },
+    async save(account) {
+      assertAvailable();
+      await writePrivateFile(file, storage.encrypt(JSON.stringify(account)));
+    },
+    clear: () => rm(file, { force: true }),
+  };
+}
+
+export async function readFileOrNull(file: string): Promise<Buffer | null> {
+  try {
+    return await readFile(file);
+  } catch (error) {
+    if (isMissingFileError(error)) return null;
+    throw error;
+  }
+}
+
+/** Writes a file whole or not at all, for this person's eyes only. */
+export async function writePrivateFile(
+  file: string,
+  data: string | Uint8Array,
+  signal?: AbortSignal,
+): Promise<void> {
+  await mkdir(dirname(file), { recursive: true });
+  await writeFileAtomic(file, data, { mode: 0o600, signal });
+}
