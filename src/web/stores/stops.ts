@@ -14,14 +14,16 @@ export interface PendingStop {
 }
 
 const stops = new Map<string, PendingStop>();
-/** The session that each message or start in delivery waits for. */
-const parents = new Map<string, string>();
-const inherited = new Map<string, PendingStop>();
+/** A message of the send queue, or a start, in delivery. */
+type StopChild = number | string;
+/** The session that each child waits for. */
+const parents = new Map<StopChild, string>();
+const inherited = new Map<StopChild, PendingStop>();
 
 onAppDataReset(clearStopTracking);
 
 /** The stop that concerns the child, which is a message or start in delivery, or else the session's own. */
-export function pendingStop(sessionId: string, child?: string): PendingStop | undefined {
+export function pendingStop(sessionId: string, child?: StopChild): PendingStop | undefined {
   return (child === undefined ? undefined : inherited.get(child)) ?? stops.get(sessionId);
 }
 
@@ -36,13 +38,13 @@ export function setPendingStop(sessionId: string, stop: PendingStop | null): voi
   for (const [child, parent] of parents) if (parent === sessionId) inherited.set(child, stop);
 }
 
-export function linkChildStop(sessionId: string, child: string): void {
+export function linkChildStop(sessionId: string, child: StopChild): void {
   parents.set(child, sessionId);
   const stop = stops.get(sessionId);
   if (stop?.pending) inherited.set(child, stop);
 }
 
-export function unlinkChildStop(child: string): void {
+export function unlinkChildStop(child: StopChild): void {
   parents.delete(child);
   inherited.delete(child);
 }

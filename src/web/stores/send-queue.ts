@@ -1,0 +1,288 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { DeliveryState } from "@mivo/shared/runtime/events";
+import { withoutReplyLanguage } from "@mivo/shared/runtime/message-markers";
+import type { SendOptions } from "../chat/delivery/send-options";
+import type { InsteadText, PermissionDecision } from "../chat/transcript/model";
+import { createKeyedStore, useKeyedStore } from "./keyed-store";
+import { onAppDataReset } from "./lifecycle";
+import { unlinkChildStop } from "./stops";
+import { useStore } from "./use-store";
+
+// What the person sent or queued, by chat, until the session's own events tell of it. Nothing of it is saved.
+
+/** A chat takes no more messages while so many wait. */
+export const SEND_QUEUE_LIMIT = 16;
+
+export interface OutgoingEntry {
+  readonly id: number;
+  readonly text: string;
+  /** It waits for the coworker; otherwise it was sent. */
+  readonly queued: boolean;
+  /** Its delivery is not decided yet. */
+  readonly pending?: true;
+  /** How many turns had ended when it was queued or last moved, and when it was made. */
+  readonly afterDones: number;
+  readonly sentDones: number;
+  readonly options?: SendOptions;
+  /** The session that the Runtime keeps it for. */
+  readonly queueTarget?: string;
+  readonly deliveryState?: DeliveryState;
+}
+
+/** A message with the options it was, or is to be, sent with. */
+export interface KeptMessage {
+  readonly message: string;
+  readonly options: SendOptions;
+}
+
+export interface SendQueue {
+  readonly messages: readonly OutgoingEntry[];
+  readonly full: boolean;
+  /** How many turns had ended when the queue was last compared with the session. */
+  readonly seenDones: number;
+  /** Why the last send was refused. */
+  readonly failure: RuntimeErrorData | null;
+  /** What had to be replaced so that the chat could go on. */
+  readonly recovered: "folder" | "mode" | null;
+  /** The session that refused to queue more. */
+  readonly refusedQueueTarget?: string;
+  /** The message of the failure, where nobody knows whether it arrived. */
+  readonly unconfirmedDraft?: KeptMessage;
+}
+
+const EMPTY_QUEUE: SendQueue = { messages: [], full: false, seenDones: 0, failure: null, recovered: null };
+
+export const sendQueues = createKeyedStore<SendQueue>();
+/** What a chat's last message that left its queue unsent would be sent again with. */
+const retries = new Map<string, KeptMessage>();
+/** The messages of earlier connections: sending one again must use its key again. */
+const keptMessages = new Map<string, readonly OutgoingEntry[]>();
+let lastId = 0;
+
+const decisions = createKeyedStore<ReadonlyMap<string, PermissionDecision>>();
+const decisionDetails = new Map<string, ReadonlyMap<string, InsteadText>>();
+
+onAppDataReset(resetSendQueues);
+
+export const getSendQueue = (chatId: string): SendQueue => sendQueues.get(chatId) ?? EMPTY_QUEUE;
+export const useSendQueue = (chatId: string | null): SendQueue =>
+  useKeyedStore(sendQueues, chatId) ?? EMPTY_QUEUE;
+export const useSendQueues = (): ReadonlyMap<string, SendQueue> => useStore(sendQueues);
+
+const isFull = (messages: readonly OutgoingEntry[]): boolean =>
+  messages.filter(({ queued }) => queued).length >= SEND_QUEUE_LIMIT;
+
+/** Adds a message to the chat's queue; gives its id. */
+export function queueOutgoingMessage(
+  chatId: string,
+  text: string,
+  queued: boolean,
+  dones: number,
+  options: SendOptions = {},
+  pending = false,
+): number {
+  retries.delete(chatId);
+  const { messages, recovered } = getSendQueue(chatId);
+  const seenDones = sendQueues.get(chatId)?.seenDones ?? dones;
+  lastId += 1;
+  const entry: OutgoingEntry = {
+    id: lastId,
+    text: withoutReplyLanguage(text),
+    queued,
+    ...(pending && { pending }),
+    afterDones: dones,
+    sentDones: dones,
+    ...(Object.keys(options).length > 0 && { options }),
+  };
+  const next = [...messages, entry];
+  sendQueues.set(chatId, { messages: next, full: isFull(next), seenDones, failure: null, recovered });
+  return entry.id;
+}
+
+/** Says how the delivery of a message went on. Null takes it out of the queue and keeps it for another try. */
+export function updateOutgoingMessage(
+  chatId: string,
+  id: number,
+  queued: boolean | null,
+  deliveryState?: DeliveryState,
+  {
+    queueTarget,
+    discardRetry = false,
+  }: { readonly queueTarget?: string; readonly discardRetry?: boolean } = {},
+): void {
+  unlinkChildStop(id);
+  const queue = getSendQueue(chatId);
+  const entry = queue.messages.find((message) => message.id === id);
+  if (!entry) return;
+  let messages: readonly OutgoingEntry[];
+  if (queued === null) {
+    messages = queue.messages.filter((message) => message !== entry);
+    if (entry.options && !discardRetry) retries.set(chatId, { message: entry.text, options: entry.options });
+  } else {
+    const { pending: _, ...settled } = entry;
+    const next: OutgoingEntry = {
+      ...settled,
+      queued,
+      ...(queued && { afterDones: queue.seenDones }),
+      ...(queueTarget !== undefined && { queueTarget }),
+      ...(deliveryState !== undefined && { deliveryState }),
+    };
+    messages = queue.messages.map((message) => (message === entry ? next : message));
+  }
+  // A message that is still on its way may yet be sent at once.
+  const full = isFull(messages.filter(({ pending }) => !pending));
+  sendQueues.set(chatId, { ...queue, messages, full });
+}
+
+/** Takes over what the Runtime tells of the message with this key. */
+export function setDeliveryState(chatId: string, key: string, state: DeliveryState = "cancelled"): void {
+  const queue = getSendQueue(chatId);
+  const messages = queue.messages.flatMap((message) => {
+    if (message.options?.key !== key) return [message];
+    if (state === "cancelled") return [];
+    const isKnown = message.deliveryState === state || message.deliveryState === "uncertain";
+    return [isKnown ? message : { ...message, deliveryState: state }];
+  });
+  if (hasSameItems(messages, queue.messages)) return;
+  sendQueues.set(chatId, { ...queue, messages, full: isFull(messages) });
+}
+
+const hasSameItems = <T>(list: readonly T[], other: readonly T[]): boolean =>
+  list.length === other.length && list.every((item, index) => item === other[index]);
+
+/** The session has taken these messages: by id, how many turns had ended before each. */
+export function releaseQueuedMessages(
+  chatId: string,
+  dones: number,
+  taken: ReadonlyMap<number, number>,
+): void {
+  const queue = getSendQueue(chatId);
+  const messages = queue.messages.map((message) => {
+    const afterDones = taken.get(message.id);
+    const isTaken = message.queued && !message.pending && afterDones !== undefined;
+    return isTaken ? { ...message, queued: false, afterDones } : message;
+  });
+  if (dones <= queue.seenDones && hasSameItems(messages, queue.messages)) return;
+  const { refusedQueueTarget: _, ...rest } = queue;
+  sendQueues.set(chatId, { ...rest, messages, full: isFull(messages), seenDones: dones });
+}
+
+/** The session `target` takes no more messages for now. */
+export function markQueueRefused(chatId: string, dones: number, target = chatId): void {
+  const { unconfirmedDraft: _, ...queue } = sendQueues.get(chatId) ?? { ...EMPTY_QUEUE, seenDones: dones };
+  sendQueues.set(chatId, { ...queue, full: true, failure: null, refusedQueueTarget: target });
+}
+
+export function setSendFailure(chatId: string, failure: RuntimeErrorData | null): void {
+  const { unconfirmedDraft, ...queue } = getSendQueue(chatId);
+  if (queue.failure !== failure || unconfirmedDraft) sendQueues.set(chatId, { ...queue, failure });
+}
+
+/** Keeps the message that the failure is about, unless another failure took its place. */
+export function setUnconfirmedDraft(
+  chatId: string,
+  failure: RuntimeErrorData,
+  message: string,
+  options: SendOptions,
+): void {
+  const queue = getSendQueue(chatId);
+  if (queue.failure === failure) sendQueues.set(chatId, { ...queue, unconfirmedDraft: { message, options } });
+}
+
+export function setSendRecovered(chatId: string, recovered: SendQueue["recovered"]): void {
+  const queue = getSendQueue(chatId);
+  if (queue.recovered !== recovered) sendQueues.set(chatId, { ...queue, recovered });
+}
+
+/** An AI app was signed in: what failed for want of it says nothing any more. */
+export function clearLoginFailures(): void {
+  for (const [chatId, { failure }] of sendQueues.getSnapshot())
+    if (failure?.code === "login_required") setSendFailure(chatId, null);
+}
+
+export function setMessageOptions(chatId: string, id: number, options: SendOptions): void {
+  const replace = (messages: readonly OutgoingEntry[]) =>
+    messages.map((message) => (message.id === id ? { ...message, options } : message));
+  const queue = sendQueues.get(chatId);
+  if (queue) sendQueues.set(chatId, { ...queue, messages: replace(queue.messages) });
+  const kept = keptMessages.get(chatId);
+  if (kept) keptMessages.set(chatId, replace(kept));
+}
+
+const knownMessages = (chatId: string): readonly OutgoingEntry[] => [
+  ...(keptMessages.get(chatId) ?? []),
+  ...getSendQueue(chatId).messages,
+];
+
+/**
+ * The options with which this text, or the message with this key, was last tried. With `onlyRetry`, only those of
+ * the message that left the queue unsent.
+ */
+export function queuedMessageOptions(
+  chatId: string,
+  text: string,
+  key?: string,
+  onlyRetry = false,
+): SendOptions | undefined {
+  const matches = (message: string, options: SendOptions | undefined) =>
+    key === undefined ? message === text : options?.key === key;
+  const retry = retries.get(chatId);
+  if (retry && matches(retry.message, retry.options)) return retry.options;
+  if (onlyRetry) return undefined;
+  return knownMessages(chatId).findLast(
+    (message) => (!message.queued || message.pending) && matches(message.text, message.options),
+  )?.options;
+}
+
+export const latestOptionsForKey = (chatId: string, key: string): SendOptions | undefined =>
+  knownMessages(chatId).findLast(({ options }) => options?.key === key)?.options;
+
+/** What the person answered to a request for permission, until the session's events tell of it. */
+export function setPermissionDecision(
+  sessionId: string,
+  requestId: string,
+  decision: PermissionDecision,
+  detail?: InsteadText,
+): void {
+  // First, since whoever hears of the decision reads it.
+  if (detail) decisionDetails.set(sessionId, withEntry(decisionDetails.get(sessionId), requestId, detail));
+  decisions.set(sessionId, withEntry(decisions.get(sessionId), requestId, decision));
+}
+
+const withEntry = <V>(map: ReadonlyMap<string, V> | undefined, key: string, value: V) =>
+  new Map([...(map ?? []), [key, value] as const]);
+
+/** What the person wants done in place of what they refused. */
+export const deliveryDetail = (sessionId: string, requestId: string): InsteadText | null =>
+  decisionDetails.get(sessionId)?.get(requestId) ?? null;
+
+const NO_DECISIONS: ReadonlyMap<string, PermissionDecision> = new Map();
+
+export const useSessionDecisions = (sessionId: string | null): ReadonlyMap<string, PermissionDecision> =>
+  useKeyedStore(decisions, sessionId) ?? NO_DECISIONS;
+/** Every decision, by session and request. */
+export const usePermissionDecisions = (): ReadonlyMap<string, ReadonlyMap<string, PermissionDecision>> =>
+  useStore(decisions);
+
+/**
+ * Empties the queues. With `keepSendKeys`, for a new connection of the same person, the keys of what was sent stay
+ * known, and so does a message that may or may not have arrived.
+ */
+export function resetSendQueues({ keepSendKeys = false }: { readonly keepSendKeys?: boolean } = {}): void {
+  const queues = [...sendQueues.getSnapshot()];
+  if (keepSendKeys) {
+    for (const [chatId, { messages }] of queues)
+      if (messages.length > 0) keptMessages.set(chatId, knownMessages(chatId));
+  } else {
+    retries.clear();
+    keptMessages.clear();
+  }
+  sendQueues.setAll(
+    queues.map(([chatId, { failure, unconfirmedDraft }]) => [
+      chatId,
+      keepSendKeys && unconfirmedDraft ? { ...EMPTY_QUEUE, failure, unconfirmedDraft } : undefined,
+    ]),
+  );
+  decisionDetails.clear();
+  decisions.clear();
+}
