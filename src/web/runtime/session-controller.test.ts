@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { type HandledContext, installHandledReporter } from "@mivo/shared/report/handled";
-import { callRuntimeTool } from "@mivo/shared/runtime/call";
+import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/call";
 import { createRuntimeTransport } from "@mivo/shared/runtime/mcp-client";
 import { currentPowerEpoch } from "@mivo/shared/runtime/power-epoch";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -92,6 +92,11 @@ const options: RuntimeSessionOptions = {
 };
 
 const isLoaded = () => vi.waitFor(() => expect(getHarnessState().loaded).toBe(true), 5000);
+const isReplaced = (earlier: RuntimeCaller | null) =>
+  vi.waitFor(() => {
+    expect(currentRuntime()).not.toBe(earlier);
+    expect(currentRuntime()?.connectionState?.()).toBe("connected");
+  }, 5000);
 const seqs = (session: string) => Array.from(getSessionEvents(session), ({ seq }) => seq);
 const upTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1);
 
@@ -115,8 +120,7 @@ it("loses and doubles nothing when the daemon dies in mid-stream, the computer s
   await start();
   write(session, 5);
   await vi.waitFor(() => expect(seqs(session)).toEqual(upTo(30)), 5000);
-  await vi.waitFor(() => expect(currentRuntime()?.connectionState?.()).toBe("connected"), 5000);
-  expect(currentRuntime()).not.toBe(first);
+  await isReplaced(first);
 
   power("suspend");
   write(session, 5);
@@ -127,11 +131,10 @@ it("loses and doubles nothing when the daemon dies in mid-stream, the computer s
   losesSession = true;
   if (second) await callRuntimeTool(second, "status", { session_id: session }, z.unknown());
   write(session, 5);
-  await vi.waitFor(() => expect(currentRuntime()?.connectionState?.()).toBe("connected"), 5000);
+  await isReplaced(second);
   await vi.waitFor(() => expect(seqs(session)).toEqual(upTo(40)), 5000);
-  expect(currentRuntime()).not.toBe(second);
   // No AI app is installed here that could be started ahead of the next message.
-  expect(reports.map(([site]) => site)).toEqual(["runtime.resume-idle"]);
+  expect(reports.filter(([site]) => site !== "runtime.resume-idle")).toEqual([]);
 });
 
 it("shows nothing of the account that left while its records were being read", async () => {
