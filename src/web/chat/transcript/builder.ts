@@ -1,5 +1,4 @@
 import type { SessionEvent } from "@mivo/shared/runtime/events";
-import { sessionFolderContext } from "../delivery/workspace";
 import { type MessagePlaces, pendingMessageItems } from "./deliveries";
 import { countDones, firstRelayedMessage, isBackgroundStopped, isPersonCancel } from "./events";
 import type {
@@ -151,7 +150,8 @@ function createSessionBuilder(segmentId: string | null) {
       const current = keepFields(earlier && { ...earlier, events: told.events }, told);
       input = current;
       streamed = keepEqual(streamed, writing ?? null);
-      const nextPlace = keepEqual(place, placeOf(current.sessionId));
+      const { sessionId, placeOf } = current;
+      const nextPlace = keepEqual(place, (sessionId !== undefined && placeOf?.(sessionId)) || null);
       if (!earlier || nextPlace !== place || describesOtherwise(earlier, current)) {
         memory = createTurnMemory();
         inSegment = createRemember();
@@ -254,9 +254,6 @@ function createSessionBuilder(segmentId: string | null) {
     },
   };
 }
-
-const placeOf = (sessionId: string | undefined) =>
-  sessionId === undefined ? null : sessionFolderContext(sessionId);
 
 type SessionInput = Omit<TranscriptInput, "segments" | "streamed">;
 

@@ -13,6 +13,7 @@ import type { AskPreview, ToolAsk } from "../tools/ask";
 import type { ToolFacts } from "../tools/facts";
 import { createTranscriptBuilder } from "./builder";
 import type { EngineQuestion } from "./engine-questions";
+import type { SessionPlace } from "./file-roles";
 
 // What a chat's screen shows: turns, each with at most one message that opened it and the coworker's work.
 // Whatever did not change stays the same object from one model to the next.
@@ -305,6 +306,8 @@ export interface TranscriptInput {
   /** Null: no question waits. Left out: the events tell. */
   readonly pendingQuestion?: QuestionPayload | null;
   readonly cwd?: string;
+  /** Tells whose a session is and which folders it has: `sessionFolderContext`. Without it no file is internal. */
+  readonly placeOf?: (sessionId: string) => SessionPlace | null;
   readonly firstMessage?: string;
   readonly firstPersonText?: string;
   readonly firstMessageAppOwned?: boolean;

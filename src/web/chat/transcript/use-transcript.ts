@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { useFolderCacheRevision } from "../../coworkers/folders";
+import { sessionFolderContext } from "../delivery/workspace";
 import { createTranscriptBuilder } from "./builder";
 import type { TranscriptInput, TranscriptModel } from "./model";
 
@@ -11,5 +12,5 @@ export function useTranscript(input: TranscriptInput): TranscriptModel {
   const [build] = useState(createTranscriptBuilder);
   // A coworker's own folder becomes known later than what was done in it.
   useFolderCacheRevision();
-  return build(input);
+  return build({ placeOf: sessionFolderContext, ...input });
 }

@@ -1,0 +1,44 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { messageBody } from "@mivo/shared/runtime/message-markers";
+import {
+  parseSharedDocumentsBlock,
+  SHARED_DOCUMENTS_END,
+  SHARED_DOCUMENTS_START,
+} from "@mivo/shared/runtime/shared-documents";
+import { useMemo } from "react";
+import { shownText } from "../transcript/deliveries";
+
+export interface FirstMessage {
+  readonly firstMessage?: string;
+  /** The person's own words, where the message also names documents. */
+  readonly firstPersonText?: string;
+  /** For a chat that a schedule started. */
+  readonly scheduled?: { readonly late: boolean };
+  /** Messages by which the application went on after a usage limit. */
+  readonly limitResumeKeys: readonly string[];
+}
+
+type FirstMessageFields = Pick<
+  Chat,
+  "pending_first_message" | "first_message" | "scheduled_for" | "ran_late" | "limit_resume_keys"
+>;
+
+export function chatFirstMessage(chat: FirstMessageFields | null | undefined): FirstMessage {
+  if (!chat) return { limitResumeKeys: [] };
+  return {
+    ...shownFirstMessage(chat),
+    ...(chat.scheduled_for !== null && { scheduled: { late: chat.ran_late } }),
+    limitResumeKeys: chat.limit_resume_keys ?? [],
+  };
+}
+
+function shownFirstMessage({ pending_first_message, first_message }: FirstMessageFields) {
+  const pending = messageBody(pending_first_message ?? "");
+  const shared = parseSharedDocumentsBlock(pending, SHARED_DOCUMENTS_START, SHARED_DOCUMENTS_END);
+  if (shared && shared.text === (first_message ?? ""))
+    return { firstMessage: pending, firstPersonText: shared.text };
+  return first_message === null ? {} : { firstMessage: shownText(first_message) };
+}
+
+export const useFirstMessage = (chat: FirstMessageFields | null | undefined): FirstMessage =>
+  useMemo(() => chatFirstMessage(chat), [chat]);

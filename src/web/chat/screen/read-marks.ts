@@ -1,0 +1,82 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import type { SessionState } from "@mivo/shared/runtime/enums";
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { useEffect, useRef } from "react";
+import type { EventLog } from "../../stores/event-log";
+import { saveReadMark } from "../../stores/read-marks";
+import { saveRecord } from "../../stores/record-write";
+
+/** How long something new must be on screen before it counts as read. */
+export const READ_MARK_DELAY = 1000;
+
+/** The person's own messages, and those that came from another session, are no news. */
+const isNews = (event: SessionEvent): boolean =>
+  event.type !== "user_message" && !(event.type === "message" && event.payload.from_session !== null);
+
+/** Marks the chat read while it is on screen. Chats of a project are read with their thread. */
+export function useReadMarkers(chatId: string | null, chat: Chat | null, events: EventLog): void {
+  const isMarked = chat !== null && chat.project_id === null && !chat.archived;
+  useReadMark(
+    isMarked ? chatId : null,
+    chat?.last_read_at ?? null,
+    isMarked ? (events.findLast(isNews)?.at ?? null) : null,
+    (id, at) => saveReadMark("chats", id, at),
+  );
+}
+
+/** Marks a record read: at once when it never was, else after a moment, or when the person leaves before that. */
+export function useReadMark(
+  id: string | null,
+  lastRead: number | null,
+  lastActivity: number | null,
+  save: (id: string, seenAt: number) => void,
+): void {
+  const latest = useRef({ save, lastActivity });
+  useEffect(() => {
+    latest.current = { save, lastActivity };
+  });
+  const isUnread = id !== null && (lastRead === null || (lastActivity ?? 0) > lastRead);
+  const isNew = lastRead === null;
+  useEffect(() => {
+    if (id === null || !isUnread) return;
+    let isMarked = false;
+    const mark = () => {
+      if (isMarked) return;
+      isMarked = true;
+      latest.current.save(id, latest.current.lastActivity ?? 0);
+    };
+    if (isNew) {
+      mark();
+      return;
+    }
+    const timer = setTimeout(mark, READ_MARK_DELAY);
+    return () => {
+      clearTimeout(timer);
+      mark();
+    };
+  }, [id, isUnread, isNew]);
+}
+
+/** Notes that the person has seen the result of the chat's work. */
+export function useResultSeen(
+  chatId: string | null,
+  chat: Chat | null,
+  state: SessionState | undefined,
+  events: EventLog,
+): void {
+  const isDue =
+    chat !== null &&
+    !chat.archived &&
+    !chat.result_seen &&
+    state === "done" &&
+    events.findLast(({ type }) => type === "done") !== undefined;
+  const latest = useRef(chat);
+  useEffect(() => {
+    latest.current = chat;
+  });
+  useEffect(() => {
+    const value = latest.current;
+    if (!isDue || chatId === null || !value) return;
+    void saveRecord("chats", chatId, { ...value, result_seen: true }, value, { operation: "result-seen" });
+  }, [isDue, chatId]);
+}

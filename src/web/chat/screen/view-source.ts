@@ -1,0 +1,195 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import type { SessionStatus } from "@mivo/shared/runtime/status";
+import { useMemo, useState } from "react";
+import { folderLabel } from "../../coworkers/folders";
+import { aiAppName, engineDisplayName } from "../../engines/names";
+import type { ContinuationHistory } from "../../runtime/continuation-history";
+import { EMPTY_LOG, type EventLog } from "../../stores/event-log";
+import { coworkersStore, projectsStore, useChats, useChatValue } from "../../stores/records";
+import type { OutgoingEntry } from "../../stores/send-queue";
+import { useSessionLogs } from "../../stores/session-events";
+import { useHistory } from "../../stores/session-history";
+import { anyAncestor, sessionParentLookup } from "../../stores/session-parents";
+import { findSession, getSessionStatuses, useSessionList, useStatusesOf } from "../../stores/sessions";
+import { useStoreSelector } from "../../stores/use-store";
+import type { EngineSwitch, TranscriptSegment } from "../transcript/model";
+import { type ChatSession, type JoinedSegments, segmentJoiner } from "./segments";
+
+/** What a chat's screen shows, from records, sessions and send queue. */
+export interface ChatViewSource {
+  readonly title: string;
+  /** The coworker's name. */
+  readonly agent: string;
+  /** The name of the project or folder. */
+  readonly project: string;
+  /** The AI app of the active session; empty until it is known. */
+  readonly harness: string;
+  readonly archived: boolean;
+  /** Of the active session. */
+  readonly status: SessionStatus | null;
+  readonly events: EventLog;
+  /** Only for chats of several sessions. */
+  readonly segments?: readonly TranscriptSegment[];
+  readonly outgoing: readonly OutgoingEntry[];
+  /** No more messages can be queued. */
+  readonly full: boolean;
+}
+
+type ChatFields = Pick<
+  Chat,
+  "title" | "active_session_id" | "session_ids" | "coworker_id" | "project_id" | "folder"
+>;
+
+export interface ChatViewParts {
+  readonly chatId: string;
+  /** Missing for a session that is no chat, such as a helper's. */
+  readonly chat: ChatFields | undefined;
+  readonly coworkerName: string | undefined;
+  readonly projectName: string | undefined;
+  readonly archived: boolean;
+  readonly statuses: readonly (SessionStatus | undefined)[];
+  readonly logs: readonly EventLog[];
+  readonly history: ContinuationHistory | undefined;
+  readonly outgoing: readonly OutgoingEntry[];
+  readonly full: boolean;
+}
+
+/** The sessions that carried a chat. */
+export const chatSessionIds = (
+  chat: Pick<Chat, "session_ids"> | null | undefined,
+  id: string,
+): readonly string[] => chat?.session_ids ?? [id];
+
+export function chatViewSource(
+  parts: ChatViewParts,
+  joinSegments: (sessions: readonly ChatSession[]) => JoinedSegments,
+): ChatViewSource {
+  const { chatId, chat, statuses, logs, outgoing, full, archived } = parts;
+  const sessionIds = chatSessionIds(chat, chatId);
+  const status = statuses[sessionIds.indexOf(chat?.active_session_id ?? chatId)] ?? null;
+  const harness = status?.harness ?? "";
+  const joined = sessionIds.length > 1 ? joinSegments(chatSessions(parts, sessionIds)) : null;
+  return {
+    title: chat?.title ?? "",
+    agent: parts.coworkerName ?? engineDisplayName(harness),
+    project: parts.projectName ?? (chat?.folder ? folderLabel(chat.folder) : ""),
+    harness,
+    archived,
+    status,
+    ...(joined ?? { events: logs[0] ?? EMPTY_LOG }),
+    outgoing,
+    full,
+  };
+}
+
+function chatSessions(
+  { chat, statuses, logs, history }: ChatViewParts,
+  sessionIds: readonly string[],
+): readonly ChatSession[] {
+  const engineOf = (index: number) => statuses[index]?.harness;
+  return sessionIds.map((sessionId, index) => ({
+    sessionId,
+    harness: engineOf(index) ?? "",
+    log: logs[index] ?? EMPTY_LOG,
+    isActive: sessionId === chat?.active_session_id,
+    part: history?.segments.find(({ session_id }) => session_id === sessionId),
+    switch:
+      index === 0
+        ? undefined
+        : switchBetween(history, sessionIds[index - 1] ?? "", sessionId, engineOf(index - 1)),
+  }));
+}
+
+function switchBetween(
+  history: ContinuationHistory | undefined,
+  from: string,
+  to: string,
+  sourceEngine: string | undefined,
+): EngineSwitch | undefined {
+  const move = history?.operations.find(
+    ({ session_id, target_session_id, target_committed, phase }) =>
+      session_id === from && target_session_id === to && target_committed && phase === "complete",
+  );
+  if (!move?.selected) return undefined;
+  return {
+    sessionId: from,
+    requestId: move.request_id,
+    engine: aiAppName(move.selected.harness),
+    sourceEngine: aiAppName(sourceEngine ?? findSession(from)?.harness ?? ""),
+    reason: move.reason,
+  };
+}
+
+const chatFields = ({
+  title,
+  active_session_id,
+  session_ids,
+  coworker_id,
+  project_id,
+  folder,
+}: Chat): ChatFields => ({
+  title,
+  active_session_id,
+  session_ids,
+  coworker_id,
+  project_id,
+  ...(folder !== undefined && { folder }),
+});
+
+/**
+ * What the chat's screen shows. It is drawn again when something of this chat changes, not with the events of other
+ * chats. `staged` stands for it in a preview.
+ */
+export function useChatModel(
+  chatId: string,
+  queue: { readonly messages: readonly OutgoingEntry[]; readonly full: boolean },
+  staged: ChatViewSource | null = null,
+): ChatViewSource {
+  const chat = useChatValue(chatId, chatFields);
+  const sessionIds = chatSessionIds(chat, chatId);
+  const statuses = useStatusesOf(sessionIds);
+  const logs = useSessionLogs(sessionIds);
+  const history = useHistory(chatId);
+  const coworkerName = useStoreSelector(coworkersStore, (rows) => nameOf(rows, chat?.coworker_id));
+  const projectName = useStoreSelector(projectsStore, (rows) => nameOf(rows, chat?.project_id));
+  const archived = useIsArchived(chatId);
+  const [joinSegments] = useState(segmentJoiner);
+  const { messages: outgoing, full } = queue;
+  const source = useMemo(
+    () =>
+      chatViewSource(
+        { chatId, chat, coworkerName, projectName, archived, statuses, logs, history, outgoing, full },
+        joinSegments,
+      ),
+    [
+      chatId,
+      chat,
+      coworkerName,
+      projectName,
+      archived,
+      statuses,
+      logs,
+      history,
+      outgoing,
+      full,
+      joinSegments,
+    ],
+  );
+  return staged ?? source;
+}
+
+const nameOf = (
+  rows: readonly { readonly id: string; readonly value: { readonly name: string } }[],
+  id: string | null | undefined,
+): string | undefined => rows.find((row) => row.id === id)?.value.name;
+
+/** A chat is archived with the chat that it works for. */
+function useIsArchived(chatId: string): boolean {
+  const chats = useChats();
+  const { sessions } = useSessionList();
+  return useMemo(() => {
+    const archived = new Set(chats.filter(({ value }) => value.archived).map(({ id }) => id));
+    if (archived.size === 0) return false;
+    return anyAncestor(chatId, (id) => archived.has(id), sessionParentLookup(sessions, getSessionStatuses()));
+  }, [chats, sessions, chatId]);
+}

@@ -1,0 +1,143 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import type { SessionState } from "@mivo/shared/runtime/enums";
+import type { SessionStatus } from "@mivo/shared/runtime/status";
+import { useEffect, useMemo, useRef, useState } from "react";
+import { markSessionsOpened } from "../../runtime/copied-sessions";
+import { closeFocusedSession, focusChat } from "../../runtime/session-follower";
+import type { EventLog } from "../../stores/event-log";
+import { type OutgoingEntry, releaseQueuedMessages, SEND_QUEUE_LIMIT, setDeliveryState } from "../../stores/send-queue";
+import { useSessionEvents } from "../../stores/session-events";
+import { turnDoneAfter } from "../../stores/session-status";
+import { countDones, outgoingTurnIndex } from "../transcript/events";
+import { createSessionReader, type SessionReading } from "../transcript/turns";
+import { useReadMarkers, useResultSeen } from "./read-marks";
+import { isTrainingChat } from "./titles";
+import { type ChatViewSource, chatSessionIds } from "./view-source";
+
+export interface ShownChat {
+  /** The chat's id, which is its first session's. */
+  readonly chatId: string;
+  readonly activeId: string;
+  readonly chat: Chat | null;
+}
+
+export interface ChatViewOptions {
+  /** The history is read, and comes from the Runtime. */
+  readonly historyReady: boolean;
+  /** A preview shows: nothing is written. */
+  readonly staged: boolean;
+  /** The event to which a link led. */
+  readonly at?: number | undefined;
+}
+
+export interface ChatViewState {
+  readonly source: ChatViewSource;
+  /** How many turns have ended. */
+  readonly dones: number;
+  /** The log of the active session. */
+  readonly activeEvents: EventLog;
+  /** The log holds the end of the turn that the status still tells of as running. */
+  readonly turnFinished: boolean;
+}
+
+/** Follows the chat while it is on screen, and notes what the person has seen of it. */
+export function useChatViewState(
+  { chatId, activeId, chat }: ShownChat,
+  given: ChatViewSource,
+  { historyReady, staged, at }: ChatViewOptions,
+): ChatViewState {
+  const isTraining = chat !== null && isTrainingChat(chat);
+  const source = useMemo(
+    (): ChatViewSource => (isTraining ? { ...given, archived: true, status: null, outgoing: [] } : given),
+    [given, isTraining],
+  );
+  const { events, segments, status, outgoing } = source;
+  const activeLog = useSessionEvents(segments ? activeId : null);
+  const activeEvents = segments ? activeLog : events;
+  const dones = segments
+    ? segments.reduce((sum, segment) => sum + countDones(segment.events), 0)
+    : countDones(events);
+
+  const marks = historyReady && !staged && !isTraining;
+  useReadMarkers(marks ? chatId : null, marks ? chat : null, events);
+  useResultSeen(marks ? chatId : null, marks ? chat : null, status?.state, activeEvents);
+  const turnFinished = useTurnFinished(activeId, status, activeEvents);
+
+  const sessionIds = chatSessionIds(chat, chatId).join();
+  const continuation = chat?.pending_continuation?.request_id;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a move to another session or event reads the history again.
+  useEffect(() => {
+    if (staged) return;
+    markSessionsOpened(sessionIds.split(","));
+    focusChat(chatId);
+  }, [chatId, sessionIds, continuation, at, staged]);
+  useEffect(() => (staged ? undefined : () => closeFocusedSession(chatId)), [chatId, staged]);
+
+  const [settle] = useState(createQueueSettler);
+  useEffect(() => {
+    if (historyReady && !staged) settle(chatId, dones, segments ?? [{ sessionId: chatId, events }], outgoing);
+  }, [settle, historyReady, staged, chatId, dones, segments, events, outgoing]);
+
+  return { source, dones, activeEvents, turnFinished };
+}
+
+/** The status may be behind the log: a turn that ended since the session was last done is over. */
+function useTurnFinished(activeId: string, status: SessionStatus | null, events: EventLog): boolean {
+  const lastDone = useRef(new Map<string, number>());
+  useEffect(() => {
+    if (status?.state === "done") lastDone.current.set(activeId, events.at(-1)?.seq ?? 0);
+  }, [activeId, status, events]);
+  return (
+    status?.state === "running" &&
+    turnDoneAfter(events, status.last_event_at, lastDone.current.get(activeId) ?? 0)
+  );
+}
+
+/** Tells the send queue which of its messages the sessions have taken, and which will not arrive. */
+function createQueueSettler() {
+  let readers = new Map<string, (log: EventLog) => SessionReading>();
+  return (
+    chatId: string,
+    dones: number,
+    sessions: readonly { readonly sessionId: string; readonly events: EventLog }[],
+    messages: readonly OutgoingEntry[],
+  ): void => {
+    if (messages.length === 0) return;
+    readers = new Map(
+      sessions.map(({ sessionId }) => [sessionId, readers.get(sessionId) ?? createSessionReader()]),
+    );
+    const queued = messages.filter((message) => message.queued);
+    const taken = new Map<number, number>();
+    let turnsBefore = 0;
+    for (const { sessionId, events } of sessions) {
+      const reading = readers.get(sessionId)?.(events);
+      if (!reading) continue;
+      for (const [id, turn] of outgoingTurnIndex(reading, queued)) taken.set(id, turnsBefore + turn);
+      for (const { options } of messages) {
+        const state = reading.messages.get(options?.key ?? "")?.delivery?.payload.state;
+        if (options?.key && (state === "cancelled" || state === "uncertain"))
+          setDeliveryState(chatId, options.key, state);
+      }
+      turnsBefore += reading.turns.length;
+    }
+    releaseQueuedMessages(chatId, dones, taken);
+  };
+}
+
+const OPEN_STATES: readonly SessionState[] = ["running", "done", "stalled"];
+
+/** How many messages wait for the active session, and whether it takes no more. */
+export function queueState(
+  queue: { readonly messages: readonly OutgoingEntry[]; readonly refusedQueueTarget?: string | undefined },
+  chatId: string,
+  activeId: string,
+  status: Pick<SessionStatus, "state" | "pending"> | null | undefined,
+): { readonly count: number; readonly full: boolean } {
+  const count = queue.messages.filter(
+    ({ queued, pending, queueTarget }) => queued && !pending && (queueTarget ?? chatId) === activeId,
+  ).length;
+  const isOpen = status ? OPEN_STATES.includes(status.state) : false;
+  const waitsForSend = status?.pending?.some(({ reason }) => reason === "waiting_for_send") ?? false;
+  const full = isOpen && !waitsForSend && (count >= SEND_QUEUE_LIMIT || queue.refusedQueueTarget === activeId);
+  return { count, full };
+}
