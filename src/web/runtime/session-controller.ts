@@ -15,6 +15,7 @@ import { setDiscoveryDelayed } from "../stores/harnesses";
 import { setReadOnly } from "../stores/read-only";
 import { announceRecordChange, setRecordsTools } from "../stores/record-session";
 import { savedRecordsShownStore } from "../stores/saved-records";
+import { resetSendQueues } from "../stores/send-queue";
 import {
   applySessionStatus,
   getSessionStatuses,
@@ -119,6 +120,7 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
 
   resetSessionStores();
   showCachedHarnesses();
+  resetSendQueues({ keepSendKeys: true });
   const catchUp = createRecordsCatchUp({
     copy,
     schedule,
