@@ -1,0 +1,12 @@
+import type { HardLimit } from "@mivo/shared/records/hard-limit";
+
+/** Whether the limit binds this coworker in this project; null stands for outside any. */
+export const limitAppliesTo = (
+  limit: Pick<HardLimit, "coworker_id" | "project_id">,
+  coworkerId: string,
+  projectId: string | null,
+): boolean => limit.coworker_id === coworkerId || (projectId !== null && limit.project_id === projectId);
+
+/** The file that tells a coworker of a limit, in its own folder. */
+export const hardLimitAdrPath = (folder: string, limitId: string): string =>
+  `${folder.replaceAll("\\", "/")}/adrs/hard-limit-${limitId}.md`;
