@@ -601,8 +601,14 @@ export interface HostUpdater extends HostEvents<UpdaterEvents> {
   configure(settings: UpdaterSettings): void;
   check(): Promise<void>;
   /** The downloaded files, the installer first. Each has been checked against the feed's digest. */
-  download(): Promise<readonly string[]>;
+  download(): Promise<readonly DownloadedFile[]>;
   quitAndInstall(): void;
+}
+
+export interface DownloadedFile {
+  readonly path: string;
+  /** The digest that the feed names, in base64: who runs the file later checks it again. */
+  readonly sha512: string;
 }
 
 export interface UpdaterSettings {

@@ -266,5 +266,5 @@ it("offers an update that the desktop host takes", async () => {
   updater.configure({ feedUrl: `${services.origin}/beta`, channel: "latest" });
   await updater.check();
   expect(found).toEqual(["2.0.0-beta.1"]);
-  expect(await updater.download()).toEqual([join(folder, "Mivo-next")]);
+  expect(await updater.download()).toMatchObject([{ path: join(folder, "Mivo-next") }]);
 });

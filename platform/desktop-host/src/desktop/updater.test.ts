@@ -35,10 +35,11 @@ function updaterFor(version: string, served: string, named = served) {
 it("finds, fetches and installs a newer version", async () => {
   const { updater, heard } = updaterFor("1.2.9", "package");
   await updater.check();
-  const [installer = ""] = await updater.download();
-  expect(await readFile(installer, "utf8")).toBe("package");
+  const [installer] = await updater.download();
+  expect(await readFile(installer?.path ?? "", "utf8")).toBe("package");
+  expect(installer?.sha512).toBe(createHash("sha512").update("package").digest("base64"));
   updater.quitAndInstall();
-  expect(heard).toEqual(["1.3.0", installer]);
+  expect(heard).toEqual(["1.3.0", installer?.path]);
 });
 
 it("keeps no file that is not the one that the feed names", async () => {

@@ -4,7 +4,7 @@ import { mkdir, rename, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import type { HostUpdater, UpdaterEvents, UpdaterSettings } from "../../../../src/main/host";
+import type { DownloadedFile, HostUpdater, UpdaterEvents, UpdaterSettings } from "../../../../src/main/host";
 import { createEmitter } from "../events";
 
 /**
@@ -91,10 +91,11 @@ export function createUpdater({ version, folder, fetch, install }: UpdaterParts)
       if (!found) throw new Error("Nothing was found to download");
       await rm(folder(), { recursive: true, force: true });
       await mkdir(folder(), { recursive: true });
-      const paths: string[] = [];
-      for (const file of found.files) paths.push(await downloadFile(file));
-      installer = paths[0] ?? null;
-      return paths;
+      const downloaded: DownloadedFile[] = [];
+      for (const file of found.files)
+        downloaded.push({ path: await downloadFile(file), sha512: file.sha512 });
+      installer = downloaded[0]?.path ?? null;
+      return downloaded;
     },
     quitAndInstall() {
       if (installer) install(installer);

@@ -1,0 +1,197 @@
+import { chmod, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { UpdateStatus } from "@mivo/shared/bridge/contract";
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { createUpdater } from "../../../platform/desktop-host/src/desktop/updater";
+import { startServices } from "../../../platform/services/src/server";
+import type { HostUpdater } from "../host";
+import type { UpdateReport } from "./driver";
+
+const services = await startServices();
+vi.stubGlobal("MIVO_BUILD", { updateOrigin: services.origin });
+const { startUpdater } = await import("./driver");
+
+const PACKAGE = "/Mivo-linux-x64.deb";
+const publish = (version: string) =>
+  services.publish({
+    channel: "stable",
+    platform: process.platform,
+    version,
+    file: { name: PACKAGE.slice(1), content: new TextEncoder().encode(`package ${version}`) },
+  });
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "updates-"));
+  vi.stubEnv("PATH", folder);
+  publish("2.0.0");
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true });
+});
+afterAll(() => services.close());
+
+/** The update driver of an installed build; what it does in the background is run by hand. */
+function start({
+  platform = "linux" as NodeJS.Platform,
+  client = {} as Partial<HostUpdater>,
+  beforeLaunch = async () => {},
+} = {}) {
+  const updater = createUpdater({
+    version: "1.0.0",
+    folder: () => join(folder, "updates"),
+    fetch,
+    install: () => {},
+  });
+  const reports: UpdateReport[] = [];
+  const states: UpdateStatus["state"][] = [];
+  const steps: (() => void)[] = [];
+  let launched: Promise<unknown> = Promise.resolve();
+  const network = { isOnline: true };
+  const driver = startUpdater({
+    ...{ platform, version: "1.0.0", packaged: true, windowsStore: false },
+    updater: { ...updater, ...client },
+    start: { idle: (step) => step(), later: (step) => steps.push(step) },
+    repeat: () => {},
+    isOnline: () => network.isOnline,
+    relaunch: () => {},
+    log: () => {},
+    reportHandled: (_error, report) => reports.push(report),
+    quit: Object.assign(
+      (prepare: () => boolean | Promise<boolean>) => {
+        launched = beforeLaunch().then(prepare);
+      },
+      { reset() {} },
+    ),
+  });
+  if (!driver) throw new Error("There is no driver");
+  driver.subscribe(({ state }) => states.push(state));
+  const settled = (state: UpdateStatus["state"]) =>
+    vi.waitFor(() => expect(driver.status().state).toBe(state));
+  return {
+    ...{ driver, reports, states, settled, network },
+    checkInBackground: () => steps[0]?.(),
+    async install() {
+      await driver.install("download");
+      await launched;
+      return driver.status();
+    },
+  };
+}
+
+describe("an update", () => {
+  it("is looked for in the background, fetched when asked for, and left to the person where nothing may install it", async () => {
+    const { checkInBackground, settled, driver, install, states } = start();
+    await driver.install("download");
+    checkInBackground();
+    await settled("available");
+    expect(driver.status()).toEqual({ state: "available", version: "2.0.0" });
+    const path = join(folder, "updates", PACKAGE);
+    expect(await install()).toEqual({ state: "manual", path });
+    expect(await readFile(path, "utf8")).toBe("package 2.0.0");
+    expect(states).toEqual(["checking", "available", "checking", "downloading", "ready", "manual"]);
+  });
+
+  it("can be asked for again after each failure", async () => {
+    const { driver, install, reports } = start();
+    services.fail({ path: `/latest-${process.platform}.json`, status: 503 });
+    await driver.install("check");
+    expect(driver.status()).toMatchObject({ state: "failed", stage: "check", reported: true });
+    await driver.install("check");
+    services.fail({ path: PACKAGE, status: 500 });
+    expect(await install()).toMatchObject({ state: "failed", stage: "download" });
+    expect(await install()).toMatchObject({ state: "manual" });
+    expect(reports).toEqual([
+      { site: "update.check", updateFailure: { stage: "metadata", http_status: 503 } },
+      { site: "update.download", updateFailure: { stage: "download", http_status: 500 } },
+    ]);
+  });
+
+  it("is fetched once more when it was replaced or the connection broke", async () => {
+    const replaced = start();
+    await replaced.driver.install("check");
+    services.fail({ path: PACKAGE, status: 404 });
+    expect(await replaced.install()).toMatchObject({ state: "manual" });
+
+    const updater = createUpdater({ version: "1.0.0", folder: () => folder, fetch, install: () => {} });
+    const download = vi
+      .fn(updater.download)
+      .mockRejectedValueOnce(Object.assign(new Error("reset"), { code: "ECONNRESET" }));
+    const broken = start({ client: { ...updater, download } });
+    await broken.driver.install("check");
+    expect(await broken.install()).toMatchObject({ state: "manual" });
+    expect(download).toHaveBeenCalledTimes(2);
+  });
+
+  it("that somebody changed after the download is not started", async () => {
+    const { driver, install, reports } = start({
+      platform: "win32",
+      beforeLaunch: () => writeFile(join(folder, "updates", PACKAGE), "something else"),
+    });
+    await driver.install("check");
+    expect(await install()).toMatchObject({ state: "failed", stage: "install", cause: "other" });
+    expect(reports.map(({ site }) => site)).toEqual(["update.install"]);
+  });
+
+  it("is looked for after a sleep once there is a network, without a word about failures", async () => {
+    const { driver, settled, network, reports, states } = start();
+    network.isOnline = false;
+    driver.checkAfterResume(true, false);
+    network.isOnline = true;
+    services.fail({ path: `/latest-${process.platform}.json`, status: 503 });
+    driver.checkAfterResume(false, true);
+    await vi.waitFor(() => expect(states).toEqual(["checking", "none"]));
+    driver.checkAfterResume(false, false);
+    expect(driver.status().state).toBe("none");
+    driver.checkAfterResume(false, true);
+    await settled("available");
+    expect(reports).toEqual([]);
+  });
+});
+
+// Only root can make a program that counts as the real pkexec.
+describe.runIf(process.getuid?.() === 0 && process.platform === "linux")("a package", () => {
+  const installWith = async (script: string) => {
+    const file = join(folder, "pkexec");
+    await writeFile(file, `#!/bin/sh\n${script}\n`);
+    await chmod(file, 0o4755);
+    const started = start({
+      client: {
+        quitAndInstall() {
+          throw new Error("no installer");
+        },
+      },
+    });
+    await started.driver.install("check");
+    const path = join(folder, "updates", PACKAGE);
+    expect(await started.install()).toEqual({ state: "manual", path, canInstall: true });
+    return { ...started, path };
+  };
+
+  it("is installed once the person has given their password", async () => {
+    const { driver, path } = await installWith(`[ "$*" = "--disable-internal-agent /usr/bin/apt install -y \\
+--no-remove ${join(folder, "updates", PACKAGE)}" ] && [ -e "${folder}/allowed" ] || exit 126`);
+    await driver.install("install-deb");
+    expect(driver.status()).toEqual({ state: "manual", path, canInstall: true });
+    await writeFile(join(folder, "allowed"), "");
+    await driver.install("install-deb");
+    expect(driver.status()).toEqual({ state: "installed" });
+  });
+
+  it("that fails is reported without names, and one that was changed is never run", async () => {
+    const { driver, path, reports } = await installWith(
+      `echo "reading /home/ada" >&2; echo "E: Unsupported file /home/ada/x.deb given on commandline" >&2; exit 100`,
+    );
+    await driver.install("install-deb");
+    expect(driver.status()).toEqual({ state: "manual", path, canInstall: true, attempt: "failed" });
+    expect(reports.at(-1)).toMatchObject({
+      updateFailure: { stage: "install", install_exit_code: 100 },
+      installStderr: { text: "E: Unsupported file ‹path› given on commandline", stderr_dropped_lines: 1 },
+    });
+    await writeFile(path, "something else");
+    await driver.install("install-deb");
+    expect(driver.status()).toMatchObject({ state: "failed", stage: "install" });
+  });
+});
