@@ -1,6 +1,10 @@
 import { expect, it } from "vitest";
 import {
+  appendSharedDocuments,
+  isMessageOf,
+  matchMessageMarkers,
   matchPlainSharedDocuments,
+  parseMessageMarkers,
   parseSharedDocumentsBlock,
   SHARED_DOCUMENTS_END,
   SHARED_DOCUMENTS_LINE,
@@ -38,3 +42,22 @@ it.each([
     expect(matchPlainSharedDocuments(text, attachments)).toEqual(own ? { text: "Look", targets } : null);
   },
 );
+
+it.each([
+  ["", ["/a.md"]],
+  ["Look", ["/a.md", "two\nlines", '"quoted"', "x</shared_documents>y", "photo.jpg"]],
+  [quoted, ["/new.md"]],
+])("reads back what it wrote for %j with %j", (text, targets) => {
+  const message = appendSharedDocuments(text, targets);
+  expect(message.split(SHARED_DOCUMENTS_END.trim())).toHaveLength(text === quoted ? 3 : 2);
+  expect(parseMessageMarkers(message)).toEqual({ text, targets });
+  expect(matchMessageMarkers(message, [], text)).toEqual({ text, targets });
+  expect(matchMessageMarkers(message, [], `${text}!`)).toBeNull();
+  expect(isMessageOf(message, text, targets)).toBe(true);
+  expect(isMessageOf(message, text, [...targets, "/later.md"])).toBe(false);
+});
+
+it("takes no block for its own that it would have written otherwise", () => {
+  expect(appendSharedDocuments("Look", [])).toBe("Look");
+  for (const line of ['- "broken', '- "/needless.md"']) expect(parseMessageMarkers(block(line))).toBeNull();
+});

@@ -22,6 +22,59 @@ export function parseSharedDocumentsBlock(text: string, marker: string, suffix =
   return { text: text.slice(0, Math.max(gap, 0)), targets: lines.map((line) => line.slice(2)) };
 }
 
+/** Adds the block to a message; without targets the text stays as it is. */
+export function appendSharedDocuments(text: string, targets: readonly string[]): string {
+  if (targets.length === 0) return text;
+  const lines = targets.map((target) => `- ${writeTarget(target)}`).join("\n");
+  return `${text === "" ? "" : `${text}\n\n`}${SHARED_DOCUMENTS_START}${lines}${SHARED_DOCUMENTS_END}`;
+}
+
+const CLOSING_TAG = "</shared_documents>";
+
+/** A target that could be taken for the block's own lines is written as a JSON text. */
+function writeTarget(target: string): string {
+  if (!/^"|[\r\n]/.test(target) && !target.includes(CLOSING_TAG)) return target;
+  return JSON.stringify(target).replaceAll(CLOSING_TAG, `\\u003c${CLOSING_TAG.slice(1)}`);
+}
+
+function readTarget(line: string): string | null {
+  if (!line.startsWith('"')) return line;
+  try {
+    return String(JSON.parse(line));
+  } catch {
+    return null;
+  }
+}
+
+/** Reads back what `appendSharedDocuments` wrote; null for any other text. */
+export function parseMessageMarkers(text: string): SharedDocuments | null {
+  const block = parseSharedDocumentsBlock(text, SHARED_DOCUMENTS_START, SHARED_DOCUMENTS_END);
+  if (block === null) return null;
+  const targets = block.targets.map(readTarget).filter((target) => target !== null);
+  return appendSharedDocuments(block.text, targets) === text ? { text: block.text, targets } : null;
+}
+
+/**
+ * The person's own words of a sent message and the documents it names, in today's form or in that of earlier
+ * versions, which kept no `personText`; null when it names none.
+ */
+export function matchMessageMarkers(
+  text: string,
+  attachments: readonly { readonly name?: string | undefined }[],
+  personText?: string,
+): SharedDocuments | null {
+  if (personText === undefined) return matchPlainSharedDocuments(text, attachments);
+  const read = parseMessageMarkers(text);
+  return read?.text === personText ? read : null;
+}
+
+/** Whether the text is what a message with these words and targets was sent as, today or by earlier versions. */
+export function isMessageOf(sent: string, text: string, targets: readonly string[]): boolean {
+  if (sent === appendSharedDocuments(text, targets)) return true;
+  const plain = `${SHARED_DOCUMENTS_LINE}\n${targets.map((target) => `- ${target}`).join("\n")}`;
+  return targets.length > 0 && sent === (text === "" ? plain : `${text}\n\n${plain}`);
+}
+
 const PATH_OR_WEB_ADDRESS = /^(?:\/|[a-z]:[\\/]|\\\\|https?:\/\/)/i;
 
 /**
