@@ -95,7 +95,11 @@ async function buildScripts(bundles) {
         logLevel: "warn",
       });
       const inNode = platform === "node";
-      await bundle.write({ file: join(root, output), format, sourcemap: inNode, minify: !inNode });
+      await bundle.write({
+        ...{ file: join(root, output), format, sourcemap: inNode, minify: !inNode },
+        // What is imported late still lies in the one file, and runs only then.
+        codeSplitting: false,
+      });
       await bundle.close();
     }),
   );
