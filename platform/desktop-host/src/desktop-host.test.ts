@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import type { ProcessMetric } from "../../../src/main/host";
 import { type ControlClient, connectControl } from "./control-client";
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
@@ -27,6 +28,28 @@ export function start(host) {
   channels.handle("echo", (_event, payload) => payload);
   channels.handle("who", (event) => event.senderFrame);
   channels.handle("fail", () => { throw new Error("not today"); });
+  channels.handle("metrics", () => app.processMetrics());
+  channels.handle("helper", (_event, payload) => new Promise((resolve) => {
+    const helper = host.processes.startUtility(new URL("helper.js", import.meta.url).pathname, {
+      serviceName: "tiny-helper", env: { WORD: "heard" },
+    });
+    helper.on("message", (message) => { helper.kill(); resolve(message); });
+    helper.postMessage(payload);
+  }));
+  channels.handle("fetch", (_event, url) => new Promise((resolve, reject) => {
+    const steps = [];
+    const request = host.network.request(url);
+    request.on("redirect", (status, next) => { steps.push(status, next); request.followRedirect(); });
+    request.on("response", async (response) => {
+      let text = "";
+      for await (const chunk of response) text += chunk;
+      resolve([...steps, response.statusCode, text]);
+    });
+    request.on("error", reject);
+    request.send();
+  }));
+  channels.handle("report-crashes", (_event, submitUrl) =>
+    host.crashReporter.start({ submitUrl, upload: true, parameters: { who: "tiny" } }));
   channels.handle("never", () => new Promise(() => {}));
   channels.handle("count", (event, to) => { for (let i = 0; i < to; i += 1) event.sender.send("number", i); });
   app.whenReady().then(async () => {
@@ -69,6 +92,10 @@ exports.exposeBridge = (host) => host.expose("mivo", {
 });
 `;
 
+const HELPER = `
+process.on("message", (message) => process.send([process.env.WORD, process.title, message]));
+`;
+
 const WEB = {
   "index.html": "<!doctype html><title>Tiny</title><p>Hello",
   "worker.js": `import { answer } from "./answer.js"; postMessage(answer);`,
@@ -89,6 +116,7 @@ declare const mivo: Mivo;
 let folder: string;
 let views: Server;
 let view: string;
+let posted = "";
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "desktop-host-"));
@@ -96,11 +124,20 @@ beforeAll(async () => {
     "package.json": `{ "name": "tiny", "version": "1.0.0", "type": "module" }`,
     "dist/main/main.js": MAIN,
     "dist/main/bridge.cjs": BRIDGE,
+    "dist/main/helper.js": HELPER,
     ...Object.fromEntries(Object.entries(WEB).map(([name, text]) => [`dist/web/${name}`, text])),
   };
   for (const part of ["main", "web"]) await mkdir(join(folder, "dist", part), { recursive: true });
   for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text);
-  views = createServer((_request, response) => response.end("<title>view</title>"));
+  views = createServer(async (request, response) => {
+    if (request.url === "/moved") response.writeHead(302, { location: "/there" });
+    if (request.method === "POST") {
+      const chunks: Buffer[] = [];
+      for await (const chunk of request) chunks.push(chunk);
+      posted = Buffer.concat(chunks).toString("latin1");
+    }
+    response.end("<title>view</title>");
+  });
   await new Promise<void>((resolve) => views.listen(0, "127.0.0.1", resolve));
   view = `http://127.0.0.1:${(views.address() as AddressInfo).port}`;
 });
@@ -285,6 +322,29 @@ describe("a running application", () => {
     const paths = [join(folder, "package.json"), join(folder, "dist")];
     await tiny.control.send("drop", { paths, x: 50, y: 50 });
     await expect.poll(() => page.title()).toBe(paths.join());
+  });
+
+  it("runs a helper beside the page, and asks the network step by step", async () => {
+    expect(await page.evaluate(() => mivo.invoke("helper", { n: 1n }))).toEqual([
+      "heard",
+      "tiny-helper",
+      { n: 1n },
+    ]);
+    expect(await page.evaluate((url) => mivo.invoke("fetch", url), `${view}/moved`)).toEqual([
+      302,
+      `${view}/there`,
+      200,
+      "<title>view</title>",
+    ]);
+  });
+
+  it("sends what is left of a process that crashed", async () => {
+    await page.evaluate((url) => mivo.invoke("report-crashes", url), view);
+    const metrics = (await page.evaluate(() => mivo.invoke("metrics"))) as ProcessMetric[];
+    expect(metrics.map(({ type }) => type)).toEqual(expect.arrayContaining(["main", "page", "graphics"]));
+    expect(metrics.every(({ memoryKb }) => memoryKb > 0)).toBe(true);
+    process.kill(metrics.find(({ type }) => type === "graphics")?.pid ?? 0, "SIGSEGV");
+    await expect.poll(() => posted, { timeout: 10_000 }).toMatch(/name="who"\r\n\r\ntiny\r\n.*\r\nMDMP/s);
   });
 
   it("turns a second start away and hears its arguments", async () => {

@@ -9,6 +9,7 @@ import type { ExtensionEvent } from "./browser/extension-messages";
 import { createControlHandlers } from "./control/control-handlers";
 import { type ControlServer, serveControl } from "./control/control-server";
 import { createApp } from "./desktop/app";
+import { createCrashReporter } from "./desktop/crash-reporter";
 import { createDesk } from "./desktop/desk";
 import { showDialogs } from "./desktop/dialog-windows";
 import { createDialogs } from "./desktop/dialogs";
@@ -22,7 +23,7 @@ import { createScreens } from "./desktop/screens";
 import { createClipboard, createPower, createPreferences, createShell, hasNetwork } from "./desktop/system";
 import { createTrays } from "./desktop/trays";
 import { createUpdater } from "./desktop/updater";
-import { notYet } from "./not-yet";
+import { createProcesses } from "./desktop/utility-processes";
 import type { HostOptions } from "./options";
 import { createAddresses } from "./window/addresses";
 import { createChannels } from "./window/channels";
@@ -64,6 +65,7 @@ export async function createHost(options: HostOptions, program: string): Promise
     options,
     desk,
     windows: () => windows.all(),
+    chromiumPid: () => browser?.pid,
     async end(exitCode, relaunch) {
       control?.close();
       await starting?.then((started) => started.close()).catch(() => {});
@@ -71,6 +73,9 @@ export async function createHost(options: HostOptions, program: string): Promise
       process.exit(exitCode);
     },
   });
+
+  /** Known once the application has settled its folders. */
+  const profile = () => join(app.path("userData"), "browser");
 
   let announceExtension: (extension: Extension) => void;
   const extension = new Promise<Extension>((resolve) => {
@@ -177,7 +182,7 @@ export async function createHost(options: HostOptions, program: string): Promise
       power,
       preferences: createPreferences(() => browser?.prefersDarkColors ?? false),
       safeStorage: createSafeStorage(join(options.data, "host", "key")),
-      crashReporter: notYet("crashReporter"),
+      crashReporter: createCrashReporter(profile),
       updater: createUpdater({
         version: app.version,
         folder: () => join(app.path("userData"), "updates"),
@@ -187,15 +192,14 @@ export async function createHost(options: HostOptions, program: string): Promise
           app.quit();
         },
       }),
-      processes: notYet("processes"),
+      processes: createProcesses(),
     },
     async launch() {
       if (app.hasEnded()) return;
-      const profile = join(app.path("userData"), "browser");
-      mkdirSync(profile, { recursive: true });
+      mkdirSync(profile(), { recursive: true });
       starting = openBrowser({
         program,
-        profile,
+        profile: profile(),
         headless: options.headless,
         devtoolsPort: options.devtoolsPort,
         switches: [
@@ -216,7 +220,7 @@ export async function createHost(options: HostOptions, program: string): Promise
         endWindows();
         app.browserGone();
       });
-      loadExtension(connection, profile, scheme.hosts(), extensionWorker, follow).then(
+      loadExtension(connection, profile(), scheme.hosts(), extensionWorker, follow).then(
         announceExtension,
         (error) => {
           if (!(error instanceof TargetGoneError))

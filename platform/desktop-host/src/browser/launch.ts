@@ -6,6 +6,7 @@ import { type Connection, connect } from "./connection";
 
 export interface Chromium {
   readonly connection: Connection;
+  readonly pid: number | undefined;
   /** Address of the browser's developer tools, when a port was asked for. */
   readonly devtools: Promise<string>;
   /** Completes when the process has ended, with whether it failed. */
@@ -91,6 +92,7 @@ export async function launchChromium(
   }
   return {
     connection,
+    pid: child.pid,
     exited,
     devtools: log.devtools,
     async close() {

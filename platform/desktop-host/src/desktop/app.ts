@@ -2,11 +2,11 @@ import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AppEvents, AppFolder, HostApp } from "../../../../src/main/host";
 import { ask, createEmitter, type Emitter } from "../events";
-import { notYet } from "../not-yet";
 import type { HostOptions } from "../options";
 import type { Window } from "../window/window";
 import type { Desk } from "./desk";
 import { type InstanceLock, takeInstanceLock } from "./instance-lock";
+import { createProcessMetrics } from "./process-metrics";
 
 /** The application's life: from its arguments to the order in which it ends. */
 export interface App extends HostApp {
@@ -25,11 +25,12 @@ export interface AppParts {
   readonly options: HostOptions;
   readonly desk: Desk;
   readonly windows: () => readonly Window[];
+  readonly chromiumPid: () => number | undefined;
   /** Ends Chromium and the process, and starts the next one with these arguments if there are any. */
   readonly end: (exitCode: number, relaunch: readonly string[] | null) => void;
 }
 
-export function createApp({ options, desk, windows, end }: AppParts): App {
+export function createApp({ options, desk, windows, chromiumPid, end }: AppParts): App {
   const events = createEmitter<AppEvents>();
   const { version, name } = readPackage(options.appPath);
   const folders: Record<AppFolder, string> = {
@@ -131,7 +132,7 @@ export function createApp({ options, desk, windows, end }: AppParts): App {
     loginItem: () => ({ openAtLogin: desk.read().openAtLogin, openedAtLogin: false }),
     setLoginItem: ({ openAtLogin }) => desk.change({ openAtLogin }),
     setBadgeCount: (badge) => desk.change({ badge }),
-    processMetrics: notYet<HostApp>("app").processMetrics,
+    processMetrics: createProcessMetrics(chromiumPid),
     commandLine: {
       hasSwitch: (wanted) => switches.some((entry) => entry.split("=")[0] === `--${wanted}`),
       appendSwitch(added, value) {

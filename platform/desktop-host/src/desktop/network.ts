@@ -4,7 +4,7 @@ import { extname } from "node:path";
 import { Readable } from "node:stream";
 import { fileURLToPath } from "node:url";
 import type { HostNetwork } from "../../../../src/main/host";
-import { notYet } from "../not-yet";
+import { createRequest } from "./requests";
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   ".html": "text/html; charset=utf-8",
@@ -28,7 +28,7 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
 
 export function createNetwork(isOnline: () => boolean): HostNetwork {
   return {
-    request: notYet<HostNetwork>("network").request,
+    request: createRequest,
     isOnline,
     resolveProxy: async (url) => proxyFor(new URL(url), process.env),
     fetch: (url, init) => (/^file:/i.test(url) ? fetchFile(url) : fetch(url, init)),

@@ -5,7 +5,6 @@ import { dirname } from "node:path";
 import type { HostClipboard, HostPower, HostPreferences, HostShell } from "../../../../src/main/host";
 import type { HostState } from "../control/control-protocol";
 import { createEmitter } from "../events";
-import { notYet } from "../not-yet";
 import type { Desk } from "./desk";
 
 /** The program that opens a thing as if the person had clicked it. */
@@ -35,7 +34,8 @@ export function createShell(desk: Desk, hasDisplay: boolean): HostShell {
       return "";
     },
     showInFolder: (path) => open("folder", path, dirname(path)),
-    writeShortcut: notYet<HostShell>("shell").writeShortcut,
+    // Only an installed application has an entry in the Start menu.
+    writeShortcut: () => false,
   };
 }
 
@@ -94,11 +94,11 @@ export function createPower(): Power {
 
 export function createPreferences(prefersDarkColors: () => boolean): HostPreferences {
   return {
-    ...notYet<HostPreferences>("preferences"),
     prefersDarkColors,
     // The microphone is Chromium's to ask for.
     mediaAccess: () => "granted",
     askForMediaAccess: async () => true,
+    isTrustedForAccessibility: () => false,
     registerDefaults() {},
     booleanDefault: (key) =>
       spawnSync("defaults", ["read", "-g", key], { encoding: "utf8" }).stdout?.trim() !== "0",
