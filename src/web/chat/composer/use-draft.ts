@@ -1,0 +1,83 @@
+import type { Attachment, UploadedReference } from "@mivo/shared/records/attachment";
+import { appendSharedDocuments } from "@mivo/shared/runtime/shared-documents";
+import { useEffect, useMemo } from "react";
+import {
+  chatDraftKey,
+  clearSendKey,
+  clearSent,
+  currentDraft,
+  type Draft,
+  emptyDraft,
+  flushDraft,
+  referencesOf,
+  reservedSendText,
+  reserveSendKey,
+  setDraftAttachments,
+  setDraftText,
+  useCurrentDraft,
+} from "../../stores/drafts";
+
+/** What one composer does with its draft. The same functions for as long as it shows the same draft. */
+function createDraftActions(id: string) {
+  /** What was attached when the message to send was put together. */
+  let composed: readonly UploadedReference[] = [];
+  return {
+    set: (text: string) => setDraftText(id, text),
+    setMessage: (text: string, mentions: Draft["mentions"]) => setDraftText(id, text, mentions),
+    setAttachments: (attachments: readonly Attachment[]) => setDraftAttachments(id, attachments),
+
+    /** The message to send: the text, and by name what is attached. */
+    compose(text: string): string {
+      const { attachments } = currentDraft(id);
+      composed = referencesOf(attachments);
+      return appendSharedDocuments(
+        text,
+        attachments.map(({ target }) => target),
+      );
+    },
+
+    clear: () => emptyDraft(id),
+    clearSent: (message: string, references = composed) => clearSent(id, message, references),
+    flush: () => flushDraft(id),
+    reserveSendKey: (message?: string, fresh?: boolean) => reserveSendKey(id, message, fresh),
+    reservedSendText: () => reservedSendText(id),
+    clearSendKey: () => clearSendKey(id),
+  };
+}
+
+export interface ComposerDraft extends ReturnType<typeof createDraftActions> {
+  readonly value: string;
+  readonly mentions: Draft["mentions"];
+  readonly attachments: readonly Attachment[];
+  readonly references: readonly UploadedReference[];
+}
+
+/** The draft of a composer, saved shortly after each edit and whenever the person turns away. */
+export function useDraft(id: string): ComposerDraft {
+  const { text, mentions, attachments } = useCurrentDraft(id);
+  const actions = useMemo(() => createDraftActions(id), [id]);
+  const references = useMemo(() => referencesOf(attachments), [attachments]);
+  useEffect(() => saveWhenLeft(actions.flush), [actions]);
+  return useMemo(
+    () => ({ ...actions, value: text, mentions, attachments, references }),
+    [actions, text, mentions, attachments, references],
+  );
+}
+
+export const useChatDraft = (chatId: string): ComposerDraft => useDraft(chatDraftKey(chatId));
+
+/** Saves when the window loses the focus or is hidden, and when the composer goes. */
+function saveWhenLeft(flush: () => void): () => void {
+  const flushHidden = () => {
+    if (document.visibilityState === "hidden") flush();
+  };
+  window.addEventListener("blur", flush);
+  window.addEventListener("pagehide", flush);
+  document.addEventListener("visibilitychange", flushHidden);
+  return () => {
+    window.removeEventListener("blur", flush);
+    window.removeEventListener("pagehide", flush);
+    document.removeEventListener("visibilitychange", flushHidden);
+    flush();
+  };
+}

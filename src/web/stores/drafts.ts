@@ -1,0 +1,496 @@
+import type { Attachment, StoppedUploadSource, UploadedReference } from "@mivo/shared/records/attachment";
+import type { Draft as DraftRecord } from "@mivo/shared/records/draft";
+import type { OwnerRecordStore, WriteResult } from "@mivo/shared/records/owner-store";
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { isMessageOf, matchMessageMarkers } from "@mivo/shared/runtime/shared-documents";
+import { structurallyEqual } from "@mivo/shared/values/equality";
+import { useCallback, useMemo, useSyncExternalStore } from "react";
+import { attachmentPreviews } from "../chat/attachments/preview-cache";
+import { createKeyedStore } from "./keyed-store";
+import { onAppDataReset, onRecordGone } from "./lifecycle";
+import { subscribeLoadedTables, tablesLoaded } from "./loaded";
+import { memoizeByObject } from "./memo";
+import { onRecordsToolsChange, ownerRecordStore } from "./record-session";
+import { forgetRecord, runRecordWrite } from "./record-write";
+import { draftsStore, getDrafts, putCachedRecords } from "./records";
+import { stableSelection } from "./use-store";
+
+// What stands unsent in the composers. The Runtime keeps it; only what it has not taken yet is kept here.
+
+export const chatDraftKey = (chatId: string): string => `chat:${chatId}`;
+export const newChatDraftKey = (projectId: string, coworkerId: string): string =>
+  `new:${projectId}:${coworkerId}`;
+export const personalDraftKey = (coworkerId: string): string => `personal:${coworkerId}`;
+
+export type Mentions = NonNullable<DraftRecord["mentions"]>;
+
+export interface Draft {
+  readonly text: string;
+  readonly attachments: readonly Attachment[];
+  readonly mentions: Readonly<Mentions>;
+  /** The key and text of a send of this draft that is under way. */
+  readonly sendKey: string | null;
+  readonly sendText: string | null;
+}
+
+const EMPTY_DRAFT: Draft = { text: "", attachments: [], mentions: [], sendKey: null, sendText: null };
+const NOT_SENDING = { sendKey: null, sendText: null };
+
+const SAVE_DELAY_MS = 400;
+
+const edits = createKeyedStore<Draft>();
+const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
+/** What the latest save of a draft writes. */
+const saving = new Map<string, Draft>();
+/** The end of each draft's writes, which run one after another. */
+const writes = new Map<string, Promise<boolean>>();
+/** Drafts edited before it was known what is stored of them. */
+const deferred = new Set<string>();
+const loadWaiters: ((isLoaded: boolean) => void)[] = [];
+/** Grows when the account's data goes; what was begun before must not write for the next account. */
+let epoch = 0;
+
+// Reading
+
+const draftOfRecord = memoizeByObject(
+  (value: DraftRecord): Draft => ({
+    text: value.text,
+    attachments: value.attachments ?? [],
+    mentions: value.mentions ?? [],
+    sendKey: value.send_key ?? null,
+    sendText: value.send_text ?? null,
+  }),
+);
+
+function storedDraft(id: string): Draft {
+  const record = getDrafts().find((row) => row.id === id);
+  return record ? draftOfRecord(record.value) : EMPTY_DRAFT;
+}
+
+/** The draft as the person sees it. */
+export const currentDraft = (id: string): Draft => edits.get(id) ?? storedDraft(id);
+
+const savedDraft = (id: string): Draft => saving.get(id) ?? storedDraft(id);
+
+/** Mentions without a text say nothing. */
+const isEmptyDraft = ({ text, attachments, sendKey, sendText }: Draft): boolean =>
+  text === "" && attachments.length === 0 && sendKey === null && sendText === null;
+
+const isSameDraft = (draft: Draft, other: Draft): boolean =>
+  structurallyEqual(draft, other) || (isEmptyDraft(draft) && isEmptyDraft(other));
+
+const draftIds = (): ReadonlySet<string> =>
+  new Set([...edits.getSnapshot().keys(), ...getDrafts().map(({ id }) => id)]);
+
+function subscribeDrafts(listener: () => void, id?: string): () => void {
+  const stops = [
+    id === undefined ? edits.subscribe(listener) : edits.subscribeTo(id, listener),
+    draftsStore.subscribe(listener),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+/** What `select` takes from the draft; the view is drawn again only when that holds other data than before. */
+function useDraftSelection<S>(id: string, select: (draft: Draft) => S): S {
+  const subscribe = useCallback((listener: () => void) => subscribeDrafts(listener, id), [id]);
+  const getSelection = useMemo(() => stableSelection(() => currentDraft(id), select), [id, select]);
+  return useSyncExternalStore(subscribe, getSelection);
+}
+
+const wholeDraft = (draft: Draft) => draft;
+const textOfDraft = ({ text }: Draft) => text;
+
+export const useCurrentDraft = (id: string): Draft => useDraftSelection(id, wholeDraft);
+export const useDraftText = (id: string): string => useDraftSelection(id, textOfDraft);
+
+let filledIds: ReadonlySet<string> = new Set();
+
+function getFilledIds(): ReadonlySet<string> {
+  const isFilled = ({ text, attachments }: Draft) => attachments.length > 0 || /\S/.test(text);
+  const ids = [...draftIds()].filter((id) => isFilled(currentDraft(id))).sort();
+  if (!structurallyEqual(ids, [...filledIds])) filledIds = new Set(ids);
+  return filledIds;
+}
+
+/** The composers in which something stands, in order. */
+export const useDraftIds = (): ReadonlySet<string> => useSyncExternalStore(subscribeDrafts, getFilledIds);
+
+// Saving
+
+const recordOfDraft = ({ text, attachments, mentions, sendKey, sendText }: Draft): DraftRecord => ({
+  version: 1,
+  organization_id: null,
+  user_id: null,
+  text,
+  ...(sendKey !== null && { send_key: sendKey }),
+  ...(sendText !== null && { send_text: sendText }),
+  ...(attachments.length > 0 && { attachments: [...attachments] }),
+  ...(mentions.length > 0 && { mentions: [...mentions] }),
+});
+
+const writeDraft = (
+  store: OwnerRecordStore,
+  id: string,
+  draft: Draft,
+  keepEmpty: boolean,
+): Promise<WriteResult> =>
+  isEmptyDraft(draft) && !keepEmpty
+    ? store.delete("drafts", id)
+    : store.put("drafts", id, recordOfDraft(draft));
+
+/** Writes a draft behind the earlier writes of it. An empty one is deleted unless it is to be kept. */
+export function saveDraft(id: string, draft: Draft, keepEmpty = false): Promise<boolean> {
+  saving.set(id, draft);
+  const write = writeAfter(writes.get(id), epoch, id, draft, keepEmpty);
+  writes.set(id, write);
+  return write;
+}
+
+async function writeAfter(
+  earlier: Promise<boolean> | undefined,
+  began: number,
+  id: string,
+  draft: Draft,
+  keepEmpty: boolean,
+): Promise<boolean> {
+  await earlier;
+  if (began !== epoch) return false;
+  const isSaved = await runRecordWrite(
+    "drafts",
+    id,
+    (store) => writeDraft(store, id, draft, keepEmpty),
+    (records) => {
+      if (records.length === 0) forgetRecord("drafts", id);
+      putCachedRecords(records);
+    },
+    { quiet: true },
+  );
+  if (began !== epoch || saving.get(id) !== draft) return isSaved;
+  writes.delete(id);
+  // Where something newer overtook the write, the person goes on seeing what they typed.
+  if (isSaved && !isSameDraft(storedDraft(id), draft)) return true;
+  saving.delete(id);
+  if (isSaved && isSameDraft(currentDraft(id), draft)) edits.set(id, undefined);
+  return isSaved;
+}
+
+/** Writes what is not saved yet of the draft. Gives the write that runs, if one does. */
+export function flushDraft(id: string): Promise<boolean> | undefined {
+  stopSaveTimer(id);
+  undeferDraftFlush(id);
+  const draft = edits.get(id);
+  if (!draft || deferDraftFlush(id)) return writes.get(id);
+  if (!isSameDraft(draft, savedDraft(id))) return saveDraft(id, draft);
+  if (!saving.has(id)) edits.set(id, undefined);
+  return writes.get(id);
+}
+
+function stopSaveTimer(id: string): void {
+  clearTimeout(saveTimers.get(id));
+  saveTimers.delete(id);
+}
+
+function saveSoon(id: string): void {
+  stopSaveTimer(id);
+  if (!deferDraftFlush(id))
+    saveTimers.set(
+      id,
+      setTimeout(() => void flushDraft(id), SAVE_DELAY_MS),
+    );
+}
+
+/** Puts the flush off while it is not known what is stored; false once it is. */
+function deferDraftFlush(id: string): boolean {
+  if (tablesLoaded(["drafts"])) return false;
+  deferred.add(id);
+  return true;
+}
+
+const undeferDraftFlush = (id: string): boolean => deferred.delete(id);
+
+function onDraftsLoaded(flush: (id: string) => void): void {
+  subscribeLoadedTables(() => {
+    if (!tablesLoaded(["drafts"])) return;
+    for (const id of [...deferred]) flush(id);
+    releaseLoadWaiters(true);
+  });
+}
+
+function releaseLoadWaiters(isLoaded: boolean): void {
+  for (const release of loadWaiters.splice(0)) release(isLoaded);
+}
+
+/** Waits until it is known what is stored; false when the account's data went before that. */
+const draftsLoaded = (): Promise<boolean> =>
+  new Promise((resolve) => {
+    if (tablesLoaded(["drafts"])) resolve(true);
+    else loadWaiters.push(resolve);
+  });
+
+onDraftsLoaded((id) => {
+  const typed = edits.get(id);
+  const stored = storedDraft(id);
+  // Typed before the stored draft was there to be seen: both are the person's words.
+  if (typed && !isEmptyDraft(typed) && !isEmptyDraft(stored)) edits.set(id, joinDrafts(stored, typed));
+  void flushDraft(id);
+});
+
+// What a lost connection left unsaved.
+onRecordsToolsChange(() => {
+  if (ownerRecordStore()) for (const id of edits.getSnapshot().keys()) void flushDraft(id);
+});
+
+onAppDataReset(() => {
+  epoch += 1;
+  const store = ownerRecordStore();
+  for (const [id, draft] of edits.getSnapshot())
+    if (store && !deferred.has(id)) void saveForOwner(store, id, draft, writes.get(id));
+  for (const id of [...saveTimers.keys()]) stopSaveTimer(id);
+  deferred.clear();
+  saving.clear();
+  writes.clear();
+  releaseLoadWaiters(false);
+  edits.clear();
+  attachmentPreviews.clear();
+});
+
+/** The last words typed before the account is left go to that account, past the caches. */
+async function saveForOwner(
+  store: OwnerRecordStore,
+  id: string,
+  draft: Draft,
+  earlier: Promise<boolean> | undefined,
+): Promise<void> {
+  try {
+    await earlier;
+    await writeDraft(store, id, draft, false);
+  } catch (error) {
+    reportHandledError(error, { site: "drafts.reset" });
+  }
+}
+
+// Editing
+
+function editDraft(id: string, change: Partial<Draft>): void {
+  const { attachments } = currentDraft(id);
+  const draft = { ...currentDraft(id), ...change };
+  const isUntouched = isEmptyDraft(draft) && !tablesLoaded(["drafts"]);
+  edits.set(id, isUntouched ? undefined : draft);
+  if (change.attachments) releasePreviews(attachments);
+  saveSoon(id);
+}
+
+/** Lets go of the previews that no draft needs any more. */
+function releasePreviews(attachments: readonly Attachment[]): void {
+  const uploads = referencesOf(attachments);
+  if (uploads.length === 0) return;
+  const held = new Set(
+    [...draftIds()].flatMap((id) =>
+      referencesOf(currentDraft(id).attachments).map(({ attachment_id }) => attachment_id),
+    ),
+  );
+  for (const { attachment_id } of uploads)
+    if (!held.has(attachment_id)) attachmentPreviews.releaseDraft(attachment_id);
+}
+
+export const referencesOf = (attachments: readonly Attachment[]): readonly UploadedReference[] =>
+  attachments.flatMap(({ uploaded }) =>
+    uploaded ? [{ kind: uploaded.kind, attachment_id: uploaded.attachment_id }] : [],
+  );
+
+export const setDraftText = (id: string, text: string, mentions: Draft["mentions"] = []): void =>
+  editDraft(id, { text, mentions });
+
+export const setDraftAttachments = (id: string, attachments: readonly Attachment[]): void =>
+  editDraft(id, { attachments });
+
+/** Adds those that are not there yet. */
+export function mergeAttachments(
+  attachments: readonly Attachment[],
+  added: readonly Attachment[],
+): readonly Attachment[] {
+  const merged = [...attachments];
+  for (const item of added) {
+    const isKnown = merged.some((known) =>
+      item.uploaded
+        ? known.uploaded?.attachment_id === item.uploaded.attachment_id
+        : known.kind === item.kind && known.target === item.target,
+    );
+    if (!isKnown) merged.push(item);
+  }
+  return merged;
+}
+
+const joinTexts = (text: string, added: string): string =>
+  text === "" || added === "" ? text + added : `${text}\n\n${added}`;
+
+function joinDrafts(draft: Draft, added: Draft): Draft {
+  const text = joinTexts(draft.text, added.text);
+  const shift = text.length - added.text.length;
+  return {
+    ...draft,
+    text,
+    attachments: mergeAttachments(draft.attachments, added.attachments),
+    mentions: [
+      ...draft.mentions,
+      ...added.mentions.map((mention) => ({ ...mention, offset: mention.offset + shift })),
+    ],
+  };
+}
+
+/** Empties the draft, in the Runtime too. */
+export function clearDraft(id: string): void {
+  const { attachments } = currentDraft(id);
+  edits.set(id, EMPTY_DRAFT);
+  releasePreviews(attachments);
+  void flushDraft(id);
+}
+
+/** The same, as the person does it: an edit like others. */
+export const emptyDraft = (id: string): void => editDraft(id, EMPTY_DRAFT);
+
+/** Whether the draft is one for a new chat in this project or with this coworker. */
+export function draftBelongsTo(id: string, kind: "project" | "coworker", target: string): boolean {
+  const [type, first, second] = id.split(":");
+  if (type === "personal") return kind === "coworker" && first === target;
+  return type === "new" && (kind === "project" ? first : second) === target;
+}
+
+onRecordGone((table, id) => {
+  if (table === "chats") clearDraft(chatDraftKey(id));
+  if (table !== "projects" && table !== "coworkers") return;
+  const kind = table === "projects" ? "project" : "coworker";
+  for (const draftId of draftIds()) if (draftBelongsTo(draftId, kind, id)) clearDraft(draftId);
+});
+
+// Sending
+
+/**
+ * Gives the key to send the draft with, once it is saved; null when it could not be. Until the draft was sent, each
+ * further try gets the same key, unless it has to be a fresh one.
+ */
+export async function reserveSendKey(
+  id: string,
+  message: string | null = null,
+  fresh = false,
+): Promise<string | null> {
+  stopSaveTimer(id);
+  const began = epoch;
+  if (!(await draftsLoaded()) || began !== epoch) return null;
+  const { sendKey, sendText } = currentDraft(id);
+  const key = (fresh ? null : sendKey) ?? crypto.randomUUID();
+  const isNew = key !== sendKey;
+  const draft = { ...currentDraft(id), sendKey: key, sendText: isNew ? message : sendText };
+  edits.set(id, draft);
+  const isSaved = await saveDraft(id, draft);
+  if (began !== epoch) return null;
+  if (isSaved) return key;
+  if (isNew && currentDraft(id).sendKey === key) edits.set(id, { ...currentDraft(id), sendKey, sendText });
+  return null;
+}
+
+export const reservedSendText = (id: string): string | null => currentDraft(id).sendText;
+
+export function clearSendKey(id: string): void {
+  editDraft(id, NOT_SENDING);
+  void flushDraft(id);
+}
+
+/** The message was sent: empties the draft, unless the person has changed it since. */
+export function clearSent(id: string, message: string, references: readonly UploadedReference[]): void {
+  for (const { kind, attachment_id } of references)
+    if (kind === "image") attachmentPreviews.handoff(attachment_id);
+  const { text, attachments } = currentDraft(id);
+  const targets = attachments.map(({ target }) => target);
+  const isUnchanged =
+    isMessageOf(message, text.trim(), targets) && structurallyEqual(referencesOf(attachments), references);
+  editDraft(id, isUnchanged ? EMPTY_DRAFT : NOT_SENDING);
+  void flushDraft(id);
+}
+
+/** Moves what stands in a composer behind the draft of a chat. With `sent`, the composer's message went out. */
+export async function appendToDraft(
+  sourceId: string,
+  chatId: string,
+  text: string,
+  attachments: readonly Attachment[],
+  sent?: { readonly message: string; readonly references: readonly UploadedReference[] },
+): Promise<void> {
+  const id = chatDraftKey(chatId);
+  const draft = currentDraft(id);
+  editDraft(id, {
+    text: joinTexts(draft.text, text),
+    mentions: [],
+    attachments: mergeAttachments(draft.attachments, attachments),
+  });
+  const saved = flushDraft(id);
+  if (sent) clearSent(sourceId, sent.message, sent.references);
+  else clearSendKey(sourceId);
+  await saved;
+}
+
+// Over a reload
+
+export interface KeptDraftText {
+  readonly text: string;
+  /** The stored text that it was typed over. */
+  readonly baseline: string;
+}
+
+/** Saves every draft; gives the texts that are still unsaved when that is done or the deadline is over. */
+export async function unsavedDraftTexts(
+  deadline: Promise<unknown>,
+): Promise<ReadonlyMap<string, KeptDraftText>> {
+  await Promise.race([Promise.all([...edits.getSnapshot().keys()].map(flushDraft)), deadline]);
+  const unsaved = new Map<string, KeptDraftText>();
+  for (const [id, { text }] of edits.getSnapshot()) {
+    const baseline = storedDraft(id).text;
+    if (text !== baseline) unsaved.set(id, { text, baseline });
+  }
+  return unsaved;
+}
+
+/** Brings a kept text back, unless the draft was changed elsewhere meanwhile. */
+export function restoreKeptDraftText(id: string, { text, baseline }: KeptDraftText): void {
+  const current = currentDraft(id).text;
+  if (current === "" || current === baseline) setDraftText(id, text);
+}
+
+/** An attachment of a message that was sent or stopped. */
+interface MessageAttachment extends UploadedReference {
+  readonly media_type: string;
+  readonly name?: string | undefined;
+}
+
+/** Turns a message back into what stood in the composer. Attachments without a name are named by their kind. */
+export function draftAttachmentsFromUploads(
+  text: string,
+  uploads: readonly MessageAttachment[],
+  names: Readonly<Record<UploadedReference["kind"], string>>,
+  stoppedMessage?: StoppedUploadSource,
+  personText?: string,
+): Pick<Draft, "text" | "attachments"> {
+  const shared = matchMessageMarkers(text, uploads, personText);
+  const attachments: Attachment[] = (shared?.targets ?? []).map((target) => ({
+    kind: /^https?:\/\//i.test(target) ? "link" : "file",
+    target,
+  }));
+  for (const { kind, attachment_id, media_type, name } of uploads) {
+    const item: Attachment = {
+      kind: "file",
+      target: name ?? names[kind],
+      uploaded: {
+        kind,
+        attachment_id,
+        media_type,
+        ...(stoppedMessage && { stopped_message: stoppedMessage }),
+      },
+    };
+    const listed = attachments.findLastIndex(({ target, uploaded }) => !uploaded && target === item.target);
+    if (listed === -1) attachments.push(item);
+    else attachments[listed] = item;
+  }
+  return { text: shared?.text ?? text, attachments };
+}
