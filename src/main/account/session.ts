@@ -1,8 +1,9 @@
 import { type Account, type Me, MeSchema, type Profile } from "@mivo/shared/account/contract";
+import { structurallyEqual } from "@mivo/shared/values/equality";
 import { waitWithTimeout } from "../process/runner";
 import { type AccountApi, type AccountFetch, type AccountReporter, isSignedOut } from "./api";
 import type { AvatarCache } from "./avatar";
-import { exchangeToken, readRefreshedProfile, type SignInProfile, type TokenResponse } from "./oidc";
+import { exchangeToken, readRefreshedProfile, type TokenResponse } from "./oidc";
 import type { SignInResult } from "./sign-in";
 import type { AccountVault, StoredAccount } from "./vault";
 
@@ -95,7 +96,7 @@ export function createAccountSession(options: SessionOptions) {
 
   // Tokens
 
-  const organizationGrant = (refresh_token: string, organization_id: string) =>
+  const spendRefreshToken = (refresh_token: string, organization_id: string) =>
     exchangeToken(
       { grant_type: "refresh_token", refresh_token, ...(organizationToken && { organization_id }) },
       fetch,
@@ -103,7 +104,7 @@ export function createAccountSession(options: SessionOptions) {
 
   /** Nothing when a sign-in or sign-out came between. */
   const renewToken = async (account: StoredAccount, isOutdated: () => boolean) => {
-    const tokens = await organizationGrant(account.refresh_token, account.organization_id);
+    const tokens = await spendRefreshToken(account.refresh_token, account.organization_id);
     // The exchanged token is used up. Even a sign-in that was begun meanwhile may still be given up.
     if (stored?.refresh_token !== account.refresh_token) return undefined;
     await keep({ ...stored, refresh_token: tokens.refresh_token });
@@ -119,13 +120,13 @@ export function createAccountSession(options: SessionOptions) {
       return null;
     });
     if (!fresh || !stored || isOutdated()) return;
-    const changed: SignInProfile = {
+    const updated: StoredAccount = {
+      ...stored,
       picture_url: fresh.picture_url ?? stored.picture_url,
       provider: fresh.provider ?? stored.provider,
       name: fresh.name ?? stored.name,
     };
-    if (Object.entries(changed).some(([key, value]) => stored?.[key as keyof SignInProfile] !== value))
-      await keep({ ...stored, ...changed });
+    if (!structurallyEqual(updated, stored)) await keep(updated);
   };
 
   // Refreshing
@@ -237,7 +238,7 @@ export function createAccountSession(options: SessionOptions) {
       organizationId: string,
       signal: AbortSignal,
     ) {
-      const kept = organizationToken ? await organizationGrant(tokens.refresh_token, organizationId) : tokens;
+      const kept = organizationToken ? await spendRefreshToken(tokens.refresh_token, organizationId) : tokens;
       const me = await api("/me", kept.access_token, MeSchema);
       if (me.organization_id !== organizationId) throw new Error("failed");
       signal.throwIfAborted();
