@@ -15,9 +15,16 @@ export function createRemember(): Remember {
   };
 }
 
+/** Whether both lists hold the very same elements. */
 export function sameElements(a: readonly unknown[], b: readonly unknown[]): boolean {
   return a.length === b.length && a.every((element, index) => Object.is(element, b[index]));
 }
+
+/** The earlier list while the new one holds the very same elements. */
+export const keepList = <Element>(
+  earlier: readonly Element[] | undefined,
+  next: readonly Element[],
+): readonly Element[] => (earlier && sameElements(earlier, next) ? earlier : next);
 
 /** The earlier value while the new one holds the same data. */
 export const keepEqual = <Value>(earlier: Value | undefined, next: Value): Value =>

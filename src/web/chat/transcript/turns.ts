@@ -138,7 +138,7 @@ function createReadingState() {
     const { key, state } = event.payload;
     const known = messages.get(key) ?? UNKNOWN_MESSAGE;
     changed.add(known.deliveryTurn).add(known.turn);
-    messages.set(key, { ...known, delivery: event, deliveryTurn: turn });
+    messages.set(key, { ...known, delivery: event, deliveryTurn: Math.max(turn, 0) });
     if (turn === -1) earlyDeliveries.add(key);
     if (state === "held" || state === "uncertain") undelivered.add(key);
     else undelivered.delete(key);
@@ -173,7 +173,7 @@ function createReadingState() {
 
     /** Gives the turns as they are now; those that did not change stay the same objects. */
     publish(changed: Set<number>) {
-      changed.delete(-1);
+      for (const index of changed) if (!growing[index]) changed.delete(index);
       if (changed.size > 0) {
         const next = turns.slice();
         for (const index of changed) {
