@@ -1,0 +1,230 @@
+import { defaultRangeExtractor, type Range, useVirtualizer, type Virtualizer } from "@tanstack/react-virtual";
+import {
+  type FocusEvent,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import { useLiveTextEntry } from "../../stores/live-text";
+import { useStableValue } from "../../ui/stable-value";
+import type { TextItem, TranscriptModel } from "./model";
+import { type TranscriptScroll, TranscriptScrollContext, useTranscriptChange } from "./scroll";
+import { grewAtFront, useTurnKeyAliases } from "./turn-keys";
+
+/** The numbers of the events that are loaded, and whether older ones are on their way. */
+export interface HistoryRange {
+  readonly first: number;
+  readonly last: number;
+  readonly pending: boolean;
+}
+
+interface TurnListProps {
+  /** The turns, and one more for what trails them. */
+  readonly count: number;
+  /** From `transcriptTurnKey`. */
+  readonly itemKeys: readonly string[];
+  readonly trailing: boolean;
+  readonly draw: (index: number) => ReactNode;
+  /** Another value whenever something to see has changed. */
+  readonly version: unknown;
+  /** The key of the turn to bring into view. */
+  readonly focusKey?: string | undefined;
+  /** Tells one navigation that asked for a turn from the next. */
+  readonly focusNavigation?: string | undefined;
+  readonly historyRange?: HistoryRange | undefined;
+}
+
+/** A transcript's turns, of which only those near the view are in the page. */
+export function VirtualTurnList(props: TurnListProps) {
+  const scroll = useContext(TranscriptScrollContext);
+  if (scroll) return <VirtualList {...props} scroll={scroll} />;
+  const { count, itemKeys, draw } = props;
+  return (
+    <ul className="flex flex-col gap-space-16">
+      {Array.from({ length: count }, (_, index) => (
+        <li key={itemKeys[index] ?? index} className={ITEM_CLASS}>
+          {draw(index)}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+const ITEM_CLASS = "flex flex-col gap-space-16";
+/** What a turn is taken to need until it has been drawn. */
+const ESTIMATED_HEIGHT = 240;
+const OVERSCAN = 3;
+const INITIAL_RECT = { width: 640, height: 440 };
+
+type TurnVirtualizer = Virtualizer<HTMLElement, HTMLElement>;
+
+function VirtualList({ scroll, ...props }: TurnListProps & { readonly scroll: TranscriptScroll }) {
+  const { count, trailing, focusKey, draw } = props;
+  const itemKeys = useStableValue(props.itemKeys);
+  const aliases = useTurnKeyAliases(itemKeys, trailing);
+  const stableKeys = useMemo(() => itemKeys.map((key) => aliases.get(key) ?? key), [itemKeys, aliases]);
+  const [focusedKey, setFocusedKey] = useState<string | null>(null);
+  const [scrollMargin, setScrollMargin] = useState(0);
+  const list = useRef<HTMLElement>(null);
+  const shown = useRef({ version: props.version, keys: itemKeys, range: props.historyRange });
+
+  const olderAdded = hasOlderItems(shown.current, { keys: itemKeys, range: props.historyRange });
+  const focusedIndex = focusedKey === null ? -1 : stableKeys.indexOf(focusedKey);
+  const virtualizer: TurnVirtualizer & { readonly containerRef: (node: HTMLElement | null) => void } =
+    useVirtualizer<HTMLElement, HTMLElement>({
+      count,
+      getScrollElement: () => scroll.node,
+      getItemKey: useCallback((index: number) => stableKeys[index] ?? index, [stableKeys]),
+      estimateSize: () => ESTIMATED_HEIGHT,
+      overscan: OVERSCAN,
+      initialRect: INITIAL_RECT,
+      // A chat opens at its end, so its beginning need not be drawn first.
+      initialOffset: () => count * ESTIMATED_HEIGHT,
+      observeElementRect: observeVisibleRect,
+      scrollMargin,
+      anchorTo: olderAdded && focusKey === undefined ? "end" : "start",
+      rangeExtractor: useCallback((range: Range) => withFocused(range, focusedIndex), [focusedIndex]),
+      directDomUpdates: true,
+      directDomUpdatesMode: "position",
+      onChange: () => scroll.resized(),
+    });
+  virtualizer.shouldAdjustScrollPositionOnItemSizeChange = (
+    item,
+    _delta,
+    { scrollOffset, itemSizeCache },
+  ) => {
+    if (scroll.following) return false;
+    const top = scrollOffset ?? 0;
+    // A turn that reaches into the view grows at its end, below what is being read.
+    return itemSizeCache.has(item.key) ? item.end <= top : item.start < top;
+  };
+
+  useLayoutEffect(() => {
+    if (!scroll.node || !list.current) return;
+    const top = list.current.getBoundingClientRect().top - scroll.node.getBoundingClientRect().top;
+    const margin = top + scroll.node.scrollTop;
+    if (Math.abs(margin - scrollMargin) >= 1) setScrollMargin(Math.round(margin));
+  });
+  useFocusedTurn(scroll, virtualizer, focusKey === undefined ? -1 : itemKeys.indexOf(focusKey), props);
+  useLayoutEffect(() => {
+    const before = shown.current;
+    if (before.version !== props.version) {
+      shown.current = { version: props.version, keys: itemKeys, range: props.historyRange };
+      scroll.changed(!isOnlyOlderHistory(before, shown.current));
+    }
+    scroll.resized();
+  });
+
+  const noteFocus = ({ target }: FocusEvent) => {
+    const index = target.closest<HTMLElement>("[data-index]")?.dataset.index;
+    setFocusedKey(stableKeys[Number(index)] ?? null);
+  };
+  const noteBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
+    if (!currentTarget.contains(relatedTarget as Node | null)) setFocusedKey(null);
+  };
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: only some of the items are there, which a list element cannot say.
+    <div
+      role="list"
+      data-virtual-turns=""
+      ref={useCallback(
+        (node: HTMLDivElement | null) => {
+          list.current = node;
+          virtualizer.containerRef(node);
+        },
+        [virtualizer],
+      )}
+      className="relative shrink-0 [overflow-anchor:none]"
+      onFocus={noteFocus}
+      onBlur={noteBlur}
+    >
+      {virtualizer.getVirtualItems().map(({ key, index }) => (
+        // biome-ignore lint/a11y/useSemanticElements: see the list.
+        <div
+          key={key}
+          role="listitem"
+          aria-posinset={index + 1}
+          aria-setsize={count}
+          data-index={index}
+          ref={virtualizer.measureElement}
+          className={`absolute top-0 left-0 w-full ${ITEM_CLASS} ${index < count - 1 ? "pb-space-16" : ""}`}
+        >
+          {draw(index)}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+interface ShownTurns {
+  readonly keys: readonly string[];
+  readonly range: HistoryRange | undefined;
+}
+
+const hasOlderItems = (before: ShownTurns, now: ShownTurns): boolean =>
+  (before.range !== undefined && now.range !== undefined && now.range.first < before.range.first) ||
+  (before.keys !== now.keys && grewAtFront(before.keys, now.keys));
+
+/** Whether nothing came that the person has yet to read. */
+export function isOnlyOlderHistory(before: ShownTurns, now: ShownTurns): boolean {
+  const older = hasOlderItems(before, now);
+  if (!before.range || !now.range) return older;
+  return before.range.last === now.range.last && (older || (before.range.pending && !now.range.pending));
+}
+
+/** The focused turn stays in the page with its neighbours, so that the focus has somewhere to go. */
+function withFocused(range: Range, focused: number): number[] {
+  const indexes = defaultRangeExtractor(range);
+  if (focused === -1) return indexes;
+  const kept = [focused - 1, focused, focused + 1].filter((index) => index >= 0 && index < range.count);
+  return [...new Set([...indexes, ...kept])].sort((a, b) => a - b);
+}
+
+/** A hidden transcript keeps the size that it had. */
+function observeVisibleRect(
+  { scrollElement }: TurnVirtualizer,
+  report: (rect: { width: number; height: number }) => void,
+) {
+  if (!scrollElement) return;
+  const measure = () => {
+    const { offsetWidth: width, offsetHeight: height } = scrollElement;
+    if (height > 0) report({ width, height });
+  };
+  measure();
+  const observer = new ResizeObserver(measure);
+  observer.observe(scrollElement);
+  return () => observer.disconnect();
+}
+
+/** Shows the turn that a search or a link leads to, and the end of the chat once nothing does. */
+function useFocusedTurn(
+  scroll: TranscriptScroll,
+  virtualizer: TurnVirtualizer,
+  index: number,
+  { focusNavigation }: Pick<TurnListProps, "focusNavigation">,
+) {
+  const seen = useRef<string | undefined>(undefined);
+  useLayoutEffect(() => {
+    if (!scroll.node) return;
+    const isNew = seen.current !== focusNavigation;
+    seen.current = focusNavigation;
+    if (index !== -1) {
+      scroll.following = false;
+      virtualizer.scrollToIndex(index, { align: "center" });
+    } else if (isNew) scroll.openAtEnd();
+  }, [scroll, virtualizer, index, focusNavigation]);
+}
+
+/** Has the scroller follow the text that the coworker is writing. */
+export function LiveTextFollower({ model }: { readonly model: Pick<TranscriptModel, "turns"> }) {
+  const item = model.turns
+    .at(-1)
+    ?.items.findLast((each): each is TextItem => each.type === "text" && each.live !== undefined);
+  const entry = useLiveTextEntry(item?.live?.sessionId ?? null);
+  useTranscriptChange(entry && entry.messageId === item?.live?.messageId ? entry.text : null);
+  return null;
+}
