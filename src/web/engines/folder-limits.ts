@@ -1,10 +1,17 @@
 import { claudeHarnessVersion } from "@mivo/shared/runtime/app-api";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
 import { bridgeOf } from "../runtime/bridge";
 import { getHarnesses } from "../stores/harnesses";
 import { isWindowsPlatform } from "../ui/platform";
 
 /** The first version of Claude that keeps to folder limits. */
 const FIRST_WITH_LIMITS = [2, 1, 295];
+
+/** Answers a chat whose limits an older Claude would not keep to. */
+export const FOLDER_LIMITS_NEED_UPDATE: RuntimeErrorData = {
+  code: "harness_feature_unavailable",
+  message: `Claude Code ${FIRST_WITH_LIMITS.join(".")} or later is required for folder limits`,
+};
 
 /** Whether folder limits are written on this computer. */
 export const folderLimitsApply = (): boolean =>

@@ -27,6 +27,9 @@ export function pendingStop(sessionId: string, child?: StopChild): PendingStop |
   return (child === undefined ? undefined : inherited.get(child)) ?? stops.get(sessionId);
 }
 
+/** The stop that began while the child was on its way, or was under way when it set out. */
+export const childStop = (child: StopChild): PendingStop | undefined => inherited.get(child);
+
 /** Null ends the session's stop. What was in delivery when it began stays stopped. */
 export function setPendingStop(sessionId: string, stop: PendingStop | null): void {
   if (!stop) {

@@ -72,3 +72,15 @@ export function completeSendOptions({ attachments, ...options }: SendOptions): K
     key: options.key ?? crypto.randomUUID(),
   };
 }
+
+/** What a new message has in common with the one that these options sent. */
+export function optionsForNewMessage({
+  key: _key,
+  limitChange: _limitChange,
+  delivery: _delivery,
+  deliveryTool: _tool,
+  deliveryTarget: _target,
+  ...options
+}: SendOptions): SendOptions {
+  return options;
+}

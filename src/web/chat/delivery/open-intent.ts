@@ -1,0 +1,34 @@
+import type { Locale } from "@mivo/shared/i18n/locales";
+import { brainstormOpeningPrompt } from "@mivo/shared/runtime/message-markers";
+import { chatHash } from "../../router/hashes";
+import { navigate } from "../../router/router";
+
+// A chat that is to begin with a call learns so when it opens.
+
+/** By chat: whether the coworker speaks first. */
+const intents = new Map<string, boolean>();
+
+export function setChatOpenIntent(chatId: string, greets = true): void {
+  intents.set(chatId, greets);
+}
+
+/** Gives the intent once. */
+export function takeChatOpenIntent(chatId: string): boolean | undefined {
+  const greets = intents.get(chatId);
+  intents.delete(chatId);
+  return greets;
+}
+
+export function openChatWithIntent(chatId: string, greets: boolean): void {
+  setChatOpenIntent(chatId, greets);
+  navigate(chatHash(chatId));
+}
+
+const REPLY_LANGUAGE_NAMES: Readonly<Record<Locale, string>> = {
+  en: "English",
+  "nb-NO": "Norwegian Bokmål",
+  "pt-BR": "Brazilian Portuguese",
+};
+
+export const openingPromptFor = (locale: Locale): string =>
+  brainstormOpeningPrompt(REPLY_LANGUAGE_NAMES[locale]);

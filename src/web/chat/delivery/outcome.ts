@@ -1,0 +1,67 @@
+import { NO_ANSWER } from "@mivo/shared/runtime/call-failure";
+import { APP_UPDATED_FAILURE, type RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { findChat } from "../../stores/records";
+import {
+  getSendQueue,
+  setSendFailure,
+  setSendRecovered,
+  updateOutgoingMessage,
+} from "../../stores/send-queue";
+import { childStop } from "../../stores/stops";
+
+// How a message to a coworker ended, and what the chat shows of it.
+
+export interface SendFailure {
+  readonly ok: false;
+  readonly error: RuntimeErrorData;
+}
+export type SendResult = { readonly ok: true } | SendFailure;
+
+export const EXPLICIT_STOP_ERROR: RuntimeErrorData = {
+  code: "invalid_state",
+  message: "The chat was explicitly stopped",
+  details: { state: "cancelled" },
+};
+
+/** Answers an attempt that was given up for a newer one, or by the person. */
+export const CANCELLED_RESULT: SendFailure = {
+  ok: false,
+  error: { code: "invalid_state", message: "cancelled" },
+};
+
+/** The chat that an id stands for, which may be that of any of its sessions. */
+export const chatIdOf = (id: string): string => findChat(id)?.id ?? id;
+
+/** The session takes no message before its first one. */
+export const isFirstDeliveryPending = ({ code, details }: RuntimeErrorData): boolean =>
+  code === "session_busy" && details?.reason === "first_delivery_pending";
+
+/** Shows the failure in the chat, unless it goes away by itself. */
+export function chatCommandFailed(id: string, error: RuntimeErrorData): SendFailure {
+  if (error !== APP_UPDATED_FAILURE && !isFirstDeliveryPending(error)) setSendFailure(chatIdOf(id), error);
+  return { ok: false, error };
+}
+
+export function sendSucceeded(id: string): SendResult {
+  setSendFailure(chatIdOf(id), null);
+  return { ok: true };
+}
+
+export const offlineFailure = (id: string): SendFailure => chatCommandFailed(id, NO_ANSWER);
+
+/** Where the message was stopped on its way, waits for that and ends it; its text stays for another try. */
+export async function stopOutcome(chatId: string, entryId: number): Promise<SendFailure | null> {
+  const stop = childStop(entryId);
+  if (!stop) return null;
+  const error = await stop.outcome;
+  updateOutgoingMessage(chatId, entryId, null);
+  return chatCommandFailed(chatId, error ?? EXPLICIT_STOP_ERROR);
+}
+
+/** Goes on telling what was replaced in the chat, where a second dispatch took it away. */
+export async function withRecoveredKept(chatId: string, run: () => Promise<SendResult>): Promise<SendResult> {
+  const { recovered } = getSendQueue(chatId);
+  const result = await run();
+  if (result.ok && recovered && !getSendQueue(chatId).recovered) setSendRecovered(chatId, recovered);
+  return result;
+}

@@ -1,0 +1,69 @@
+import { ContinuationRequestIdSchema } from "@mivo/shared/runtime/continuation-start";
+import type { SessionMode, SessionState } from "@mivo/shared/runtime/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { HeldSendShape } from "@mivo/shared/runtime/held-send";
+import type { HistoryContent } from "@mivo/shared/runtime/history-provenance";
+import { SessionIdSchema } from "@mivo/shared/runtime/ids";
+import { type BrainstormKind, withBrainstormGuidance } from "@mivo/shared/runtime/message-markers";
+import { SteeringSchema, sendOrSteer } from "@mivo/shared/runtime/tools";
+import { z } from "zod";
+import { findSession, getSessionStatus } from "../../stores/sessions";
+import type { DeliveryTool, SendOptions } from "./send-options";
+
+const QueuedShape = { queued: z.literal(true), position: z.int().min(1) };
+const DeliveryShape = { state: z.enum(["sent", "held"]), strategy: SteeringSchema };
+
+/** `send` and `steer`: nothing for a message that was delivered at once, else where it stands. */
+export const SendOutcomeSchema = z.union([
+  z.strictObject({}),
+  z.strictObject({ ...QueuedShape, ...HeldSendShape }),
+  z.strictObject({ ...DeliveryShape, ...HeldSendShape }),
+  z.strictObject({ ...QueuedShape, ...DeliveryShape, ...HeldSendShape }),
+]);
+export type SendOutcome = z.infer<typeof SendOutcomeSchema>;
+
+/** `cancel_send` */
+export const CancelSendOutcomeSchema = z.union([
+  z.strictObject({ key: z.uuid(), state: z.literal("cancelled") }),
+  z.strictObject({ state: z.literal("uncertain") }),
+]);
+
+export const sendPayload = (
+  sessionId: string,
+  key: string,
+  message: string,
+  brainstorm: BrainstormKind | null,
+  historyContent: HistoryContent,
+) => ({
+  session_id: sessionId,
+  message: brainstorm ? withBrainstormGuidance(message, brainstorm) : message,
+  history_content: historyContent,
+  key,
+});
+
+/** Where the session stands, by whichever word of the Runtime is the latest. */
+export const sessionState = (sessionId: string): SessionState | undefined =>
+  getSessionStatus(sessionId)?.state ?? findSession(sessionId)?.state;
+
+/** The tool that takes the message. Files never interrupt a turn; a repeated message goes the way it went before. */
+export function deliveryTool(sessionId: string, options: SendOptions): DeliveryTool {
+  if (options.draftSubmission || (options.attachments?.length ?? 0) > 0) return "send";
+  return options.deliveryTool ?? sendOrSteer(sessionState(sessionId) ?? "done", options.steer === true);
+}
+
+const ContinuationRefusalDetailsSchema = z.object({
+  session_id: SessionIdSchema,
+  request_id: ContinuationRequestIdSchema,
+  version: z.int().positive(),
+});
+
+/** Whether a message that was refused together with a mode may go without it. */
+export function resendWithoutModeAllowed(
+  sessionId: string,
+  mode: SessionMode,
+  error: RuntimeErrorData,
+): boolean {
+  const continuation = ContinuationRefusalDetailsSchema.safeParse(error.details).data;
+  if (error.code === "invalid_state" && continuation?.session_id === sessionId) return false;
+  return findSession(sessionId)?.mode !== mode;
+}

@@ -1,0 +1,128 @@
+import { callRuntimeTool } from "@mivo/shared/runtime/call";
+import { useState } from "react";
+import { currentRuntime } from "../../runtime/current";
+import { setPermissionDecision } from "../../stores/send-queue";
+import { getSessionEvents } from "../../stores/session-events";
+import { countDones } from "../transcript/events";
+import type { InsteadText, PermissionDecision } from "../transcript/model";
+import { chatCommandFailed, offlineFailure, type SendResult, sendSucceeded } from "./outcome";
+import { SendOutcomeSchema } from "./payload";
+import { sendChatMessage } from "./send-message";
+import { readSessionStatus, statusFreshnessCheck } from "./status-check";
+
+/** Shows the answer at once, before the session's events tell of it. */
+export const recordPermissionAnswer = setPermissionDecision;
+
+interface PermissionReply {
+  readonly request_id: string;
+  readonly decision: PermissionDecision;
+  readonly instead?: string;
+}
+
+/** null where nobody can be asked. */
+async function callPermissionReply(sessionId: string, permission_reply: PermissionReply) {
+  const runtime = currentRuntime();
+  return (
+    runtime &&
+    callRuntimeTool(runtime, "send", { session_id: sessionId, permission_reply }, SendOutcomeSchema)
+  );
+}
+
+export async function sendPermissionReply(
+  sessionId: string,
+  requestId: string,
+  decision: PermissionDecision,
+  instead?: InsteadText,
+): Promise<SendResult> {
+  const reply = await callPermissionReply(sessionId, { request_id: requestId, decision });
+  if (!reply) return offlineFailure(sessionId);
+  if (!reply.ok) return chatCommandFailed(sessionId, reply.error);
+  recordPermissionAnswer(sessionId, requestId, decision, instead);
+  return sendSucceeded(sessionId);
+}
+
+/** Says no, and what to do instead. */
+export async function denyWithInstead(
+  sessionId: string,
+  requestId: string,
+  text: string,
+): Promise<SendResult> {
+  const reply = await callPermissionReply(sessionId, {
+    request_id: requestId,
+    decision: "deny",
+    instead: text,
+  });
+  if (!reply) return offlineFailure(sessionId);
+  if (reply.ok) {
+    recordPermissionAnswer(sessionId, requestId, "deny", { text, echoed: false });
+    return sendSucceeded(sessionId);
+  }
+  if (reply.error.code !== "invalid_params") return chatCommandFailed(sessionId, reply.error);
+  // An older Runtime takes no text with the answer, so the text follows as a message.
+  const denied = await sendPermissionReply(sessionId, requestId, "deny", { text, echoed: true });
+  if (!denied.ok) return denied;
+  return sendChatMessage(sessionId, text, countDones(getSessionEvents(sessionId)));
+}
+
+export async function answerPermission(
+  sessionId: string,
+  requestId: string,
+  decision: PermissionDecision,
+  text?: string,
+): Promise<SendResult> {
+  const result =
+    text === undefined
+      ? await sendPermissionReply(sessionId, requestId, decision)
+      : await denyWithInstead(sessionId, requestId, text);
+  if (result.ok) void refreshPendingMark(sessionId);
+  return result;
+}
+
+/** The session no longer waits for the person; its next event may take a while. */
+async function refreshPendingMark(sessionId: string) {
+  const runtime = currentRuntime();
+  if (!runtime) return;
+  const takeOver = statusFreshnessCheck(sessionId);
+  const status = await readSessionStatus(runtime, sessionId);
+  if (status.ok) takeOver(status.data);
+}
+
+/** Runs a command of the chat's screen and offers it again when it fails. */
+export type RunCommand = (
+  start: (finish: (result: SendResult) => void) => void,
+  again: () => void,
+  /** The chat itself does not show the failure. */
+  keepFailure?: boolean,
+) => void;
+
+export interface PermissionAnswers {
+  /** The request that is being answered. */
+  readonly answering: string | null;
+  readonly approve: (requestId: string, session?: string) => void;
+  readonly deny: (requestId: string, session?: string) => void;
+  readonly instead: (requestId: string, text: string, session?: string) => void;
+}
+
+/** The answers to the requests of a chat and of its helpers, whose sessions are named. */
+export function usePermissionAnswers(sessionId: string, run: RunCommand): PermissionAnswers {
+  const [answering, setAnswering] = useState<string | null>(null);
+
+  function answer(session: string, requestId: string, decision: PermissionDecision, text?: string) {
+    setAnswering(requestId);
+    run(
+      async (finish) => {
+        const result = await answerPermission(session, requestId, decision, text);
+        setAnswering((current) => (current === requestId ? null : current));
+        finish(result);
+      },
+      () => answer(session, requestId, decision, text),
+      session !== sessionId,
+    );
+  }
+  return {
+    answering,
+    approve: (requestId, session = sessionId) => answer(session, requestId, "allow"),
+    deny: (requestId, session = sessionId) => answer(session, requestId, "deny"),
+    instead: (requestId, text, session = sessionId) => answer(session, requestId, "deny", text),
+  };
+}

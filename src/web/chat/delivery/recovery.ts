@@ -1,0 +1,49 @@
+import type { RuntimeCallResult } from "@mivo/shared/runtime/call";
+import type { SessionMode } from "@mivo/shared/runtime/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { allowYolo } from "../../runtime/folders";
+import { waitForHarnessRetry } from "../../stores/harnesses";
+import { setSendRecovered } from "../../stores/send-queue";
+
+interface ModeBody {
+  readonly mode?: SessionMode | undefined;
+}
+type Run<Body, Data> = (body: Body) => Promise<RuntimeCallResult<Data>>;
+
+const isModeRefusal = ({ code }: RuntimeErrorData, { mode }: ModeBody): boolean =>
+  code === "yolo_not_allowed" || (code === "no_harness_available" && mode === "yolo");
+
+/** Runs a call a second time in the mode that asks first, where its own mode is not allowed. */
+export async function runWithModeRecovery<Body extends ModeBody, Data>(
+  run: Run<Body, Data>,
+  body: Body,
+): Promise<{ readonly result: RuntimeCallResult<Data>; readonly recovered: boolean }> {
+  const result = await run(body);
+  if (result.ok || !isModeRefusal(result.error, body)) return { result, recovered: false };
+  await waitForHarnessRetry();
+  const retried = await run({ ...body, mode: "auto" });
+  // The computer's rules may have changed since the Runtime read them.
+  await allowYolo();
+  return { result: retried, recovered: retried.ok };
+}
+
+/** For what a chat sends or resumes: the chat then says that its mode fell back. */
+export async function withModeRecovery<Body extends ModeBody, Data>(
+  chatId: string,
+  run: Run<Body, Data>,
+  body: Body,
+): Promise<RuntimeCallResult<Data>> {
+  const { result, recovered } = await runWithModeRecovery(run, body);
+  if (recovered) setSendRecovered(chatId, "mode");
+  return result;
+}
+
+/** For a new session, whose chat then says so. */
+export async function startWithModeRecovery<
+  Body extends ModeBody,
+  Data extends { readonly session_id: string },
+>(run: Run<Body, Data>, body: Body): Promise<RuntimeCallResult<Data>> {
+  const { result, recovered } = await runWithModeRecovery(run, body);
+  if (recovered && result.ok) setSendRecovered(result.data.session_id, "mode");
+  return result;
+}

@@ -1,0 +1,103 @@
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { callRuntimeTool } from "@mivo/shared/runtime/call";
+import { toRuntimeError } from "@mivo/shared/runtime/call-failure";
+import { isOpenSessionState } from "@mivo/shared/runtime/enums";
+import { ResumeOutputSchema } from "@mivo/shared/runtime/tools";
+import { currentRuntime } from "../../runtime/current";
+import { type LaunchEntry, launchOnce } from "../../stores/launches";
+import { activeSessionOf } from "../../stores/records";
+import { childStop, pendingStop, setPendingStop } from "../../stores/stops";
+import {
+  CANCELLED_RESULT,
+  chatCommandFailed,
+  chatIdOf,
+  EXPLICIT_STOP_ERROR,
+  offlineFailure,
+  type SendResult,
+  sendSucceeded,
+  stopOutcome,
+} from "./outcome";
+import { sessionState } from "./payload";
+import { withModeRecovery } from "./recovery";
+import { resumeOptions } from "./session-options";
+import { lastEventAt, refreshSessionStatus } from "./status-check";
+import { checkSessionWorkspace } from "./workspace";
+
+/** The message for which an ended session is resumed. */
+export interface ResumeFor {
+  /** The session that it goes to. */
+  readonly target: string;
+  /** Its place in the chat's send queue. */
+  readonly id: number;
+  /** Resumes the session even if it looks open, because its end may not have shown yet. */
+  readonly force?: boolean;
+}
+
+/** Lets the chat's session take messages again. */
+export async function resumeChat(id: string, signal?: AbortSignal): Promise<SendResult> {
+  return resume(chatIdOf(id), signal);
+}
+
+/** Resumes the session that a message goes to; messages for the same session share one launch. */
+export function resumeWithReceipt(
+  chatId: string,
+  purpose: ResumeFor,
+  signal?: AbortSignal,
+): Promise<SendResult> {
+  return launchOnce(purpose.target, lastEventAt(purpose.target), (launch) =>
+    resume(chatId, signal, { ...purpose, launch }),
+  );
+}
+
+async function resume(
+  chatId: string,
+  signal: AbortSignal | undefined,
+  purpose?: ResumeFor & { readonly launch: LaunchEntry },
+): Promise<SendResult> {
+  const session = purpose?.target ?? activeSessionOf(chatId);
+  const earlierStop = pendingStop(session);
+  try {
+    const stopFailure = await earlierStop?.outcome;
+    if (stopFailure) return chatCommandFailed(chatId, stopFailure);
+    const client = currentRuntime();
+    if (!client) return offlineFailure(chatId);
+    const refusal = await checkSessionWorkspace(session);
+    if (refusal) return chatCommandFailed(chatId, refusal);
+
+    const canDispatch = () => {
+      if (signal?.aborted) return false;
+      if (!purpose) return true;
+      if (activeSessionOf(chatId) !== session || childStop(purpose.id) || purpose.launch.stop) return false;
+      return purpose.force || !isOpenSessionState(sessionState(session) ?? "cancelled");
+    };
+    const args = { session_id: session, ...(await resumeOptions(session)) };
+    const result = await withModeRecovery(
+      chatId,
+      (body) =>
+        callRuntimeTool(client, "resume", body, ResumeOutputSchema, signal ? { signal } : {}, {
+          canDispatch,
+        }),
+      args,
+    );
+    if (signal?.aborted) return CANCELLED_RESULT;
+    const launch = purpose?.launch;
+    if (!result.ok) {
+      if (!result.dispatchSkipped || !purpose) return chatCommandFailed(chatId, result.error);
+      const stopped = await stopOutcome(chatId, purpose.id);
+      if (stopped) return stopped;
+      // The session is open again, or the chat goes on in another: nothing had to be resumed.
+      return launch?.stop ? chatCommandFailed(chatId, EXPLICIT_STOP_ERROR) : { ok: true };
+    }
+    if (launch?.stop === "ambiguous") {
+      const status = await refreshSessionStatus(chatId, session, client);
+      if (!status.ok) return chatCommandFailed(chatId, status.error);
+    }
+    if (launch?.stop) return chatCommandFailed(chatId, EXPLICIT_STOP_ERROR);
+    if (earlierStop && pendingStop(session) === earlierStop) setPendingStop(session, null);
+    launch?.acknowledge();
+    return sendSucceeded(chatId);
+  } catch (error) {
+    reportHandledError(error, { site: "chat.outgoing", sessionId: session });
+    return chatCommandFailed(chatId, toRuntimeError(error));
+  }
+}

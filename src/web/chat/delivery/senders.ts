@@ -1,0 +1,106 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { toRuntimeError } from "@mivo/shared/runtime/call-failure";
+import { isOpenSessionState } from "@mivo/shared/runtime/enums";
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { getTextLocale } from "../../i18n/store";
+import { saveRecord } from "../../stores/record-write";
+import { activeSessionOf } from "../../stores/records";
+import { queuedMessageOptions } from "../../stores/send-queue";
+import { getSessionEvents } from "../../stores/session-events";
+import { refreshSendOptionsForLimits } from "./limits";
+import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
+import { sessionState } from "./payload";
+import { resendOptions } from "./resend-options";
+import { resumeChat } from "./resume";
+import { type SendHooks, sendChatMessage } from "./send-message";
+import { optionsForNewMessage, type SendOptions } from "./send-options";
+
+// The ways in which screens send a message, each a short form of `sendChatMessage`.
+
+export const sendToChat = (id: string, text: string, options?: SendOptions): Promise<SendResult> =>
+  sendChatMessage(id, text, 0, options);
+
+/** Runs a trained task in the chat, in the person's name. */
+export const sendAppOwned = (
+  id: string,
+  chat: Chat,
+  taskId: string,
+  text: string,
+  dones: number,
+  { key, onPickup }: Pick<SendOptions, "key"> & Pick<SendHooks, "onPickup"> = {},
+): Promise<SendResult> =>
+  sendChatMessage(
+    id,
+    text,
+    dones,
+    { appOwned: true, key },
+    {
+      async prepare() {
+        await saveRecord(
+          "chats",
+          chatIdOf(id),
+          { ...chat, trained_task_id: taskId, result_seen: false },
+          chat,
+        );
+      },
+      ...(onPickup && { onPickup }),
+    },
+  );
+
+/** Sends a text as it was tried before. */
+export function sendWithStoredOptions(id: string, text: string, dones: number): Promise<SendResult> {
+  const chatId = chatIdOf(id);
+  const options = refreshSendOptionsForLimits(chatId, queuedMessageOptions(chatId, text) ?? {});
+  return sendChatMessage(chatId, text, dones, options);
+}
+
+/** Resumes an ended session first; answers in the page's language. */
+export async function sendToChatResuming(
+  id: string,
+  text: string,
+  dones: number,
+  { attachments }: Pick<SendOptions, "attachments"> = {},
+): Promise<boolean> {
+  const state = sessionState(activeSessionOf(id));
+  if (state && !isOpenSessionState(state) && !(await resumeChat(id)).ok) return false;
+  const context = { reply_locale: getTextLocale() };
+  return (await sendChatMessage(id, text, dones, { attachments, keepMode: true, context })).ok;
+}
+
+const resends = new WeakMap<SessionEvent, Promise<SendResult>>();
+
+/** One try for each error of the chat's session, however often it is asked for; another once that failed. */
+function onceForLastError(chatId: string, run: () => Promise<SendResult>): Promise<SendResult> {
+  const failure = getSessionEvents(activeSessionOf(chatId)).findLast(
+    ({ type }) => type === "error" || type === "rate_limited",
+  );
+  if (!failure) return run();
+  const known = resends.get(failure);
+  if (known) return known;
+  const result = run().then((outcome) => {
+    if (!outcome.ok) resends.delete(failure);
+    return outcome;
+  });
+  resends.set(failure, result);
+  return result;
+}
+
+/** Gives the coworker the chat's last message again, as a new one, after the turn it began has failed. */
+export function resendLastMessage(
+  id: string,
+  text: string,
+  dones: number,
+  options?: SendOptions,
+): Promise<SendResult> {
+  const chatId = chatIdOf(id);
+  return onceForLastError(chatId, async () => {
+    try {
+      const again = optionsForNewMessage(options ?? resendOptions(chatId, text));
+      return await sendChatMessage(chatId, text, dones, again);
+    } catch (error) {
+      reportHandledError(error, { site: "chat.outgoing", sessionId: chatId });
+      return chatCommandFailed(chatId, toRuntimeError(error));
+    }
+  });
+}

@@ -1,0 +1,65 @@
+import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/call";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { CancelOutputSchema } from "@mivo/shared/runtime/tools";
+import { currentRuntime } from "../../runtime/current";
+import { hasCurrentAppApi } from "../../stores/connection";
+import { activeSessionOf } from "../../stores/records";
+import { type PendingStop, pendingStop, setPendingStop } from "../../stores/stops";
+import { chatCommandFailed, chatIdOf, offlineFailure, type SendResult, sendSucceeded } from "./outcome";
+
+/** Stops a session; null when that worked. Whoever asks while a stop is under way shares its outcome. */
+export function cancelSession(
+  client: RuntimeCaller,
+  sessionId: string,
+  origin?: "person",
+  waitingParentId?: string,
+): Promise<RuntimeErrorData | null> {
+  const known = pendingStop(sessionId);
+  if (known?.pending) return known.outcome;
+  const stop: PendingStop = {
+    pending: true,
+    observedStopped: false,
+    // Only once the stop is known to what is on its way to the session.
+    outcome: Promise.resolve().then(requestStop),
+  };
+  setPendingStop(sessionId, stop);
+  return stop.outcome;
+
+  async function requestStop(): Promise<RuntimeErrorData | null> {
+    const args = {
+      session_id: sessionId,
+      ...(origin && hasCurrentAppApi() && { origin }),
+      ...(waitingParentId !== undefined && { waiting_parent_id: waitingParentId }),
+    };
+    const result = await callRuntimeTool(client, "cancel", args, CancelOutputSchema);
+    stop.pending = false;
+    const isOver = !result.ok || stop.observedStopped;
+    if (isOver && pendingStop(sessionId) === stop) setPendingStop(sessionId, null);
+    return result.ok ? null : result.error;
+  }
+}
+
+/** Stops the chat's session, or another of its sessions. */
+export async function stopChat(id: string, sessionId?: string, origin?: "person"): Promise<SendResult> {
+  const chatId = chatIdOf(id);
+  const client = currentRuntime();
+  if (!client) return offlineFailure(chatId);
+  const error = await cancelSession(client, sessionId ?? activeSessionOf(chatId), origin);
+  return error ? chatCommandFailed(chatId, error) : sendSucceeded(chatId);
+}
+
+export interface HelperSession {
+  readonly sessionId: string;
+  /** The session that waits for it. */
+  readonly parentId: string;
+}
+
+export async function stopHelpers(id: string, helpers: readonly HelperSession[]): Promise<SendResult> {
+  const client = currentRuntime();
+  if (!client) return offlineFailure(id);
+  const errors = await Promise.all(
+    helpers.map(({ sessionId, parentId }) => cancelSession(client, sessionId, "person", parentId)),
+  );
+  const error = errors.find((outcome) => outcome !== null);
+  return error ? chatCommandFailed(id, error) : sendSucceeded(id);
+}

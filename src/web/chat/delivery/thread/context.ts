@@ -1,0 +1,55 @@
+import { THREAD_CONTEXT_END, THREAD_CONTEXT_START } from "@mivo/shared/runtime/message-markers";
+import { onAppDataReset } from "../../../stores/lifecycle";
+import { findChat, getThreads } from "../../../stores/records";
+import { getSessionEvents } from "../../../stores/session-events";
+import { countDones } from "../../transcript/events";
+import type { ThreadContext } from "../send-options";
+
+// The lead of a thread is told with its next message what was said to the others.
+
+interface ThreadMessage {
+  readonly key: string;
+  readonly sender: string;
+  readonly text: string;
+}
+
+const unseen = new Map<string, readonly ThreadMessage[]>();
+
+onAppDataReset(clearThreadContextQueue);
+
+export function clearThreadContextQueue(): void {
+  unseen.clear();
+}
+
+export function rememberThreadMessage(threadId: string, message: ThreadMessage): void {
+  const messages = unseen.get(threadId) ?? [];
+  if (!messages.some(({ key }) => key === message.key)) unseen.set(threadId, [...messages, message]);
+}
+
+/** Undefined for a chat that leads no thread, null where its thread has nothing new. */
+export function threadContextFor(chatId: string, text: string): ThreadContext | null | undefined {
+  const chat = findChat(chatId)?.value;
+  const thread = getThreads().find(({ id }) => id === chat?.thread_id);
+  if (!thread || thread.value.lead_coworker_id !== chat?.coworker_id) return undefined;
+  const messages = unseen.get(thread.id) ?? [];
+  if (messages.length === 0) return null;
+  const lines = messages.map((message) => JSON.stringify({ sender: message.sender, text: message.text }));
+  return {
+    message: THREAD_CONTEXT_START + lines.join("\n") + THREAD_CONTEXT_END + text,
+    keys: messages.map(({ key }) => key),
+  };
+}
+
+export function consumeThreadContext(chatId: string, context: ThreadContext | null | undefined): void {
+  const threadId = findChat(chatId)?.value.thread_id;
+  if (!context || !threadId) return;
+  const rest = (unseen.get(threadId) ?? []).filter(({ key }) => !context.keys.includes(key));
+  if (rest.length > 0) unseen.set(threadId, rest);
+  else unseen.delete(threadId);
+}
+
+/** How many turns have ended over all sessions of the chat. */
+export function chatDoneCount(chatId: string): number {
+  const sessions = findChat(chatId)?.value.session_ids ?? [chatId];
+  return sessions.reduce((count, id) => count + countDones(getSessionEvents(id)), 0);
+}

@@ -1,0 +1,97 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { toRuntimeError } from "@mivo/shared/runtime/call-failure";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { messageBody } from "@mivo/shared/runtime/message-markers";
+import { FOLDER_LIMITS_NEED_UPDATE } from "../../../engines/folder-limits";
+import { saveRecord } from "../../../stores/record-write";
+import { findChat, subscribeChats } from "../../../stores/records";
+import { chatCommandFailed, type SendResult } from "../outcome";
+import { sendChatMessage } from "../send-message";
+import { chatDoneCount } from "./context";
+
+// A chat's first message goes out with the start of its session. Where that failed, the chat's record says what to
+// send when the person tries again.
+
+type Retry = NonNullable<Chat["first_delivery_retry"]>;
+
+export interface PendingRetry {
+  readonly retry: Retry;
+  readonly firstMessage: string | null;
+}
+
+export interface FirstDeliveryFailure {
+  readonly error: RuntimeErrorData;
+  readonly retry?: () => Promise<SendResult>;
+}
+
+const NOT_DELIVERED = "First message delivery failed";
+
+export function firstDeliveryFailure(
+  chat: { readonly id: string; readonly value: Chat } | undefined,
+): FirstDeliveryFailure | null {
+  if (!chat) return null;
+  const { first_delivery_state: state, first_delivery_retry: retry, first_message } = chat.value;
+  if (state === "claude_update_required") return { error: FOLDER_LIMITS_NEED_UPDATE };
+  if (state === "uncertain") return { error: { code: "delivery_uncertain", message: NOT_DELIVERED } };
+  if (state !== "failed") return null;
+  const error: RuntimeErrorData = { code: "internal_error", message: NOT_DELIVERED };
+  if (!retry) return { error };
+  return {
+    error,
+    async retry() {
+      try {
+        const pending = { retry, firstMessage: first_message };
+        return await retryFirstDelivery(chat.id, pending, chatDoneCount(chat.id));
+      } catch (failure) {
+        reportHandledError(failure, { site: "chat.outgoing", sessionId: chat.id });
+        return chatCommandFailed(chat.id, toRuntimeError(failure));
+      }
+    },
+  };
+}
+
+/** Waits while the first message is being delivered; null unless the person can try it again then. */
+export function waitForFirstDelivery(chatId: string, signal?: AbortSignal): Promise<PendingRetry | null> {
+  return new Promise((resolve) => {
+    const check = () => {
+      const chat = findChat(chatId)?.value;
+      const isPending = Boolean(chat?.pending_first_message) && chat?.first_delivery_state === undefined;
+      if (isPending && !signal?.aborted) return;
+      unsubscribe();
+      signal?.removeEventListener("abort", check);
+      const retry = chat?.first_delivery_retry;
+      resolve(retry && !signal?.aborted ? { retry, firstMessage: chat.first_message } : null);
+    };
+    const unsubscribe = subscribeChats(check);
+    signal?.addEventListener("abort", check);
+    check();
+  });
+}
+
+/** Sends the first message again, under its own key. */
+export async function retryFirstDelivery(
+  chatId: string,
+  { retry, firstMessage }: PendingRetry,
+  dones: number,
+): Promise<SendResult> {
+  const isPersons = !retry.app_owned && firstMessage !== null && messageBody(retry.message) === firstMessage;
+  const result = await sendChatMessage(chatId, retry.message, dones, {
+    key: retry.key,
+    attachments: retry.attachments,
+    ...(isPersons && { personText: firstMessage }),
+    ...(retry.app_owned && { appOwned: true }),
+  });
+  const chat = findChat(chatId)?.value;
+  if (result.ok && chat?.first_delivery_retry?.key === retry.key) {
+    const { first_delivery_state: _state, first_delivery_retry: _retry, ...delivered } = chat;
+    await saveRecord("chats", chatId, delivered, chat);
+  }
+  return result;
+}
+
+/** Null where there was nothing to try again. */
+export async function resumeFirstDelivery(chatId: string, signal?: AbortSignal): Promise<SendResult | null> {
+  const pending = await waitForFirstDelivery(chatId, signal);
+  return pending && !signal?.aborted ? retryFirstDelivery(chatId, pending, 0) : null;
+}
