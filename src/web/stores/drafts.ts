@@ -1,5 +1,6 @@
 import type { Attachment, StoppedUploadSource, UploadedReference } from "@mivo/shared/records/attachment";
 import type { Draft as DraftRecord } from "@mivo/shared/records/draft";
+import { isOwnedBy, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { OwnerRecordStore, WriteResult } from "@mivo/shared/records/owner-store";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { isMessageOf, matchMessageMarkers } from "@mivo/shared/runtime/shared-documents";
@@ -10,7 +11,7 @@ import { createKeyedStore } from "./keyed-store";
 import { onAppDataReset, onRecordGone } from "./lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "./loaded";
 import { memoizeByObject } from "./memo";
-import { onRecordsToolsChange, ownerRecordStore } from "./record-session";
+import { onRecordsToolsChange, ownerRecordStore, recordsOwner } from "./record-session";
 import { forgetRecord, runRecordWrite } from "./record-write";
 import { draftsStore, getDrafts, putCachedRecords } from "./records";
 import { stableSelection } from "./use-store";
@@ -46,6 +47,8 @@ const saving = new Map<string, Draft>();
 const writes = new Map<string, Promise<boolean>>();
 /** Drafts edited before it was known what is stored of them. */
 const deferred = new Set<string>();
+/** Words that could not be saved before their account was left; they wait here until it is back. */
+let leftBehind: { readonly owner: RecordOwner; readonly id: string; readonly draft: Draft }[] = [];
 const loadWaiters: ((isLoaded: boolean) => void)[] = [];
 /** Grows when the account's data goes; what was begun before must not write for the next account. */
 let epoch = 0;
@@ -213,6 +216,7 @@ const undeferDraftFlush = (id: string): boolean => deferred.delete(id);
 function onDraftsLoaded(flush: (id: string) => void): void {
   subscribeLoadedTables(() => {
     if (!tablesLoaded(["drafts"])) return;
+    bringBackLeftDrafts();
     for (const id of [...deferred]) flush(id);
     releaseLoadWaiters(true);
   });
@@ -244,9 +248,9 @@ onRecordsToolsChange(() => {
 
 onAppDataReset(() => {
   epoch += 1;
-  const store = ownerRecordStore();
+  const owner = recordsOwner();
   for (const [id, draft] of edits.getSnapshot())
-    if (store && !deferred.has(id)) void saveForOwner(store, id, draft, writes.get(id));
+    if (owner && !deferred.has(id)) void saveForOwner(owner, id, draft, writes.get(id));
   for (const id of [...saveTimers.keys()]) stopSaveTimer(id);
   deferred.clear();
   saving.clear();
@@ -258,16 +262,31 @@ onAppDataReset(() => {
 
 /** The last words typed before the account is left go to that account, past the caches. */
 async function saveForOwner(
-  store: OwnerRecordStore,
+  owner: RecordOwner,
   id: string,
   draft: Draft,
   earlier: Promise<boolean> | undefined,
 ): Promise<void> {
+  const store = ownerRecordStore();
   try {
     await earlier;
-    await writeDraft(store, id, draft, false);
+    if (store && (await writeDraft(store, id, draft, false)).ok) return;
   } catch (error) {
     reportHandledError(error, { site: "drafts.reset" });
+  }
+  leftBehind.push({ owner, id, draft });
+}
+
+function bringBackLeftDrafts(): void {
+  const current = recordsOwner();
+  if (!current) return;
+  const mine = leftBehind.filter(({ owner }) => isOwnedBy(owner, current));
+  if (mine.length === 0) return;
+  leftBehind = leftBehind.filter((left) => !mine.includes(left));
+  for (const { id, draft } of mine) {
+    if (edits.get(id)) continue;
+    edits.set(id, draft);
+    void flushDraft(id);
   }
 }
 

@@ -8,10 +8,12 @@ import { installDiagnosticText, setInstallDiagnostic } from "../engines/install-
 import { cancelFollowedLogin, engineLoginCancelled } from "../engines/login-follow";
 import { beginEngineAction, engineAction } from "../engines/operations";
 import { beginEngineRemoval, engineRemoval } from "../engines/removals";
+import { currentDraft, setDraftText } from "./drafts";
 import { notifyRecordGone, onAppDataReset, onRecordGone, resetAppData } from "./lifecycle";
 import { applyTextDeltas, getLiveText } from "./live-text";
 import { markTableLoaded, subscribeLoadedTables, tablesLoaded } from "./loaded";
 import { getDisabledModels, setDisabledModels } from "./models";
+import { deliveryDetail, getSendQueue, queueOutgoingMessage, setPermissionDecision } from "./send-queue";
 import { appendSessionEvents, getSessionEvents } from "./session-events";
 import {
   getHistory,
@@ -78,6 +80,13 @@ it.each<[cache: string, fill: () => void, read: () => unknown]>([
     "the stops under way",
     () => setPendingStop("s", { pending: true, observedStopped: false, outcome: Promise.resolve(null) }),
     () => pendingStop("s"),
+  ],
+  ["the drafts", () => setDraftText("chat:c", "Dear"), () => currentDraft("chat:c")],
+  ["the send queues", () => void queueOutgoingMessage("c", "Dear", true, 0), () => getSendQueue("c")],
+  [
+    "the answers to requests",
+    () => setPermissionDecision("s", "r", "deny", { text: "Ask first", echoed: false }),
+    () => deliveryDetail("s", "r"),
   ],
   ["the records", () => putCachedRecord({ table: "settings", id: "local", value: settings }), getSettings],
 ])("empties %s with the rest of the app's data", (_cache, fill, read) => {

@@ -1,0 +1,279 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import {
+  connectClient,
+  startTestRuntime,
+  type TestClient,
+  type TestRuntime,
+} from "../../../platform/runtime/src/testing";
+import {
+  appendToDraft,
+  clearDraft,
+  clearSent,
+  currentDraft,
+  draftAttachmentsFromUploads,
+  draftBelongsTo,
+  flushDraft,
+  reservedSendText,
+  reserveSendKey,
+  restoreKeptDraftText,
+  setDraftAttachments,
+  setDraftText,
+  unsavedDraftTexts,
+} from "./drafts";
+import { notifyRecordGone } from "./lifecycle";
+import { tablesLoaded } from "./loaded";
+import { announceRecordChange, setRecordsOwner, setRecordsTools } from "./record-session";
+import { startRecordTables } from "./record-tables";
+import { getDrafts } from "./records";
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
+
+const mia = { user_id: "mia", organization_id: "acme" };
+const leo = { user_id: "leo", organization_id: "acme" };
+
+let directory: string;
+let runtime: TestRuntime;
+let tools: TestClient;
+let release = () => {};
+
+async function connect(): Promise<void> {
+  runtime = await startTestRuntime({ directory });
+  tools = await connectClient(runtime);
+}
+
+beforeAll(async () => {
+  directory = await mkdtemp(join(tmpdir(), "mivo-drafts-"));
+  await connect();
+});
+afterAll(async () => {
+  await runtime.stop();
+  await rm(directory, { recursive: true, force: true });
+});
+
+const isLoaded = () => vi.waitFor(() => expect(tablesLoaded(["drafts"])).toBe(true));
+
+async function signIn(owner: typeof mia): Promise<void> {
+  release();
+  release = startRecordTables(owner);
+  await isLoaded();
+}
+
+beforeEach(async () => {
+  setRecordsTools(tools.client);
+  await signIn(mia);
+});
+afterEach(() => {
+  release();
+  setRecordsTools(null);
+  setRecordsOwner(null);
+});
+
+let lastChat = 0;
+const newChat = () => `chat:${++lastChat}`;
+const stored = async (id: string) =>
+  (await tools.call("records_get", { collection: "drafts", id })) as {
+    value: { text: string; user_id: string; send_key?: string } | null;
+    version: number;
+  };
+const storedText = async (id: string) => (await stored(id)).value?.text;
+
+it("saves once, shortly after the last letter", async () => {
+  const id = newChat();
+  for (const text of ["D", "De", "Dear"]) {
+    setDraftText(id, text);
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  expect(await storedText(id)).toBeUndefined();
+  await vi.waitFor(async () =>
+    expect(await stored(id)).toMatchObject({ version: 1, value: { text: "Dear" } }),
+  );
+});
+
+it("writes in the order of the edits, and follows what another window writes then", async () => {
+  const id = newChat();
+  for (const text of ["one", "two", "three"]) {
+    setDraftText(id, text);
+    void flushDraft(id);
+  }
+  await flushDraft(id);
+  const { value, version } = await stored(id);
+  expect([value?.text, version]).toEqual(["three", 3]);
+
+  const change = { collection: "drafts", id, value: { ...value, text: "three, four" } };
+  const written = await tools.call("records_put", change);
+  announceRecordChange({ table: "drafts", id, version: Number(written.version) });
+  await vi.waitFor(() => expect(currentDraft(id).text).toBe("three, four"));
+});
+
+it("writes nothing before it knows what is stored, and loses neither that nor what was typed", async () => {
+  const [id, untouched] = [newChat(), newChat()];
+  for (const draft of [id, untouched]) {
+    setDraftText(draft, "Long thoughts");
+    await flushDraft(draft);
+  }
+  release();
+  release = startRecordTables(mia);
+  setDraftText(id, "H");
+  setDraftText(untouched, "H");
+  setDraftText(untouched, "");
+  expect(flushDraft(id)).toBeUndefined();
+  await isLoaded();
+  await flushDraft(id);
+  expect(await storedText(id)).toBe("Long thoughts\n\nH");
+  expect([currentDraft(untouched).text, await storedText(untouched)]).toEqual([
+    "Long thoughts",
+    "Long thoughts",
+  ]);
+});
+
+it("keeps what was typed while the Runtime was gone, and saves it once it is back", async () => {
+  const id = newChat();
+  setDraftText(id, "Before");
+  await flushDraft(id);
+  runtime.kill();
+  setDraftText(id, "Before and after");
+  expect(await flushDraft(id)).toBe(false);
+  expect(currentDraft(id).text).toBe("Before and after");
+  expect(await unsavedDraftTexts(Promise.resolve())).toEqual(
+    new Map([[id, { text: "Before and after", baseline: "Before" }]]),
+  );
+  await connect();
+  setRecordsTools(tools.client);
+  await vi.waitFor(async () => expect(await storedText(id)).toBe("Before and after"));
+});
+
+it("gives each account its own words back, down to the last letter", async () => {
+  const id = newChat();
+  setDraftText(id, "Mia's");
+  void flushDraft(id);
+  setDraftText(id, "Mia's words");
+  await signIn(leo);
+  expect(currentDraft(id).text).toBe("");
+  expect(getDrafts()).toEqual([]);
+  await vi.waitFor(async () =>
+    expect((await stored(id)).value).toMatchObject({ text: "Mia's words", user_id: "mia" }),
+  );
+  await signIn(mia);
+  expect(currentDraft(id).text).toBe("Mia's words");
+});
+
+it("keeps an account's words that could not be saved until the account is back", async () => {
+  const id = newChat();
+  setRecordsTools(null);
+  setDraftText(id, "Mia's");
+  release();
+  release = startRecordTables(leo);
+  setRecordsTools(tools.client);
+  await isLoaded();
+  expect(currentDraft(id).text).toBe("");
+  await signIn(mia);
+  expect(currentDraft(id).text).toBe("Mia's");
+  await flushDraft(id);
+  expect(await storedText(id)).toBe("Mia's");
+});
+
+it("reserves one key per message, until it was sent", async () => {
+  const id = newChat();
+  setDraftText(id, "Hello ");
+  const key = await reserveSendKey(id, "Hello");
+  expect((await stored(id)).value?.send_key).toBe(key);
+  expect(await reserveSendKey(id, "Hello again")).toBe(key);
+  expect(reservedSendText(id)).toBe("Hello");
+  await signIn(mia);
+  expect(await reserveSendKey(id)).toBe(key);
+  expect(await reserveSendKey(id, "Hello", true)).not.toBe(key);
+
+  setDraftText(id, "Hello, one more thing");
+  clearSent(id, "Hello", []);
+  await flushDraft(id);
+  expect((await stored(id)).value).toMatchObject({ text: "Hello, one more thing" });
+  expect((await stored(id)).value?.send_key).toBeUndefined();
+  clearSent(id, "Hello, one more thing", []);
+  await flushDraft(id);
+  expect((await stored(id)).version).toBe(0);
+
+  setRecordsTools(null);
+  setDraftText(id, "Offline");
+  expect(await reserveSendKey(id, "Offline")).toBeNull();
+  expect(currentDraft(id)).toMatchObject({ text: "Offline", sendKey: null, sendText: null });
+});
+
+it("moves what stands in one composer behind the draft of a chat", async () => {
+  const [source, chat] = ["personal:ada", newChat()];
+  const folder = { kind: "folder", target: "/garden" } as const;
+  setDraftText(chat, "First");
+  setDraftAttachments(chat, [folder]);
+  setDraftText(source, "Second");
+  await reserveSendKey(source, "Second");
+  await appendToDraft(
+    source,
+    chat.slice("chat:".length),
+    "Second",
+    [folder, { ...folder, target: "/trees" }],
+    {
+      message: "Second",
+      references: [],
+    },
+  );
+  expect((await stored(chat)).value).toMatchObject({
+    text: "First\n\nSecond",
+    attachments: [folder, { kind: "folder", target: "/trees" }],
+  });
+  await flushDraft(source);
+  expect((await stored(source)).version).toBe(0);
+});
+
+it("drops the drafts of what is gone, and no others", async () => {
+  const ids = ["chat:ada", "personal:ada", "new:p1:ada", "new:p1:ben", "new:p2:ben"];
+  for (const id of ids) {
+    setDraftText(id, id);
+    await flushDraft(id);
+  }
+  const left = () => getDrafts().flatMap((row) => (ids.includes(row.id) ? [row.id] : []));
+  notifyRecordGone("coworkers", "ada");
+  await vi.waitFor(() => expect(left()).toEqual(["chat:ada", "new:p1:ben", "new:p2:ben"]));
+  notifyRecordGone("projects", "p1");
+  notifyRecordGone("chats", "ada");
+  await vi.waitFor(() => expect(left()).toEqual(["new:p2:ben"]));
+  expect(draftBelongsTo("other:p2:ben", "project", "p2")).toBe(false);
+  const unsaved = newChat();
+  setDraftText(unsaved, "Never mind");
+  clearDraft(unsaved);
+  expect(flushDraft(unsaved)).toBeUndefined();
+});
+
+it("restores a text over a reload unless the draft was changed elsewhere", () => {
+  const id = newChat();
+  const kept = { text: "Kept", baseline: "Ke" };
+  restoreKeptDraftText(id, kept);
+  expect(currentDraft(id).text).toBe("Kept");
+  setDraftText(id, "Newer");
+  restoreKeptDraftText(id, kept);
+  expect(currentDraft(id).text).toBe("Newer");
+});
+
+it("turns a sent message back into a draft", () => {
+  const photo = { kind: "image", attachment_id: "att_1", media_type: "image/png" } as const;
+  const message =
+    "Look\n\n<shared_documents>\nI am sharing these documents with you:\n- sea.png\n- /a.md\n- https://mivo.example\n</shared_documents>";
+  const names = { image: "Image", document: "Document" };
+  const read = draftAttachmentsFromUploads(
+    message,
+    [{ ...photo, name: "sea.png" }, photo],
+    names,
+    undefined,
+    "Look",
+  );
+  expect(read).toEqual({
+    text: "Look",
+    attachments: [
+      { kind: "file", target: "sea.png", uploaded: photo },
+      { kind: "file", target: "/a.md" },
+      { kind: "link", target: "https://mivo.example" },
+      { kind: "file", target: "Image", uploaded: photo },
+    ],
+  });
+});
