@@ -1,0 +1,81 @@
+import type { UploadedReference } from "@mivo/shared/records/attachment";
+import type { RecordValue } from "@mivo/shared/records/validate";
+import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { ModelOptions } from "@mivo/shared/runtime/model-options";
+import type { SendResult } from "../outcome";
+import type { DraftSubmission, SendOptions } from "../send-options";
+
+export interface Row<T extends "chats" | "coworkers" | "projects" | "threads"> {
+  readonly id: string;
+  readonly value: RecordValue<T>;
+}
+
+/** The first message of a new chat, and with whom the chat is. */
+export interface StartRequest extends ModelOptions {
+  readonly prompt: string;
+  /** Names the message for life: however often the start is tried, one session comes of it. */
+  readonly key?: string;
+  readonly kind?: "brainstorm";
+  /** Starts the session without its first message. */
+  readonly deferPrompt?: boolean;
+  readonly attachments?: readonly UploadedReference[];
+  readonly draftSubmission?: DraftSubmission;
+  /** The application wrote the message, not the person. */
+  readonly firstMessageAppOwned?: boolean;
+  /** The trained task that the message runs. */
+  readonly taskId?: string | null;
+  /** What the person typed, where the message says more. */
+  readonly personText?: string;
+  readonly title?: string;
+  /** The AI app and its model; null leaves the choice to the Runtime. */
+  readonly engine: string | null;
+  readonly model: string | null;
+  readonly chats: readonly Row<"chats">[];
+  readonly coworkers: readonly Row<"coworkers">[];
+  /** Where the person keeps the files that the message names. */
+  readonly attachmentFolder?: string;
+  /** Gives the message a new key, for a chat whose prepared folder is gone; null when that could not be saved. */
+  readonly replaceMissingFolder?: () => Promise<string | null>;
+}
+
+/** A limit that applies, but whose text cannot be read. */
+export interface MissingLimit {
+  readonly limit: string;
+  readonly owner: string;
+  readonly reported?: boolean;
+}
+
+/** Why no chat has started. */
+export type StartFailure = { readonly ok: false } & (
+  | { readonly kind: "data" | "draft"; readonly beforeStart?: true }
+  | { readonly kind: "runtime"; readonly error: RuntimeErrorData }
+  | {
+      readonly kind: "folder";
+      readonly error: "unavailable" | "unreadable" | "invalid";
+      readonly reason?: string;
+      readonly reported?: boolean;
+    }
+  | { readonly kind: "files"; readonly missing?: MissingLimit; readonly reported?: boolean }
+) & {
+    /** The coworker's skills could not be read. */
+    readonly skillReadError?: RuntimeErrorData;
+    readonly skillReadRuntimeVersion?: string;
+  };
+
+export interface StartedChat {
+  readonly ok: true;
+  readonly sessionId: string;
+  readonly threadId?: string;
+  /** The session was there already: an earlier try had started it. */
+  readonly reused?: true;
+}
+export type StartResult = StartedChat | StartFailure;
+
+/** Starts one chat: once that has worked, every further run gives the same session. */
+export interface ChatStartPlanner {
+  run(client: RuntimeCaller, request: StartRequest): Promise<StartResult>;
+  hasSession(): boolean;
+  /** Sends a message after the first. */
+  followUp(sessionId: string, message: string, options?: SendOptions): Promise<SendResult>;
+}
