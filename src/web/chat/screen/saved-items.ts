@@ -1,4 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { structurallyEqual } from "@mivo/shared/values/equality";
 import type { EventLog } from "../../stores/event-log";
 import type {
   HistoryItem,
@@ -6,6 +7,7 @@ import type {
   TranscriptItem,
   TranscriptModel,
   TranscriptSegment,
+  TranscriptTurn,
 } from "../transcript/model";
 import { turnOfPosition } from "../transcript/turn-places";
 
@@ -13,8 +15,8 @@ type MarkerItem = SavedTaskItem | HistoryItem;
 
 export interface TranscriptWithMarkers {
   readonly model: TranscriptModel;
-  /** What shows before each turn; the last list shows behind all of them. Empty for a chat without a record. */
-  readonly before: readonly (readonly MarkerItem[])[];
+  /** What shows before a turn, by the turn's index; behind the last turn it is their number. */
+  readonly before: ReadonlyMap<number, readonly MarkerItem[]>;
 }
 
 interface Marker {
@@ -26,6 +28,8 @@ interface Marker {
 
 type MarkedChat = Pick<Chat, "saved_tasks" | "history_events" | "session_ids" | "coworker_id">;
 
+const NOTHING_BEFORE: TranscriptWithMarkers["before"] = new Map();
+
 /** Places the tasks saved from a chat, and the markers of its history, among what the coworker did. */
 export function insertSavedTasks(
   model: TranscriptModel,
@@ -33,38 +37,59 @@ export function insertSavedTasks(
   events: EventLog,
   segments: readonly TranscriptSegment[] | undefined,
 ): TranscriptWithMarkers {
-  if (!chat) return { model, before: [] };
-  const markers = markersOf(chat);
-  if (markers.length === 0) return { model, before: [] };
+  const markers = chat ? markersOf(chat) : [];
+  if (markers.length === 0) return { model, before: NOTHING_BEFORE };
   const count = model.turns.length;
-  const turns = [...model.turns];
-  const before: MarkerItem[][] = Array.from({ length: count + 1 }, () => []);
-
+  const within = new Map<number, MarkerItem[]>();
+  const before = new Map<number, MarkerItem[]>();
   for (const { sessionId, item, afterTurn } of markers) {
     const log = segments ? segments.find((segment) => segment.sessionId === sessionId)?.events : events;
-    const place = Math.min(afterTurn ?? count, count);
-    if (!log) {
-      if (item.type === "savedTask") before[place]?.push(item);
-      continue;
-    }
-    // The log has not caught up with the record.
-    if (item.type === "history" && item.seq > 0 && (log.at(-1)?.seq ?? 0) < item.seq) continue;
+    const isTask = item.type === "savedTask";
+    // The log may not have caught up with the record.
+    if (!isTask && (!log || (item.seq > 0 && (log.at(-1)?.seq ?? 0) < item.seq))) continue;
     const position = { session_id: sessionId, after_seq: item.seq };
-    const index = turnOfPosition(events, position, segments, model.turns);
+    const turn = log ? turnOfPosition(events, position, segments, model.turns) : -1;
+    if (model.turns[turn]) addTo(within, turn, item);
+    else if (isTask) addTo(before, Math.min(afterTurn ?? count, count), item);
+    else addTo(before, segments ? firstTurnOf(sessionId, model) : 0, item);
+  }
+  if (within.size === 0) return { model, before };
+  const turns = model.turns.slice();
+  for (const [index, items] of within) {
     const turn = turns[index];
-    if (turn) turns[index] = { ...turn, items: insertItem(turn.items, item) };
-    else if (item.type === "savedTask") before[place]?.push(item);
-    else {
-      const first = segments ? model.turns.findIndex(({ origin }) => origin?.sessionId === sessionId) : 0;
-      before[first === -1 ? count : first]?.push(item);
-    }
+    if (turn) turns[index] = withMarkers(turn, items);
   }
   return { model: { ...model, turns }, before };
 }
 
-function insertItem(items: readonly TranscriptItem[], item: MarkerItem): readonly TranscriptItem[] {
-  const next = items.findIndex(({ seq }) => seq > item.seq);
-  return items.toSpliced(next === -1 ? items.length : next, 0, item);
+function addTo(lists: Map<number, MarkerItem[]>, index: number, item: MarkerItem) {
+  const list = lists.get(index);
+  if (list) list.push(item);
+  else lists.set(index, [item]);
+}
+
+function firstTurnOf(sessionId: string, { turns }: TranscriptModel): number {
+  const first = turns.findIndex(({ origin }) => origin?.sessionId === sessionId);
+  return first === -1 ? turns.length : first;
+}
+
+const marked = new WeakMap<
+  TranscriptTurn,
+  { readonly markers: readonly MarkerItem[]; readonly turn: TranscriptTurn }
+>();
+
+/** The same object for as long as turn and markers tell the same. */
+function withMarkers(turn: TranscriptTurn, markers: readonly MarkerItem[]): TranscriptTurn {
+  const known = marked.get(turn);
+  if (known && structurallyEqual(known.markers, markers)) return known.turn;
+  let items: readonly TranscriptItem[] = turn.items;
+  for (const marker of markers) {
+    const next = items.findIndex(({ seq }) => seq > marker.seq);
+    items = items.toSpliced(next === -1 ? items.length : next, 0, marker);
+  }
+  const own = { ...turn, items };
+  marked.set(turn, { markers, turn: own });
+  return own;
 }
 
 function markersOf({ saved_tasks, history_events, session_ids, coworker_id }: MarkedChat): readonly Marker[] {

@@ -1,15 +1,20 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionState } from "@mivo/shared/runtime/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/status";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import { markSessionsOpened } from "../../runtime/copied-sessions";
 import { closeFocusedSession, focusChat } from "../../runtime/session-follower";
 import type { EventLog } from "../../stores/event-log";
-import { type OutgoingEntry, releaseQueuedMessages, SEND_QUEUE_LIMIT, setDeliveryState } from "../../stores/send-queue";
+import {
+  type OutgoingEntry,
+  releaseQueuedMessages,
+  SEND_QUEUE_LIMIT,
+  setDeliveryState,
+} from "../../stores/send-queue";
 import { useSessionEvents } from "../../stores/session-events";
 import { turnDoneAfter } from "../../stores/session-status";
 import { countDones, outgoingTurnIndex } from "../transcript/events";
-import { createSessionReader, type SessionReading } from "../transcript/turns";
+import { readSession } from "../transcript/turns";
 import { useReadMarkers, useResultSeen } from "./read-marks";
 import { isTrainingChat } from "./titles";
 import { type ChatViewSource, chatSessionIds } from "./view-source";
@@ -73,10 +78,10 @@ export function useChatViewState(
   }, [chatId, sessionIds, continuation, at, staged]);
   useEffect(() => (staged ? undefined : () => closeFocusedSession(chatId)), [chatId, staged]);
 
-  const [settle] = useState(createQueueSettler);
   useEffect(() => {
-    if (historyReady && !staged) settle(chatId, dones, segments ?? [{ sessionId: chatId, events }], outgoing);
-  }, [settle, historyReady, staged, chatId, dones, segments, events, outgoing]);
+    if (historyReady && !staged)
+      settleQueue(chatId, dones, segments?.map((segment) => segment.events) ?? [events], outgoing);
+  }, [historyReady, staged, chatId, dones, segments, events, outgoing]);
 
   return { source, dones, activeEvents, turnFinished };
 }
@@ -94,34 +99,27 @@ function useTurnFinished(activeId: string, status: SessionStatus | null, events:
 }
 
 /** Tells the send queue which of its messages the sessions have taken, and which will not arrive. */
-function createQueueSettler() {
-  let readers = new Map<string, (log: EventLog) => SessionReading>();
-  return (
-    chatId: string,
-    dones: number,
-    sessions: readonly { readonly sessionId: string; readonly events: EventLog }[],
-    messages: readonly OutgoingEntry[],
-  ): void => {
-    if (messages.length === 0) return;
-    readers = new Map(
-      sessions.map(({ sessionId }) => [sessionId, readers.get(sessionId) ?? createSessionReader()]),
-    );
-    const queued = messages.filter((message) => message.queued);
-    const taken = new Map<number, number>();
-    let turnsBefore = 0;
-    for (const { sessionId, events } of sessions) {
-      const reading = readers.get(sessionId)?.(events);
-      if (!reading) continue;
-      for (const [id, turn] of outgoingTurnIndex(reading, queued)) taken.set(id, turnsBefore + turn);
-      for (const { options } of messages) {
-        const state = reading.messages.get(options?.key ?? "")?.delivery?.payload.state;
-        if (options?.key && (state === "cancelled" || state === "uncertain"))
-          setDeliveryState(chatId, options.key, state);
-      }
-      turnsBefore += reading.turns.length;
+function settleQueue(
+  chatId: string,
+  dones: number,
+  logs: readonly EventLog[],
+  messages: readonly OutgoingEntry[],
+): void {
+  if (messages.length === 0) return;
+  const queued = messages.filter((message) => message.queued);
+  const taken = new Map<number, number>();
+  let turnsBefore = 0;
+  for (const log of logs) {
+    const reading = readSession(log);
+    for (const [id, turn] of outgoingTurnIndex(reading, queued)) taken.set(id, turnsBefore + turn);
+    for (const { options } of messages) {
+      const state = reading.messages.get(options?.key ?? "")?.delivery?.payload.state;
+      if (options?.key && (state === "cancelled" || state === "uncertain"))
+        setDeliveryState(chatId, options.key, state);
     }
-    releaseQueuedMessages(chatId, dones, taken);
-  };
+    turnsBefore += reading.turns.length;
+  }
+  releaseQueuedMessages(chatId, dones, taken);
 }
 
 const OPEN_STATES: readonly SessionState[] = ["running", "done", "stalled"];
@@ -138,6 +136,7 @@ export function queueState(
   ).length;
   const isOpen = status ? OPEN_STATES.includes(status.state) : false;
   const waitsForSend = status?.pending?.some(({ reason }) => reason === "waiting_for_send") ?? false;
-  const full = isOpen && !waitsForSend && (count >= SEND_QUEUE_LIMIT || queue.refusedQueueTarget === activeId);
+  const full =
+    isOpen && !waitsForSend && (count >= SEND_QUEUE_LIMIT || queue.refusedQueueTarget === activeId);
   return { count, full };
 }

@@ -1,17 +1,30 @@
 import type { HistoryEvent } from "@mivo/shared/records/chat";
 import type { EventLog } from "../../stores/event-log";
-import { memoizeByObject } from "../../stores/memo";
 import type { HistoryPosition, TranscriptSegment, TranscriptTurn } from "./model";
-import { groupTurns, type Turn } from "./turns";
+import { readSession } from "./turns";
 
 // Where among a transcript's turns something stands that is known by an event's number.
 
-const turnsOf = memoizeByObject((events: EventLog): readonly Turn[] => groupTurns(events));
-
 /** The turn that was at work at this event, or last before it; -1: none. */
 export function turnOfSeq(events: EventLog, seq: number): number {
-  const last = events.findLast((event) => event.seq <= seq && event.type !== "done");
-  return last ? turnsOf(events).findLastIndex((turn) => turn.events.includes(last)) : -1;
+  let index = countUpTo(events, seq) - 1;
+  while (events.at(index)?.type === "done" && index >= 0) index -= 1;
+  const last = index < 0 ? undefined : events.at(index);
+  return last
+    ? readSession(events).turns.findLastIndex(({ events: [first] }) => first && first.seq <= last.seq)
+    : -1;
+}
+
+/** How many events the log holds up to this number. */
+function countUpTo(events: EventLog, seq: number): number {
+  let low = 0;
+  let high = events.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if ((events.at(middle)?.seq ?? 0) <= seq) low = middle + 1;
+    else high = middle;
+  }
+  return low;
 }
 
 /**
@@ -23,7 +36,7 @@ export function turnAfterSeq(events: EventLog, seq: number): number | null {
   const last = events.at(-1);
   if (!first || !last || last.seq < seq) return null;
   if (first.seq > seq + 1) return -1;
-  const turns = turnsOf(events);
+  const { turns } = readSession(events);
   const next = turns.findIndex((turn) => {
     const opener = turn.events.find(
       (event) => event.type === "user_message" && !event.payload.in_turn && !event.payload.sender_session_id,
@@ -63,7 +76,7 @@ export function anchoredTurn(
   turns: readonly TranscriptTurn[],
 ): number {
   const own = segments ? segments.find((segment) => segment.sessionId === sessionId)?.events : events;
-  if (own?.findLast((event) => event.seq <= seq)?.seq !== seq) return -1;
+  if (!own || own.at(countUpTo(own, seq) - 1)?.seq !== seq) return -1;
   const turn = turnOfSeq(own, seq);
   if (!segments) return turn;
   return turns.findIndex(({ origin }) => origin?.sessionId === sessionId && origin.turn === turn + 1);

@@ -104,6 +104,19 @@ export function createSessionReader(): (log: EventLog) => SessionReading {
   };
 }
 
+const KEPT_READERS = 16;
+let readers: readonly { readonly log: EventLog; readonly read: (log: EventLog) => SessionReading }[] = [];
+
+/** For whoever asks about a log now and then. The logs asked about last are read on where they grew. */
+export function readSession(log: EventLog): SessionReading {
+  const known = readers.find(
+    (reader) => reader.log === log || (reader.log.length > 0 && continuesLog(log, reader.log)),
+  );
+  const read = known?.read ?? createSessionReader();
+  readers = [{ log, read }, ...readers.filter((reader) => reader !== known).slice(0, KEPT_READERS - 1)];
+  return read(log);
+}
+
 function createReadingState() {
   const growing: GrowingTurn[] = [];
   let turns: readonly Turn[] = [];
