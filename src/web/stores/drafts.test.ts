@@ -8,12 +8,12 @@ import {
   type TestClient,
   type TestRuntime,
 } from "../../../platform/runtime/src/testing";
+import { draftAttachmentsFromUploads } from "./draft";
 import {
   appendToDraft,
   clearDraft,
   clearSent,
   currentDraft,
-  draftAttachmentsFromUploads,
   draftBelongsTo,
   flushDraft,
   reservedSendText,

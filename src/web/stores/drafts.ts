@@ -1,12 +1,23 @@
-import type { Attachment, StoppedUploadSource, UploadedReference } from "@mivo/shared/records/attachment";
-import type { Draft as DraftRecord } from "@mivo/shared/records/draft";
+import type { Attachment, UploadedReference } from "@mivo/shared/records/attachment";
 import { isOwnedBy, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { OwnerRecordStore, WriteResult } from "@mivo/shared/records/owner-store";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { isMessageOf, matchMessageMarkers } from "@mivo/shared/runtime/shared-documents";
+import { isMessageOf } from "@mivo/shared/runtime/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useCallback, useMemo, useSyncExternalStore } from "react";
 import { attachmentPreviews } from "../chat/attachments/preview-cache";
+import {
+  type Draft,
+  draftOfRecord,
+  EMPTY_DRAFT,
+  isEmptyDraft,
+  isSameDraft,
+  joinDrafts,
+  joinTexts,
+  mergeAttachments,
+  recordOfDraft,
+  referencesOf,
+} from "./draft";
 import { createKeyedStore } from "./keyed-store";
 import { onAppDataReset, onRecordGone } from "./lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "./loaded";
@@ -23,18 +34,6 @@ export const newChatDraftKey = (projectId: string, coworkerId: string): string =
   `new:${projectId}:${coworkerId}`;
 export const personalDraftKey = (coworkerId: string): string => `personal:${coworkerId}`;
 
-export type Mentions = NonNullable<DraftRecord["mentions"]>;
-
-export interface Draft {
-  readonly text: string;
-  readonly attachments: readonly Attachment[];
-  readonly mentions: Readonly<Mentions>;
-  /** The key and text of a send of this draft that is under way. */
-  readonly sendKey: string | null;
-  readonly sendText: string | null;
-}
-
-const EMPTY_DRAFT: Draft = { text: "", attachments: [], mentions: [], sendKey: null, sendText: null };
 const NOT_SENDING = { sendKey: null, sendText: null };
 
 const SAVE_DELAY_MS = 400;
@@ -55,32 +54,17 @@ let epoch = 0;
 
 // Reading
 
-const draftOfRecord = memoizeByObject(
-  (value: DraftRecord): Draft => ({
-    text: value.text,
-    attachments: value.attachments ?? [],
-    mentions: value.mentions ?? [],
-    sendKey: value.send_key ?? null,
-    sendText: value.send_text ?? null,
-  }),
+const draftsById = memoizeByObject(
+  (records: ReturnType<typeof getDrafts>): ReadonlyMap<string, Draft> =>
+    new Map(records.map(({ id, value }) => [id, draftOfRecord(value)])),
 );
 
-function storedDraft(id: string): Draft {
-  const record = getDrafts().find((row) => row.id === id);
-  return record ? draftOfRecord(record.value) : EMPTY_DRAFT;
-}
+const storedDraft = (id: string): Draft => draftsById(getDrafts()).get(id) ?? EMPTY_DRAFT;
 
 /** The draft as the person sees it. */
 export const currentDraft = (id: string): Draft => edits.get(id) ?? storedDraft(id);
 
 const savedDraft = (id: string): Draft => saving.get(id) ?? storedDraft(id);
-
-/** Mentions without a text say nothing. */
-const isEmptyDraft = ({ text, attachments, sendKey, sendText }: Draft): boolean =>
-  text === "" && attachments.length === 0 && sendKey === null && sendText === null;
-
-const isSameDraft = (draft: Draft, other: Draft): boolean =>
-  structurallyEqual(draft, other) || (isEmptyDraft(draft) && isEmptyDraft(other));
 
 const draftIds = (): ReadonlySet<string> =>
   new Set([...edits.getSnapshot().keys(), ...getDrafts().map(({ id }) => id)]);
@@ -121,17 +105,6 @@ function getFilledIds(): ReadonlySet<string> {
 export const useDraftIds = (): ReadonlySet<string> => useSyncExternalStore(subscribeDrafts, getFilledIds);
 
 // Saving
-
-const recordOfDraft = ({ text, attachments, mentions, sendKey, sendText }: Draft): DraftRecord => ({
-  version: 1,
-  organization_id: null,
-  user_id: null,
-  text,
-  ...(sendKey !== null && { send_key: sendKey }),
-  ...(sendText !== null && { send_text: sendText }),
-  ...(attachments.length > 0 && { attachments: [...attachments] }),
-  ...(mentions.length > 0 && { mentions: [...mentions] }),
-});
 
 const writeDraft = (
   store: OwnerRecordStore,
@@ -250,7 +223,7 @@ onAppDataReset(() => {
   epoch += 1;
   const owner = recordsOwner();
   for (const [id, draft] of edits.getSnapshot())
-    if (owner && !deferred.has(id)) void saveForOwner(owner, id, draft, writes.get(id));
+    if (owner && !deferred.has(id)) void saveForOwner(owner, id, draft);
   for (const id of [...saveTimers.keys()]) stopSaveTimer(id);
   deferred.clear();
   saving.clear();
@@ -261,15 +234,12 @@ onAppDataReset(() => {
 });
 
 /** The last words typed before the account is left go to that account, past the caches. */
-async function saveForOwner(
-  owner: RecordOwner,
-  id: string,
-  draft: Draft,
-  earlier: Promise<boolean> | undefined,
-): Promise<void> {
+async function saveForOwner(owner: RecordOwner, id: string, draft: Draft): Promise<void> {
   const store = ownerRecordStore();
+  const isWritten = saving.get(id) === draft;
   try {
-    await earlier;
+    const isSaved = (await writes.get(id)) ?? true;
+    if (isWritten && isSaved) return;
     if (store && (await writeDraft(store, id, draft, false)).ok) return;
   } catch (error) {
     reportHandledError(error, { site: "drafts.reset" });
@@ -314,50 +284,11 @@ function releasePreviews(attachments: readonly Attachment[]): void {
     if (!held.has(attachment_id)) attachmentPreviews.releaseDraft(attachment_id);
 }
 
-export const referencesOf = (attachments: readonly Attachment[]): readonly UploadedReference[] =>
-  attachments.flatMap(({ uploaded }) =>
-    uploaded ? [{ kind: uploaded.kind, attachment_id: uploaded.attachment_id }] : [],
-  );
-
 export const setDraftText = (id: string, text: string, mentions: Draft["mentions"] = []): void =>
   editDraft(id, { text, mentions });
 
 export const setDraftAttachments = (id: string, attachments: readonly Attachment[]): void =>
   editDraft(id, { attachments });
-
-/** Adds those that are not there yet. */
-export function mergeAttachments(
-  attachments: readonly Attachment[],
-  added: readonly Attachment[],
-): readonly Attachment[] {
-  const merged = [...attachments];
-  for (const item of added) {
-    const isKnown = merged.some((known) =>
-      item.uploaded
-        ? known.uploaded?.attachment_id === item.uploaded.attachment_id
-        : known.kind === item.kind && known.target === item.target,
-    );
-    if (!isKnown) merged.push(item);
-  }
-  return merged;
-}
-
-const joinTexts = (text: string, added: string): string =>
-  text === "" || added === "" ? text + added : `${text}\n\n${added}`;
-
-function joinDrafts(draft: Draft, added: Draft): Draft {
-  const text = joinTexts(draft.text, added.text);
-  const shift = text.length - added.text.length;
-  return {
-    ...draft,
-    text,
-    attachments: mergeAttachments(draft.attachments, added.attachments),
-    mentions: [
-      ...draft.mentions,
-      ...added.mentions.map((mention) => ({ ...mention, offset: mention.offset + shift })),
-    ],
-  };
-}
 
 /** Empties the draft, in the Runtime too. */
 export function clearDraft(id: string): void {
@@ -475,41 +406,4 @@ export async function unsavedDraftTexts(
 export function restoreKeptDraftText(id: string, { text, baseline }: KeptDraftText): void {
   const current = currentDraft(id).text;
   if (current === "" || current === baseline) setDraftText(id, text);
-}
-
-/** An attachment of a message that was sent or stopped. */
-interface MessageAttachment extends UploadedReference {
-  readonly media_type: string;
-  readonly name?: string | undefined;
-}
-
-/** Turns a message back into what stood in the composer. Attachments without a name are named by their kind. */
-export function draftAttachmentsFromUploads(
-  text: string,
-  uploads: readonly MessageAttachment[],
-  names: Readonly<Record<UploadedReference["kind"], string>>,
-  stoppedMessage?: StoppedUploadSource,
-  personText?: string,
-): Pick<Draft, "text" | "attachments"> {
-  const shared = matchMessageMarkers(text, uploads, personText);
-  const attachments: Attachment[] = (shared?.targets ?? []).map((target) => ({
-    kind: /^https?:\/\//i.test(target) ? "link" : "file",
-    target,
-  }));
-  for (const { kind, attachment_id, media_type, name } of uploads) {
-    const item: Attachment = {
-      kind: "file",
-      target: name ?? names[kind],
-      uploaded: {
-        kind,
-        attachment_id,
-        media_type,
-        ...(stoppedMessage && { stopped_message: stoppedMessage }),
-      },
-    };
-    const listed = attachments.findLastIndex(({ target, uploaded }) => !uploaded && target === item.target);
-    if (listed === -1) attachments.push(item);
-    else attachments[listed] = item;
-  }
-  return { text: shared?.text ?? text, attachments };
 }

@@ -1,15 +1,14 @@
 import type { Attachment, UploadedReference } from "@mivo/shared/records/attachment";
 import { appendSharedDocuments } from "@mivo/shared/runtime/shared-documents";
 import { useEffect, useMemo } from "react";
+import { type Draft, referencesOf } from "../../stores/draft";
 import {
   chatDraftKey,
   clearSendKey,
   clearSent,
   currentDraft,
-  type Draft,
   emptyDraft,
   flushDraft,
-  referencesOf,
   reservedSendText,
   reserveSendKey,
   setDraftAttachments,

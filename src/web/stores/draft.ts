@@ -1,0 +1,123 @@
+import type { Attachment, StoppedUploadSource, UploadedReference } from "@mivo/shared/records/attachment";
+import type { Draft as DraftRecord } from "@mivo/shared/records/draft";
+import { matchMessageMarkers } from "@mivo/shared/runtime/shared-documents";
+import { structurallyEqual } from "@mivo/shared/values/equality";
+import { memoizeByObject } from "./memo";
+
+// What can stand unsent in a composer.
+
+export interface Draft {
+  readonly text: string;
+  readonly attachments: readonly Attachment[];
+  readonly mentions: Readonly<NonNullable<DraftRecord["mentions"]>>;
+  /** The key and text of a send of this draft that is under way. */
+  readonly sendKey: string | null;
+  readonly sendText: string | null;
+}
+
+export const EMPTY_DRAFT: Draft = { text: "", attachments: [], mentions: [], sendKey: null, sendText: null };
+
+/** Mentions without a text say nothing. */
+export const isEmptyDraft = ({ text, attachments, sendKey, sendText }: Draft): boolean =>
+  text === "" && attachments.length === 0 && sendKey === null && sendText === null;
+
+export const isSameDraft = (draft: Draft, other: Draft): boolean =>
+  structurallyEqual(draft, other) || (isEmptyDraft(draft) && isEmptyDraft(other));
+
+export const draftOfRecord = memoizeByObject(
+  (value: DraftRecord): Draft => ({
+    text: value.text,
+    attachments: value.attachments ?? [],
+    mentions: value.mentions ?? [],
+    sendKey: value.send_key ?? null,
+    sendText: value.send_text ?? null,
+  }),
+);
+
+export const recordOfDraft = ({ text, attachments, mentions, sendKey, sendText }: Draft): DraftRecord => ({
+  version: 1,
+  organization_id: null,
+  user_id: null,
+  text,
+  ...(sendKey !== null && { send_key: sendKey }),
+  ...(sendText !== null && { send_text: sendText }),
+  ...(attachments.length > 0 && { attachments: [...attachments] }),
+  ...(mentions.length > 0 && { mentions: [...mentions] }),
+});
+
+/** Adds those that are not there yet. */
+export function mergeAttachments(
+  attachments: readonly Attachment[],
+  added: readonly Attachment[],
+): readonly Attachment[] {
+  const merged = [...attachments];
+  for (const item of added) {
+    const isKnown = merged.some((known) =>
+      item.uploaded
+        ? known.uploaded?.attachment_id === item.uploaded.attachment_id
+        : known.kind === item.kind && known.target === item.target,
+    );
+    if (!isKnown) merged.push(item);
+  }
+  return merged;
+}
+
+export const joinTexts = (text: string, added: string): string =>
+  text === "" || added === "" ? text + added : `${text}\n\n${added}`;
+
+/** Both drafts, one behind the other. */
+export function joinDrafts(draft: Draft, added: Draft): Draft {
+  const text = joinTexts(draft.text, added.text);
+  const shift = text.length - added.text.length;
+  return {
+    ...draft,
+    text,
+    attachments: mergeAttachments(draft.attachments, added.attachments),
+    mentions: [
+      ...draft.mentions,
+      ...added.mentions.map((mention) => ({ ...mention, offset: mention.offset + shift })),
+    ],
+  };
+}
+
+export const referencesOf = (attachments: readonly Attachment[]): readonly UploadedReference[] =>
+  attachments.flatMap(({ uploaded }) =>
+    uploaded ? [{ kind: uploaded.kind, attachment_id: uploaded.attachment_id }] : [],
+  );
+
+/** An attachment of a message that was sent or stopped. */
+interface MessageAttachment extends UploadedReference {
+  readonly media_type: string;
+  readonly name?: string | undefined;
+}
+
+/** Turns a message back into what stood in the composer. Attachments without a name are named by their kind. */
+export function draftAttachmentsFromUploads(
+  text: string,
+  uploads: readonly MessageAttachment[],
+  names: Readonly<Record<UploadedReference["kind"], string>>,
+  stoppedMessage?: StoppedUploadSource,
+  personText?: string,
+): Pick<Draft, "text" | "attachments"> {
+  const shared = matchMessageMarkers(text, uploads, personText);
+  const attachments: Attachment[] = (shared?.targets ?? []).map((target) => ({
+    kind: /^https?:\/\//i.test(target) ? "link" : "file",
+    target,
+  }));
+  for (const { kind, attachment_id, media_type, name } of uploads) {
+    const item: Attachment = {
+      kind: "file",
+      target: name ?? names[kind],
+      uploaded: {
+        kind,
+        attachment_id,
+        media_type,
+        ...(stoppedMessage && { stopped_message: stoppedMessage }),
+      },
+    };
+    const listed = attachments.findLastIndex(({ target, uploaded }) => !uploaded && target === item.target);
+    if (listed === -1) attachments.push(item);
+    else attachments[listed] = item;
+  }
+  return { text: shared?.text ?? text, attachments };
+}
