@@ -68,23 +68,23 @@ export function AccountGate({ workspace: Workspace }: AccountGateProps) {
   const { account } = state;
   if (screen === "splash") return <SplashScreen />;
   return (
-    <>
+    <div className="flex h-full flex-col bg-canvas text-primary">
       <StaleBuildBanner />
       {screen === "updateRequired" && <UpdateRequiredScreen />}
       {screen === "signedOut" && <SignedOutView />}
       {screen === "workspace" && account && (
         <Workspace key={`${account.user_id}/${account.organization_id}`} owner={account} />
       )}
-    </>
+    </div>
   );
 }
 
 function SignedOutView() {
   return (
-    <div className="flex h-full flex-col bg-canvas">
+    <>
       <SignInScreen />
       <UpdateCard />
       <SignedOutFooter />
-    </div>
+    </>
   );
 }

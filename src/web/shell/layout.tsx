@@ -10,6 +10,7 @@ import { AppFrame } from "./frame";
 import { openHomepage } from "./homepage";
 import { runMenuCommand } from "./menu-commands";
 import { usePhoneLayout } from "./phone";
+import { ReconnectingBar } from "./reconnecting-bar";
 import { RouteScreens } from "./route-screens";
 import { retryRuntimeConnection } from "./runtime-retry";
 import { useShellState } from "./shell-state";
@@ -140,6 +141,7 @@ const MainPage = memo(({ model, route, platform, ...sidebar }: MainPageProps) =>
       sidebar={<Sidebar model={model} route={route} platform={platform} {...sidebar} />}
     >
       <AccountOfflineBar platform={platform} />
+      <ReconnectingBar platform={platform} />
       <div className="relative min-h-0 flex-1">
         <RouteScreens route={route} model={model} platform={platform} narrow={isNarrow} phone={phone} />
       </div>

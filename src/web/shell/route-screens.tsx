@@ -39,16 +39,16 @@ export function RouteScreens({ route, model, phone }: RouteScreensProps) {
         </div>
       </BelowTitleBar>
     );
-  return <HomeScreen newChat={model.newChat} />;
+  return <HomeScreen {...model} />;
 }
 
-function HomeScreen({ newChat }: { readonly newChat: string | null }) {
+function HomeScreen({ newChat, coworkers }: SidebarModel) {
   const { text } = useI18n();
   return (
     <CenteredBelowTitleBar>
       <EmptyState
         pose="sitting"
-        title={text("newChat.title")}
+        title={text("newChat.heading", { agent: coworkers[0]?.name ?? "" })}
         {...(newChat !== null && {
           action: {
             label: text("sidebar.newChat"),

@@ -7,6 +7,7 @@ import { BaseButton } from "../ui/button";
 import type { WindowPlatform } from "../ui/platform";
 import { useTopLayer } from "../ui/top-layer";
 import { useWindowControls } from "./window-controls";
+import { hasWindowControls } from "./window-state";
 
 const GLYPHS = {
   minimize: "M1 6.5h10",
@@ -148,7 +149,7 @@ export function BelowTitleBar({ children }: Framed) {
   return (
     <div
       data-below-title-bar
-      className="absolute inset-x-0 top-control bottom-0 flex min-h-0 flex-col overflow-y-auto"
+      className={`absolute inset-x-0 bottom-0 flex min-h-0 flex-col overflow-y-auto ${hasWindowControls() ? "top-control" : "top-0"}`}
     >
       {children}
     </div>

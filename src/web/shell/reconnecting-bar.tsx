@@ -1,0 +1,31 @@
+import { useEffect, useState } from "react";
+import { useI18n } from "../i18n/use-i18n";
+import { useStale } from "../stores/loaded";
+import { Icon } from "../ui/icon";
+import type { WindowPlatform } from "../ui/platform";
+import { StatusBar } from "../ui/status-bar";
+
+/** Most losses are over before anybody would notice. */
+const QUIET_MS = 1000;
+
+/** Says that the Runtime is away; the screen keeps what it shows meanwhile. */
+export function ReconnectingBar({ platform }: { readonly platform: WindowPlatform }) {
+  const { text } = useI18n();
+  const isStale = useStale();
+  const [isShown, setIsShown] = useState(false);
+  useEffect(() => {
+    if (!isStale) return;
+    const timer = setTimeout(() => setIsShown(true), QUIET_MS);
+    return () => {
+      clearTimeout(timer);
+      setIsShown(false);
+    };
+  }, [isStale]);
+  if (!isShown) return null;
+  return (
+    <StatusBar besideControls={platform === "windows"}>
+      <Icon name="loader" size={14} className="animate-spin text-accent-text" />
+      {text("setup.reconnecting.title")}
+    </StatusBar>
+  );
+}
