@@ -1,0 +1,8 @@
+import { Banner } from "../../ui/banner";
+import type { BannerSpec } from "./banner-spec";
+
+export function BannerSlot({ banner }: { readonly banner: BannerSpec | null }) {
+  if (!banner) return null;
+  const { retryable: _, placement: __, ...shown } = banner;
+  return <Banner {...shown} />;
+}

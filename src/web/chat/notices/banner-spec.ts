@@ -1,0 +1,19 @@
+import type { ReactNode } from "react";
+import type { BannerAction } from "../../ui/banner";
+import type { IconName } from "../../ui/icons";
+import type { ReportStart } from "../../ui/toasts";
+
+/** One banner of a chat, wherever the screen puts it. */
+export interface BannerSpec {
+  readonly tone: "error" | "neutral";
+  readonly title: string;
+  readonly detail?: ReactNode;
+  readonly icon: IconName;
+  /** false: trying again would not help. */
+  readonly retryable?: false;
+  readonly action?: BannerAction;
+  readonly extra?: BannerAction;
+  readonly report?: ReportStart;
+  /** It is about what the person is about to send, so it stands above the composer. */
+  readonly placement?: "composer";
+}

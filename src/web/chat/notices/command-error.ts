@@ -1,0 +1,338 @@
+import { type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
+import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
+import {
+  isHarnessNotSelected,
+  isOwnershipRefusal,
+  OUT_OF_RESOURCES_TEXTS,
+  type RuntimeErrorData,
+  resumeRefusalReason,
+  runnerFolderRefusal,
+} from "@mivo/shared/runtime/errors";
+import { type RoutingCandidate, RoutingCandidatesSchema } from "@mivo/shared/runtime/tools";
+import { aiAppName } from "../../engines/names";
+import type { MessageKey } from "../../i18n/catalogs/en/index";
+import type { I18n } from "../../i18n/use-i18n";
+import { newChatHash, personalNewHash } from "../../router/hashes";
+import { navigate } from "../../router/router";
+import { featureOff } from "../../runtime/bridge";
+import { findChat } from "../../stores/records";
+import { SEND_QUEUE_LIMIT, type SendQueue } from "../../stores/send-queue";
+import type { BannerAction } from "../../ui/banner";
+import type { BannerSpec } from "./banner-spec";
+
+// What a person is told when a command of theirs failed.
+
+type Text = I18n["text"];
+export type CommandPhase = "start" | "continue";
+type FailedCommand = RuntimeErrorData | RuntimeErrorCode;
+
+export interface CommandErrorKeys {
+  readonly title: MessageKey;
+  readonly body: MessageKey;
+  readonly retryable?: false;
+}
+
+const ownTexts = <Code extends string>(code: Code) =>
+  ({ title: `errors.command.${code}.title`, body: `errors.command.${code}.body` }) as const;
+
+/** A code without a row gets the unknown texts. */
+const COMMAND_ERROR_KEYS: { readonly [C in RuntimeErrorCode]?: CommandErrorKeys } = {
+  attachment_staging_failed: {
+    title: "errors.command.invalid_state.title",
+    body: "errors.command.attachmentStaging.body",
+  },
+  no_harness_available: { title: "newChat.noEnabled.title", body: "newChat.noEnabled.body" },
+  harness_feature_unavailable: ownTexts("harness_feature_unavailable"),
+  onboarding_required: ownTexts("onboarding_required"),
+  invalid_params: ownTexts("invalid_params"),
+  forbidden: ownTexts("forbidden"),
+  runtime_unreachable: ownTexts("runtime_unreachable"),
+  cwd_not_allowed: ownTexts("cwd_not_allowed"),
+  harness_not_found: ownTexts("harness_not_found"),
+  harness_disabled: ownTexts("harness_disabled"),
+  session_limit_reached: ownTexts("session_limit_reached"),
+  session_not_found: ownTexts("session_not_found"),
+  invalid_state: ownTexts("invalid_state"),
+  permission_not_found: ownTexts("permission_not_found"),
+  harness_not_installed: ownTexts("harness_not_installed"),
+  harness_error: ownTexts("harness_error"),
+  auto_model_frontier: ownTexts("auto_model_frontier"),
+  session_busy: ownTexts("session_busy"),
+  internal_error: ownTexts("internal_error"),
+};
+
+const UNKNOWN_COMMAND_ERROR: CommandErrorKeys = ownTexts("unknown");
+
+/** What the details of a refusal say more exactly than its code. */
+const REASON_KEYS: Readonly<Record<string, CommandErrorKeys>> = {
+  "runner_unsupported attachment_transfer": {
+    title: "errors.command.unknown.title",
+    body: "errors.command.attachmentRunnerUpdate.body",
+  },
+  "invalid_params attachment_original_folder": {
+    title: "errors.folder.title",
+    body: "errors.command.attachmentOriginalFolder.body",
+  },
+  "invalid_params attachment_destination_unwritable": {
+    title: "errors.command.invalid_state.title",
+    body: "errors.command.attachmentDestinationUnwritable.body",
+  },
+  "invalid_params attachment_source_unsafe": {
+    title: "errors.command.invalid_state.title",
+    body: "errors.command.attachmentCopyUnreadable.body",
+  },
+};
+
+const START_FAILED = "errors.command.harness_error.start.title";
+const START_REASON_KEYS: Readonly<Record<string, CommandErrorKeys>> = {
+  managed_mcp_policy: {
+    title: START_FAILED,
+    body: "errors.command.harness_error.start.managedMcpPolicy.body",
+    retryable: false,
+  },
+  codex_sandbox_policy: {
+    title: START_FAILED,
+    body: "errors.command.harness_error.start.codexSandboxPolicy.body",
+    retryable: false,
+  },
+};
+
+const codeOf = (error: FailedCommand): RuntimeErrorCode => (typeof error === "string" ? error : error.code);
+const detailsOf = (error: FailedCommand) => (typeof error === "string" ? undefined : error.details);
+const reasonOf = (error: FailedCommand): string => {
+  const reason = detailsOf(error)?.reason;
+  return typeof reason === "string" ? reason : "";
+};
+
+const ownEntry = <V>(table: Readonly<Record<string, V>>, key: string): V | undefined =>
+  Object.hasOwn(table, key) ? table[key] : undefined;
+
+export function commandErrorKeys(error: FailedCommand, phase: CommandPhase): CommandErrorKeys {
+  const code = codeOf(error);
+  const reason = reasonOf(error);
+  const special = ownEntry(REASON_KEYS, `${code} ${reason}`);
+  if (special) return special;
+  if (phase === "start" && code === "no_harness_available" && isHarnessNotSelected(detailsOf(error)))
+    return { title: "errors.command.auto_model_frontier.title", body: "newChat.modelUnavailable.body" };
+  if (phase === "start" && code === "harness_error")
+    return (
+      ownEntry(START_REASON_KEYS, reason) ?? {
+        title: START_FAILED,
+        body: "errors.command.harness_error.start.body",
+      }
+    );
+  const resource = detailsOf(error)?.resource;
+  if (code === "out_of_resources" && (resource === "disk" || resource === "memory"))
+    return OUT_OF_RESOURCES_TEXTS[resource];
+  return COMMAND_ERROR_KEYS[code] ?? UNKNOWN_COMMAND_ERROR;
+}
+
+export interface CommandErrorContext {
+  /** The coworker's name. */
+  readonly agent: string;
+  /** The folder that the chat works in. */
+  readonly folder?: string | undefined;
+  readonly phase?: CommandPhase;
+  /** Opens the choice of the chat's model and AI app. */
+  readonly onChooseModel?: (() => void) | undefined;
+  readonly sessionId?: string | undefined;
+}
+
+/** The banner of a command that failed. */
+export function commandErrorBanner(
+  text: Text,
+  error: FailedCommand,
+  { agent, folder, phase = "continue", onChooseModel, sessionId }: CommandErrorContext,
+): BannerSpec {
+  const code = codeOf(error);
+  const reason = reasonOf(error);
+  const details = detailsOf(error);
+  if (reason === "claude_account_mismatch") return claudeAccountMismatchBanner(text, sessionId);
+  if (code === "delivery_uncertain")
+    return { tone: "neutral", title: text("chat.steering.uncertain"), icon: "clock" };
+  const harness = details?.harness;
+  if (code === "no_harness_available" && typeof harness === "string" && /^models?_disabled$/.test(reason)) {
+    const key = reason === "model_disabled" ? "modelDisabled" : "modelsDisabled";
+    const title = text(`engines.models.${key}`, { app: aiAppName(harness) });
+    return { tone: "error", title, icon: "triangle-alert" };
+  }
+
+  const runner = runnerFolderRefusal(error);
+  const keys: CommandErrorKeys = runner
+    ? { title: "errors.command.cwd_not_allowed.title", body: runner.body }
+    : commandErrorKeys(error, phase);
+  const refusedFolder = code === "cwd_not_allowed" && typeof details?.cwd === "string" ? details.cwd : folder;
+  const values = {
+    agent,
+    code,
+    computer: runner?.computer ?? "",
+    folder: runner?.folder ?? refusedFolder ?? text("errors.command.cwd_not_allowed.thisFolder"),
+  };
+  const title = text(keys.title, values);
+  const asksForPicker = code === "cwd_not_allowed" && !runner;
+  const isOwnership = typeof error !== "string" && isOwnershipRefusal(resumeRefusalReason(error));
+  return {
+    tone: "error",
+    title,
+    icon: "triangle-alert",
+    // Its text sends the person to a folder picker, which only the desktop has.
+    ...(!(asksForPicker && (featureOff("nativePicker") || featureOff("trust"))) && {
+      detail: text(keys.body, values),
+    }),
+    ...(keys.retryable === false && { retryable: false }),
+    ...(!isOwnership && { report: { title, code, key: keys.title } }),
+    ...(phase === "start" &&
+      code === "no_harness_available" &&
+      engineRefusalDetail(text, details, agent, onChooseModel)),
+  };
+}
+
+/** Why an AI app could not take the start. */
+const ENGINE_REFUSAL_KEYS: { readonly [R in RoutingCandidate["reason"]]?: MessageKey } = {
+  missing_capability: "chat.continuation.noApp.capability",
+  not_selected: "newChat.modelUnavailable.engine",
+  not_logged_in: "engines.signedOut.body",
+  disabled: "chat.continuation.noApp.disabled",
+  rate_limited: "errors.engine.rateLimited.start.body",
+};
+
+interface EngineRefusal {
+  readonly id: string;
+  readonly reason: RoutingCandidate["reason"];
+  readonly key: MessageKey;
+}
+
+/** AI apps that the person turned off say least about why the others were of no use. */
+export function preferEnabledCandidates<C extends Pick<RoutingCandidate, "reason">>(
+  candidates: readonly C[],
+): readonly C[] {
+  const enabled = candidates.filter(({ reason }) => reason !== "disabled");
+  return enabled.length > 0 ? enabled : candidates;
+}
+
+/** Tells of each AI app why it could not start, with the way to where that can be changed. */
+export function engineRefusalDetail(
+  text: Text,
+  details: RuntimeErrorData["details"],
+  agent: string,
+  onChooseModel?: () => void,
+): Pick<BannerSpec, "detail" | "action" | "extra"> | null {
+  const refusals = engineRefusals(details);
+  if (refusals.length === 0) return null;
+  const detail = refusals
+    .flatMap(({ id, reason, key }) => {
+      const values = { agent, engine: aiAppName(id) };
+      return [
+        ...(reason === "not_logged_in" ? [text("engines.signedOut.title", values)] : []),
+        text(key, values),
+      ];
+    })
+    .join(" ");
+  const target =
+    refusals.find(({ key }) => key === "newChat.modelUnavailable.engine") ?? refusals.find(canBeChanged);
+  if (!target) return { detail };
+  const button = refusalButton(text, target, onChooseModel);
+  return target.reason === "disabled" ? { detail, action: button } : { detail, extra: button };
+}
+
+function engineRefusals(details: RuntimeErrorData["details"]): readonly EngineRefusal[] {
+  if (typeof details?.harness === "string" && details.reason === "not_selected")
+    return [{ id: details.harness, reason: "not_selected", key: "chat.continuation.noApp.unselected" }];
+  const routing = RoutingCandidatesSchema.safeParse(details);
+  const refused = routing.success ? routing.data.candidates.filter(({ eligible }) => !eligible) : [];
+  return preferEnabledCandidates(refused).flatMap(({ id, reason }) => {
+    const key = ENGINE_REFUSAL_KEYS[reason];
+    return key ? [{ id, reason, key }] : [];
+  });
+}
+
+const canBeChanged = ({ reason, key }: EngineRefusal): boolean =>
+  reason === "not_logged_in"
+    ? !featureOff("engineSetup")
+    : (reason === "disabled" || key === "chat.continuation.noApp.unselected") &&
+      !featureOff("engineSettings");
+
+function refusalButton(
+  text: Text,
+  { id, reason, key }: EngineRefusal,
+  onChooseModel?: () => void,
+): BannerAction {
+  const variant = reason === "disabled" ? "primary" : "secondary";
+  if (onChooseModel && key === "newChat.modelUnavailable.engine")
+    return {
+      label: text("chat.engineError.chooseModel"),
+      track: "chat.engineError.chooseModel",
+      variant,
+      onClick: onChooseModel,
+    };
+  const engine: EngineId | undefined = EngineIdSchema.safeParse(id).data;
+  return {
+    label: text("newChat.ineligible.openEngines"),
+    track: "newChat.ineligible.openEngines",
+    variant,
+    onClick: () => navigate(engine ? `#/settings/engines/${engine}` : "#/settings/engines"),
+  };
+}
+
+export function claudeAccountMismatchBanner(text: Text, sessionId?: string): BannerSpec {
+  const chat = sessionId === undefined ? undefined : findChat(sessionId)?.value;
+  return {
+    tone: "error",
+    title: text("chat.engineError.claudeAccountMismatch"),
+    icon: "triangle-alert",
+    retryable: false,
+    ...(chat && {
+      action: {
+        label: text("newChat.title"),
+        track: "newChat.title",
+        variant: "primary",
+        onClick: () =>
+          navigate(
+            chat.project_id === null
+              ? personalNewHash(chat.coworker_id)
+              : newChatHash(chat.project_id, chat.coworker_id),
+          ),
+      },
+    }),
+  };
+}
+
+/** What a chat's state alone has to say: it stopped, its queue is full, or Mivo changed something by itself. */
+export function sessionStateBanner(
+  text: Text,
+  state: "stopped" | "full" | "archived" | "none",
+  agent: string,
+  count: number,
+  recovered: SendQueue["recovered"] = null,
+): BannerSpec | null {
+  if (state === "stopped") {
+    const key = "errors.session.stopped.title";
+    const title = text(key, { agent });
+    return {
+      tone: "error",
+      title,
+      detail: text("errors.session.stopped.body", { agent }),
+      icon: "triangle-alert",
+      report: { title, code: "session.stopped", key },
+    };
+  }
+  if (state === "full") {
+    const key = "errors.queueFull.title";
+    const title = text(key, { agent, count: Math.max(count, SEND_QUEUE_LIMIT) });
+    return {
+      tone: "neutral",
+      title,
+      detail: text("errors.queueFull.body", { agent }),
+      icon: "clock",
+      report: { title, code: "session.queue_full", key },
+    };
+  }
+  return (
+    recovered && {
+      tone: "neutral",
+      title: text(`chat.recovered.${recovered}.title`, { agent }),
+      detail: text(`chat.recovered.${recovered}.body`, { agent }),
+      icon: "info",
+    }
+  );
+}

@@ -1,0 +1,64 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { useMemo, useRef, useState } from "react";
+import type { RunCommand } from "../delivery/permission-reply";
+
+export interface CommandRetryOffer {
+  readonly error: RuntimeErrorData;
+  readonly again: () => void;
+}
+
+/** The commands that a chat's screen runs, and the one that can be tried again. */
+export interface CommandRetry {
+  readonly inFlight: boolean;
+  readonly retry: CommandRetryOffer | null;
+  /** A failure that the chat itself does not show. */
+  readonly failure: RuntimeErrorData | null;
+  readonly clear: () => void;
+  readonly run: RunCommand;
+  /** Tries again, unless the offer was replaced meanwhile. */
+  readonly take: (offer: CommandRetryOffer) => void;
+}
+
+const canBeTriedAgain = ({ code, details }: RuntimeErrorData): boolean =>
+  code === "runtime_unreachable" ||
+  code === "images_not_supported" ||
+  (code === "invalid_params" && details?.reason === "attachment_destination_unwritable");
+
+export function useCommandRetry(): CommandRetry {
+  const [running, setRunning] = useState(0);
+  const [retry, setRetry] = useState<CommandRetryOffer | null>(null);
+  const [failure, setFailure] = useState<RuntimeErrorData | null>(null);
+  const offered = useRef<CommandRetryOffer | null>(null);
+
+  const actions = useMemo(() => {
+    const offer = (next: CommandRetryOffer | null) => {
+      offered.current = next;
+      setRetry(next);
+    };
+    const clear = () => {
+      offer(null);
+      setFailure(null);
+    };
+    const run: RunCommand = (start, again, keepFailure = false) => {
+      clear();
+      setRunning((count) => count + 1);
+      start((result) => {
+        setRunning((count) => count - 1);
+        if (result.ok) return;
+        if (keepFailure) setFailure(result.error);
+        if (canBeTriedAgain(result.error)) offer({ error: result.error, again });
+      });
+    };
+    const take = (taken: CommandRetryOffer) => {
+      if (offered.current !== taken) return;
+      offer(null);
+      taken.again();
+    };
+    return { clear, run, take };
+  }, []);
+
+  return useMemo(
+    () => ({ ...actions, inFlight: running > 0, retry, failure }),
+    [actions, running, retry, failure],
+  );
+}
