@@ -1,10 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { messageBody } from "@mivo/shared/runtime/message-markers";
-import {
-  parseSharedDocumentsBlock,
-  SHARED_DOCUMENTS_END,
-  SHARED_DOCUMENTS_START,
-} from "@mivo/shared/runtime/shared-documents";
+import { parseMessageMarkers } from "@mivo/shared/runtime/shared-documents";
 import { useMemo } from "react";
 import { shownText } from "../transcript/deliveries";
 
@@ -34,7 +30,7 @@ export function chatFirstMessage(chat: FirstMessageFields | null | undefined): F
 
 function shownFirstMessage({ pending_first_message, first_message }: FirstMessageFields) {
   const pending = messageBody(pending_first_message ?? "");
-  const shared = parseSharedDocumentsBlock(pending, SHARED_DOCUMENTS_START, SHARED_DOCUMENTS_END);
+  const shared = parseMessageMarkers(pending);
   if (shared && shared.text === (first_message ?? ""))
     return { firstMessage: pending, firstPersonText: shared.text };
   return first_message === null ? {} : { firstMessage: shownText(first_message) };

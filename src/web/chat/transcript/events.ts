@@ -1,10 +1,6 @@
 import type { SessionEvent } from "@mivo/shared/runtime/events";
 import { isBareOpening, messageBody } from "@mivo/shared/runtime/message-markers";
-import {
-  parseSharedDocumentsBlock,
-  SHARED_DOCUMENTS_END,
-  SHARED_DOCUMENTS_START,
-} from "@mivo/shared/runtime/shared-documents";
+import { parseMessageMarkers } from "@mivo/shared/runtime/shared-documents";
 import { continuesLog, type EventLog } from "../../stores/event-log";
 import type { OutgoingEntry } from "../../stores/send-queue";
 import type { TurnUserMessage, UserMessageEvent } from "./model";
@@ -37,9 +33,7 @@ export function bringsAttachments({ payload }: UserMessageEvent): boolean {
   const { text, attachments, person_text, sender_session_id } = payload;
   if (sender_session_id) return false;
   if (attachments && attachments.length > 0) return true;
-  if (person_text === undefined) return false;
-  const shared = parseSharedDocumentsBlock(messageBody(text), SHARED_DOCUMENTS_START, SHARED_DOCUMENTS_END);
-  return shared?.text === person_text;
+  return person_text !== undefined && parseMessageMarkers(messageBody(text))?.text === person_text;
 }
 
 const REMEMBERED_LOGS = 16;

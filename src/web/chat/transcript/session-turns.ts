@@ -112,7 +112,7 @@ export function createSessionBuilder(segmentId: string | null) {
       const key = source.events[0] ?? source;
       const known = memory.turns.get(key);
       const events = keepList(known?.events, source.events);
-      const sources = [events, index === turns.length - 1 ? live : null, ...answersOf(events, context)];
+      const sources = [events, index === turns.length - 1 ? live : null, ...knownBeside(events, context)];
       const parse =
         known && sameElements(known.sources, sources)
           ? known.parse
@@ -233,7 +233,6 @@ const wordingOf = (input: SessionInput): readonly unknown[] => [
   input.sessionId,
   input.limitKind,
   input.given,
-  input.historyEvents,
 ];
 
 function sameBesideEvents(a: SessionInput, b: SessionInput): boolean {
@@ -252,11 +251,15 @@ const breaksOf = ({ historyEvents = [], sessionId }: SessionInput): ReadonlySet<
     historyEvents.filter(({ session_id }) => session_id === sessionId).map(({ after_seq }) => after_seq),
   );
 
-/** What is known of the answers to the requests among the events. */
-function answersOf(events: readonly SessionEvent[], { input, resolutions }: TurnContext): readonly unknown[] {
+/** What is known beside the events: the answers to their requests, and the markers behind them. */
+function knownBeside(
+  events: readonly SessionEvent[],
+  { input, resolutions, breaks }: TurnContext,
+): readonly unknown[] {
   const { decisions, openRequestId, pendingQuestion } = input;
-  return events.flatMap((event) => {
-    if (event.type !== "permission_request" && event.type !== "question") return [];
+  return events.flatMap((event): readonly unknown[] => {
+    if (event.type !== "permission_request" && event.type !== "question")
+      return breaks.has(event.seq) ? [event.seq] : [];
     const id = event.payload.request_id;
     const isOpen = id === openRequestId || id === pendingQuestion?.request_id;
     return [resolutions.get(id), decisions?.get(id), isOpen, pendingQuestion === undefined];
