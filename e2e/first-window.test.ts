@@ -15,11 +15,11 @@ beforeAll(async () => {
 afterAll(() => mivo?.stop());
 
 it("asks the main process through the bridge, also after a reload", async () => {
-  const versionShown = () => mivo.page.getByText(/^\d+\.\d+\.\d+$/).textContent();
-  const version = await versionShown();
+  const askVersion = () => mivo.page.evaluate(() => window.mivo?.appVersion());
+  const version = await askVersion();
+  expect(version).toMatch(/^\d+\.\d+\.\d+$/);
   await mivo.page.reload();
-  expect(await versionShown()).toBe(version);
-  expect(await mivo.page.evaluate(() => window.mivo?.appVersion())).toBe(version);
+  expect(await askVersion()).toBe(version);
 });
 
 it("keeps the page's policy: its own files and the local Runtime, nothing else", async () => {
@@ -74,7 +74,6 @@ it("shows a registered view in a frame, without the bridge, and no other", async
 
 /** Request channels whose handler is yet to be built. The page's call fails until then. */
 const NOT_THERE_YET: readonly RequestChannel[] = [
-  "mivo:account",
   "mivo:allow-yolo",
   "mivo:computer-use",
   "mivo:connector-clipboard",
@@ -87,7 +86,6 @@ const NOT_THERE_YET: readonly RequestChannel[] = [
   "mivo:health-snapshot",
   "mivo:inspect-folder",
   "mivo:mac-permissions",
-  "mivo:marketplace",
   "mivo:marketplace-export",
   "mivo:move-to-stable",
   "mivo:network-folder",
@@ -101,8 +99,6 @@ const NOT_THERE_YET: readonly RequestChannel[] = [
   "mivo:report-info",
   "mivo:report-screenshot",
   "mivo:telemetry",
-  "mivo:update-install",
-  "mivo:update-status",
   "mivo:voice",
 ];
 
