@@ -4,6 +4,8 @@ import { installLanguage } from "../i18n/language";
 import { watchPower } from "../runtime/bridge";
 import { initTheme } from "../ui/theme";
 import { ToastStack } from "../ui/toast-stack";
+import { restoreUnsentTexts } from "./app-reload";
+import { AppUpdatedReload } from "./app-updated";
 import { followDesktopUpdate } from "./desktop-update";
 import { AccountGate, LocalRuntimeGate } from "./gates";
 import { bindWindowState } from "./window-state";
@@ -16,6 +18,7 @@ export function mountApp(window: Window) {
   installLanguage(window, localStorage);
   bindWindowState(document);
   watchPower(document);
+  restoreUnsentTexts();
   void followDesktopUpdate();
   const root = document.getElementById("root");
   if (!root) throw new Error("The page has no #root element to render the app into");
@@ -39,5 +42,10 @@ function AppRoot() {
 
 /** What may come up over any screen. */
 function GlobalDialogs() {
-  return <ToastStack />;
+  return (
+    <>
+      <AppUpdatedReload />
+      <ToastStack />
+    </>
+  );
 }
