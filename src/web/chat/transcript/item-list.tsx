@@ -1,0 +1,160 @@
+import { memo, useMemo } from "react";
+import type { I18n } from "../../i18n/use-i18n";
+import { helperCardState, helperCardTitle } from "../tools/helper-texts";
+import { PermissionInsteadNote } from "../tools/permission-texts";
+import { type EndedAs, groupSteps } from "../tools/step-runs";
+import { permissionOutcome, stepDetailsText } from "../tools/step-texts";
+import { DeliveredMessage } from "./delivered-message";
+import { RawText } from "./disclosure";
+import { HelperCard } from "./helper-card";
+import { LimitsBlockedCard } from "./limits-blocked";
+import type { HelperGroup, StepItem, TranscriptItem } from "./model";
+import { PermissionGroup, type PermissionHandlers } from "./permission/card";
+import { StepBody, StepRun } from "./step-card";
+import type { TaskNames } from "./step-notes";
+import { TeamMessageBody } from "./team-message";
+import { TextItem } from "./text-item";
+
+/**
+ * What all items of a chat are drawn with. Each value must stay the same while it says the same, so that only what
+ * changed is drawn again.
+ */
+export interface ItemContext extends PermissionHandlers {
+  readonly running: boolean;
+  /** The chat is a scheduled task's run. */
+  readonly scheduled: boolean;
+  readonly ended: EndedAs;
+  readonly agent: string;
+  readonly taskNames: TaskNames;
+  readonly text: I18n["text"];
+  readonly formatTime: (date: Date) => string;
+  /** Where a limit stands, by its text. */
+  readonly limitsHref: (limit: string) => string;
+}
+
+interface TranscriptItemListProps extends ItemContext {
+  readonly items: readonly TranscriptItem[];
+}
+
+/** What a coworker did and said in a turn, in its order. */
+export const TranscriptItemList = memo(function TranscriptItemList(props: TranscriptItemListProps) {
+  const { items, ...context } = props;
+  const { ended, scheduled, running, taskNames, text } = context;
+  const entries = useMemo(
+    () => groupSteps(items, ended, scheduled, running),
+    [items, ended, scheduled, running],
+  );
+  return (
+    <div className="flex min-w-0 flex-col gap-space-12 empty:hidden">
+      {entries.map((entry) =>
+        entry.type === "item" ? (
+          <TranscriptItemView key={entry.item.key} {...context} item={entry.item} />
+        ) : (
+          <StepRun
+            key={entry.key}
+            count={entry.steps.length - (entry.live ? 1 : 0)}
+            live={entry.live?.step}
+            taskNames={taskNames}
+            text={text}
+          >
+            {entry.steps.map((step) => (
+              <TranscriptItemView key={step.key} {...context} item={step} />
+            ))}
+          </StepRun>
+        ),
+      )}
+    </div>
+  );
+});
+
+interface TranscriptItemViewProps extends ItemContext {
+  readonly item: TranscriptItem;
+}
+
+export const TranscriptItemView = memo(function TranscriptItemView({
+  item,
+  ...context
+}: TranscriptItemViewProps) {
+  const { running, agent, text, formatTime, locked } = context;
+  switch (item.type) {
+    case "text":
+      if (item.subject === undefined) return <TextItem item={item} />;
+      return (
+        <TeamMessageBody
+          body={item.text}
+          subject={item.subject}
+          showDetails={text("chat.ask.showDetails")}
+          hideDetails={text("chat.ask.hideDetails")}
+        />
+      );
+    case "step":
+      return <StepItemView {...context} item={item} />;
+    case "permission":
+      return <PermissionGroup {...context} permission={item.permission} />;
+    case "refusal":
+      return (
+        <LimitsBlockedCard
+          refusal={item.refusal}
+          agent={agent}
+          text={text}
+          limitsHref={context.limitsHref(item.refusal.limit)}
+        />
+      );
+    case "helper":
+      return <HelperItem {...context} helper={item.helper} />;
+    case "input":
+      return (
+        <DeliveredMessage
+          message={item.message}
+          running={running}
+          agent={agent}
+          text={text}
+          formatTime={formatTime}
+          locked={locked}
+        />
+      );
+    // The turn draws saved tasks itself; what a coworker learned has no notice yet.
+    case "savedTask":
+    case "history":
+      return null;
+  }
+});
+
+function StepItemView({ item: { step, permission }, ...context }: ItemContext & { readonly item: StepItem }) {
+  const { agent, taskNames, text, ended, scheduled, formatTime } = context;
+  if (permission?.pending) return <PermissionGroup {...context} permission={permission} />;
+  return (
+    <>
+      <StepBody
+        step={step}
+        agent={agent}
+        taskNames={taskNames}
+        text={text}
+        ended={ended}
+        scheduled={scheduled}
+        outcome={permission ? permissionOutcome(permission, formatTime) : undefined}
+      />
+      {permission && <PermissionInsteadNote permission={permission} text={text} />}
+    </>
+  );
+}
+
+/** A helper that the AI app itself started. */
+export function HelperItem({ helper, ...context }: ItemContext & { readonly helper: HelperGroup }) {
+  const { agent, text, ended } = context;
+  return (
+    <HelperCard
+      title={helperCardTitle(text, agent, helper.task)}
+      state={helperCardState(helper, ended)}
+      ask={helper.ask && <PermissionGroup {...context} permission={helper.ask} />}
+      text={text}
+    >
+      {helper.items.length === 0 ? (
+        <p className="text-caption text-secondary">{text("chat.helperCard.noSteps")}</p>
+      ) : (
+        <TranscriptItemList {...context} items={helper.items} />
+      )}
+      <RawText text={stepDetailsText(helper.step)} />
+    </HelperCard>
+  );
+}

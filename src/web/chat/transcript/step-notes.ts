@@ -1,0 +1,78 @@
+import type { I18n } from "../../i18n/use-i18n";
+import { featureOff } from "../../runtime/bridge";
+import { mcpActionLabel } from "../tools/ask-text";
+import { lowerFirst } from "../tools/facts";
+import { kindFactValues, stepKey } from "../tools/step-keys";
+import {
+  LIMIT_BLOCK_DETAILS,
+  type PermissionOutcome,
+  permissionStepKey,
+  type StepState,
+} from "../tools/step-texts";
+import type { StepRecord } from "./model";
+
+type Text = I18n["text"];
+
+/** The names of trained tasks, by id. */
+export type TaskNames = ReadonlyMap<string, string>;
+
+/** What the coworker did, in a line. */
+export function stepTitle(
+  { skill, title, kind, facts }: StepRecord,
+  taskNames: TaskNames,
+  text: Text,
+): string {
+  if (skill !== null)
+    return text("chat.step.followedTask", { known: "yes", task: taskNames.get(skill) ?? skill });
+  switch (title?.type) {
+    case "computer":
+      return text("chat.step.computer", { action: title.action });
+    case "helper":
+      return text("chat.step.askedHelper", {
+        described: title.task ? "yes" : "no",
+        task: title.task ? lowerFirst(title.task) : "",
+      });
+    case "runtime":
+      return text("chat.step.runtime", { action: title.action });
+    case "mcp":
+      return text("chat.step.mcp", { action: title.action, target: mcpActionLabel(title, text) });
+    default:
+      return text(stepKey(kind), kindFactValues(kind, facts));
+  }
+}
+
+export interface StepNoteFacts {
+  readonly state: StepState;
+  readonly outcome?: PermissionOutcome | undefined;
+  readonly agent: string;
+  readonly lostBrowserTab: boolean;
+}
+
+/** What else there is to say of a step; null: nothing. */
+export function stepNote(
+  step: StepRecord,
+  { state, outcome, agent, lostBrowserTab }: StepNoteFacts,
+  text: Text,
+): string | null {
+  if (lostBrowserTab) return text("chat.step.browserTabUnavailable");
+  if (outcome?.parentAnswered)
+    return text(
+      outcome.decision === "allow" ? "chat.permission.parentApproved" : "chat.permission.parentDenied",
+      {
+        agent,
+      },
+    );
+  if (outcome) return text(permissionStepKey(outcome), { time: outcome.time });
+  if (state === "failed" && step.stoppedByMivo) return text(LIMIT_BLOCK_DETAILS[step.stoppedByMivo]);
+  if (state === "failed" && step.stoppedByApp !== undefined)
+    return appStopNote(step, step.stoppedByApp, agent, text);
+  if (state === "stopped") return text("chat.step.stopped");
+  return state === "failed" && step.result === null ? text("chat.step.unfinished") : null;
+}
+
+function appStopNote(step: StepRecord, engine: string, agent: string, text: Text): string {
+  if (step.safetyUndecided) return text("chat.step.safetyUndecided", { engine, agent });
+  if (step.safetyCheck && !featureOff("engineSettings"))
+    return text("chat.step.safetyBlocked", { engine, agent, mode: text("chat.mode.yolo") });
+  return `${text("chat.step.appStopped", { engine })} ${text("chat.step.appStoppedDetail", { engine })}`;
+}

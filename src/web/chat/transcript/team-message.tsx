@@ -1,0 +1,43 @@
+import { MessageMarkdown } from "../markdown/text";
+import { Disclosure, RawText } from "./disclosure";
+
+interface TeamMessageBodyProps {
+  readonly body: string;
+  readonly subject: string;
+  readonly showDetails: string;
+  readonly hideDetails: string;
+  readonly raw?: string;
+}
+
+/** What one coworker wrote to another, who may have got it as data. */
+export function TeamMessageBody({ body, subject, showDetails, hideDetails, raw }: TeamMessageBodyProps) {
+  const value = parseTeamMessageBody(body);
+  const details = raw ?? (value === undefined ? undefined : body);
+  return (
+    <>
+      <MessageMarkdown text={teamMessageText(body, value, subject)} />
+      {details !== undefined && (
+        <Disclosure label={(expanded) => (expanded ? hideDetails : showDetails)}>
+          <RawText text={details} />
+        </Disclosure>
+      )}
+    </>
+  );
+}
+
+/** The data in a message's body; undefined where it is none. */
+export function parseTeamMessageBody(body: string): unknown {
+  try {
+    return JSON.parse(body);
+  } catch {
+    return undefined;
+  }
+}
+
+export function teamMessageText(body: string, value: unknown, subject: string): string {
+  if (value === undefined) return body || subject;
+  if (typeof value === "string") return value || subject;
+  const isPlain = typeof value === "object" && value !== null && !Array.isArray(value);
+  const message = isPlain && "message" in value ? value.message : undefined;
+  return typeof message === "string" && message !== "" ? message : subject;
+}

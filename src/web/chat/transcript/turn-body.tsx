@@ -1,0 +1,164 @@
+import { memo, type ReactNode, useMemo } from "react";
+import { MessageBubble, USER_BUBBLE_CLASS } from "./bubbles";
+import { DeliveredMessage } from "./delivered-message";
+import { type ItemContext, TranscriptItemList } from "./item-list";
+import type {
+  HistoryItem,
+  InputItem,
+  SavedTaskItem,
+  TranscriptItem,
+  TranscriptTurn,
+  TurnUserMessage,
+} from "./model";
+
+/** What a chat's turns are drawn with, besides what their items need. It must stay the same object. */
+export interface ThreadContext {
+  readonly initial: string;
+  /** Says that the coworker leads others in this chat. */
+  readonly leadLabel?: string | undefined;
+  readonly onCancelMessage?: ((key: string, sessionId?: string) => Promise<unknown>) | undefined;
+  /** The cards of trained tasks, by the task's id. */
+  readonly savedCards?: ReadonlyMap<string, ReactNode>;
+}
+
+interface TurnBodyProps {
+  readonly thread: ThreadContext;
+  readonly turn: TranscriptTurn;
+  readonly items: ItemContext;
+  /** The keys of messages that Mivo sent by itself once a usage limit had reset, and their heading. */
+  readonly keys?: readonly string[];
+  readonly sentBy?: string;
+  /** The message that the person can change and send again. */
+  readonly editing?: TurnUserMessage | undefined;
+  readonly editAction?: (message: TurnUserMessage) => ReactNode;
+}
+
+type InlineItem = InputItem | SavedTaskItem | HistoryItem;
+
+/** Stands between the coworker's bubbles, not in one. */
+const isInline = (item: TranscriptItem): item is InlineItem =>
+  item.type === "input" ||
+  item.type === "savedTask" ||
+  (item.type === "history" && item.event.kind !== "browser");
+
+/** Cuts a turn into what the coworker did in one go and what came in between. */
+export function splitTurn(
+  items: readonly TranscriptItem[],
+): readonly (InlineItem | readonly TranscriptItem[])[] {
+  const pieces: (InlineItem | TranscriptItem[])[] = [];
+  for (const item of items) {
+    const last = pieces.at(-1);
+    if (isInline(item)) pieces.push(item);
+    else if (Array.isArray(last)) last.push(item);
+    else pieces.push([item]);
+  }
+  return pieces;
+}
+
+const isRun = (piece: InlineItem | readonly TranscriptItem[]): piece is readonly TranscriptItem[] =>
+  Array.isArray(piece);
+
+/** What the coworker did for one message of the person. */
+export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
+  const { thread, turn, items, keys = [], sentBy = "", editing, editAction } = props;
+  const { agent, text, taskNames } = items;
+  const pieces = useMemo(() => splitTurn(turn.items), [turn.items]);
+  const notes = endNotes(turn, items);
+  const bubble = (key: string, children: ReactNode) => (
+    <MessageBubble
+      key={key}
+      author="coworker"
+      name={agent}
+      initial={thread.initial}
+      leadLabel={thread.leadLabel}
+      task={
+        turn.skill === null
+          ? undefined
+          : text("chat.usingSkill", { task: taskNames.get(turn.skill) ?? turn.skill })
+      }
+      text=""
+    >
+      {children}
+    </MessageBubble>
+  );
+
+  const drawInline = (item: InlineItem) => {
+    if (item.type === "savedTask") return thread.savedCards?.get(item.taskId);
+    if (item.type === "history") return <TranscriptItemList {...items} items={[item]} />;
+    const { message } = item;
+    if (message.key !== undefined && keys.includes(message.key))
+      return <PromptBubble title={sentBy} prompt={message.text} />;
+    return (
+      <DeliveredMessage
+        message={message}
+        running={items.running}
+        agent={agent}
+        text={text}
+        formatTime={items.formatTime}
+        locked={items.locked}
+        onCancel={thread.onCancelMessage}
+        editAction={message === editing && editAction?.(message)}
+      />
+    );
+  };
+
+  const last = pieces.at(-1);
+  return (
+    <>
+      {pieces.map((piece, index) => {
+        if (!isRun(piece))
+          return (
+            <div key={piece.key} className="contents">
+              {drawInline(piece)}
+            </div>
+          );
+        return bubble(
+          `run-${index}`,
+          <>
+            <TranscriptItemList {...items} items={piece} />
+            {piece === last && notes}
+          </>,
+        );
+      })}
+      {notes && !(last && isRun(last)) && bubble("notes", notes)}
+    </>
+  );
+});
+
+/** How the turn ended, where that is worth a word. */
+function endNotes(
+  { stoppedByPerson, backgroundWorkStopped }: TranscriptTurn,
+  { text }: ItemContext,
+): ReactNode {
+  if (!stoppedByPerson && backgroundWorkStopped === undefined) return null;
+  return (
+    <>
+      {stoppedByPerson && <p className="text-caption text-secondary">{text("chat.stoppedReply")}</p>}
+      {backgroundWorkStopped !== undefined && (
+        <div className="text-caption text-secondary">
+          {text("chat.antigravityBackgroundStopped")}
+          <p className="wrap-anywhere whitespace-pre-wrap">{backgroundWorkStopped}</p>
+        </div>
+      )}
+    </>
+  );
+}
+
+interface PromptBubbleProps {
+  readonly title: string;
+  readonly note?: string;
+  readonly prompt: string;
+}
+
+/** A message that nobody typed just now: Mivo's own, or a scheduled task's. */
+export function PromptBubble({ title, note, prompt }: PromptBubbleProps) {
+  return (
+    <div
+      className={`flex max-w-bubble flex-col gap-space-4 self-end bg-raised phone:max-w-[88%] ${USER_BUBBLE_CLASS}`}
+    >
+      <p className="font-semibold text-small">{title}</p>
+      {note !== undefined && <p className="text-caption text-secondary">{note}</p>}
+      <p className="whitespace-pre-wrap">{prompt}</p>
+    </div>
+  );
+}
