@@ -21,6 +21,7 @@ function createDraftActions(id: string) {
   /** What was attached when the message to send was put together. */
   let composed: readonly UploadedReference[] = [];
   return {
+    read: () => currentDraft(id),
     set: (text: string) => setDraftText(id, text),
     setMessage: (text: string, mentions: Draft["mentions"]) => setDraftText(id, text, mentions),
     setAttachments: (attachments: readonly Attachment[]) => setDraftAttachments(id, attachments),
@@ -44,19 +45,27 @@ function createDraftActions(id: string) {
   };
 }
 
-export interface ComposerDraft extends ReturnType<typeof createDraftActions> {
+export type DraftActions = ReturnType<typeof createDraftActions>;
+
+export interface ComposerDraft extends DraftActions {
   readonly value: string;
   readonly mentions: Draft["mentions"];
   readonly attachments: readonly Attachment[];
   readonly references: readonly UploadedReference[];
 }
 
+/** A draft for a view that need not be drawn again while the person types. It is saved when they turn away. */
+export function useDraftActions(id: string): DraftActions {
+  const actions = useMemo(() => createDraftActions(id), [id]);
+  useEffect(() => saveWhenLeft(actions.flush), [actions]);
+  return actions;
+}
+
 /** The draft of a composer, saved shortly after each edit and whenever the person turns away. */
 export function useDraft(id: string): ComposerDraft {
   const { text, mentions, attachments } = useCurrentDraft(id);
-  const actions = useMemo(() => createDraftActions(id), [id]);
+  const actions = useDraftActions(id);
   const references = useMemo(() => referencesOf(attachments), [attachments]);
-  useEffect(() => saveWhenLeft(actions.flush), [actions]);
   return useMemo(
     () => ({ ...actions, value: text, mentions, attachments, references }),
     [actions, text, mentions, attachments, references],

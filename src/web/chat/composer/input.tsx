@@ -1,0 +1,92 @@
+import { useEffect, useId, useRef } from "react";
+import { useReadOnly } from "../../stores/read-only";
+import { useComposerFocus } from "./focus";
+import { ComposerHint } from "./hint";
+import { SendButton, useSendKey } from "./send-key";
+
+/** Asks once for the text field's focus, with the caret at this place. */
+export interface FocusRequest {
+  readonly caret: number;
+}
+
+export interface ComposerProps {
+  /** Accessible name of the text field. */
+  readonly label: string;
+  readonly placeholder: string;
+  readonly value: string;
+  readonly onChange: (text: string) => void;
+  readonly onBlur?: () => void;
+  readonly onSend: () => void;
+  readonly sendLabel: string;
+  readonly sendTitle?: string | undefined;
+  readonly workingHint?: string | undefined;
+  readonly keyHint?: boolean;
+  /** A message is on its way; until that is decided no other can be sent. */
+  readonly pendingLabel?: string | undefined;
+  readonly disabled?: boolean;
+  readonly sendDisabled?: boolean;
+  readonly focusRequest?: FocusRequest | null;
+}
+
+/** The message box. */
+export function ComposerInput(props: ComposerProps) {
+  const { value, onSend, pendingLabel, sendLabel, sendDisabled = false, focusRequest = null } = props;
+  const isReadOnly = useReadOnly();
+  const disabled = (props.disabled ?? false) || isReadOnly;
+  const hintId = useId();
+  const field = useRef<HTMLTextAreaElement>(null);
+  const box = useComposerFocus(disabled);
+  const blocked = disabled || sendDisabled || pendingLabel !== undefined || value.trim() === "";
+  const { mode, keySend } = useSendKey({ blocked, onSend });
+
+  const answered = useRef<FocusRequest | null>(null);
+  useEffect(() => {
+    if (!focusRequest || answered.current === focusRequest || disabled) return;
+    answered.current = focusRequest;
+    field.current?.focus({ preventScroll: true });
+    field.current?.setSelectionRange(focusRequest.caret, focusRequest.caret);
+  }, [focusRequest, disabled]);
+
+  return (
+    <div className="flex min-w-0 flex-col gap-space-6">
+      <div
+        ref={box}
+        data-toast-floor
+        className="flex items-end gap-space-4 rounded-xl border border-control bg-surface p-space-4 transition-colors duration-(--duration-fast) ease-out focus-within:border-focus-ring"
+      >
+        <textarea
+          ref={(node) => {
+            field.current = node;
+          }}
+          rows={1}
+          value={value}
+          disabled={disabled}
+          placeholder={props.placeholder}
+          aria-label={props.label}
+          aria-describedby={hintId}
+          onChange={({ target }) => props.onChange(target.value)}
+          onBlur={props.onBlur}
+          onKeyDown={keySend}
+          className="field-sizing-content max-h-[calc(8*var(--spacing-composer-line)+2*var(--spacing-space-6))] min-w-0 flex-1 resize-none overflow-y-auto bg-transparent px-space-10 py-space-6 text-body text-primary leading-composer-line outline-none placeholder:text-secondary disabled:cursor-not-allowed pointer-coarse:text-field-touch"
+        />
+        <SendButton
+          label={pendingLabel ?? sendLabel}
+          title={props.sendTitle}
+          disabled={blocked}
+          onSend={onSend}
+        />
+      </div>
+      {pendingLabel && (
+        <p role="status" className="px-space-14 text-caption text-secondary">
+          {pendingLabel}
+        </p>
+      )}
+      <ComposerHint
+        hintId={hintId}
+        enterMode={mode}
+        workingHint={props.workingHint}
+        keyHint={props.keyHint ?? true}
+      />
+    </div>
+  );
+}

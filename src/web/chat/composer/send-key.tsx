@@ -1,0 +1,75 @@
+import { type KeyboardEvent, useCallback } from "react";
+import { trackUsage } from "../../report/usage";
+import { settingsStore } from "../../stores/records";
+import { useStoreSelector } from "../../stores/use-store";
+import { BaseButton } from "../../ui/button";
+import { Icon } from "../../ui/icon";
+import { useCompactHeader } from "../../ui/page-chrome";
+import { useStableCallback } from "../../ui/stable-callback";
+
+/** What Enter alone does in a message box. */
+export type EnterKeyMode = "send" | "newline";
+
+export function useEnterKeyMode(): EnterKeyMode {
+  const chosen = useStoreSelector(settingsStore, (settings) => settings?.enter_key ?? null);
+  // A phone's keyboard has no other key for a new line.
+  const isPhone = useCompactHeader();
+  return chosen ?? (isPhone ? "newline" : "send");
+}
+
+type EnterPress = Pick<KeyboardEvent, "key" | "keyCode" | "shiftKey" | "ctrlKey" | "metaKey"> & {
+  readonly nativeEvent: Pick<KeyboardEvent["nativeEvent"], "isComposing" | "repeat">;
+};
+
+/** What an input method gets to see while it composes, also after the browser says that it is done. */
+const COMPOSING_KEY_CODE = 229;
+
+export function isSendKey(press: EnterPress, mode: EnterKeyMode): boolean {
+  const { isComposing, repeat } = press.nativeEvent;
+  if (press.key !== "Enter" || isComposing || press.keyCode === COMPOSING_KEY_CODE || repeat) return false;
+  return press.ctrlKey || press.metaKey || (mode === "send" && !press.shiftKey);
+}
+
+interface SendKeyOptions {
+  /** The key is taken, but nothing is sent. */
+  readonly blocked: boolean;
+  readonly onSend: () => void;
+}
+
+export function useSendKey({ blocked, onSend }: SendKeyOptions) {
+  const mode = useEnterKeyMode();
+  const send = useStableCallback(onSend);
+  const keySend = useCallback(
+    (event: KeyboardEvent<HTMLTextAreaElement>) => {
+      if (!isSendKey(event, mode)) return;
+      event.preventDefault();
+      if (blocked) return;
+      trackUsage("action", "chat.composer.send");
+      send();
+    },
+    [mode, blocked, send],
+  );
+  return { mode, keySend };
+}
+
+interface SendButtonProps {
+  readonly label: string;
+  readonly title?: string | undefined;
+  readonly disabled: boolean;
+  readonly onSend: () => void;
+}
+
+export function SendButton({ label, title, disabled, onSend }: SendButtonProps) {
+  return (
+    <BaseButton
+      track="chat.composer.send"
+      label={label}
+      title={title ?? label}
+      disabled={disabled}
+      onClick={onSend}
+      className="mivo-touch inline-flex size-control shrink-0 items-center justify-center rounded-composer-control bg-accent text-on-accent transition-colors duration-(--duration-fast) ease-out enabled:hover:bg-accent-hover disabled:bg-disabled-fill disabled:text-disabled"
+    >
+      <Icon name="arrow-up" size={18} />
+    </BaseButton>
+  );
+}
