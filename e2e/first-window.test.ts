@@ -52,8 +52,9 @@ it("shows a registered view in a frame, without the bridge, and no other", async
   const address = `${origin}/views/${"a1".repeat(32)}/p/view.html`;
   await mivo.page.evaluate(
     async ([src, from]) => {
-      const reply = await window.mivo?.registerViewFrame({ mount_id: "test", origin: from });
-      const frameId = reply && "frame_id" in reply ? reply.frame_id : "";
+      const request = { mount_id: "test", origin: from };
+      const reply = (await window.mivo?.registerViewFrame(request)) as { frame_id: string };
+      const frameId = reply.frame_id;
       for (const name of ["unregistered", frameId]) {
         const frame = document.createElement("iframe");
         const loaded = new Promise((resolve) => frame.addEventListener("load", resolve));

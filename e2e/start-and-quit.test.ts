@@ -3,6 +3,7 @@ import { chmod, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from "node:fs
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { ConnectionSchema } from "../packages/shared/src/bridge/contract";
 import { type RunningMivo, startMivo } from "./mivo";
 
 const root = join(import.meta.dirname, "..");
@@ -21,10 +22,8 @@ const runToEnd = (data: string, ...appArguments: string[]) =>
     execFile(process.execPath, args, (error, _output, errors) => resolve({ code: error?.code ?? 0, errors }));
   });
 
-async function connect(mivo: RunningMivo): Promise<string> {
-  const result = await mivo.page.evaluate(() => window.mivo?.connection());
-  return result && "url" in result ? result.url : JSON.stringify(result);
-}
+const connect = async (mivo: RunningMivo) =>
+  ConnectionSchema.parse(await mivo.page.evaluate(() => window.mivo?.connection())).url;
 
 it("tells a start from the sources which services it must be given", async () => {
   const { code, errors } = await runToEnd("unnamed", "--platform-url=http://127.0.0.1:9");

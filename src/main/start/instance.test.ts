@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { AppEvents, HostWindow, PreventableEvent } from "../host";
+import type { HostApp, HostWindow, PreventableEvent } from "../host";
 import { installReturnLinks, returnLink } from "./instance";
 
 function start({ argv = [] as string[], isFirst = true, scheme = "mivo" } = {}) {
@@ -15,14 +15,14 @@ function start({ argv = [] as string[], isFirst = true, scheme = "mivo" } = {}) 
   let open: HostWindow | undefined;
   const links = installReturnLinks({
     app: {
-      on(event: keyof AppEvents, listener: (...args: never[]) => void) {
+      on(event: string, listener: (...args: never[]) => void) {
         listeners.set(event, listener);
         return () => {};
       },
       quit: () => steps.push("quit"),
       requestSingleInstanceLock: () => isFirst,
       registerProtocolClient: () => true,
-    },
+    } as unknown as HostApp,
     platform: "linux",
     windowsStore: false,
     register: true,

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { AppEvents } from "../host";
+import type { HostApp } from "../host";
 import { installQuit, type QuitOptions, summarizeResources } from "./quit";
 
 /** A hundredth of the real ones. */
@@ -16,7 +16,7 @@ function start(parts: { stop?: QuitOptions["stop"]; flush?: () => Promise<unknow
     end = resolve;
   });
   const app = {
-    on(name: keyof AppEvents, listener: (...args: never[]) => void) {
+    on(name: string, listener: (...args: never[]) => void) {
       listeners.set(name, listener as never);
       return () => {};
     },
@@ -32,7 +32,7 @@ function start(parts: { stop?: QuitOptions["stop"]; flush?: () => Promise<unknow
       if (!isHeld) end(0);
     },
     exit: (code = 0) => end(code),
-  };
+  } as unknown as HostApp;
   const step = (name: string) => async () => void steps.push(name);
   const quitAfterStop = installQuit(
     {

@@ -33,7 +33,7 @@ it.each([
 const INVALID =
   "--platform-url= is not an https URL or an http URL on 127.0.0.1, localhost or [::1], with no path.";
 
-it.each([
+it.each<[readonly string[], string]>([
   [["--platform-url=http://localhost:1"], "--relay-url=<url> is missing."],
   [[], "--platform-url=<url> is missing; --relay-url=<url> is missing."],
   ...[
@@ -44,7 +44,7 @@ it.each([
     "http://api.example",
     "file:///",
     "",
-  ].map((url) => [[PLATFORM + url, `${RELAY}https://relay.example`], INVALID] as const),
+  ].map((url): [readonly string[], string] => [[PLATFORM + url, `${RELAY}https://relay.example`], INVALID]),
 ])("says what is wrong with %j", (argv, reason) => {
   expect(resolveServiceUrls(argv, false)).toEqual({ ok: false, message: expect.stringContaining(reason) });
 });

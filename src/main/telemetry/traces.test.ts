@@ -9,6 +9,7 @@ import {
   type TransactionEvent,
 } from "@sentry/core";
 import { beforeEach, expect, it } from "vitest";
+import type { HostApp } from "../host";
 import {
   beginDesktopStartup,
   createWebStartupTrace,
@@ -22,6 +23,9 @@ import {
 
 /** A client that keeps what it would send. */
 class TestClient extends Client {
+  public constructor(options: ClientOptions) {
+    super(options);
+  }
   override eventFromException = async (): Promise<Event> => ({});
   override eventFromMessage = async (): Promise<Event> => ({});
 }
@@ -62,7 +66,7 @@ it("measures the start once, from the process's first moment", async () => {
       listeners.push(listener as () => void);
       return () => {};
     },
-  };
+  } as unknown as HostApp;
   beginDesktopStartup(Promise.resolve(true), app);
   finishDesktopStartup();
   finishDesktopStartup();
