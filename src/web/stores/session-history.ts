@@ -1,8 +1,7 @@
 import type { ContinuationHistory } from "../runtime/continuation-history";
-import { createKeyedStore, useKeyedStore } from "./keyed-store";
+import { createKeyedStore, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
 import { appendEventBatch } from "./session-events";
-import { useStore } from "./use-store";
 
 // How the sessions' histories reached the page, and how far they are.
 
@@ -93,6 +92,9 @@ export function useHistoryLoadState(sessionId: string | null): HistoryLoadState 
   return useKeyedStore(loadStates, sessionId);
 }
 
-export function useHistoryLoadStates(): ReadonlyMap<string, HistoryLoadState> {
-  return useStore(loadStates);
+/** In the order of the sessions. */
+export function useHistoryLoadStates(
+  sessionIds: readonly string[],
+): readonly (HistoryLoadState | undefined)[] {
+  return useKeyedValues(loadStates, sessionIds);
 }

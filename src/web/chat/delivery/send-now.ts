@@ -1,5 +1,12 @@
+import { callRuntimeTool } from "@mivo/shared/runtime/call";
 import type { HeldReason } from "@mivo/shared/runtime/held-send";
+import type { SessionStatus } from "@mivo/shared/runtime/status";
 import type { I18n } from "../../i18n/use-i18n";
+import { currentRuntime } from "../../runtime/current";
+import { activeSessionOf } from "../../stores/records";
+import { type OutgoingEntry, setDeliveryState } from "../../stores/send-queue";
+import { chatCommandFailed, offlineFailure, type SendResult } from "./outcome";
+import { CancelSendOutcomeSchema } from "./payload";
 
 const STEERING_REASON_KEYS = {
   waiting_for_turn_end: "chat.steering.reasonTurnEnd",
@@ -14,3 +21,46 @@ const STEERING_REASON_KEYS = {
 /** Why a message waits. */
 export const heldReasonText = (reason: HeldReason | undefined, text: I18n["text"], agent: string): string =>
   reason ? text(STEERING_REASON_KEYS[reason], { agent }) : text("status.queued");
+
+/** The coworker hears of a message before its work is done. */
+export const readsWhileWorking = (status: Pick<SessionStatus, "steering">): boolean =>
+  status.steering === "native" || status.steering === "interrupt_resume";
+
+export interface SteeringLabels {
+  readonly pendingLabel?: string;
+  readonly sendTitle?: string;
+  readonly workingHint?: string;
+}
+
+/** What the composer says of a message that is sent now. Without a status, or with a finished turn, it says nothing. */
+export function steeringLabels(
+  status: Pick<SessionStatus, "state" | "steering"> | null,
+  agent: string,
+  text: I18n["text"],
+  outgoing: readonly Pick<OutgoingEntry, "pending">[],
+): SteeringLabels {
+  const isPending = outgoing.some(({ pending }) => pending);
+  const isSteered = status !== null && readsWhileWorking(status);
+  return {
+    ...(isPending && { pendingLabel: text("chat.composer.sending") }),
+    ...(status?.state === "running" && {
+      ...(isSteered && { sendTitle: text("chat.steering.send", { agent }) }),
+      workingHint: text(isSteered ? "chat.steering.hint" : "chat.steering.heldHint", { agent }),
+    }),
+  };
+}
+
+/** Takes back a message that the Runtime still holds. */
+export async function cancelQueuedSend(
+  chatId: string,
+  key: string,
+  sessionId = activeSessionOf(chatId),
+): Promise<SendResult> {
+  const runtime = currentRuntime();
+  if (!runtime) return offlineFailure(chatId);
+  const args = { session_id: sessionId, key };
+  const reply = await callRuntimeTool(runtime, "cancel_send", args, CancelSendOutcomeSchema);
+  if (!reply.ok) return chatCommandFailed(chatId, reply.error);
+  setDeliveryState(chatId, key, reply.data.state);
+  return { ok: true };
+}

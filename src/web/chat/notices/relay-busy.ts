@@ -12,7 +12,7 @@ export function relayBusyBanner(
   agent: string,
   banner: BannerSpec | null,
   error: RuntimeErrorData | null,
-  { inFlight, retry, take }: CommandRetry,
+  { inFlight, retry, take }: Pick<CommandRetry, "inFlight" | "retry" | "take">,
   /** From `useRelayWaitSeconds`. */
   waitSeconds: number | null,
   retryAction?: () => void,

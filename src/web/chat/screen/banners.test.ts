@@ -1,0 +1,66 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { expect, it } from "vitest";
+import type { BannerSpec } from "../notices/banner-spec";
+import { chatBanners } from "./banners";
+
+const REFUSED: RuntimeErrorData = { code: "harness_error", message: "" };
+const POLICY: RuntimeErrorData = { code: "forbidden", message: "", details: { reason: "scratch_workspace" } };
+const HISTORY: BannerSpec = { tone: "error", title: "history", icon: "triangle-alert" };
+const again = () => {};
+const offer = (error: RuntimeErrorData) => ({ inFlight: false, retry: { error, again }, take: again });
+const IDLE = {
+  chatId: "ses_chat",
+  agent: "Ana",
+  folder: undefined,
+  block: "none",
+  queued: 0,
+  recovered: null,
+  failure: null,
+  commands: { inFlight: false, retry: null, take: again },
+  waitSeconds: null,
+  history: null,
+} as const;
+
+it.each([
+  ["nothing to say", {}, null, null, false],
+  ["what Mivo changed by itself", { recovered: "mode" }, "chat.recovered.mode.title", null, false],
+  ["a session that stopped", { block: "stopped" }, null, "errors.session.stopped.title", false],
+  ["a full queue", { block: "full" }, null, "errors.queueFull.title", false],
+  ["a failure before the state", { block: "stopped", failure: REFUSED }, null, "harness_error", false],
+  [
+    "a failure that can be tried again",
+    { failure: REFUSED, commands: offer(REFUSED) },
+    null,
+    "harness_error",
+    true,
+  ],
+  [
+    "another failure than the one on offer",
+    { failure: POLICY, commands: offer(REFUSED) },
+    null,
+    "forbidden",
+    false,
+  ],
+  [
+    "the way to send an unconfirmed message",
+    { failure: REFUSED, onRetry: again },
+    null,
+    "harness_error",
+    true,
+  ],
+  [
+    "only that the relay is busy",
+    { failure: REFUSED, waitSeconds: 3, commands: { inFlight: true, retry: null, take: again } },
+    null,
+    "chat.relayBusy.title",
+    false,
+  ],
+  ["a failed history", { history: HISTORY }, null, "history", false],
+  ["a failure before a failed history", { history: HISTORY, failure: REFUSED }, null, "harness_error", false],
+] as const)("says %s in its place", (_, facts, banner, notice, canRetry) => {
+  const shown = chatBanners((key) => key, { ...IDLE, ...facts });
+  expect(shown.banner?.title ?? null).toBe(banner);
+  if (notice === null) expect(shown.notice).toBeNull();
+  else expect(shown.notice?.title).toContain(notice);
+  expect(shown.notice?.action?.label === "common.tryAgain").toBe(canRetry);
+});

@@ -1,0 +1,50 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { I18n } from "../../i18n/use-i18n";
+import type { SendQueue } from "../../stores/send-queue";
+import type { composerBlock } from "../../stores/session-status";
+import type { BannerSpec } from "../notices/banner-spec";
+import { commandErrorBanner, sessionStateBanner } from "../notices/command-error";
+import type { CommandRetry } from "../notices/command-retry";
+import { relayBusyBanner } from "../notices/relay-busy";
+
+interface BannerFacts {
+  readonly chatId: string;
+  readonly agent: string;
+  readonly folder: string | undefined;
+  /** What keeps the composer from being used as usual. */
+  readonly block: ReturnType<typeof composerBlock>;
+  /** How many messages wait. */
+  readonly queued: number;
+  readonly recovered: SendQueue["recovered"];
+  readonly failure: RuntimeErrorData | null;
+  readonly commands: Pick<CommandRetry, "inFlight" | "retry" | "take">;
+  /** How long the relay has asked to wait. */
+  readonly waitSeconds: number | null;
+  /** Does again what failed. */
+  readonly onRetry?: (() => void) | undefined;
+  /** That the history could not be read. */
+  readonly history: BannerSpec | null;
+}
+
+interface ChatBanners {
+  /** Above the transcript. */
+  readonly banner: BannerSpec | null;
+  /** Above the composer. */
+  readonly notice: BannerSpec | null;
+}
+
+/** What is about the person's next message stands where they write it. */
+export const showsComposerNotice = ({ failure, block }: Pick<BannerFacts, "failure" | "block">): boolean =>
+  failure !== null || block === "stopped" || block === "full";
+
+/** The one thing that the chat has to say in each of its two places. */
+export function chatBanners(text: I18n["text"], facts: BannerFacts): ChatBanners {
+  const { chatId, agent, folder, block, failure, commands, waitSeconds, onRetry, history } = facts;
+  const state = failure
+    ? commandErrorBanner(text, failure, { agent, folder, sessionId: chatId })
+    : sessionStateBanner(text, block, agent, facts.queued, facts.recovered);
+  const shown = relayBusyBanner(text, agent, state, failure, commands, waitSeconds, onRetry);
+  return showsComposerNotice(facts)
+    ? { banner: null, notice: shown ?? history }
+    : { banner: shown, notice: history };
+}

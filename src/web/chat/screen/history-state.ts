@@ -1,0 +1,66 @@
+import { useMemo } from "react";
+import type { I18n } from "../../i18n/use-i18n";
+import { focusChat } from "../../runtime/session-follower";
+import { useReadOnly } from "../../stores/read-only";
+import { savedRecordsShownStore } from "../../stores/saved-records";
+import {
+  historyLoadFailure,
+  useHistory,
+  useHistoryLoadStates,
+  useHistorySource,
+} from "../../stores/session-history";
+import { useStore } from "../../stores/use-store";
+import type { BannerSpec } from "../notices/banner-spec";
+
+/** How far a chat's history is in this page. */
+export interface ChatHistoryState {
+  /** The Runtime has told it, so the person can answer. */
+  readonly ready: boolean;
+  readonly loading: boolean;
+  /** The session whose history could not be read. */
+  readonly failed: string | null;
+  /** Its beginning was not kept. */
+  readonly missing: boolean;
+}
+
+export function useChatHistoryState(
+  chatId: string,
+  activeId: string,
+  sessionIds: readonly string[],
+): ChatHistoryState {
+  const isReadOnly = useReadOnly();
+  const isCopyShown = useStore(savedRecordsShownStore);
+  const source = useHistorySource(activeId)?.source;
+  const history = useHistory(chatId);
+  const missing = history?.segments.some(({ complete_from_start }) => !complete_from_start) ?? false;
+  const states = useHistoryLoadStates(sessionIds);
+  const failed = sessionIds[states.indexOf("failed")] ?? null;
+  const loading = failed === null && states.includes("loading");
+  const ready = !isReadOnly && (source === "network" || (source !== "copy" && !isCopyShown));
+  return useMemo(() => ({ ready, loading, failed, missing }), [ready, loading, failed, missing]);
+}
+
+/** Says that a chat's history could not be read, with another try. */
+export function historyBanner(
+  text: I18n["text"],
+  chatId: string,
+  { failed }: Pick<ChatHistoryState, "failed">,
+): BannerSpec | null {
+  if (failed === null) return null;
+  const key = "chat.history.failed.title";
+  const title = text(key);
+  const cause = historyLoadFailure(failed);
+  return {
+    tone: "error",
+    title,
+    detail: text("chat.history.failed.body"),
+    icon: "triangle-alert",
+    action: {
+      label: text("common.tryAgain"),
+      track: "common.tryAgain",
+      variant: "primary",
+      onClick: () => focusChat(chatId),
+    },
+    report: { title, code: `chat.history_load_failed${cause ? `.${cause}` : ""}`, key },
+  };
+}

@@ -1,0 +1,66 @@
+import type { ReactNode } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { LocalCopyBanner } from "../../shell/local-copy-banner";
+import { useReadOnly } from "../../stores/read-only";
+import type { WindowPlatform } from "../../ui/platform";
+import { BannerSlot } from "../notices/banner-slot";
+import type { BannerSpec } from "../notices/banner-spec";
+import { TranscriptScroller } from "../transcript/scroller";
+import { ChatHeader } from "./header";
+import { ChatTitle } from "./title";
+
+/** What a coworker does just now, for a person who reads elsewhere in the chat. */
+export interface WorkingLine {
+  readonly label: string;
+  readonly jumpTitle: string;
+  readonly action: ReactNode;
+}
+
+interface ChatLayoutProps {
+  readonly platform: WindowPlatform;
+  readonly narrow: boolean;
+  readonly title: string;
+  /** Stands above the transcript. */
+  readonly banner?: BannerSpec | null;
+  /** Stands above the composer. */
+  readonly notice?: BannerSpec | null;
+  readonly composer?: ReactNode;
+  readonly working?: WorkingLine | undefined;
+  /** Another value with each message that the person sends. */
+  readonly sent: number;
+  /** The transcript. */
+  readonly children: ReactNode;
+}
+
+/** Keeps lines readable however wide the window is, with the scroll bar at the window's edge. */
+const COLUMN_CLASS =
+  "px-[max(var(--spacing-space-32),calc((100%-var(--spacing-measure))/2))] phone:px-space-16";
+
+/** The frame of every chat. */
+export function ChatLayout(props: ChatLayoutProps) {
+  const { title, banner = null, notice = null, composer, working, sent, children } = props;
+  const { text } = useI18n();
+  const isReadOnly = useReadOnly();
+  return (
+    <div className="absolute inset-0 flex min-h-0 flex-col">
+      <ChatHeader platform={props.platform} narrow={props.narrow}>
+        <ChatTitle title={title} />
+      </ChatHeader>
+      <TranscriptScroller
+        sent={sent}
+        working={working}
+        jumpLabel={text("chat.newMessages")}
+        className={`flex flex-col gap-space-16 py-space-20 ${COLUMN_CLASS}`}
+      >
+        {!isReadOnly && <BannerSlot banner={banner} />}
+        {children}
+      </TranscriptScroller>
+      <div
+        className={`flex shrink-0 flex-col gap-space-12 pb-[max(var(--spacing-space-12),env(safe-area-inset-bottom))] ${COLUMN_CLASS}`}
+      >
+        {isReadOnly ? <LocalCopyBanner /> : <BannerSlot banner={notice} />}
+        {composer}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,125 @@
+import { memo, useCallback, useMemo } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { initialOf } from "../../ui/page-classes";
+import { useStableCallback } from "../../ui/stable-callback";
+import type { PermissionAnswers } from "../delivery/permission-reply";
+import type { EndedAs } from "../tools/step-runs";
+import { DeliveredMessage } from "../transcript/delivered-message";
+import type { TranscriptFocus } from "../transcript/focus";
+import type { ItemContext } from "../transcript/item-list";
+import type { TranscriptModel, TranscriptTurn } from "../transcript/model";
+import { type ThreadContext, TurnBody } from "../transcript/turn-body";
+import { transcriptTurnKey } from "../transcript/turn-keys";
+import { LiveTextFollower, VirtualTurnList } from "../transcript/turn-list";
+import { TrailingSection, type WorkInProgress } from "./trailing";
+
+interface ThreadBodyProps {
+  readonly model: TranscriptModel;
+  /** The coworker's name. */
+  readonly agent: string;
+  readonly running: boolean;
+  readonly ended: EndedAs;
+  /** Nothing here can be answered just now. */
+  readonly locked: boolean;
+  readonly answers: PermissionAnswers;
+  readonly work: WorkInProgress | null;
+  readonly onCancelMessage?: ThreadContext["onCancelMessage"];
+  readonly focus?: TranscriptFocus;
+}
+
+const NO_TASK_NAMES: ItemContext["taskNames"] = new Map();
+const limitsHref = () => "#/coworkers";
+const NO_FOCUS: TranscriptFocus = {};
+
+/** A chat's transcript. */
+export function ChatThreadBody(props: ThreadBodyProps) {
+  const { model, agent, running, ended, locked, answers, work, focus = NO_FOCUS } = props;
+  const { turns, queued } = model;
+  const { text, formatTime } = useI18n();
+  const { answering } = answers;
+  const onApprove = useStableCallback(answers.approve);
+  const onDeny = useStableCallback(answers.deny);
+  const onInstead = useStableCallback(answers.instead);
+  const items = useMemo(
+    (): ItemContext => ({
+      running,
+      scheduled: false,
+      ended,
+      agent,
+      taskNames: NO_TASK_NAMES,
+      text,
+      formatTime,
+      limitsHref,
+      locked,
+      answering,
+      onApprove,
+      onDeny,
+      onInstead,
+    }),
+    [running, ended, agent, text, formatTime, locked, answering, onApprove, onDeny, onInstead],
+  );
+  const { onCancelMessage } = props;
+  const thread = useMemo(
+    (): ThreadContext => ({ initial: initialOf(agent), onCancelMessage }),
+    [agent, onCancelMessage],
+  );
+
+  const trailing = queued.length > 0 || work !== null;
+  const itemKeys = useMemo(() => transcriptTurnKey(model, trailing), [model, trailing]);
+  const lastTurn = turns.at(-1);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new object for each thing that is news.
+  const version = useMemo(() => ({}), [lastTurn, queued]);
+  const draw = useCallback(
+    (index: number) => {
+      const turn = turns[index];
+      if (turn) return <Turn turn={turn} items={items} thread={thread} focused={index === focus.focusTurn} />;
+      return <TrailingSection queued={queued} work={work} items={items} onCancelMessage={onCancelMessage} />;
+    },
+    [turns, queued, items, thread, work, onCancelMessage, focus.focusTurn],
+  );
+  return (
+    <>
+      <LiveTextFollower model={model} />
+      <VirtualTurnList
+        count={itemKeys.length}
+        itemKeys={itemKeys}
+        trailing={trailing}
+        draw={draw}
+        version={version}
+        focusKey={focus.focusTurn === undefined ? undefined : itemKeys[focus.focusTurn]}
+        focusNavigation={focus.focusNavigation}
+      />
+    </>
+  );
+}
+
+interface TurnProps {
+  readonly turn: TranscriptTurn;
+  readonly items: ItemContext;
+  readonly thread: ThreadContext;
+  /** A link led here. */
+  readonly focused: boolean;
+}
+
+const Turn = memo(function Turn({ turn, items, thread, focused }: TurnProps) {
+  const { user } = turn;
+  return (
+    <div
+      data-focused-turn={focused || undefined}
+      className={`flex flex-col gap-space-16 ${focused ? "rounded-lg outline-2 outline-focus-ring outline-offset-8" : ""}`}
+    >
+      {user && (
+        <DeliveredMessage
+          message={user}
+          running={items.running}
+          agent={items.agent}
+          text={items.text}
+          formatTime={items.formatTime}
+          locked={items.locked}
+          onCancel={thread.onCancelMessage}
+        />
+      )}
+      <TurnBody thread={thread} turn={turn} items={items} />
+    </div>
+  );
+});

@@ -1,0 +1,52 @@
+import type { ReactNode } from "react";
+import { WorkingIndicator } from "../notices/working-indicator";
+import { DeliveredMessage } from "../transcript/delivered-message";
+import type { ItemContext } from "../transcript/item-list";
+import type { QueuedMessage } from "../transcript/model";
+import type { ThreadContext } from "../transcript/turn-body";
+
+export interface WorkInProgress {
+  /** null while it waits for the person, who sees what for. */
+  readonly label: string | null;
+  readonly starting: boolean;
+  readonly action: ReactNode;
+}
+
+interface TrailingProps {
+  readonly queued: readonly QueuedMessage[];
+  readonly work: WorkInProgress | null;
+  readonly items: ItemContext;
+  readonly onCancelMessage: ThreadContext["onCancelMessage"];
+}
+
+/** What follows a chat's last turn: messages that wait, and what the coworker does just now. */
+export function TrailingSection({ queued, work, items, onCancelMessage }: TrailingProps) {
+  const { text, agent, running, formatTime, locked } = items;
+  const noteOf = (message: QueuedMessage) => {
+    if (message.delivery) return undefined;
+    return text(message.pending ? "chat.composer.sending" : "status.queued");
+  };
+  return (
+    <>
+      {queued.map((message) => (
+        <DeliveredMessage
+          key={message.delivery?.key ?? message.id}
+          message={message}
+          running={running}
+          agent={agent}
+          text={text}
+          formatTime={formatTime}
+          locked={locked}
+          queued={noteOf(message)}
+          onCancel={onCancelMessage}
+        />
+      ))}
+      {work &&
+        (work.label === null ? (
+          work.action
+        ) : (
+          <WorkingIndicator label={work.label} starting={work.starting} action={work.action} />
+        ))}
+    </>
+  );
+}
