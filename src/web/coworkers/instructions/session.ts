@@ -1,0 +1,86 @@
+import type { Coworker } from "@mivo/shared/records/coworker";
+import type { MissingLimit, StartFailure } from "../../chat/delivery/start/planner";
+import { getTextLocale } from "../../i18n/store";
+import {
+  collectLimitsText,
+  type FileReadFailure,
+  type LimitRow,
+  limitReadFailure,
+  limitsTextOrNone,
+} from "../../limits/limits-text";
+import { readAgentFile } from "../../runtime/agent-files";
+import { getHardLimits, getTrainedTasks } from "../../stores/records";
+import { approvalLanguageInstructions, joinParagraphs } from "./fixed-blocks";
+import {
+  interactionInstructions,
+  personalScheduleParagraph,
+  proposalRules,
+  type SyncProviderName,
+  syncFolderRules,
+  todoRequestParagraphs,
+  trainedTaskSaveRules,
+} from "./rules";
+
+// The instructions with which a coworker's session starts. The Runtime keeps them with the session: a later change
+// of records or files reaches the coworker in its next one.
+
+/** Where instructions find what is the coworker's own. */
+export interface AgentFileAccess {
+  readonly read: (path: string) => ReturnType<typeof readAgentFile>;
+  readonly limits: () => readonly LimitRow[];
+}
+
+export const agentContextReaders: AgentFileAccess = { read: readAgentFile, limits: getHardLimits };
+
+/** Why there are no instructions. */
+export type ContextFailure = FileReadFailure | MissingLimit;
+
+interface CoworkerRow {
+  readonly id: string;
+  readonly value: Coworker;
+}
+
+/** For a chat with one coworker outside projects. `onLimitContext` hears the limits as the coworker is told them. */
+export async function buildPersonalInstructions(
+  { read, limits }: AgentFileAccess,
+  { id, value: { instructions = "" } }: CoworkerRow,
+  syncProvider: SyncProviderName | null = null,
+  onLimitContext?: (text: string) => void,
+): Promise<string | ContextFailure> {
+  const layers = [instructions];
+  for (const name of ["AGENTS.md", "memory.md"]) {
+    const file = await read(`coworkers/${id}/${name}`);
+    if (file.ok) layers.push(file.text.trim() === "" ? "" : file.text);
+    else if (file.error !== "not_found") return limitReadFailure(file);
+  }
+  const limitsText = await collectLimitsText(id, limits(), read);
+  if (typeof limitsText !== "string") return limitsText;
+  onLimitContext?.(limitsTextOrNone(limitsText));
+
+  const locale = getTextLocale();
+  return joinParagraphs(
+    ...layers,
+    limitsText,
+    proposalRules,
+    trainedTaskSaveRules,
+    personalScheduleParagraph(id, getTrainedTasks()),
+    todoRequestParagraphs,
+    interactionInstructions(locale),
+    approvalLanguageInstructions(locale),
+    syncProvider === null ? "" : syncFolderRules(syncProvider),
+  );
+}
+
+/** Why a chat did not start without its instructions. */
+export function contextReadFailure(failure: ContextFailure): StartFailure {
+  if (failure === null) return { ok: false, kind: "files" };
+  if ("error" in failure)
+    return { ok: false, kind: "runtime", error: { code: failure.error, message: "Runtime is offline" } };
+  const { reported } = failure;
+  return {
+    ok: false,
+    kind: "files",
+    ...("limit" in failure && { missing: failure }),
+    ...(reported !== undefined && { reported }),
+  };
+}

@@ -1,0 +1,69 @@
+import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/call";
+import { type LaunchFailure, launchFailure, type RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { z } from "zod";
+
+// What must be known before a coworker's session starts.
+
+const WorkspaceSkillsReplySchema = z.strictObject({ skill_dirs: z.array(z.string()).nullable() });
+
+/** The folders of the coworker's skills; null where the Runtime names none itself. */
+export type SkillFolders = readonly string[] | null;
+
+interface SkillReadFailure {
+  readonly skillReadError: RuntimeErrorData;
+  readonly skillReadRuntimeVersion?: string;
+  /** The folder itself is at fault, not the skills. */
+  readonly launchFailure?: LaunchFailure;
+}
+
+/** The skills that the coworker brings to a chat in this folder. */
+export async function readWorkspaceSkills(
+  client: RuntimeCaller,
+  coworkerId: string,
+  cwd: string,
+): Promise<SkillFolders | SkillReadFailure> {
+  const args = { coworker_id: coworkerId, cwd };
+  const reply = await callRuntimeTool(client, "workspace_skills", args, WorkspaceSkillsReplySchema);
+  if (reply.ok) return reply.data.skill_dirs;
+  const { error, runtimeVersion } = reply;
+  return {
+    skillReadError: error,
+    ...(runtimeVersion !== undefined && { skillReadRuntimeVersion: runtimeVersion }),
+    ...(error.details?.reason === "launch_cwd" && { launchFailure: folderFailure(error) }),
+  };
+}
+
+const folderFailure = (error: RuntimeErrorData): LaunchFailure =>
+  launchFailure(
+    error.code === "path_not_found"
+      ? { ...error, code: "invalid_params", details: { reason: "cwd_missing" } }
+      : { ...error, code: "cwd_not_allowed" },
+  );
+
+export const withSkillDirs = <Request extends object>(request: Request, skills: SkillFolders) => ({
+  ...request,
+  ...(skills && { skill_dirs: [...skills] }),
+});
+
+const ChatScratchReplySchema = z.object({ allocations: z.array(z.object({ chat_id: z.string() })) });
+
+type ScratchCheck =
+  | { readonly ok: true }
+  | {
+      readonly ok: false;
+      readonly error: "unreadable";
+      readonly reason: "verify";
+      readonly reported?: true;
+    };
+
+/** Makes sure that the folder made for a chat is still that chat's. */
+export async function verifyChatScratch(
+  client: RuntimeCaller,
+  { scratch_chat_id: chatId }: { readonly scratch_chat_id: string },
+): Promise<ScratchCheck> {
+  const args = { action: "verify", chat_id: chatId };
+  const reply = await callRuntimeTool(client, "chat_scratch", args, ChatScratchReplySchema);
+  if (!reply.ok) return { ok: false, error: "unreadable", reason: "verify", reported: true };
+  const isOwn = reply.data.allocations.some(({ chat_id }) => chat_id === chatId);
+  return isOwn ? { ok: true } : { ok: false, error: "unreadable", reason: "verify" };
+}

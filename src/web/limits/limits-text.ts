@@ -1,0 +1,63 @@
+import type { HardLimit, LimitPolicy } from "@mivo/shared/records/hard-limit";
+import type { MissingLimit } from "../chat/delivery/start/planner";
+import type { readAgentFile } from "../runtime/agent-files";
+import { hardLimitAdrPath, limitAppliesTo } from "./records";
+
+// What a coworker is told of its limits.
+
+export interface LimitRow {
+  readonly id: string;
+  readonly value: HardLimit;
+}
+type FileReply = Awaited<ReturnType<typeof readAgentFile>>;
+type FailedRead = Extract<FileReply, { readonly ok: false }>;
+
+/** Why a coworker's files gave no text; null where no more is known. */
+export type FileReadFailure =
+  { readonly error: "runtime_unreachable" } | { readonly reported: boolean } | null;
+
+export function limitReadFailure({ error, reported }: FailedRead): FileReadFailure {
+  if (error === "runtime_unreachable") return { error };
+  return reported === undefined ? null : { reported };
+}
+
+const isEmptyPolicy = ({ kind: _kind, ...patterns }: LimitPolicy): boolean =>
+  Object.values(patterns).every((list) => list.length === 0);
+
+const list = (heading: string, limits: readonly LimitRow[]): string =>
+  limits.length === 0 ? "" : [heading, ...limits.map(({ value }) => `- ${value.text}`)].join("\n");
+
+/** The limits of a coworker outside projects; "" where it has none. */
+export async function collectLimitsText(
+  coworkerId: string,
+  limits: readonly LimitRow[],
+  read: (path: string) => Promise<FileReply>,
+): Promise<string | FileReadFailure | MissingLimit> {
+  const own = limits.filter(({ value }) => limitAppliesTo(value, coworkerId, null));
+  const texts: string[] = [];
+  for (const { id, value } of own) {
+    // The Runtime enforces patterns by itself; what they cannot say stands in a file.
+    if (!value.policy || !isEmptyPolicy(value.policy)) continue;
+    const file = await read(value.adr_path ?? hardLimitAdrPath(`coworkers/${coworkerId}`, id));
+    if (file.ok) texts.push(file.text);
+    else if (file.error !== "not_found") return limitReadFailure(file);
+    else return { limit: id, owner: coworkerId };
+  }
+  const asksFirst = ({ value }: LimitRow) => value.mode === "ask_first";
+  return [
+    ...texts,
+    list(
+      "Limits: never do any of the following.",
+      own.filter((limit) => !asksFirst(limit)),
+    ),
+    list(
+      "Ask first: before you do any of the following, say plainly what you are about to do and wait for the person's OK. The tool may also ask them. Do not treat these as forbidden.",
+      own.filter(asksFirst),
+    ),
+  ]
+    .filter((text) => text !== "")
+    .join("\n\n");
+}
+
+/** The same for a chat that is told of its limits anew: it hears also that there are none. */
+export const limitsTextOrNone = (text: string): string => (text === "" ? "No limits apply." : text);
