@@ -61,10 +61,16 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   const isPinned = options.deliveryTarget !== undefined;
   const target = options.deliveryTarget ?? activeSessionOf(chatId);
   const receipt = { chat_id: chatId, session_id: target, key: options.key };
+  const chat = findChat(chatId)?.value;
+  const limitChange = options.limitChange ?? (chat ? pendingLimitChange(chat) : null);
 
   const again = () => deliverToSession(delivery);
-  const leaveQueue = () =>
+  const leaveQueue = () => {
+    // What was refused may go another way next time; only its key stays.
+    const { delivery: _delivery, deliveryTool: _tool, ...retry } = options;
+    setMessageOptions(chatId, entryId, { ...retry, limitChange });
     updateOutgoingMessage(chatId, entryId, null, undefined, { discardRetry: isPinned });
+  };
   const refused = (error: RuntimeErrorData) => {
     leaveQueue();
     return chatCommandFailed(chatId, error);
@@ -99,8 +105,6 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
     return resumed;
   }
 
-  const chat = findChat(chatId)?.value;
-  const limitChange = options.limitChange ?? (chat ? pendingLimitChange(chat) : null);
   const message = messageOf(delivery, target);
   const { mode } = tool === "steer" ? {} : modeOf(options, target);
   let sent: SendOptions = options;
@@ -150,8 +154,7 @@ function changeOf(
   { chatId, options, pickUp }: Delivery,
   target: string,
 ): "moved" | "launch-stopped" | SessionState | null {
-  // What may have gone out before goes the same way again.
-  if (!pickUp || options.deliveryTarget !== undefined || options.delivery) return null;
+  if (!pickUp || options.deliveryTarget !== undefined) return null;
   if (activeSessionOf(chatId) !== target) return "moved";
   if (launchStopped(target)) return "launch-stopped";
   const state = sessionState(target);

@@ -6,9 +6,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/events";
 import { getTextLocale } from "../../i18n/store";
 import { saveRecord } from "../../stores/record-write";
 import { activeSessionOf } from "../../stores/records";
-import { queuedMessageOptions } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
-import { refreshSendOptionsForLimits } from "./limits";
 import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
 import { sessionState } from "./payload";
 import { resendOptions } from "./resend-options";
@@ -47,13 +45,6 @@ export const sendAppOwned = (
       ...(onPickup && { onPickup }),
     },
   );
-
-/** Sends a text as it was tried before. */
-export function sendWithStoredOptions(id: string, text: string, dones: number): Promise<SendResult> {
-  const chatId = chatIdOf(id);
-  const options = refreshSendOptionsForLimits(chatId, queuedMessageOptions(chatId, text) ?? {});
-  return sendChatMessage(chatId, text, dones, options);
-}
 
 /** Resumes an ended session first; answers in the page's language. */
 export async function sendToChatResuming(

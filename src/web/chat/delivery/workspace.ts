@@ -15,6 +15,7 @@ import { helperWork } from "../../coworkers/helper-runs";
 import { featureOff } from "../../runtime/bridge";
 import { currentRuntime } from "../../runtime/current";
 import { findChat, getHardLimits, getProjects } from "../../stores/records";
+import { isTrainingChat } from "../screen/titles";
 import type { SessionPlace } from "../transcript/file-roles";
 
 // Whose a session is, and which folders it works in.
@@ -27,12 +28,8 @@ export interface SessionScope extends SessionOwner {
 export function sessionKind(sessionId: string): SessionScope | null {
   const chat = findChat(sessionId)?.value;
   if (chat) {
-    const isTraining = chat.training === "interview" || chat.training === "teach";
-    return {
-      kind: isTraining ? "training" : "chat",
-      coworkerId: chat.coworker_id,
-      projectId: chat.project_id,
-    };
+    const kind = isTrainingChat(chat) ? "training" : "chat";
+    return { kind, coworkerId: chat.coworker_id, projectId: chat.project_id };
   }
   const owner = sessionOwner(sessionId);
   if (owner) return { kind: "chat", ...owner };

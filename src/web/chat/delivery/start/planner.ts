@@ -72,6 +72,13 @@ export interface StartedChat {
 }
 export type StartResult = StartedChat | StartFailure;
 
+/** The folder made for a personal chat is gone. */
+export const isLaunchFolderMissing = (result: StartResult): boolean =>
+  !result.ok &&
+  result.kind === "folder" &&
+  result.skillReadError?.code === "path_not_found" &&
+  result.skillReadError.details?.reason === "launch_cwd";
+
 /** Starts one chat: once that has worked, every further run gives the same session. */
 export interface ChatStartPlanner {
   run(client: RuntimeCaller, request: StartRequest): Promise<StartResult>;

@@ -1,0 +1,32 @@
+import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import type { SessionMode } from "@mivo/shared/runtime/enums";
+import { launchFailure, type RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { ToolArguments } from "@mivo/shared/runtime/history-provenance";
+import { SessionIdSchema } from "@mivo/shared/runtime/ids";
+import { SpawnOutputSchema } from "@mivo/shared/runtime/tools";
+import { spawnWithSkills } from "../../../runtime/spawn-with-skills";
+import { startWithModeRecovery } from "../recovery";
+import type { StartResult } from "./planner";
+
+/** The session that an earlier try has started under the same key. */
+export function reusedSpawnSession({ code, details }: RuntimeErrorData): string | null {
+  if (code !== "invalid_params" || details?.reason !== "spawn_key_reused") return null;
+  return SessionIdSchema.safeParse(details.session_id).data ?? null;
+}
+
+/** Starts the session, or finds the one that its key has started before. */
+export async function spawnChat(
+  client: RuntimeCaller,
+  request: ToolArguments & { readonly mode: SessionMode },
+): Promise<StartResult> {
+  const result = await startWithModeRecovery(
+    (body) =>
+      spawnWithSkills(client, body, SpawnOutputSchema, {
+        deferRefusalReport: (error) => reusedSpawnSession(error) !== null,
+      }),
+    request,
+  );
+  if (result.ok) return { ok: true, sessionId: result.data.session_id };
+  const reused = reusedSpawnSession(result.error);
+  return reused === null ? launchFailure(result.error) : { ok: true, sessionId: reused, reused: true };
+}
