@@ -1,0 +1,196 @@
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Locale } from "@mivo/shared/i18n/locales";
+import { z } from "zod";
+import { readTextOrNull } from "../files/shared-file";
+import type { HostApp, HostDialogs } from "../host";
+import { reportMainError } from "../process/errors";
+import { createProcessRunner, type ProcessRunner } from "../process/runner";
+import { isPidInUse, ownIdentity } from "../process/start-time";
+import { DaemonRecordSchema } from "../runtime/daemon-record";
+import { type DesktopLocation, locatedRuntimeEnvironment } from "../runtime/environment";
+import { locateMivo, type RuntimeLocator } from "../runtime/locate";
+import { runtimeDirectory } from "../runtime/paths";
+import { currentLocale } from "../start/locale";
+import { mainMessage } from "../start/messages";
+import type { BuildInfo } from "../start/release-channel";
+import { guardsBetaStartup, startStartupRecords } from "./startup-records";
+import { acquireTransferLock, type ProcessIdentity } from "./transfer-lock";
+
+const COMMAND_LIMIT_MS = 10_000;
+const STOP_CHECKS = 100;
+const STOP_CHECK_MS = 100;
+
+/** What the Runtime's tool says about the store: its folder, and what must happen before it can be used. Plain. */
+export const StorePlanSchema = z.object({
+  root: z.string().min(1),
+  action: z.enum(["initialize", "confirm_reset", "confirm_recover", "resume", "ready"]),
+});
+export type StorePlan = z.infer<typeof StorePlanSchema>;
+
+export interface DesktopStorageOptions {
+  readonly app: Pick<HostApp, "on" | "quit" | "exit" | "whenReady" | "preferredLanguages">;
+  readonly dialogs: Pick<HostDialogs, "showMessage">;
+  readonly build: BuildInfo;
+  readonly location: DesktopLocation;
+  readonly locator: RuntimeLocator & { readonly version: string };
+  /** Whether this is the one instance that may run. */
+  readonly primary: boolean;
+  readonly isQuitting: () => boolean;
+  /** When this process began. */
+  readonly startedAt: number;
+}
+
+/** Makes the user-data folder ready for this build. False when the app must not go on; never fails. */
+export async function startDesktopStorage(options: DesktopStorageOptions): Promise<boolean> {
+  const { app, build, location, primary, isQuitting, startedAt } = options;
+  if (!primary || isQuitting()) return false;
+  try {
+    const records = startStartupRecords({
+      build,
+      userData: location.userData,
+      startedAt,
+      identity: ownIdentity(),
+      quit: app.quit,
+      onQuit: (step) => void app.on("will-quit", step),
+    });
+    records.complete.catch((error) => reportMainError(error, { site: "main.startup-records" }));
+    if (guardsBetaStartup(build) && !(await records.ready)) return false;
+    return !isQuitting() && (await prepareDesktopStore(options));
+  } catch (error) {
+    reportMainError(error, { site: "main.store-startup" });
+    return false;
+  }
+}
+
+/** Ends the process when the store cannot be used, or when the person wants to keep it as it is. */
+export async function prepareDesktopStore({
+  app,
+  dialogs,
+  location,
+  locator,
+}: Pick<DesktopStorageOptions, "app" | "dialogs" | "location" | "locator">): Promise<boolean> {
+  try {
+    const isReady = await prepareStoreGeneration({
+      preserveDevServices: !location.packaged,
+      command: locateMivo(locator),
+      run: createProcessRunner(locatedRuntimeEnvironment(location, locator)),
+      confirmReset: async (kind) => {
+        await app.whenReady();
+        return confirmReset(kind, dialogs, storeDialogLocale(app.preferredLanguages()));
+      },
+    });
+    if (!isReady) app.exit(0);
+    return isReady;
+  } catch (error) {
+    process.stderr.write(`Mivo could not initialize app storage: ${error}\n`);
+    app.exit(1);
+    throw error;
+  }
+}
+
+type ResetKind = "reset" | "recover";
+
+/** The page, which knows the person's language, does not run yet. */
+function storeDialogLocale([preferred = ""]: readonly string[]): Locale {
+  switch (preferred.split(/[-_]/)[0]?.toLowerCase()) {
+    case "pt":
+      return "pt-BR";
+    case "nb":
+      return "nb-NO";
+    default:
+      return currentLocale();
+  }
+}
+
+async function confirmReset(
+  kind: ResetKind,
+  dialogs: Pick<HostDialogs, "showMessage">,
+  locale: Locale,
+): Promise<boolean> {
+  const { button } = await dialogs.showMessage(null, {
+    type: "warning",
+    title: mainMessage(`desktopOnly.store.${kind}Title`, {}, locale),
+    message: mainMessage(`desktopOnly.store.${kind}Message`, {}, locale),
+    buttons: [mainMessage("common.cancel", {}, locale), mainMessage("common.continue", {}, locale)],
+    defaultButton: 0,
+    cancelButton: 0,
+  });
+  return button === 1;
+}
+
+export interface StoreGenerationOptions {
+  /** A run from the sources keeps the settings that name its services. */
+  readonly preserveDevServices: boolean;
+  /** The Runtime's command-line tool. */
+  readonly command: string;
+  readonly run: ProcessRunner;
+  /** Whether the person agrees to lose what the store holds. */
+  readonly confirmReset: (kind: ResetKind) => Promise<boolean>;
+  readonly identity?: ProcessIdentity;
+}
+
+/** Brings the Runtime's store into a state that this build can use; false when the person refused. */
+export async function prepareStoreGeneration(options: StoreGenerationOptions): Promise<boolean> {
+  const { preserveDevServices, command, run, confirmReset, identity = ownIdentity() } = options;
+  const mode = preserveDevServices ? "preserve-services" : "packaged";
+  const readPlan = async () =>
+    StorePlanSchema.parse(JSON.parse(await runStoreCommand(command, run, ["__store-plan", mode], true)));
+
+  const { root, action } = await readPlan();
+  if (action === "ready") return true;
+  const lock = await acquireTransferLock(root, root, identity);
+  try {
+    // Another process may have seen to it before we had the lock.
+    for (let plan = await readPlan(); plan.action !== "ready"; plan = await readPlan()) {
+      if (plan.action === "confirm_reset" && !(await confirmReset("reset"))) return false;
+      if (plan.action === "confirm_recover" && !(await confirmReset("recover"))) return false;
+      await stopAppRuntimeForReset(root, command, run);
+      await lock.verify();
+      await runStoreCommand(command, run, ["__store-reset", lock.nonce, plan.action, mode], false);
+    }
+    return true;
+  } finally {
+    await lock.release();
+  }
+}
+
+/** Stops the Runtime that has the store open, once it is certain that it is the app's own. */
+export async function stopAppRuntimeForReset(
+  root: string,
+  command: string,
+  run: ProcessRunner,
+): Promise<void> {
+  const file = join(runtimeDirectory({ userData: root }), "run/daemon.json");
+  const text = await readTextOrNull(file);
+  if (text === null) return;
+  const recorded = DaemonRecordSchema.parse(JSON.parse(text));
+  if (!isPidInUse(recorded.pid)) return;
+
+  const status = DaemonRecordSchema.partial().parse(
+    JSON.parse(await runStoreCommand(command, run, ["daemon", "status", "--json"], true)),
+  );
+  if (status.pid !== recorded.pid || status.started_at !== recorded.started_at)
+    throw new Error("Cannot verify ownership of the app Runtime");
+  if ((await readTextOrNull(file)) !== text) throw new Error("App Runtime ownership changed before reset");
+
+  await runStoreCommand(command, run, ["daemon", "stop"], true);
+  for (let check = 0; check < STOP_CHECKS; check++) {
+    if (!isPidInUse(recorded.pid)) return;
+    await sleep(STOP_CHECK_MS);
+  }
+  throw new Error("App Runtime did not exit before store reset");
+}
+
+/** Runs one command of the Runtime's tool and gives what it printed. */
+export async function runStoreCommand(
+  command: string,
+  run: ProcessRunner,
+  args: readonly string[],
+  isLimited: boolean,
+): Promise<string> {
+  const result = await run(command, args, isLimited ? { timeoutMs: COMMAND_LIMIT_MS } : {});
+  if (result.status === "exited" && result.code === 0) return result.stdout;
+  const detail = result.status === "exited" ? `exit ${result.code}` : result.status;
+  throw new Error(`App store preparation command failed (${detail})`);
+}
