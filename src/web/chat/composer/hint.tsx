@@ -9,23 +9,23 @@ interface ComposerHintProps {
   readonly workingHint?: string | undefined;
   /** Otherwise the keys are only read aloud. */
   readonly keyHint: boolean;
+  /** What becomes of the message that was sent last. */
+  readonly pendingLabel?: string | undefined;
 }
 
-/** The line under a message box. */
-export function ComposerHint({ hintId, enterMode, workingHint, keyHint }: ComposerHintProps) {
+/** The line under a message box. It is there even when empty, so that nothing above it moves. */
+export function ComposerHint({ hintId, enterMode, workingHint, keyHint, pendingLabel }: ComposerHintProps) {
   const { text } = useI18n();
   const keys = text(`composer.hint.${enterMode}`, { modifier: isMac() ? "Cmd" : "Ctrl" });
-  const keyText = workingHint ? `${keys} · ` : keys;
   return (
-    <p
-      id={hintId}
-      title={workingHint}
-      className={
-        keyHint || workingHint ? "min-w-0 truncate px-space-14 text-caption text-secondary" : "sr-only"
-      }
-    >
-      <span className={keyHint ? undefined : "sr-only"}>{keyText}</span>
-      {workingHint}
-    </p>
+    <div className="min-h-[1lh] min-w-0 truncate px-space-14 text-caption text-secondary">
+      <p role="status" className="inline">
+        {pendingLabel}
+      </p>
+      <span id={hintId} title={workingHint} className={pendingLabel ? "sr-only" : undefined}>
+        <span className={keyHint ? undefined : "sr-only"}>{workingHint ? `${keys} · ` : keys}</span>
+        {workingHint}
+      </span>
+    </div>
   );
 }

@@ -17,7 +17,7 @@ import {
 } from "../../stores/drafts";
 
 /** What one composer does with its draft. The same functions for as long as it shows the same draft. */
-function createDraftActions(id: string) {
+export function createDraftActions(id: string) {
   /** What was attached when the message to send was put together. */
   let composed: readonly UploadedReference[] = [];
   return {

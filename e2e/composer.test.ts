@@ -1,0 +1,62 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { galleryAddress, type RunningGallery, startGallery } from "./gallery";
+
+let gallery: RunningGallery;
+let page: Page;
+
+beforeAll(async () => {
+  gallery = await startGallery();
+  page = await gallery.newPage();
+  await page.goto(galleryAddress());
+});
+afterAll(() => gallery.close());
+
+const fieldIn = (id: string) => page.locator(`#${id} textarea`);
+const focused = () => page.evaluate(() => document.activeElement?.closest("[id]")?.id);
+
+it("sends with Enter, takes no blank message, and has the focus back for the next one", async () => {
+  const field = fieldIn("composer-empty");
+  await field.click();
+  await page.keyboard.type("  ");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Shift+Enter");
+  await page.keyboard.type("Hello");
+  expect(await field.inputValue()).toBe("  \nHello");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => field.isDisabled()).toBe(true);
+  await expect.poll(() => field.isEnabled()).toBe(true);
+  await page.keyboard.type("Next");
+  expect(await field.inputValue()).toBe("Next");
+});
+
+it("leaves the focus where the person took it while a message was on its way", async () => {
+  const other = fieldIn("composer-long");
+  await fieldIn("composer-empty").focus();
+  await page.keyboard.press("Enter");
+  await other.click();
+  await expect.poll(() => fieldIn("composer-empty").isEnabled()).toBe(true);
+  expect(await focused()).toBe("composer-long");
+});
+
+it("grows with its text up to eight lines", async () => {
+  const heightOf = async (id: string) => (await fieldIn(id).boundingBox())?.height ?? 0;
+  const line = await heightOf("composer-working");
+  expect(await heightOf("composer-long")).toBe(8 * line);
+});
+
+it("leaves an input method the key that ends its composition", async () => {
+  const field = fieldIn("composer-empty");
+  await field.fill("");
+  await field.focus();
+  const input = await page.context().newCDPSession(page);
+  await input.send("Input.imeSetComposition", { text: "にほん", selectionStart: 3, selectionEnd: 3 });
+  await input.send("Input.dispatchKeyEvent", {
+    type: "rawKeyDown",
+    key: "Enter",
+    windowsVirtualKeyCode: 229,
+  });
+  await input.send("Input.insertText", { text: "日本" });
+  expect(await field.inputValue()).toBe("日本");
+  expect(await field.isEnabled()).toBe(true);
+});
