@@ -1,0 +1,47 @@
+import type { CurrentRoute } from "../../router/router";
+import { TitleBarDragArea } from "../../shell/window-chrome";
+import { chatsStore } from "../../stores/records";
+import { getSessionList, subscribeSessionList } from "../../stores/sessions";
+import { useStoreSelector } from "../../stores/use-store";
+import type { WindowPlatform } from "../../ui/platform";
+import { ChatScreen } from "./chat-screen";
+import { HelperChatScreen } from "./helper-chat";
+
+interface ChatFrame {
+  readonly platform: WindowPlatform;
+  /** There is room for the chat only. */
+  readonly narrow: boolean;
+}
+
+/** The conversation that the address names. */
+export function ChatRoutes({ route, ...frame }: ChatFrame & { readonly route: CurrentRoute }) {
+  if (route.name === "chat") return <ChatRouteScreen {...frame} {...route} />;
+  return <TitleBarDragArea platform={frame.platform} className="z-(--z-menu)" />;
+}
+
+interface ChatRouteScreenProps extends ChatFrame {
+  /** Of the chat, or of any of its sessions. */
+  readonly sessionId: string;
+  readonly at?: number;
+  readonly searchQuery?: string;
+}
+
+const sessionList = { getSnapshot: getSessionList, subscribe: subscribeSessionList };
+
+export function ChatRouteScreen({ sessionId, at, searchQuery, platform, narrow }: ChatRouteScreenProps) {
+  const chatId = useStoreSelector(
+    chatsStore,
+    (chats) =>
+      chats.find(({ id, value }) => id === sessionId || value.session_ids.includes(sessionId))?.id ?? null,
+  );
+  const parentId = useStoreSelector(
+    sessionList,
+    ({ sessions }) => sessions.find(({ session_id }) => session_id === sessionId)?.parent_session_id ?? null,
+  );
+  const frame = { platform, narrow };
+  if (chatId === null && parentId !== null)
+    return <HelperChatScreen key={sessionId} {...frame} sessionId={sessionId} />;
+  const id = chatId ?? sessionId;
+  const place = at === undefined ? {} : { at, atSessionId: sessionId, searchQuery };
+  return <ChatScreen key={id} {...frame} sessionId={id} {...place} />;
+}
