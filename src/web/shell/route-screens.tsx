@@ -1,5 +1,6 @@
 import { FirstCoworkerScreen } from "../coworkers/first-coworker";
 import { useI18n } from "../i18n/use-i18n";
+import { NewChatScreen } from "../new-chat/screen";
 import { isSettingsRoute } from "../router/hashes";
 import { type CurrentRoute, navigate } from "../router/router";
 import { SettingsPage } from "../settings/page";
@@ -19,7 +20,7 @@ interface RouteScreensProps {
 }
 
 /** The screen that the address names, or where a person goes on from. */
-export function RouteScreens({ route, model, phone }: RouteScreensProps) {
+export function RouteScreens({ route, model, platform, narrow, phone }: RouteScreensProps) {
   if (isSettingsRoute(route)) return <SettingsPage />;
   const index = phone ? phoneIndexOf(route) : null;
   if (index === "more")
@@ -39,6 +40,8 @@ export function RouteScreens({ route, model, phone }: RouteScreensProps) {
         </div>
       </BelowTitleBar>
     );
+  if (route.name === "personal-new")
+    return <NewChatScreen coworkerId={route.coworkerId} platform={platform} narrow={narrow} />;
   return <HomeScreen {...model} />;
 }
 

@@ -1,0 +1,90 @@
+import { SkillNameSchema } from "@mivo/shared/records/trained-task";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { isLaunchFolderMissing, type StartFailure } from "../chat/delivery/start/planner";
+import type { BannerSpec } from "../chat/notices/banner-spec";
+import { commandErrorBanner } from "../chat/notices/command-error";
+import type { MessageKey } from "../i18n/catalogs/en/index";
+import type { I18n } from "../i18n/use-i18n";
+import type { ToastText } from "../ui/toasts";
+
+// What a person is told when a new chat did not start, and what they can do then.
+
+interface FailureToast {
+  readonly title: ToastText;
+  readonly detail: MessageKey;
+  readonly code?: string;
+}
+
+/** Null for a failure that a banner tells of, for as long as it lasts. */
+export function startFailureToast(failure: StartFailure): FailureToast | null {
+  const { skillReadError: skillError } = failure;
+  switch (failure.kind) {
+    case "runtime":
+    case "folder":
+      return null;
+    case "files":
+      return skillError
+        ? {
+            title: skillFailureTitle(skillError),
+            detail: "newChat.skillsFailed.body",
+            code: skillError.code,
+          }
+        : { title: { key: "newChat.filesFailed.title" }, detail: "newChat.filesFailed.body" };
+    case "draft":
+      return { title: { key: "newChat.draftSaveFailed.title" }, detail: "newChat.draftSaveFailed.body" };
+    case "data":
+      return { title: { key: "newChat.saveFailed.title" }, detail: "newChat.saveFailed.body" };
+  }
+}
+
+export function skillFailureTitle({ code, details }: RuntimeErrorData): ToastText {
+  if (code !== "path_not_found") return { key: "newChat.skillsFailed.title" };
+  if (details?.reason === "installed_folder_missing") return { key: "newChat.skillFolderMissing.title" };
+  const skill = SkillNameSchema.safeParse(details?.skill).data;
+  return details?.reason === "skill_missing" && skill !== undefined
+    ? { key: "newChat.namedSkillMissing.title", values: { skill } }
+    : { key: "newChat.skillMissing.title" };
+}
+
+interface Retries {
+  readonly agent: string;
+  readonly onRetry: () => void;
+  readonly onNewFolder: () => void;
+}
+
+/** The banner of what the Runtime refused, or of a folder that cannot be worked in; null for other failures. */
+export function startFailureBanner(
+  text: I18n["text"],
+  failure: StartFailure,
+  { agent, onRetry, onNewFolder }: Retries,
+): BannerSpec | null {
+  const retry = {
+    label: text("common.tryAgain"),
+    track: "common.tryAgain",
+    variant: "primary",
+    onClick: onRetry,
+  } as const;
+  if (failure.kind === "runtime") {
+    const banner = commandErrorBanner(text, failure.error, { agent, phase: "start" });
+    return banner.retryable === false || banner.action ? banner : { ...banner, action: retry };
+  }
+  if (failure.kind !== "folder") return null;
+  const isMissing = isLaunchFolderMissing(failure);
+  const key = isMissing ? "newChat.personalFolderMissing" : "newChat.folderFailed";
+  const title = text(`${key}.title`);
+  return {
+    tone: "error",
+    icon: "triangle-alert",
+    title,
+    detail: text(`${key}.body`),
+    report: { title, code: `${key}.title`, key: `${key}.title` },
+    action: isMissing
+      ? {
+          ...retry,
+          label: text("newChat.personalFolderMissing.retry"),
+          track: "newChat.personalFolderMissing.retry",
+          onClick: onNewFolder,
+        }
+      : retry,
+  };
+}

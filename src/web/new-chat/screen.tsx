@@ -1,0 +1,139 @@
+import { useEffect, useMemo, useState } from "react";
+import { DraftComposer } from "../chat/composer/draft-composer";
+import type { FocusRequest } from "../chat/composer/input";
+import type { Row, StartFailure } from "../chat/delivery/start/planner";
+import { WorkingIndicator } from "../chat/notices/working-indicator";
+import { ChatLayout } from "../chat/screen/layout";
+import { StopButton } from "../chat/screen/progress";
+import { MessageBubble } from "../chat/transcript/bubbles";
+import { useI18n } from "../i18n/use-i18n";
+import { BelowTitleBar } from "../shell/window-chrome";
+import { useReadOnly } from "../stores/read-only";
+import { coworkersStore } from "../stores/records";
+import { useStoreSelector } from "../stores/use-store";
+import { Avatar } from "../ui/avatar";
+import { Banner } from "../ui/banner";
+import { useCompactHeader } from "../ui/page-chrome";
+import { initialOf, SCREEN_TITLE_CLASS } from "../ui/page-classes";
+import type { WindowPlatform } from "../ui/platform";
+import { useStableCallback } from "../ui/stable-callback";
+import { dismissToast, showErrorToast } from "../ui/toasts";
+import { startFailureBanner, startFailureToast } from "./failure-copy";
+import { usePersonalChatStart } from "./start";
+
+interface Frame {
+  readonly platform: WindowPlatform;
+  /** There is room for the chat only. */
+  readonly narrow: boolean;
+}
+
+/** Where a person writes the first message to a coworker. */
+export function NewChatScreen({ coworkerId, ...frame }: Frame & { readonly coworkerId: string }) {
+  const coworker = useStoreSelector(
+    coworkersStore,
+    (coworkers) => coworkers.find(({ id }) => id === coworkerId) ?? null,
+  );
+  return coworker ? (
+    <PersonalNewChatBody key={coworkerId} coworker={coworker} {...frame} />
+  ) : (
+    <UnavailableChat />
+  );
+}
+
+function UnavailableChat() {
+  const { text } = useI18n();
+  const key = "newChat.unavailable.title";
+  const title = text(key);
+  return (
+    <BelowTitleBar>
+      <div className="p-space-24">
+        <Banner
+          tone="error"
+          icon="triangle-alert"
+          title={title}
+          detail={text("newChat.unavailable.body")}
+          report={{ title, code: "newChat.unavailable", key }}
+        />
+      </div>
+    </BelowTitleBar>
+  );
+}
+
+function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker: Row<"coworkers"> }) {
+  const { text } = useI18n();
+  const isReadOnly = useReadOnly();
+  const isPhone = useCompactHeader();
+  const agent = coworker.value.name;
+  const { draftId, draft, start, state } = usePersonalChatStart(coworker);
+  const failure = state.phase === "writing" ? state.failure : null;
+  useStartFailureToast(failure, start.send);
+
+  const caretAtEnd = (): FocusRequest => ({ caret: draft.read().text.length });
+  // On a phone the keyboard would cover the screen before the person has seen it.
+  const [focusRequest, setFocusRequest] = useState(() => (isPhone ? null : caretAtEnd()));
+  const stop = useStableCallback(() => {
+    start.stop();
+    setFocusRequest(caretAtEnd());
+  });
+
+  const isStarting = state.phase === "starting";
+  const isHeld = state.phase === "held";
+  const composer = useMemo(
+    () => ({
+      label: text("chat.composer.label", { agent }),
+      placeholder: isReadOnly ? text("web.copy.placeholder") : text("chat.composer.placeholder", { agent }),
+      onChange: draft.set,
+      onBlur: draft.flush,
+      onSend: start.send,
+      sendLabel: text("chat.composer.send"),
+      disabled: isStarting,
+      focusRequest,
+      ...(isHeld && { pendingLabel: text("newChat.held") }),
+    }),
+    [text, agent, isReadOnly, draft, start, isStarting, isHeld, focusRequest],
+  );
+  const notice =
+    failure &&
+    startFailureBanner(text, failure, { agent, onRetry: start.send, onNewFolder: start.sendToNewFolder });
+
+  return (
+    <ChatLayout
+      {...frame}
+      title={text("newChat.title")}
+      notice={notice}
+      sent={isStarting ? 1 : 0}
+      composer={<DraftComposer composer={composer} draftId={draftId} hidden={isStarting} />}
+    >
+      {isStarting ? (
+        <>
+          <MessageBubble author="user" text={state.start.text} />
+          <WorkingIndicator
+            label={text("chat.working", { agent })}
+            starting
+            action={isReadOnly ? null : <StopButton agent={agent} onStop={stop} />}
+          />
+        </>
+      ) : (
+        <div className="m-auto flex flex-col items-center gap-space-16 text-center">
+          <Avatar initial={initialOf(agent)} size="header" />
+          <h1 className={SCREEN_TITLE_CLASS}>{text("newChat.heading", { agent })}</h1>
+        </div>
+      )}
+    </ChatLayout>
+  );
+}
+
+/** Tells of a failure that has no place on the screen, until the person tries again or leaves. */
+function useStartFailureToast(failure: StartFailure | null, retry: () => void) {
+  useEffect(() => {
+    const toast = failure && startFailureToast(failure);
+    if (!toast) return;
+    const { title, detail, code } = toast;
+    const id = showErrorToast(title, {
+      detail: { key: detail },
+      retry,
+      ...(code !== undefined && { report: { code } }),
+    });
+    return () => dismissToast(id);
+  }, [failure, retry]);
+}

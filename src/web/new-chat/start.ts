@@ -1,0 +1,213 @@
+import { reportHandledError } from "@mivo/shared/report/handled";
+import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
+import { useEffect, useMemo } from "react";
+import { type DraftActions, useDraftActions } from "../chat/composer/use-draft";
+import { completeSendOptions } from "../chat/delivery/send-options";
+import { createPersonalChatStarter } from "../chat/delivery/start/personal";
+import type { ChatStartPlanner, Row, StartFailure } from "../chat/delivery/start/planner";
+import { createStartAbandoner } from "../chat/delivery/thread/abandon";
+import { openStartedChat } from "../router/router";
+import { currentRuntime, onRuntimeChange } from "../runtime/current";
+import { referencesOf } from "../stores/draft";
+import { appendToDraft, personalDraftKey } from "../stores/drafts";
+import { rereadRecord } from "../stores/record-tables";
+import { findChat, getChats, getCoworkers } from "../stores/records";
+import { setUnconfirmedDraft } from "../stores/send-queue";
+import { useStore } from "../stores/use-store";
+import { useStableCallback } from "../ui/stable-callback";
+
+// A person's first message to a coworker becomes one session, whatever happens on the way: the draft keeps the key
+// that names the message, and the Runtime starts no second session under it.
+
+/** One try to start the chat. */
+interface Start {
+  readonly text: string;
+}
+
+export type NewChatStartState =
+  | { readonly phase: "writing"; readonly failure: StartFailure | null }
+  /** The message goes out as soon as there is a Runtime. */
+  | { readonly phase: "held" }
+  | { readonly phase: "starting"; readonly start: Start };
+
+type NewChatStartEvent =
+  | { readonly type: "held" }
+  | { readonly type: "began"; readonly start: Start }
+  | { readonly type: "ended"; readonly start: Start; readonly failure: StartFailure | null };
+
+const WRITING: NewChatStartState = { phase: "writing", failure: null };
+
+/** What comes late of a start that was stopped changes nothing. */
+export function newChatStartStep(state: NewChatStartState, event: NewChatStartEvent): NewChatStartState {
+  switch (event.type) {
+    case "held":
+      return { phase: "held" };
+    case "began":
+      return { phase: "starting", start: event.start };
+    case "ended":
+      return state.phase === "starting" && state.start === event.start
+        ? { phase: "writing", failure: event.failure }
+        : state;
+  }
+}
+
+export interface NewChatStart {
+  readonly state: Pick<ExternalStore<NewChatStartState>, "getSnapshot" | "subscribe">;
+  /** Starts the chat with what stands in the draft; tries again where that failed. */
+  readonly send: () => Promise<void>;
+  /** The same in a new folder, where the one made for the chat is gone. */
+  readonly sendToNewFolder: () => Promise<void>;
+  readonly stop: () => void;
+  /** Opens the chat when it has started, until the returned function is called. */
+  readonly show: () => () => void;
+}
+
+interface NewChat {
+  readonly draftId: string;
+  readonly draft: DraftActions;
+  readonly planner: ChatStartPlanner;
+  readonly getCoworker: () => Row<"coworkers">;
+}
+
+export function createNewChatStart({ draftId, draft, planner, getCoworker }: NewChat): NewChatStart {
+  const state = createExternalStore(WRITING);
+  const step = (event: NewChatStartEvent) => state.set(newChatStartStep(state.getSnapshot(), event));
+  const abandoner = createStartAbandoner();
+  let latest = new AbortController();
+  let isShown = false;
+
+  async function begin(inNewFolder: boolean): Promise<void> {
+    if (state.getSnapshot().phase === "starting") return;
+    const text = draft.read().text.trim();
+    const message = draft.compose(text);
+    if (message === "" && !planner.hasSession()) return;
+    const client = currentRuntime();
+    if (!client) return step({ type: "held" });
+
+    const start: Start = { text };
+    latest = new AbortController();
+    step({ type: "began", start });
+    let failure: StartFailure | null;
+    try {
+      failure = await startSession(client, text, message, latest.signal, inNewFolder);
+    } catch (error) {
+      reportHandledError(error, { site: "chat.start" });
+      failure = { ok: false, kind: "data" };
+    }
+    step({ type: "ended", start, failure });
+  }
+
+  async function startSession(
+    client: RuntimeCaller,
+    text: string,
+    message: string,
+    signal: AbortSignal,
+    inNewFolder: boolean,
+  ): Promise<StartFailure | null> {
+    const key = await draft.reserveSendKey(message);
+    if (key === null) return { ok: false, kind: "draft" };
+    await abandoner.settled();
+    if (signal.aborted) return null;
+
+    const hadSession = planner.hasSession();
+    const { engine, model } = getCoworker().value;
+    const references = referencesOf(draft.read().attachments);
+    const run = planner.run(client, {
+      key,
+      prompt: message,
+      ...(message !== text && { personText: text }),
+      ...(references.length > 0 && { attachments: references }),
+      ...(inNewFolder && { replaceMissingFolder: () => draft.reserveSendKey(message, true) }),
+      engine,
+      model,
+      chats: getChats(),
+      coworkers: getCoworkers(),
+    });
+    const result = await abandoner.first(run, signal);
+    if (result === null) {
+      void abandoner.abandon(client, run, () => latest.signal !== signal);
+      return null;
+    }
+    if (!result.ok) return result;
+    const { sessionId } = result;
+    const resumed = await abandoner.resume(sessionId, signal);
+    if (resumed !== "ok") return resumed === "failed" ? { ok: false, kind: "data" } : null;
+
+    if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
+    const wasThere = result.reused === true || hadSession;
+    if (wasThere && message !== "" && findChat(sessionId)?.value.first_message !== text)
+      await sendInto(sessionId, text, message, inNewFolder);
+    else {
+      draft.clearSent(message, references);
+      open(sessionId);
+    }
+    return null;
+  }
+
+  function open(sessionId: string): void {
+    if (isShown) openStartedChat(sessionId);
+  }
+
+  /** An earlier message has started the chat: this one follows it. */
+  async function sendInto(
+    sessionId: string,
+    text: string,
+    message: string,
+    inNewFolder: boolean,
+  ): Promise<void> {
+    const { attachments } = draft.read();
+    const references = referencesOf(attachments);
+    const moveToChat = () => appendToDraft(draftId, sessionId, text, attachments, { message, references });
+    draft.clearSendKey();
+    if (inNewFolder || !isShown) {
+      // The person has not seen this chat yet, so they decide what goes into it.
+      await moveToChat();
+      return open(sessionId);
+    }
+    open(sessionId);
+    const options = completeSendOptions({
+      attachments: references,
+      ...(message !== text && { personText: text }),
+    });
+    const sent = await planner.followUp(sessionId, message, options);
+    if (sent.ok) return draft.clearSent(message, references);
+    await moveToChat();
+    if (sent.error.code === "delivery_uncertain")
+      setUnconfirmedDraft(sessionId, sent.error, message, options);
+  }
+
+  return {
+    state,
+    send: () => begin(false),
+    sendToNewFolder: () => begin(true),
+    stop() {
+      latest.abort();
+      const current = state.getSnapshot();
+      if (current.phase === "starting") step({ type: "ended", start: current.start, failure: null });
+    },
+    show() {
+      isShown = true;
+      const unsubscribe = onRuntimeChange(() => {
+        if (state.getSnapshot().phase === "held" && currentRuntime()) void begin(false);
+      });
+      return () => {
+        isShown = false;
+        unsubscribe();
+      };
+    },
+  };
+}
+
+/** The start of a chat with one coworker alone, from the screen that shows its draft. */
+export function usePersonalChatStart(coworker: Row<"coworkers">) {
+  const draftId = personalDraftKey(coworker.id);
+  const draft = useDraftActions(draftId);
+  const getCoworker = useStableCallback(() => coworker);
+  const start = useMemo(() => {
+    const planner = createPersonalChatStarter(getCoworker);
+    return createNewChatStart({ draftId, draft, planner, getCoworker });
+  }, [draftId, draft, getCoworker]);
+  useEffect(() => start.show(), [start]);
+  return { draftId, draft, start, state: useStore(start.state) };
+}
