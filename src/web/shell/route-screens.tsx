@@ -1,3 +1,4 @@
+import { ChatRoutes } from "../chat/screen/routes";
 import { FirstCoworkerScreen } from "../coworkers/first-coworker";
 import { useI18n } from "../i18n/use-i18n";
 import { NewChatScreen } from "../new-chat/screen";
@@ -22,6 +23,7 @@ interface RouteScreensProps {
 /** The screen that the address names, or where a person goes on from. */
 export function RouteScreens({ route, model, platform, narrow, phone }: RouteScreensProps) {
   if (isSettingsRoute(route)) return <SettingsPage />;
+  if (route.name === "chat") return <ChatRoutes route={route} platform={platform} narrow={narrow} />;
   const index = phone ? phoneIndexOf(route) : null;
   if (index === "more")
     return (
