@@ -12,7 +12,7 @@ import {
   updateOutgoingMessage,
 } from "../../stores/send-queue";
 import { isEndedState } from "../../stores/session-status";
-import { childStop, linkChildStop, pendingStop } from "../../stores/stops";
+import { childStop, linkChildStop } from "../../stores/stops";
 import { deliveryConfirmed, uncertainDelivery } from "./confirm";
 import { settleBrainstormFlavour } from "./flavour";
 import { pendingLimitChange } from "./limits";
@@ -86,8 +86,6 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   if (!client) return isPinned ? unconfirmed(options) : refused(NO_ANSWER);
 
   const tool = deliveryTool(target, options);
-  // A stop from before this message has had its way, though the session's end may not have shown yet.
-  if (pendingStop(target) && !childStop(entryId)) await refreshSessionStatus(chatId, target, client);
   const refusal = await checkSessionWorkspace(target, tool !== "steer");
   const stoppedMeanwhile = await stopOutcome(chatId, entryId);
   if (stoppedMeanwhile) return stoppedMeanwhile;

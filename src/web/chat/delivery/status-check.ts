@@ -58,3 +58,10 @@ export async function refreshSessionStatus(
     currentRuntime() === client && accountScope() === scope && activeSessionOf(chatId) === sessionId;
   return isCurrent && takeOver(result.data) ? result : { ok: false, error: NO_ANSWER };
 }
+
+/** Shows where the session stands now, if that can be told. */
+export async function showStatus(client: RuntimeCaller, sessionId: string): Promise<void> {
+  const takeOver = statusFreshnessCheck(sessionId);
+  const result = await readSessionStatus(client, sessionId);
+  if (result.ok && currentRuntime() === client) takeOver(result.data);
+}

@@ -6,6 +6,7 @@ import { hasCurrentAppApi } from "../../stores/connection";
 import { activeSessionOf } from "../../stores/records";
 import { type PendingStop, pendingStop, setPendingStop } from "../../stores/stops";
 import { chatCommandFailed, chatIdOf, offlineFailure, type SendResult, sendSucceeded } from "./outcome";
+import { showStatus } from "./status-check";
 
 /** Stops a session; null when that worked. Whoever asks while a stop is under way shares its outcome. */
 export function cancelSession(
@@ -32,6 +33,8 @@ export function cancelSession(
       ...(waitingParentId !== undefined && { waiting_parent_id: waitingParentId }),
     };
     const result = await callRuntimeTool(client, "cancel", args, CancelOutputSchema);
+    // Whatever comes next, be it a resume, must know the session's end from one that comes later.
+    if (result.ok && !stop.observedStopped) await showStatus(client, sessionId);
     stop.pending = false;
     const isOver = !result.ok || stop.observedStopped;
     if (isOver && pendingStop(sessionId) === stop) setPendingStop(sessionId, null);

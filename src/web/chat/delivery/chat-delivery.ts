@@ -1,0 +1,91 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import type { SessionState } from "@mivo/shared/runtime/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { SessionStatus } from "@mivo/shared/runtime/status";
+import { CLAUDE_DISCOVERY_FAILED } from "../../engines/claude-discovery";
+import type { SendQueue } from "../../stores/send-queue";
+import {
+  composerBlock,
+  isEndedState,
+  type StartCue,
+  sessionStatusDescriptor,
+  stoppedByRestart,
+  workingStatusOverride,
+} from "../../stores/session-status";
+import type { ChatViewSource } from "../screen/view-source";
+import { type SendController, useSendController } from "./controller";
+import { firstDeliveryFailure } from "./thread/first-delivery";
+
+interface DeliveryChat {
+  readonly chatId: string;
+  readonly activeId: string;
+  readonly chat: Chat | null;
+  readonly queue: Pick<SendQueue, "failure">;
+}
+
+export interface ChatDelivery {
+  readonly resumer: SendController;
+  readonly failure: RuntimeErrorData | null;
+  /** Sends the first message again, where that failed. */
+  readonly retryFirstMessage: (() => void) | null;
+  /** The coworker is about to work, though its session may not say so yet. */
+  readonly starting: boolean;
+  readonly startCue: StartCue;
+  readonly firstDeliveryPending: boolean;
+  /** What stands in the composer's place. */
+  readonly banner: ReturnType<typeof composerBlock>;
+}
+
+/** Whether the chat's first message is on its way, or held for another AI app. */
+export function firstMessageState(
+  chat: Pick<Chat, "pending_first_message" | "first_delivery_state"> | null,
+  state: SessionState | null,
+  reason: NonNullable<SessionStatus["details"]>["reason"] | undefined,
+  archived: boolean,
+): { readonly starting: boolean; readonly reserved: boolean } {
+  const isPending = Boolean(chat?.pending_first_message);
+  const reserved = isPending && reason === "continuation_reserved";
+  const mayStart = !reserved && !archived && chat?.first_delivery_state !== "quota";
+  return { reserved, starting: isPending && mayStart && (state === null || !isEndedState(state)) };
+}
+
+/** A refusal that says no more than what the chat shows already. */
+const isShownOtherwise = ({ code, message }: RuntimeErrorData, hasEnded: boolean): boolean =>
+  message === CLAUDE_DISCOVERY_FAILED.message || (code === "session_busy" && hasEnded);
+
+/** How messages reach the chat's coworker, and what its screen says about that. */
+export function useChatDelivery(
+  { status, archived, full, events, harness }: ChatViewSource,
+  { chatId, activeId, chat, queue }: DeliveryChat,
+  waitsForPerson: boolean,
+  commands: { readonly failure: RuntimeErrorData | null },
+): ChatDelivery {
+  const state = status?.state ?? null;
+  const resumer = useSendController({ chatId, activeId, state, events, failure: queue.failure });
+  const { resuming } = resumer;
+
+  const refusal = queue.failure ?? commands.failure;
+  const isHidden = refusal !== null && isShownOtherwise(refusal, state !== null && isEndedState(state));
+  const firstFailure =
+    resuming || archived || !chat ? null : firstDeliveryFailure({ id: chatId, value: chat });
+  const retryFirst = firstFailure?.retry;
+
+  const first = firstMessageState(chat, state, status?.details?.reason, archived);
+  const starting = resuming || (first.starting && !firstFailure);
+  const firstDeliveryPending = starting && !resuming && chat?.first_delivery_state === undefined;
+  const isAntigravity = starting && harness === "antigravity" && !first.reserved;
+  const byRestart = state === "failed" && stoppedByRestart(events);
+  const descriptor = workingStatusOverride(
+    sessionStatusDescriptor(state ?? "done", waitsForPerson, archived, byRestart),
+    starting,
+  );
+  return {
+    resumer,
+    failure: firstFailure?.error ?? (isHidden ? null : refusal),
+    retryFirstMessage: retryFirst ? () => void retryFirst() : null,
+    starting,
+    startCue: isAntigravity ? "antigravity" : firstDeliveryPending ? "first_delivery" : null,
+    firstDeliveryPending,
+    banner: composerBlock(archived, full, descriptor.resume),
+  };
+}

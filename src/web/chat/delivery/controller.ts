@@ -1,0 +1,253 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import type { SessionState } from "@mivo/shared/runtime/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { useEffect, useMemo } from "react";
+import type { EventLog } from "../../stores/event-log";
+import { activeSessionOf } from "../../stores/records";
+import { queuedMessageOptions } from "../../stores/send-queue";
+import { getSessionEvents } from "../../stores/session-events";
+import { submissionFinished } from "../../stores/session-status";
+import { useStore } from "../../stores/use-store";
+import type { BannerSpec } from "../notices/banner-spec";
+import { registerProgressControls } from "../screen/progress";
+import { refreshSendOptionsForLimits } from "./limits";
+import { CANCELLED_RESULT, type SendResult } from "./outcome";
+import { sessionState } from "./payload";
+import { resumeChat } from "./resume";
+import { resumeAndSend } from "./resume-and-send";
+import { type SendHooks, sendChatMessage } from "./send-message";
+import { completeSendOptions, type SendOptions } from "./send-options";
+import { sendAppOwned } from "./senders";
+import { stopChat } from "./stop";
+import { resumeFirstDelivery } from "./thread/first-delivery";
+
+type Run = (signal: AbortSignal) => Promise<SendResult>;
+
+/** A try to get an ended session to work again, which the chat's screen shows. */
+export interface Attempt {
+  readonly number: number;
+  /** The session that it is about, and where that stood when it began. */
+  readonly activeId: string;
+  readonly from: SessionState;
+  readonly seq: number;
+  /** The message that it carries. */
+  readonly submissionKey?: string | undefined;
+  readonly outcome: "calling" | "accepted" | "refused";
+}
+
+interface AttemptOptions {
+  /** What trying again does, where that is not the same. */
+  readonly again?: Run;
+  /** Takes the place of an attempt under way. */
+  readonly force?: boolean;
+  /** Comes first; an answer ends the attempt. */
+  readonly before?: () => Promise<SendResult | null>;
+  /** The session that was found ended. */
+  readonly source?: { readonly target: string; readonly state: SessionState };
+  readonly submissionKey?: string;
+}
+
+/** How to end the latest attempt, and how to do it once more. */
+interface CurrentRun {
+  readonly abort: AbortController;
+  readonly again: Run;
+  readonly submissionKey?: string | undefined;
+}
+
+/** A session that has ended already cannot be stopped, which is just as well. */
+async function stopBefore(chatId: string): Promise<SendResult | null> {
+  const result = await stopChat(chatId, undefined, "person");
+  return result.ok || result.error.code === "invalid_state" ? null : result;
+}
+
+/** Sends what the person writes in one chat, and keeps at most one attempt to resume its session. */
+export function createSendController(chatId: string) {
+  const attemptStore = createExternalStore<Attempt | null>(null);
+  let current: CurrentRun | null = null;
+  let attempts = 0;
+
+  /** Undefined where an attempt is under way, or nothing is known of the session. */
+  function start(run: Run, options: AttemptOptions = {}): AbortSignal | undefined {
+    const { again = run, force = false, before, source, submissionKey } = options;
+    const activeId = activeSessionOf(chatId);
+    const known = source && source.target !== activeId ? source.state : sessionState(activeId);
+    const from = known ?? source?.state;
+    if (!from || (attemptStore.getSnapshot()?.outcome === "calling" && !force)) return undefined;
+
+    current?.abort.abort();
+    const abort = new AbortController();
+    current = { abort, again, submissionKey };
+    attempts += 1;
+    const seq = getSessionEvents(activeId).at(-1)?.seq ?? 0;
+    const attempt: Attempt = { number: attempts, activeId, from, seq, submissionKey, outcome: "calling" };
+    attemptStore.set(attempt);
+
+    void (async () => {
+      const early = await before?.();
+      const result = abort.signal.aborted ? CANCELLED_RESULT : (early ?? (await run(abort.signal)));
+      if (abort.signal.aborted) return;
+      attemptStore.set({ ...attempt, outcome: result.ok ? "accepted" : "refused" });
+    })();
+    return abort.signal;
+  }
+
+  function clear() {
+    current?.abort.abort();
+    current = null;
+    attemptStore.set(null);
+  }
+
+  /** Does once more what the latest attempt did; false where there was none. */
+  function repeat(before?: AttemptOptions["before"]): boolean {
+    if (!current) return false;
+    const { again, submissionKey } = current;
+    start(again, { force: true, before, submissionKey });
+    return true;
+  }
+  const retry = () => repeat(() => stopBefore(chatId));
+
+  /** Sends with `send`; where that finds the session ended, resuming it becomes an attempt. */
+  async function deliverResuming(
+    send: (onPickup: NonNullable<SendHooks["onPickup"]>) => Promise<SendResult>,
+    sendAgain: Run,
+    submissionKey: string,
+  ): Promise<SendResult> {
+    let signal: AbortSignal | undefined;
+    const sending: Promise<SendResult> = send((target, state) => {
+      signal = start(() => sending, { again: sendAgain, source: { target, state }, submissionKey });
+      return signal;
+    });
+    const result = await sending;
+    // What arrived has arrived, whatever the person did meanwhile.
+    return signal?.aborted && !result.ok ? CANCELLED_RESULT : result;
+  }
+
+  function sendAgain(text: string, dones: number, options: SendOptions, key: string): Run {
+    return (signal) =>
+      resumeAndSend(
+        chatId,
+        text,
+        dones,
+        queuedMessageOptions(chatId, text, key) ?? { ...options, key },
+        signal,
+      );
+  }
+
+  return {
+    attemptStore,
+    start,
+    retry,
+    tryAgain: () => void repeat(),
+
+    /** Forgets an attempt that is over. */
+    settle(attempt: Attempt) {
+      if (attemptStore.getSnapshot() === attempt) clear();
+    },
+
+    stop() {
+      clear();
+      void stopChat(chatId, undefined, "person");
+    },
+
+    restart() {
+      if (retry()) return;
+      const resume: Run = async (signal) => {
+        const resumed = await resumeChat(chatId, signal);
+        return resumed.ok ? ((await resumeFirstDelivery(chatId, signal)) ?? resumed) : resumed;
+      };
+      start(resume, { force: true, before: () => stopBefore(chatId) });
+    },
+
+    async deliver(
+      text: string,
+      dones: number,
+      onAccepted: () => void,
+      onResult: (result: SendResult) => void,
+      given: SendOptions = {},
+    ): Promise<void> {
+      const options = completeSendOptions(refreshSendOptionsForLimits(chatId, given));
+      const accepted = (result: SendResult) => {
+        if (result.ok) onAccepted();
+        return result;
+      };
+      const again = sendAgain(text, dones, options, options.key);
+      const result =
+        options.deliveryTarget === undefined
+          ? await deliverResuming(
+              (onPickup) => sendChatMessage(chatId, text, dones, options, { onPickup }),
+              async (signal) => accepted(await again(signal)),
+              options.key,
+            )
+          : await sendChatMessage(chatId, text, dones, options);
+      onResult(accepted(result));
+    },
+
+    runTask(chat: Chat, taskId: string, text: string, dones: number): Promise<SendResult> {
+      const key = crypto.randomUUID();
+      return deliverResuming(
+        (onPickup) => sendAppOwned(chatId, chat, taskId, text, dones, { key, onPickup }),
+        sendAgain(text, dones, { appOwned: true }, key),
+        key,
+      );
+    },
+  };
+}
+
+interface SessionView {
+  readonly chatId: string;
+  readonly activeId: string;
+  /** Null while it is unknown. */
+  readonly state: SessionState | null;
+  readonly events: EventLog;
+  /** What the chat shows of its last refusal. */
+  readonly failure: RuntimeErrorData | null;
+}
+
+const hasMovedOn = (attempt: Attempt, { state, events }: SessionView): boolean =>
+  attempt.outcome !== "calling" && (state !== attempt.from || (events.at(-1)?.seq ?? 0) > attempt.seq);
+
+/** Refusals after which the same attempt would be refused again, or might send a message twice. */
+const isFinal = ({ code }: RuntimeErrorData, notice: BannerSpec): boolean =>
+  code === "invalid_state" || code === "delivery_uncertain" || (code === "forbidden" && !notice.report);
+
+/** The chat's send controller, with what its screen shows of the attempt under way. */
+export function useSendController(session: SessionView) {
+  const { chatId, activeId, events, failure } = session;
+  const controller = useMemo(() => createSendController(chatId), [chatId]);
+  const latest = useStore(controller.attemptStore);
+  const isOver = latest !== null && hasMovedOn(latest, session);
+  useEffect(() => {
+    if (isOver) controller.settle(latest);
+  }, [controller, isOver, latest]);
+  useEffect(
+    () => registerProgressControls(chatId, { stop: controller.stop, retry: controller.restart }),
+    [chatId, controller],
+  );
+
+  const attempt = latest && !isOver && latest.activeId === activeId ? latest : null;
+  const resuming =
+    attempt?.outcome === "accepted" ||
+    (attempt?.outcome === "calling" && !submissionFinished(events, attempt));
+  const refused = attempt?.outcome === "refused" && failure !== null;
+
+  return useMemo(
+    () => ({
+      ...controller,
+      resuming,
+      refused,
+      attempt: attempt?.number ?? 0,
+      /** Adds another try to the notice of a failure, where that may help. */
+      notice: (notice: BannerSpec, label: string): BannerSpec =>
+        refused && !isFinal(failure, notice)
+          ? {
+              ...notice,
+              action: { label, track: "common.tryAgain", variant: "primary", onClick: controller.tryAgain },
+            }
+          : notice,
+    }),
+    [controller, resuming, refused, attempt?.number, failure],
+  );
+}
+
+export type SendController = ReturnType<typeof useSendController>;
