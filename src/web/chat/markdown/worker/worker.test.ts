@@ -56,12 +56,12 @@ describe("the trial", () => {
 
   it.each([
     ["a text within all limits", "text", () => 75, { blocks: ["text"], maximum: 75, total: 75, pieces: 1 }],
-    ["a slow piece", "text", () => 76, { blocks: null, maximum: 76, total: 76, pieces: 1 }],
+    ["a slow piece", "text", () => 76, { blocks: null, maximum: 76, total: 380, pieces: 5 }],
     [
       "a long code block that is too slow as a whole",
       code,
       () => 351,
-      { blocks: null, maximum: 351, total: 351, pieces: 1 },
+      { blocks: null, maximum: 351, total: 1755, pieces: 5 },
     ],
     [
       "one whose pieces are fast enough",
@@ -71,6 +71,11 @@ describe("the trial", () => {
     ],
   ])("%s", (_, text, cost, expected) => {
     expect(trial(text, cost)).toEqual(expected);
+  });
+
+  it("forgives a piece that was slow at first", () => {
+    let tries = 0;
+    expect(trial("text", () => (tries++ < 4 ? 200 : 5))).toMatchObject({ blocks: ["text"], maximum: 5 });
   });
 
   it("gives up on a document that takes too long in all, or that cannot be drawn", () => {
