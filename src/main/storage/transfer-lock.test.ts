@@ -71,45 +71,42 @@ describe.each([
   });
 });
 
+/** Takes the lock again and again; half of the time it leaves it behind as a process does that dies. */
 const CONTENDER = `
-import { rmSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { ownIdentity } from "./../process/start-time";
 import { acquireTransferLock, TransferLockBusyError } from "./transfer-lock";
 
-const [folder, inside, lives] = process.argv.slice(2);
+const [folder, inside] = process.argv.slice(2);
 const end = Date.now() + 2500;
+const died = join(folder, "died-" + process.pid);
 let entries = 0;
 while (Date.now() < end) {
   try {
     const lock = await acquireTransferLock(folder, "/contender", ownIdentity());
-    try {
-      writeFileSync(inside, String(process.pid), { flag: "wx" });
-    } catch {
-      const other = Number(readFileSync(inside, "utf8"));
-      try { process.kill(other, 0); console.log("TWO HOLDERS"); } catch {}
-      writeFileSync(inside, String(process.pid));
-    }
-    entries += 1;
-    await new Promise((resolve) => setTimeout(resolve, 1));
-    if (entries === Number(lives)) process.kill(process.pid, "SIGKILL");
+    writeFileSync(inside, String(process.pid), { flag: "wx" });
+    await new Promise((resolve) => setImmediate(resolve));
     rmSync(inside);
-    await lock.release();
+    entries += 1;
+    if (entries % 2) {
+      writeFileSync(died, JSON.stringify({ pid: ${NOBODY}, nonce: process.pid + "-" + entries, source: "/" }));
+      renameSync(died, join(folder, "transfer.lock"));
+    } else await lock.release();
   } catch (error) {
     if (!(error instanceof TransferLockBusyError)) throw error;
   }
 }
-console.log("entered", entries > 0);
+console.log(entries);
 `;
 
 it("has one holder among processes that race for it and die with it", { timeout: 30_000 }, async () => {
   const program = await buildProgram(folder, CONTENDER);
-  const locked = join(folder, "locked");
-  const lives = [1, 2, 3, 5, 8, 13, 0, 0];
-  const contenders = lives.map((count) =>
-    startProgram(program, locked, join(folder, "inside"), String(count)),
+  const contenders = Array.from({ length: 6 }, () =>
+    startProgram(program, join(folder, "locked"), join(folder, "inside")),
   );
-  const outputs = await Promise.all(contenders.map(({ output }) => output));
-  expect(outputs.join("")).not.toContain("TWO HOLDERS");
-  expect(outputs.slice(-2)).toEqual(["entered true\n", "entered true\n"]);
-  expect(contenders.filter(({ child }) => child.signalCode === "SIGKILL").length).toBeGreaterThan(2);
+  const entries = await Promise.all(contenders.map(({ output }) => output));
+  // One that met another inside has ended with an error.
+  expect(contenders.map(({ child }) => child.exitCode)).toEqual([0, 0, 0, 0, 0, 0]);
+  expect(entries.reduce((sum, count) => sum + Number(count), 0)).toBeGreaterThan(20);
 });

@@ -1,0 +1,84 @@
+import { existsSync } from "node:fs";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { buildTestRuntime, startTestRuntime } from "../../../platform/runtime/src/testing";
+import { createProcessRunner, type ProcessRunner } from "../process/runner";
+import { isPidInUse } from "../process/start-time";
+import { prepareStoreGeneration } from "./prepare";
+
+let root: string;
+let store: string;
+let commands: string[];
+let run: ProcessRunner;
+const confirmReset = vi.fn(async (_: "reset" | "recover") => true);
+
+beforeEach(async () => {
+  confirmReset.mockClear();
+  root = await mkdtemp(join(tmpdir(), "mivo-store-"));
+  store = join(root, "runtime/store.db");
+  commands = [];
+  const tool = await buildTestRuntime();
+  const node = createProcessRunner({ ...process.env, MIVO_RUNTIME_DIR: dirname(store) });
+  run = (_, args, options) => {
+    commands.push(args[0] === "daemon" ? args.join(" ") : `${args[0]}`);
+    return node(process.execPath, [tool, ...args], options);
+  };
+}, 60_000);
+afterEach(() => rm(root, { recursive: true, force: true }));
+
+const prepare = () =>
+  prepareStoreGeneration({ preserveDevServices: true, command: "mivo", run, confirmReset });
+
+describe("the Runtime's store", { timeout: 30_000 }, () => {
+  it("is made on the first start and left alone on the next", async () => {
+    expect(await prepare()).toBe(true);
+    expect(commands).toEqual(["__store-plan", "__store-plan", "__store-reset", "__store-plan"]);
+    expect(await readdir(root)).toEqual(["runtime"]);
+    commands = [];
+    expect(await prepare()).toBe(true);
+    expect(commands).toEqual(["__store-plan"]);
+    expect(confirmReset).not.toHaveBeenCalled();
+  });
+
+  it("is made anew only when the person agrees", async () => {
+    await mkdir(dirname(store), { recursive: true });
+    await writeFile(store, "no database");
+    confirmReset.mockResolvedValueOnce(false);
+    expect(await prepare()).toBe(false);
+    expect(await readFile(store, "utf8")).toBe("no database");
+    expect(await prepare()).toBe(true);
+    expect(confirmReset.mock.calls).toEqual([["recover"], ["recover"]]);
+    expect(existsSync(join(root, "transfer.lock"))).toBe(false);
+  });
+
+  it("is taken from the app's own Runtime first, and from no other process", async () => {
+    const runtime = await startTestRuntime({ directory: dirname(store) });
+    const recordFile = join(dirname(store), "run/daemon.json");
+    const record = await readFile(recordFile, "utf8");
+    await writeFile(join(dirname(store), "store.reset"), "");
+
+    await writeFile(recordFile, record.replace(String(runtime.pid), String(process.ppid)));
+    run = (
+      (real) => async (command, args, options) =>
+        args[1] === "status"
+          ? { status: "exited", code: 0, stdout: record, stderr: "" }
+          : real(command, args, options)
+    )(run);
+    await expect(prepare()).rejects.toThrow("Cannot verify ownership of the app Runtime");
+    expect(isPidInUse(runtime.pid)).toBe(true);
+
+    await writeFile(recordFile, record);
+    expect(await prepare()).toBe(true);
+    expect(commands).toContain("daemon stop");
+    expect(isPidInUse(runtime.pid)).toBe(false);
+  });
+
+  it("names what went wrong with its tool", async () => {
+    run = async () => ({ status: "failed", message: "timed out" });
+    await expect(prepare()).rejects.toThrow("App store preparation command failed (failed)");
+    run = async () => ({ status: "exited", code: 3, stdout: "", stderr: "" });
+    await expect(prepare()).rejects.toThrow("App store preparation command failed (exit 3)");
+  });
+});
