@@ -1,0 +1,71 @@
+import { type RecordOwner, recordOwner } from "@mivo/shared/records/owner-scope";
+import { callRuntimeTool } from "@mivo/shared/runtime/call";
+import { z } from "zod";
+import { createCoalescedRun } from "../process/serial-queue";
+import type { RuntimeTools } from "../runtime/client";
+
+// The Runtime keeps whose account is used on this computer, for all that work with it.
+
+const secret = <Schema extends z.ZodType>(schema: Schema) => schema.meta({ secretProtocol: true });
+
+const LocalAccountSchema = z.strictObject({
+  user_id: secret(z.string().min(1)),
+  organization_id: secret(z.string().min(1)),
+});
+const SelectionReplySchema = z.strictObject({
+  result: z.strictObject({ version: z.int().min(0), account: LocalAccountSchema.nullable() }),
+});
+const FoldersReplySchema = z.strictObject({
+  result: z.strictObject({ folders: z.array(secret(z.string())) }),
+});
+
+export interface LocalAccountClient {
+  /** Tells the Runtime whose account it is from now on. */
+  select(account: RecordOwner | null): void;
+  /** Tells it again, after a new connection. */
+  refresh(): void;
+  /** Done once the Runtime has heard of the last selection. */
+  settled(): Promise<void>;
+  /** The folders that the account may open, or work in; none when the Runtime cannot say. */
+  folders(projection: "open" | "work"): Promise<readonly string[]>;
+}
+
+export function createLocalAccountClient(tools: RuntimeTools): LocalAccountClient {
+  /** A new object for each selection, so that an answer to an older one is known as such. */
+  let selection: { readonly account: RecordOwner | null } | undefined;
+  let synced: Promise<void> = Promise.resolve();
+
+  const sync = createCoalescedRun(async () => {
+    const current = selection;
+    if (!current) return;
+    const read = await callRuntimeTool(
+      tools,
+      "local_account",
+      { action: { kind: "read" } },
+      SelectionReplySchema,
+    );
+    if (!read.ok || selection !== current) return;
+    const action = { kind: "select", account: current.account, if_version: read.data.result.version };
+    await callRuntimeTool(tools, "local_account", { action }, SelectionReplySchema);
+  });
+  const refresh = () => {
+    synced = sync();
+  };
+
+  return {
+    select(account) {
+      selection = { account: account && recordOwner(account) };
+      refresh();
+    },
+    refresh,
+    settled: () => synced,
+    async folders(projection) {
+      const current = selection;
+      await synced;
+      if (!current?.account || selection !== current) return [];
+      const action = { kind: "folders", account: current.account, projection };
+      const result = await callRuntimeTool(tools, "local_account", { action }, FoldersReplySchema);
+      return result.ok && selection === current ? result.data.result.folders : [];
+    },
+  };
+}

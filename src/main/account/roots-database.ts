@@ -1,0 +1,58 @@
+import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import { createOwnerRecordStore, type OwnerRecordStore } from "@mivo/shared/records/owner-store";
+import { createRecordsTools } from "@mivo/shared/records/tools";
+import { createNetworkFolderCheck } from "../folders/network-check";
+import type { RecordsRuntime } from "../runtime/records-runtime";
+import { createLocalAccountClient } from "./local-account";
+
+/** What the main process reads in the name of the signed-in person. */
+export interface AccountRecords extends Pick<OwnerRecordStore, "get" | "list"> {
+  /** Whether a folder lies on another computer. */
+  networkFolder(path: string): Promise<boolean>;
+  /** The folders that the person's projects and coworkers work in. */
+  openableFolders(): Promise<readonly string[]>;
+}
+
+export interface RootsDatabase {
+  readonly database: AccountRecords;
+  /** Whose records they are, once the Runtime has heard of it, too. */
+  owner(): Promise<RecordOwner | null>;
+  /** True when it is another account than before. */
+  select(account: RecordOwner | null): boolean;
+}
+
+/** Opens the records of whoever is signed in, and keeps the Runtime told who that is. */
+export function openRootsDatabase({
+  tools,
+  listen,
+}: Pick<RecordsRuntime, "tools" | "listen">): RootsDatabase {
+  // Rows of earlier versions are the page's to write back.
+  const records = createOwnerRecordStore(createRecordsTools(tools), null, () => null);
+  const localAccount = createLocalAccountClient(tools);
+  listen((change) => {
+    if (!change) localAccount.refresh();
+  });
+  return {
+    database: {
+      get: records.get,
+      list: records.list,
+      networkFolder: createNetworkFolderCheck(tools),
+      openableFolders: () => localAccount.folders("open"),
+    },
+    async owner() {
+      await localAccount.settled();
+      return records.owner();
+    },
+    select(account) {
+      const owner = records.owner();
+      const isSame =
+        account !== null &&
+        owner?.user_id === account.user_id &&
+        owner.organization_id === account.organization_id;
+      if (isSame) return false;
+      records.select(account);
+      localAccount.select(account);
+      return account !== null;
+    },
+  };
+}

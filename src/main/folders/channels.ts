@@ -1,0 +1,89 @@
+import {
+  INSPECT_FOLDER_CHANNEL,
+  NETWORK_FOLDER_CHANNEL,
+  OPEN_FOLDER_CHANNEL,
+  PICK_DOCUMENTS_CHANNEL,
+  PICK_FOLDER_CHANNEL,
+} from "@mivo/shared/bridge/channels";
+import {
+  FolderPathSchema,
+  type FolderReply,
+  type OpenFolderReply,
+  type PickDocumentsReply,
+} from "@mivo/shared/bridge/folders";
+import type { AccountRecords } from "../account/roots-database";
+import type { HostChannels, HostShell } from "../host";
+import { type MainReportContext, reportMainError } from "../process/errors";
+import type { RuntimeTools } from "../runtime/client";
+import { registerChannel } from "../window/channel";
+import { describePickedPaths, statFolder } from "./describe";
+import type { Picker } from "./dialogs";
+import { listScratchFolders } from "./scratch";
+
+export interface FolderChannelsOptions {
+  readonly channels: HostChannels;
+  readonly tools: RuntimeTools;
+  readonly runtimeDirectory: string;
+  readonly database: Pick<AccountRecords, "networkFolder" | "openableFolders">;
+  readonly picker: Picker;
+  readonly shell: Pick<HostShell, "openPath">;
+  /** Lets the Runtime work in a folder that the person picked. */
+  readonly grantPickedFolder: (path: string) => Promise<NonNullable<FolderReply>>;
+}
+
+/** Serves what the page asks about folders and files of this computer. */
+export function wireFolderChannels(options: FolderChannelsOptions): void {
+  const { channels, tools, runtimeDirectory, database, picker, shell, grantPickedFolder } = options;
+  const refuse = (site: MainReportContext["site"]) => (error: unknown) => {
+    reportMainError(error, { site });
+    return { ok: false, error: "invalid" } as const;
+  };
+
+  registerChannel(channels, NETWORK_FOLDER_CHANNEL, {
+    payload: FolderPathSchema,
+    refuse: () => false,
+    handle: database.networkFolder,
+  });
+  registerChannel(channels, PICK_FOLDER_CHANNEL, {
+    payload: FolderPathSchema.optional(),
+    refuse: refuse("main.folder.pick.request"),
+    async handle(startPath): Promise<FolderReply> {
+      const path = await picker.pickFolder(startPath);
+      return path === null ? null : grantPickedFolder(path);
+    },
+  });
+  registerChannel(channels, INSPECT_FOLDER_CHANNEL, {
+    payload: FolderPathSchema,
+    refuse: refuse("main.folder.inspect.request"),
+    async handle(path): Promise<FolderReply> {
+      const description = await statFolder(path);
+      return description.ok ? { path, fileCount: description.fileCount } : description;
+    },
+  });
+  registerChannel(channels, OPEN_FOLDER_CHANNEL, {
+    payload: FolderPathSchema,
+    refuse: refuse("main.folder.open.request"),
+    async handle(path): Promise<OpenFolderReply> {
+      const lists = [database.openableFolders(), listScratchFolders(tools, runtimeDirectory)];
+      const isOpenable = (await Promise.all(lists)).flat().includes(path);
+      if (!isOpenable || (await database.networkFolder(path))) return { ok: false, error: "refused" };
+      return openInFileManager(path, shell);
+    },
+  });
+  registerChannel(channels, PICK_DOCUMENTS_CHANNEL, {
+    handle: async (): Promise<PickDocumentsReply> => describePickedPaths(await picker.pickDocuments()),
+  });
+}
+
+async function openInFileManager(
+  path: string,
+  { openPath }: Pick<HostShell, "openPath">,
+): Promise<OpenFolderReply> {
+  try {
+    if (await openPath(path)) throw new Error("folder_open_failed");
+    return { ok: true };
+  } catch (error) {
+    reportMainError(error, { site: "main.folder.open" });
+    return { ok: false, error: "failed", reported: true };
+  }
+}

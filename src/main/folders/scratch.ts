@@ -1,0 +1,54 @@
+import { lstat, realpath } from "node:fs/promises";
+import { join } from "node:path";
+import { callRuntimeTool } from "@mivo/shared/runtime/call";
+import { z } from "zod";
+import { isMissingFileError, reportMainError } from "../process/errors";
+import type { RuntimeTools } from "../runtime/client";
+import { NetworkFolderError, resolveLocalPath, walkSymlinks } from "./links";
+
+// Chats outside projects work in folders of their own, which the Runtime makes.
+
+const ScratchAllocationSchema = z.object({
+  chat_id: z.string().regex(/^ses_[0-9a-f-]+$/),
+  folder: z.string(),
+  /** The chat has not begun yet. */
+  pending: z.boolean(),
+});
+export type ScratchAllocation = z.infer<typeof ScratchAllocationSchema>;
+
+const ReplySchema = z.object({ allocations: z.array(ScratchAllocationSchema) });
+
+/** The chats' folders that really are what the Runtime says. */
+export async function listScratchFolders(
+  tools: RuntimeTools,
+  runtimeDirectory: string,
+): Promise<readonly string[]> {
+  const result = await callRuntimeTool(tools, "chat_scratch", { action: "list" }, ReplySchema);
+  if (!result.ok) return [];
+  const begun = result.data.allocations.filter(({ pending }) => !pending);
+  const verified = await Promise.all(
+    begun.map((allocation) => verifyScratchAllocation(runtimeDirectory, allocation)),
+  );
+  return begun.filter((_, index) => verified[index]).map(({ folder }) => folder);
+}
+
+/** Whether the folder is the chat's own and no link to somewhere else. */
+export async function verifyScratchAllocation(
+  runtimeDirectory: string,
+  { chat_id, folder }: Pick<ScratchAllocation, "chat_id" | "folder">,
+): Promise<boolean> {
+  const scratch = join(runtimeDirectory, "scratch");
+  if (folder !== join(scratch, chat_id)) return false;
+  try {
+    for (const path of [scratch, folder]) {
+      await walkSymlinks(path);
+      if (!(await lstat(path)).isDirectory()) return false;
+    }
+    const root = await resolveLocalPath(runtimeDirectory);
+    return (await realpath(folder)) === join(root, "scratch", chat_id);
+  } catch (error) {
+    if (!isMissingFileError(error) && !(error instanceof NetworkFolderError))
+      reportMainError(error, { site: "main.chat-scratch.verify" });
+    return false;
+  }
+}
