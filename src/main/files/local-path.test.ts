@@ -1,0 +1,62 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { OPEN_LOCAL_PATH_CHANNEL } from "@mivo/shared/bridge/channels";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { testChannels } from "../runtime/testing";
+import { decodeLocalPath, registerOpenLocalPathIpc } from "./local-path";
+
+it.each<[string, string | undefined, NodeJS.Platform, string | undefined]>([
+  ["file:///C:/My%20notes/a.txt", undefined, "win32", "C:\\My notes\\a.txt"],
+  ["FILE:///home/a%20b", undefined, "linux", "/home/a b"],
+  ["/c:/notes/", undefined, "win32", "c:\\notes"],
+  ["C:/", undefined, "win32", "C:\\"],
+  ["/a/../b%25", undefined, "linux", "/b%"],
+  ["notes/a.txt", "/work", "linux", "/work/notes/a.txt"],
+  ["notes/a.txt", "work", "linux", undefined],
+  ["notes/a.txt", undefined, "linux", undefined],
+  ["file://server/share/a.exe", undefined, "win32", "\\\\server\\share\\a.exe"],
+])("reads %s from %s on %s", (link, base, platform, path) => {
+  expect(decodeLocalPath(link, base, platform)).toBe(path);
+});
+
+it.each(["%", "a%00b", "file://server/share"])("refuses %j", (link) => {
+  expect(() => decodeLocalPath(link, "/", "linux")).toThrow();
+});
+
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "mivo-links-"));
+  await mkdir(join(folder, "Some.app"));
+  await writeFile(join(folder, "a b.txt"), "");
+  await writeFile(join(folder, "broken.txt"), "");
+});
+afterAll(() => rm(folder, { recursive: true }));
+
+it("opens files, shows folders, and says when neither works", async () => {
+  const { channels, call } = testChannels();
+  const opened: string[] = [];
+  registerOpenLocalPathIpc(channels, {
+    async openPath(path) {
+      opened.push(`open ${path}`);
+      return path.endsWith("broken.txt") ? "no program" : "";
+    },
+    showInFolder: (path) => void opened.push(`show ${path}`),
+  });
+  const open = (path: unknown) => call(OPEN_LOCAL_PATH_CHANNEL, { path, cwd: folder });
+  const file = join(folder, "a b.txt");
+  expect(await open("a%20b.txt")).toEqual({ ok: true });
+  expect(await open(pathToFileURL(file).href)).toEqual({ ok: true });
+  expect(await open("Some.app")).toEqual({ ok: true });
+  expect(await open("broken.txt")).toEqual({ ok: false });
+  expect(opened.splice(0)).toEqual([
+    `open ${file}`,
+    `open ${file}`,
+    `show ${join(folder, "Some.app")}`,
+    `open ${join(folder, "broken.txt")}`,
+  ]);
+  for (const path of ["missing.txt", "a b.txt/x", "/dev/null", "%", "/??/UNC/server/share", 5])
+    expect(await open(path), String(path)).toEqual({ ok: false });
+  expect(opened).toEqual([]);
+});
