@@ -207,7 +207,7 @@ function useFocusedTurn(
   index: number,
   { focusNavigation }: Pick<TurnListProps, "focusNavigation">,
 ) {
-  const seen = useRef<string | undefined>(undefined);
+  const seen = useRef<string | undefined | null>(null);
   useLayoutEffect(() => {
     if (!scroll.node) return;
     const isNew = seen.current !== focusNavigation;

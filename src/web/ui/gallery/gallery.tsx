@@ -6,6 +6,7 @@ import { setTheme, useTheme } from "../theme";
 import { AskSpecimens } from "./asks";
 import { ButtonSpecimens } from "./buttons";
 import { ChromeSpecimens } from "./chrome";
+import { ComposerSpecimens } from "./composer";
 import { DialogSpecimens } from "./dialogs";
 import { FieldSpecimens } from "./fields";
 import { IconSpecimens } from "./icons";
@@ -14,6 +15,7 @@ import { MascotSpecimens } from "./mascot";
 import { MenuSpecimens } from "./menus";
 import { NoticeSpecimens } from "./notices";
 import { RowSpecimens } from "./rows";
+import { TranscriptSpecimens } from "./transcript";
 
 /** Every piece of the user interface in every state. Only development builds contain it. */
 export function Gallery() {
@@ -30,6 +32,8 @@ export function Gallery() {
         <ChromeSpecimens />
         <MarkdownSpecimens />
         <AskSpecimens />
+        <TranscriptSpecimens />
+        <ComposerSpecimens />
         <MascotSpecimens />
         <IconSpecimens />
       </main>

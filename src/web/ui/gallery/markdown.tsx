@@ -97,7 +97,7 @@ export function MarkdownSpecimens() {
   );
 }
 
-const CHARACTERS_PER_STEP = 12;
+const CHARACTERS_PER_STEP = 40;
 
 /** An answer as it arrives; before that it stands still in the middle of its table. */
 function ArrivingAnswer() {

@@ -1,0 +1,108 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { galleryAddress, type RunningGallery, startGallery } from "../../../../e2e/gallery";
+
+vi.setConfig({ testTimeout: 30_000 });
+
+let gallery: RunningGallery;
+let page: Page;
+beforeAll(async () => {
+  gallery = await startGallery();
+  page = await gallery.newPage({ viewport: { width: 1100, height: 800 } });
+}, 60_000);
+afterAll(() => gallery?.close());
+beforeEach(async () => {
+  await page.goto(galleryAddress());
+  await press("A chat of 2000 turns");
+  await turn(2040).waitFor();
+});
+
+const press = (name: string) =>
+  page
+    .locator("#transcript")
+    .getByRole("button", { name, exact: true })
+    .evaluate((button: HTMLElement) => button.click());
+const chip = () => page.getByRole("button", { name: "New messages", exact: true });
+const list = () => page.locator("[data-virtual-turns]");
+const turn = (number: number) => page.getByText(`Question ${number}`, { exact: true });
+/** The transcript's view, and how far it is from its end. */
+const view = () => list().locator("..");
+const rest = () =>
+  view().evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
+const drawn = async () => Number(await page.getByLabel("Texts drawn").textContent());
+const topOf = async (number: number) => Math.round((await turn(number).boundingBox())?.y ?? Number.NaN);
+async function wheel(pixels: number) {
+  await view().hover();
+  const before = await view().evaluate(({ scrollTop }) => scrollTop);
+  await page.mouse.wheel(0, pixels);
+  await expect.poll(() => view().evaluate(({ scrollTop }) => scrollTop)).not.toBe(before);
+}
+
+describe("a chat of 2,000 turns", () => {
+  it("opens at its end with the turns near it, and follows what arrives", async () => {
+    await expect.poll(rest).toBeLessThanOrEqual(1);
+    expect(await list().getByRole("listitem").count()).toBeLessThan(12);
+    await press("Reply");
+    await turn(2041).waitFor();
+    await expect.poll(rest).toBeLessThanOrEqual(1);
+    expect(await chip().count()).toBe(0);
+  });
+
+  it("draws only the text that is being written", async () => {
+    await press("Ask");
+    await press("Write");
+    await list().getByText("More and more words").waitFor();
+    const before = await drawn();
+    const height = (await list().boundingBox())?.height ?? 0;
+    for (let piece = 0; piece < 10; piece += 1) await press("Write");
+    await expect.poll(async () => (await list().boundingBox())?.height).toBeGreaterThan(height + 100);
+    expect(await drawn()).toBe(before);
+    await expect.poll(rest).toBeLessThanOrEqual(1);
+  });
+
+  it("leaves the person where they read, and offers the way to what is new", async () => {
+    await press("Ask");
+    for (let piece = 0; piece < 30; piece += 1) await press("Write");
+    await expect.poll(rest).toBeLessThanOrEqual(1);
+    // A few pixels are enough to say that the person reads.
+    await wheel(-10);
+    const top = await view().evaluate(({ scrollTop }) => scrollTop);
+    for (let piece = 0; piece < 5; piece += 1) await press("Write");
+    await chip().waitFor();
+    expect(await view().evaluate(({ scrollTop }) => scrollTop)).toBe(top);
+    await chip().click();
+    await expect.poll(rest).toBeLessThanOrEqual(1);
+    expect(await chip().count()).toBe(0);
+  });
+
+  it("keeps the turn in view where it is while older ones arrive above", async () => {
+    await view().evaluate((node) => node.scrollTo(0, 60));
+    await turn(41).waitFor();
+    await wheel(-200);
+    await expect.poll(() => view().evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(1000);
+    const viewTop = (await view().boundingBox())?.y ?? 0;
+    expect((await topOf(41)) - viewTop).toBeLessThan(80);
+    expect(await chip().count()).toBe(0);
+    await wheel(-300);
+    await turn(40).waitFor();
+  });
+
+  it("shows what was searched for, then the end again", async () => {
+    await press("Find");
+    await turn(1041).waitFor();
+    expect(await rest()).toBeGreaterThan(10_000);
+    await press("Find");
+    await expect.poll(rest).toBeLessThanOrEqual(1);
+  });
+
+  it("keeps what has the focus in the page", async () => {
+    const step = list().getByRole("button", { name: "Read 1 file" }).last();
+    await step.focus();
+    await view().evaluate((node) => node.scrollTo(0, 100_000));
+    await expect.poll(() => list().getByRole("listitem").count()).toBeGreaterThan(5);
+    await expect.poll(() => turn(2040).count()).toBe(1);
+    expect(await page.evaluate(() => document.activeElement?.closest("[data-virtual-turns]") !== null)).toBe(
+      true,
+    );
+  });
+});
