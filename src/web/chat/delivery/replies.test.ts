@@ -1,0 +1,71 @@
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
+import { currentRuntime } from "../../runtime/current";
+import { focusChat } from "../../runtime/session-follower";
+import { saveRecord } from "../../stores/record-write";
+import { getChats, getCoworkers } from "../../stores/records";
+import { deliveryDetail } from "../../stores/send-queue";
+import { getSessionEvents } from "../../stores/session-events";
+import { sendQuestionReply } from "../tools/questions";
+import { answerPermission } from "./permission-reply";
+import { createPersonalChatStarter } from "./start/personal";
+import type { Row } from "./start/planner";
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+let stores: LiveStores;
+beforeAll(async () => {
+  stores = await startLiveStores();
+  await until(() => expect(currentRuntime()).not.toBeNull());
+  const coworker = { version: 1 as const, ...stores.owner, name: "Ada", engine: null, model: null };
+  await until(async () => expect(await saveRecord("coworkers", crypto.randomUUID(), coworker)).toBe(true));
+});
+afterAll(() => stores.stop());
+
+const until = <Value>(check: () => Value) => vi.waitFor(check, { timeout: 20_000, interval: 20 });
+
+async function startChat(prompt: string): Promise<string> {
+  const runtime = currentRuntime();
+  if (!runtime) throw new Error("The Runtime is gone");
+  const planner = createPersonalChatStarter(() => getCoworkers()[0] as Row<"coworkers">);
+  const started = await planner.run(runtime, {
+    prompt,
+    engine: "claude",
+    model: null,
+    chats: getChats(),
+    coworkers: [],
+  });
+  if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);
+  focusChat(started.sessionId);
+  return started.sessionId;
+}
+
+const eventOf = <Type extends SessionEvent["type"]>(chatId: string, type: Type) =>
+  until(() => {
+    const event = getSessionEvents(chatId).findLast((each) => each.type === type);
+    if (!event) throw new Error(`No ${type} yet`);
+    return event as Extract<SessionEvent, { readonly type: Type }>;
+  });
+
+it("says no to a coworker, and what to do instead", async () => {
+  const chatId = await startChat("ask permission rm -r old");
+  const { request_id } = (await eventOf(chatId, "permission_request")).payload;
+  expect(await answerPermission(chatId, request_id, "deny", "Keep it, and tell me what is in it")).toEqual({
+    ok: true,
+  });
+  expect((await eventOf(chatId, "permission_resolved")).payload).toMatchObject({
+    request_id,
+    decision: "deny",
+  });
+  expect(deliveryDetail(chatId, request_id)).toMatchObject({ text: "Keep it, and tell me what is in it" });
+});
+
+it("answers a coworker's question once", async () => {
+  const chatId = await startChat("question Which date? Paid, Placed");
+  const { request_id, questions } = (await eventOf(chatId, "question")).payload;
+  const answers = { [questions[0]?.id ?? ""]: ["Paid"] };
+  expect(await sendQuestionReply(chatId, request_id, answers)).toBeNull();
+  expect((await eventOf(chatId, "question_resolved")).payload).toMatchObject({ state: "answered", answers });
+  expect(await sendQuestionReply(chatId, request_id, answers)).toBe("invalid_state");
+});

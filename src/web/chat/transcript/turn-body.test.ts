@@ -1,0 +1,42 @@
+import { expect, it } from "vitest";
+import type { StepRecord, TranscriptItem } from "./model";
+import { stepNote } from "./step-notes";
+import { parseTeamMessageBody, teamMessageText } from "./team-message";
+import { splitTurn } from "./turn-body";
+
+it("cuts a turn where the person wrote in between", () => {
+  const item = (type: TranscriptItem["type"], key: string) =>
+    ({ type, key, seq: 1, event: { kind: "browser" } }) as TranscriptItem;
+  const pieces = splitTurn([item("text", "a"), item("history", "b"), item("input", "c"), item("step", "d")]);
+  expect(pieces.map((piece) => ("key" in piece ? piece.key : piece.map(({ key }) => key)))).toEqual([
+    ["a", "b"],
+    "c",
+    ["d"],
+  ]);
+});
+
+it.each([
+  ["Hello", "Hello"],
+  ['{"message":"Hello","id":1}', "Hello"],
+  ['{"id":1}', "Subject"],
+  ['["Hello"]', "Subject"],
+  ['"Hello"', "Hello"],
+  ["", "Subject"],
+])("shows what a coworker wrote to another as %j", (body, shown) => {
+  expect(teamMessageText(body, parseTeamMessageBody(body), "Subject")).toBe(shown);
+});
+
+it.each([
+  [{ result: null }, "stopped", "chat.step.stopped"],
+  [{ result: null }, "failed", "chat.step.unfinished"],
+  [{ result: "no", failed: true }, "failed", null],
+  [{ result: "no", stoppedByMivo: "hard" }, "failed", "limits.blocked.protectHardLimitsDetail"],
+  [
+    { result: "no", stoppedByApp: "Claude Code", safetyUndecided: true },
+    "failed",
+    "chat.step.safetyUndecided",
+  ],
+] as const)("says of the step %j that %s", (step, state, note) => {
+  const facts = { state, agent: "Ana", lostBrowserTab: false };
+  expect(stepNote(step as unknown as StepRecord, facts, (key) => key)).toBe(note);
+});
