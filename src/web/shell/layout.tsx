@@ -142,9 +142,7 @@ const MainPage = memo(({ model, route, platform, ...sidebar }: MainPageProps) =>
     >
       <AccountOfflineBar platform={platform} />
       <ReconnectingBar platform={platform} />
-      <div className="relative min-h-0 flex-1">
-        <RouteScreens route={route} model={model} platform={platform} narrow={isNarrow} phone={phone} />
-      </div>
+      <RouteScreens route={route} model={model} platform={platform} narrow={isNarrow} phone={phone} />
     </AppFrame>
   );
 });

@@ -1,16 +1,17 @@
+import type { ReactNode } from "react";
 import { ChatRoutes } from "../chat/screen/routes";
 import { FirstCoworkerScreen } from "../coworkers/first-coworker";
-import { useI18n } from "../i18n/use-i18n";
 import { NewChatScreen } from "../new-chat/screen";
 import { isSettingsRoute } from "../router/hashes";
-import { type CurrentRoute, navigate } from "../router/router";
+import type { CurrentRoute } from "../router/router";
 import { SettingsPage } from "../settings/page";
-import { EmptyState } from "../ui/empty-state";
+import { useReadOnly } from "../stores/read-only";
 import type { WindowPlatform } from "../ui/platform";
+import { LocalCopyBanner } from "./local-copy-banner";
 import { phoneIndexOf } from "./phone";
 import type { SidebarModel } from "./sidebar/destinations";
 import { AccountRow, CoworkerList } from "./sidebar/rows";
-import { BelowTitleBar, CenteredBelowTitleBar } from "./window-chrome";
+import { BelowTitleBar } from "./window-chrome";
 
 interface RouteScreensProps {
   readonly route: CurrentRoute;
@@ -20,48 +21,46 @@ interface RouteScreensProps {
   readonly phone: boolean;
 }
 
-/** The screen that the address names, or where a person goes on from. */
-export function RouteScreens({ route, model, platform, narrow, phone }: RouteScreensProps) {
+/** The screen that the address names. */
+export function RouteScreens(props: RouteScreensProps) {
+  const { route, platform, narrow } = props;
+  const isChat = route.name === "chat";
+  const isLocalCopy = useReadOnly();
+  return (
+    <>
+      {isLocalCopy && !isChat && <LocalCopyBanner />}
+      <div className="relative min-h-0 flex-1">
+        <ChatRoutes route={route} platform={platform} narrow={narrow} />
+        {!isChat && <OtherScreens {...props} />}
+      </div>
+    </>
+  );
+}
+
+function OtherScreens({ route, model: { coworkers }, platform, narrow, phone }: RouteScreensProps) {
   if (isSettingsRoute(route)) return <SettingsPage />;
-  if (route.name === "chat") return <ChatRoutes route={route} platform={platform} narrow={narrow} />;
   const index = phone ? phoneIndexOf(route) : null;
   if (index === "more")
     return (
-      <BelowTitleBar>
-        <div className="p-space-12">
-          <AccountRow current={false} />
-        </div>
-      </BelowTitleBar>
+      <PhoneIndex>
+        <AccountRow current={false} />
+      </PhoneIndex>
     );
-  if (model.coworkers.length === 0) return <FirstCoworkerScreen />;
+  const [first] = coworkers;
+  if (!first) return <FirstCoworkerScreen />;
   if (index === "direct")
     return (
-      <BelowTitleBar>
-        <div className="p-space-12">
-          <CoworkerList coworkers={model.coworkers} currentChat={null} />
-        </div>
-      </BelowTitleBar>
+      <PhoneIndex>
+        <CoworkerList coworkers={coworkers} currentChat={null} />
+      </PhoneIndex>
     );
-  if (route.name === "personal-new")
-    return <NewChatScreen coworkerId={route.coworkerId} platform={platform} narrow={narrow} />;
-  return <HomeScreen {...model} />;
+  // Wherever else a person lands, they can say what they need.
+  const coworkerId = route.name === "personal-new" ? route.coworkerId : first.id;
+  return <NewChatScreen coworkerId={coworkerId} platform={platform} narrow={narrow} />;
 }
 
-function HomeScreen({ newChat, coworkers }: SidebarModel) {
-  const { text } = useI18n();
-  return (
-    <CenteredBelowTitleBar>
-      <EmptyState
-        pose="sitting"
-        title={text("newChat.heading", { agent: coworkers[0]?.name ?? "" })}
-        {...(newChat !== null && {
-          action: {
-            label: text("sidebar.newChat"),
-            track: "sidebar.newChat",
-            onClick: () => navigate(newChat),
-          },
-        })}
-      />
-    </CenteredBelowTitleBar>
-  );
-}
+const PhoneIndex = ({ children }: { readonly children: ReactNode }) => (
+  <BelowTitleBar>
+    <div className="p-space-12">{children}</div>
+  </BelowTitleBar>
+);
