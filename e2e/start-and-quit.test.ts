@@ -31,7 +31,9 @@ it("tells a start from the sources which services it must be given", async () =>
   expect(errors).toMatch(/^Mivo: an unpackaged build starts only with .*--relay-url=<url> is missing\.$/m);
 });
 
-it("keeps one instance, opens where it was left and quits with its Runtime", async () => {
+it("keeps one instance, opens where it was left and quits with its Runtime", {
+  timeout: 60_000,
+}, async () => {
   const data = join(folder, "kept");
   const mivo = await startMivo({ data });
   await mivo.desktop.until(({ windows }) => windows[0]?.maximized === true);

@@ -2,14 +2,20 @@ import { join } from "node:path";
 import { withDesktopVersionHeaders } from "../account/api";
 import { createAvatarCache } from "../account/avatar";
 import { accountEventSender, registerAccountIpc } from "../account/channel";
+import { type AccountRecords, openRootsDatabase } from "../account/roots-database";
 import { createScheduleAccountWriter } from "../account/schedule-account";
 import { createAccountService } from "../account/service";
 import type { ConfirmedAccount } from "../account/session";
 import { signInWithBrowser } from "../account/sign-in";
 import type { AccountVault } from "../account/vault";
+import { wireFolderChannels } from "../folders/channels";
+import { createPicker } from "../folders/dialogs";
+import { wireFolderGrants } from "../folders/grants";
 import { createMarketplaceClient, registerMarketplaceIpc } from "../marketplace/client";
+import { registerMarketplaceExportIpc, runMarketplaceExport } from "../marketplace/export";
 import { reportMainError } from "../process/errors";
 import { reportHandoffFailure } from "../runtime/handoff";
+import { createMachinePolicyWriter } from "../runtime/machine-policy";
 import { startMetadataBroker } from "../runtime/metadata-broker";
 import { runtimeDirectory } from "../runtime/paths";
 import type { RecordsRuntime } from "../runtime/records-runtime";
@@ -25,29 +31,48 @@ export interface AccountSideParts {
   readonly onAccount: (confirmed: ConfirmedAccount | null) => void;
 }
 
-/** Builds everything that belongs to the signed-in person, on top of the Runtime. */
-export async function openAccountRecords(startup: Startup, parts: AccountSideParts): Promise<void> {
+/** Builds everything that belongs to the signed-in person, on top of the Runtime; gives their records. */
+export async function openAccountRecords(startup: Startup, parts: AccountSideParts): Promise<AccountRecords> {
   const { host, build, location, channel, lifetime } = startup;
-  const { channels, network, shell, windows } = host;
+  const { app, channels, network, shell, windows } = host;
   const { runtime, services, vault } = parts;
+  const { tools } = runtime;
   const runtimeFolder = runtimeDirectory(location);
   const notify = accountEventSender(windows.all);
 
+  // Folders that the person chose, and what coworkers may do in them
+  const roots = openRootsDatabase(runtime);
+  const grantPickedFolder = wireFolderGrants({
+    channels,
+    tools,
+    runtimeDirectory: runtimeFolder,
+    rootsReloaded: () => notify({ event: "roots" }),
+    documents: () => app.path("documents"),
+  });
+  wireFolderChannels({
+    channels,
+    tools,
+    runtimeDirectory: runtimeFolder,
+    database: roots.database,
+    picker: createPicker(windows, host.dialogs),
+    shell,
+    grantPickedFolder,
+  });
+  const writeMachinePolicy = createMachinePolicyWriter(runtime);
   runtime.listenConfigReload(() => notify({ event: "engines" }));
 
+  // The account
   const writeScheduleAccount = createScheduleAccountWriter(runtime, runtimeFolder);
   const clearScheduleAccount = () => void writeScheduleAccount(null);
-  const isSignedIn = await vault.read().catch((error) => {
-    reportMainError(error, { site: "main.account.request" });
-    return null;
-  });
-  if (!isSignedIn) clearScheduleAccount();
+  const stored = vault.read().catch((error) => reportMainError(error, { site: "main.account.request" }));
+  if ((await stored) === null) clearScheduleAccount();
 
-  const fetch = withDesktopVersionHeaders(network.fetch, services.platform, {
-    channel: channel.channel,
-    version: build.version,
-  });
-  const forgetAccount = () => marketplace.reset();
+  const versioned = { channel: channel.channel, version: build.version };
+  const fetch = withDesktopVersionHeaders(network.fetch, services.platform, versioned);
+  const forgetRequests = () => {
+    marketplace.reset();
+    publication.reset();
+  };
   const account = createAccountService({
     base: services.platform,
     organizationToken: services.organizationToken,
@@ -65,18 +90,20 @@ export async function openAccountRecords(startup: Startup, parts: AccountSidePar
     verified: parts.onAccount,
     select(selected) {
       void writeScheduleAccount(selected);
+      if (roots.select(selected)) forgetRequests();
     },
     clearScheduleAccount,
-    invalidate: forgetAccount,
+    invalidate: forgetRequests,
   });
 
+  // What is asked in its name
   const marketplace = createMarketplaceClient({
     base: services.platform,
     fetch: (url, init) => fetch(url.href, init),
     token: account.platformToken,
     submission: true,
-    report: (error, detail) =>
-      reportMainError(error, { site: "main.marketplace", marketplaceFailure: detail }),
+    report: (error, marketplaceFailure) =>
+      reportMainError(error, { site: "main.marketplace", marketplaceFailure }),
   });
   registerMarketplaceIpc(channels, marketplace);
   await startMetadataBroker(
@@ -87,5 +114,14 @@ export async function openAccountRecords(startup: Startup, parts: AccountSidePar
     // The window does not wait until the Runtime has heard of it.
     (provider) => void runtime.publishPrivateEndpoint(provider).catch(reportHandoffFailure),
   );
-  registerAccountIpc(channels, account);
+  const publication = runMarketplaceExport({ owner: roots.owner, tools, marketplace: marketplace.request });
+  registerMarketplaceExportIpc(channels, publication);
+  registerAccountIpc(channels, {
+    async request(request) {
+      const reply = await account.request(request);
+      writeMachinePolicy(reply);
+      return reply;
+    },
+  });
+  return roots.database;
 }

@@ -1,16 +1,15 @@
-import { createLineRunner } from "../process/line-runner";
+import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
+import { rememberSentrySecret } from "@mivo/shared/redaction/credential-policy";
+import type { AccountRecords } from "../account/roots-database";
+import { registerCredentialsIpc } from "../connectors/credentials";
+import { registerOpenLocalPathIpc } from "../files/local-path";
+import { createCodeTerminal, registerCodeTerminalIpc } from "../process/code-terminal";
 import { createProcessRunner } from "../process/runner";
-import { registerConnectionIpc, registerConnectionProgressIpc } from "../runtime/connection-channels";
-import { createConnectionStore, createRuntimeConnector, followReconnects } from "../runtime/connection-store";
 import { applyDevRelayOrExit } from "../runtime/dev-relay";
 import { locatedRuntimeEnvironment } from "../runtime/environment";
 import { runningMivo } from "../runtime/locate";
-import { powerEventForwarder, registerPowerStampsIpc } from "../runtime/power-events";
 import { watchDesktopPresence } from "../runtime/presence";
-import { connectRecordsRuntime } from "../runtime/records-runtime";
-import { registerRelayIpc, relayCommands } from "../runtime/relay";
-import { processRunnerWithProxy, startSystemProxy } from "../runtime/system-proxy";
-import { startTraceSpan } from "../telemetry/traces";
+import { processRunnerWithProxy } from "../runtime/system-proxy";
 import { registerUpdateIpc } from "../updates/channels";
 import { createSchemeHandler, MIVO_SCHEME, webSource } from "../window/app-scheme";
 import { denyAllPermissions } from "../window/permissions";
@@ -19,71 +18,47 @@ import { openAccountRecords } from "./account-side";
 import { readWebBuildId, registerBuildStatusIpc } from "./build-status";
 import { publishSystemLocale } from "./locale";
 import { openMainWindow } from "./main-window";
+import { connectToRuntime } from "./runtime-connection";
 import { openRuntimeSide } from "./runtime-side";
 import { type StartStop, serviceUrlsOrExit } from "./services";
 import type { Startup } from "./startup";
+import { followUpdates, openUpdater } from "./updates";
 
 /** Brings up everything that needs the host, in this order, and ends with the page in its window. */
 export async function continueAfterReady(startup: Startup): Promise<void> {
   const { host, build, location, locator, quit, telemetryPolicy } = startup;
-  const { app, channels, network, shell, windows } = host;
-  if (!startup.links.primary || quit.isQuitting()) return;
+  const { app, channels } = host;
+  const startStop: StartStop = { report: (line) => process.stderr.write(`${line}\n`), exit: app.exit };
 
-  const startStop: StartStop = {
-    report: (line) => process.stderr.write(`${line}\n`),
-    exit: app.exit,
-  };
+  if (!(await startup.storage) || quit.isQuitting()) return;
   const services = serviceUrlsOrExit(app.argv, build.packaged, startStop);
   if (!services) return;
 
-  // The page's files, and what the page may do
   denyAllPermissions(host.permissions);
-  const source = webSource(app.argv, app.appPath, build.packaged);
-  host.scheme.handle(MIVO_SCHEME.scheme, createSchemeHandler(source, network.fetch));
+  servePage(startup);
   registerViewFrameIpc(channels, startup.viewFrames);
-  registerBuildStatusIpc(channels, startup.buildId, () =>
-    readWebBuildId(source, async (url) => (await network.fetch(url)).text()),
-  );
 
-  // The Runtime's program
   const command = runningMivo(locator);
   const environment = locatedRuntimeEnvironment(location, locator);
   const run = processRunnerWithProxy(environment, createProcessRunner);
+  registerCodeTerminalIpc(channels, createCodeTerminal(run));
+  registerOpenLocalPathIpc(channels, host.shell);
   const { runtime, vault } = await openRuntimeSide(startup, command, run);
-  registerUpdateIpc(channels, undefined);
+  const updater = openUpdater(startup);
+  registerUpdateIpc(channels, updater);
   if (!(await applyDevRelayOrExit({ location, services, command, run }, startStop))) return;
   if (quit.isQuitting()) return;
 
-  // The connection to it
-  const powerEvents = powerEventForwarder(windows.all);
-  registerPowerStampsIpc(channels, powerEvents.stamps);
-  const connector = createRuntimeConnector(runtime.connect, () => refreshProxy(), quit.isQuitting);
-  const refreshProxy = startSystemProxy({
-    target: services.relay,
-    resolve: network.resolveProxy,
-    environment,
-    connection: connector.connection,
-    signals: host.power,
-    onPowerEvent: powerEvents.forward,
-    onNetworkRefresh: () => {},
-  });
-  const store = createConnectionStore(connector.connect, () => startTraceSpan("desktop.runtime.connect"));
-  const records = connectRecordsRuntime(
-    store.current,
-    {},
-    { rediscover: store.reconnect, quitting: quit.isQuitting, powerEpoch: powerEvents.epoch },
+  const tool = { command, environment, run };
+  const { connection, records } = connectToRuntime(startup, tool, runtime, services, (change) =>
+    updater?.checkAfterResume(change === "resume", change === "poll"),
   );
-  const connection = followReconnects(store, records);
+  if (updater) followUpdates(updater, startup, { runtime, connection });
   const recheckTelemetry = runtime.reconnectForTelemetry(connection);
   const presence = watchDesktopPresence(connection.current);
   publishSystemLocale(records, startup.formats.locale);
-  registerConnectionIpc(channels, connection);
-  registerConnectionProgressIpc(channels, runtime.progress);
-  const relay = relayCommands(command, run, createLineRunner(environment), shell.openExternal);
-  registerRelayIpc(channels, relay, windows.all);
 
-  // The person
-  await openAccountRecords(startup, {
+  const database = await openAccountRecords(startup, {
     runtime: records,
     services,
     vault,
@@ -93,9 +68,31 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
       presence.select(account);
     },
   });
+  registerCredentialsIpc(channels, {
+    ...{ database, tools: records.tools, command, run },
+    rememberSecret: rememberSentrySecret,
+    readClipboard: host.clipboard.readText,
+  });
 
   await openMainWindow(startup, {
-    isFirstRunDone: async () => false,
+    isFirstRunDone: () => isFirstRunDone(database),
     onOpen: (window) => presence.watch(window, host.power),
   });
+}
+
+/** The page's files come from the build, or in development from a server. */
+function servePage({ host, build, buildId }: Startup): void {
+  const { app, channels, network, scheme } = host;
+  const source = webSource(app.argv, app.appPath, build.packaged);
+  scheme.handle(MIVO_SCHEME.scheme, createSchemeHandler(source, network.fetch));
+  const fetchText = async (url: string) => (await network.fetch(url)).text();
+  registerBuildStatusIpc(channels, buildId, () => readWebBuildId(source, fetchText));
+}
+
+/** Whether the person has come through the first run; fails when the Runtime does not say. */
+async function isFirstRunDone({ get }: Pick<AccountRecords, "get">): Promise<boolean> {
+  const result = await get("first_run", LOCAL_RECORD_ID);
+  if (!result.ok) throw new Error("The first-run record could not be read");
+  const record = result.records.at(-1);
+  return record?.table === "first_run" && record.value.step === "done";
 }

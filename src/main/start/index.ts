@@ -4,6 +4,7 @@ import { writeLogLine } from "../process/log";
 import { ownStartTime } from "../process/start-time";
 import type { DesktopLocation } from "../runtime/environment";
 import { createRuntimeTelemetryPolicy } from "../runtime/telemetry-policy";
+import { startDesktopStorage } from "../storage/prepare";
 import { MIVO_SCHEME } from "../window/app-scheme";
 import { quitWhenAllWindowsClose } from "../window/close-guard";
 import { installAppImageDesktop } from "../window/desktop-entry";
@@ -26,6 +27,7 @@ import { createLifetime, createSignal, type Lifetime } from "./startup";
 export function startDesktop(host: DesktopHost): void {
   const { app } = host;
   const { platform, env } = process;
+  const startedAt = Date.now();
 
   applyCheckoutUserData(app);
   const formats = readSystemFormats(() => Intl.DateTimeFormat().resolvedOptions(), app.preferredLanguages);
@@ -85,10 +87,16 @@ export function startDesktop(host: DesktopHost): void {
   const viewFrames = installNavigationHooks(host, quitWhenAllWindowsClose);
   void ownStartTime();
 
+  const locator = { platform, ...build, resourcesPath: app.resourcesPath, appPath: app.appPath };
+  const { primary } = links;
+  const { isQuitting } = quit;
+  const storage = startDesktopStorage({
+    ...{ app, dialogs: host.dialogs, build, location, locator, primary, isQuitting, startedAt },
+  });
+
   const startup = {
-    ...{ host, platform, build, buildId: readOwnBuildId(app.appPath), channel, formats },
-    ...{ location, telemetryPolicy, links, viewFrames, lifetime, quit, quitAfterStop },
-    locator: { platform, ...build, resourcesPath: app.resourcesPath, appPath: app.appPath },
+    ...{ host, platform, build, buildId: readOwnBuildId(app.appPath), channel, formats, locator },
+    ...{ location, telemetryPolicy, links, storage, viewFrames, lifetime, quit, quitAfterStop },
     windowShown: createSignal(),
   };
   void app.whenReady().then(() => continueAfterReady(startup));

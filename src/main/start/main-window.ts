@@ -1,4 +1,5 @@
 import type { HostWindow } from "../host";
+import { watchPackageRestart } from "../updates/package-restart";
 import { attachWindowBack, pinWindowTitle, showWhenReady } from "../window/controls";
 import { writeDevShortcut } from "../window/dev-shortcut";
 import { appIdentity, applyAppIdentity, iconDirectory } from "../window/identity";
@@ -57,5 +58,10 @@ export async function openMainWindow(startup: Startup, parts: MainWindowParts): 
     isFirstRunDone: parts.isFirstRunDone,
     setLoginItem: loginItem.apply,
   });
-  await window.page.load(startup.links.startUrl(APP_START_URL));
+  await loadStartPage(startup, window);
+}
+
+async function loadStartPage({ host, platform, links }: Startup, window: HostWindow): Promise<void> {
+  void watchPackageRestart({ platform, app: host.app, window, dialogs: host.dialogs });
+  await window.page.load(links.startUrl(APP_START_URL));
 }

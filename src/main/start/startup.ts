@@ -47,6 +47,8 @@ export interface Startup {
   readonly locator: RuntimeLocator & { readonly version: string };
   readonly telemetryPolicy: RuntimeTelemetryPolicy;
   readonly links: ReturnLinks;
+  /** Whether the user-data folder is ready; false when this start has come to its end. */
+  readonly storage: Promise<boolean>;
   readonly viewFrames: ViewFrameRegistry;
   readonly lifetime: Lifetime;
   readonly quit: QuitState;

@@ -1,14 +1,26 @@
 import { UPDATE_READY_CHANNEL } from "@mivo/shared/bridge/channels";
 import type { UpdateStatus } from "@mivo/shared/bridge/contract";
-import type { HostWindow } from "../host";
+import { reportMainError } from "../process/errors";
+import { writeLogLine } from "../process/log";
 import type { ConnectionView, RuntimeSide } from "../runtime/lifecycle";
-import type { UpdateDriver } from "../updates/driver";
-import type { QuitAfterStop, QuitState } from "./quit";
+import { startAfterShown, startUpdater, type UpdateDriver, updaterProcess } from "../updates/driver";
+import type { Startup } from "./startup";
+
+/** Builds that something else updates have none. */
+export const openUpdater = ({ host, build, quitAfterStop, windowShown }: Startup): UpdateDriver | undefined =>
+  startUpdater({
+    ...build,
+    ...updaterProcess(host.app, process),
+    updater: host.updater,
+    start: startAfterShown(windowShown.happened),
+    isOnline: host.network.isOnline,
+    repeat: (step, intervalMs) => setInterval(step, intervalMs).unref(),
+    log: writeLogLine,
+    reportHandled: (error, report) => reportMainError(error, { ...report }),
+    quit: quitAfterStop,
+  });
 
 export interface UpdateFollowers {
-  readonly windows: () => readonly HostWindow[];
-  readonly quit: QuitState;
-  readonly quitAfterStop: QuitAfterStop;
   readonly runtime: Pick<RuntimeSide, "restart">;
   readonly connection: Pick<ConnectionView, "reconnect">;
 }
@@ -21,7 +33,8 @@ const isCalledOff = (status: UpdateStatus, last: UpdateStatus | undefined): bool
 /** Tells every page how an update stands. */
 export function followUpdates(
   driver: Pick<UpdateDriver, "subscribe">,
-  { windows, quit, quitAfterStop, runtime, connection }: UpdateFollowers,
+  { host, quit, quitAfterStop }: Pick<Startup, "host" | "quit" | "quitAfterStop">,
+  { runtime, connection }: UpdateFollowers,
 ): void {
   let last: UpdateStatus | undefined;
   const resume = async () => {
@@ -31,7 +44,7 @@ export function followUpdates(
     await connection.reconnect();
   };
   driver.subscribe((status) => {
-    for (const { page } of windows()) page.send(UPDATE_READY_CHANNEL, status);
+    for (const { page } of host.windows.all()) page.send(UPDATE_READY_CHANNEL, status);
     if (isCalledOff(status, last)) void resume();
     last = status;
   });

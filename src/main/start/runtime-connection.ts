@@ -1,0 +1,77 @@
+import { createLineRunner } from "../process/line-runner";
+import { createProcessRunner, type ProcessRunner } from "../process/runner";
+import { ownIdentity } from "../process/start-time";
+import { registerConnectionIpc, registerConnectionProgressIpc } from "../runtime/connection-channels";
+import { createConnectionStore, createRuntimeConnector, followReconnects } from "../runtime/connection-store";
+import { runtimeEnvironment } from "../runtime/environment";
+import type { ConnectionView, RuntimeSide } from "../runtime/lifecycle";
+import { powerEventForwarder, registerPowerStampsIpc } from "../runtime/power-events";
+import { connectRecordsRuntime, type RecordsRuntime } from "../runtime/records-runtime";
+import { registerRelayIpc, relayCommands } from "../runtime/relay";
+import { type SystemProxyOptions, startSystemProxy } from "../runtime/system-proxy";
+import { betaUserData, createMoveToStable, registerMoveToStableIpc } from "../storage/channel-move";
+import { startTraceSpan } from "../telemetry/traces";
+import type { ServiceUrls } from "./services";
+import type { Startup } from "./startup";
+
+/** The Runtime's command-line tool, and how it is run. */
+export interface RuntimeTool {
+  readonly command: string;
+  readonly environment: NodeJS.ProcessEnv;
+  readonly run: ProcessRunner;
+}
+
+export interface RuntimeConnection {
+  readonly connection: ConnectionView;
+  /** The main process's own client. */
+  readonly records: RecordsRuntime;
+}
+
+/** Connects to the Runtime, keeps the connection over sleep and network changes, and offers it to the page. */
+export function connectToRuntime(
+  startup: Startup,
+  { command, environment, run }: RuntimeTool,
+  runtime: RuntimeSide,
+  services: ServiceUrls,
+  onNetworkRefresh: SystemProxyOptions["onNetworkRefresh"],
+): RuntimeConnection {
+  const { host, build, location, quit } = startup;
+  const { app, channels, network, shell, windows } = host;
+
+  const powerEvents = powerEventForwarder(windows.all);
+  registerPowerStampsIpc(channels, powerEvents.stamps);
+  const connector = createRuntimeConnector(runtime.connect, () => refreshProxy(), quit.isQuitting);
+  const refreshProxy = startSystemProxy({
+    target: services.relay,
+    resolve: network.resolveProxy,
+    environment,
+    connection: connector.connection,
+    signals: host.power,
+    onPowerEvent: powerEvents.forward,
+    onNetworkRefresh,
+  });
+  const store = createConnectionStore(connector.connect, () => startTraceSpan("desktop.runtime.connect"));
+  const client = { rediscover: store.reconnect, quitting: quit.isQuitting, powerEpoch: powerEvents.epoch };
+  const records = connectRecordsRuntime(store.current, {}, client);
+  const connection = followReconnects(store, records);
+  registerConnectionIpc(channels, connection);
+  registerConnectionProgressIpc(channels, runtime.progress);
+
+  const relay = relayCommands(command, run, createLineRunner(environment), shell.openExternal);
+  registerRelayIpc(channels, relay, windows.all);
+
+  const stable = betaUserData(app.path("appData"));
+  const mover = createMoveToStable({
+    ...{ build, source: location.userData, stable, command, identity: ownIdentity() },
+    runStable: createProcessRunner(runtimeEnvironment({ ...location, userData: stable })),
+    protocolClientName: app.protocolClientName,
+    stopOwnRuntime: runtime.stop,
+    async restartOwnRuntime() {
+      await runtime.restart();
+      await store.reconnect();
+    },
+    openExternal: shell.openExternal,
+  });
+  registerMoveToStableIpc(channels, mover);
+  return { connection, records };
+}
