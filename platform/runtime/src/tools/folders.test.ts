@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -53,6 +53,24 @@ it.each([
   ["list_supported_models", { harness: "claude" }, "harness_not_installed"],
 ])("refuses %s %j as %s", async (tool, args, code) => {
   await expect(call(tool, args)).rejects.toMatchObject({ data: { code } });
+});
+
+it("reads a coworker's file page by page, and nothing outside its folder", async () => {
+  const { folder } = await call("prepare_coworker_folder", { coworker_id: "ada" });
+  const text = `a${"ø".repeat(50_000)}`;
+  writeFileSync(join(String(folder), "memory.md"), text);
+  writeFileSync(join(home, "secret.txt"), "secret");
+  symlinkSync(join(home, "secret.txt"), join(String(folder), "link.md"));
+  const read = (path: string, agent = {}) =>
+    call("file_read", { workspace: { kind: "coworker", id: "ada" }, path, agent });
+
+  const first = await read("memory.md");
+  const second = await read("memory.md", first.next as object);
+  expect(`${first.text}${second.text}`).toBe(text);
+  expect(second.next).toBeNull();
+  await expect(read("AGENTS.md")).rejects.toMatchObject({ data: { code: "path_not_found" } });
+  for (const path of ["link.md", "../../../secret.txt", join(home, "secret.txt"), "."])
+    await expect(read(path)).rejects.toMatchObject({ data: { code: "forbidden" } });
 });
 
 it("finds the second versions that a synced folder keeps of a file", async () => {

@@ -82,7 +82,11 @@ export const workspaceSkills = defineTool({
 const FolderValueSchema = z.object({ folder: z.string().min(1) });
 
 /** The folder that a project or a chat names in its record. */
-function recordedFolder({ records }: RuntimeContext, collection: "projects" | "chats", id: string): string {
+export function recordedFolder(
+  { records }: RuntimeContext,
+  collection: "projects" | "chats",
+  id: string,
+): string {
   const { data } = FolderValueSchema.safeParse(records.get(collection, id)?.value);
   return data && isFolder(data.folder)
     ? data.folder

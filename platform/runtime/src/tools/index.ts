@@ -1,3 +1,4 @@
+import { fileRead } from "./file-read";
 import {
   chatScratch,
   foldersList,
@@ -58,5 +59,6 @@ export const TOOLS: readonly Tool[] = [
   workspaceSkills,
   workspaceInspect,
   foldersList,
+  fileRead,
   runtimeAdmin,
 ];

@@ -1,0 +1,73 @@
+import { type FileHandle, open, realpath, stat } from "node:fs/promises";
+import { isAbsolute, relative, resolve, sep } from "node:path";
+import { IdSchema } from "@mivo/shared/records/envelope";
+import { z } from "zod";
+import type { RuntimeContext } from "../context";
+import { findCoworkerFolder } from "../sessions/folders";
+import { recordedFolder } from "./folders";
+import { defineTool, refuse } from "./tool";
+
+const PAGE_BYTES = 65_536;
+
+const WorkspaceSchema = z.object({ kind: z.enum(["coworker", "project", "chat"]), id: IdSchema });
+
+const workspaceFolder = (context: RuntimeContext, { kind, id }: z.infer<typeof WorkspaceSchema>): string =>
+  kind === "coworker"
+    ? findCoworkerFolder(context.directory, id)
+    : recordedFolder(context, kind === "project" ? "projects" : "chats", id);
+
+/** The file itself, wherever links lead: it has to lie in the folder. */
+async function fileWithin(folder: string, path: string): Promise<string> {
+  try {
+    const root = await realpath(folder);
+    const file = await realpath(resolve(root, path));
+    const within = relative(root, file);
+    if (within === "" || within.split(sep)[0] === ".." || isAbsolute(within))
+      refuse("forbidden", "The file lies outside the folder");
+    return file;
+  } catch (error) {
+    return isMissing(error) ? refuse("path_not_found", "The file does not exist") : Promise.reject(error);
+  }
+}
+
+const isMissing = (error: unknown): boolean =>
+  error instanceof Error && "code" in error && (error.code === "ENOENT" || error.code === "ENOTDIR");
+
+/** One page from the offset on; it ends with a whole character. */
+async function readPage(file: FileHandle, offset: number, size: number): Promise<Buffer> {
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(PAGE_BYTES + 1), 0, PAGE_BYTES + 1, offset);
+  if (offset + bytesRead >= size && bytesRead <= PAGE_BYTES) return buffer.subarray(0, bytesRead);
+  let end = Math.min(bytesRead, PAGE_BYTES);
+  const isInsideCharacter = () => ((buffer[end] ?? 0) & 0xc0) === 0x80;
+  for (let steps = 0; steps < 3 && isInsideCharacter(); steps += 1) end -= 1;
+  return buffer.subarray(0, end);
+}
+
+export const fileRead = defineTool({
+  name: "file_read",
+  description: "The text of a file in the folder of a coworker, a project or a chat, page by page",
+  audience: "app",
+  input: z.object({
+    workspace: WorkspaceSchema,
+    path: z.string().min(1).max(4096),
+    /** Where the page before this one said that the text goes on. */
+    agent: z.object({ offset: z.int().positive().optional(), revision: z.string().optional() }),
+  }),
+  async run({ workspace, path, agent: { offset = 0 } }, { context }) {
+    const place = await fileWithin(workspaceFolder(context, workspace), path);
+    const stats = await stat(place, { bigint: true });
+    // To open a pipe would wait for whoever writes to it.
+    if (!stats.isFile()) refuse("forbidden", "This is no file");
+    const size = Number(stats.size);
+    const file = await open(place, "r");
+    try {
+      const page = await readPage(file, offset, size);
+      const end = offset + page.length;
+      const revision = `${stats.ino}-${stats.mtimeNs}-${stats.size}`;
+      const next = end < size && page.length > 0 ? { offset: end, revision } : null;
+      return { text: page.toString("utf8"), bytes: page.length, next };
+    } finally {
+      await file.close();
+    }
+  },
+});
