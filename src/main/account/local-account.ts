@@ -6,17 +6,15 @@ import type { RuntimeTools } from "../runtime/client";
 
 // The Runtime keeps whose account is used on this computer, for all that work with it.
 
-const secret = <Schema extends z.ZodType>(schema: Schema) => schema.meta({ secretProtocol: true });
+/** Reaches the other side as it is, even where it equals a remembered secret. */
+const protocolText = z.string().meta({ secretProtocol: true });
 
-const LocalAccountSchema = z.strictObject({
-  user_id: secret(z.string().min(1)),
-  organization_id: secret(z.string().min(1)),
-});
+const LocalAccountSchema = z.strictObject({ user_id: protocolText, organization_id: protocolText });
 const SelectionReplySchema = z.strictObject({
   result: z.strictObject({ version: z.int().min(0), account: LocalAccountSchema.nullable() }),
 });
 const FoldersReplySchema = z.strictObject({
-  result: z.strictObject({ folders: z.array(secret(z.string())) }),
+  result: z.strictObject({ folders: z.array(protocolText) }),
 });
 
 export interface LocalAccountClient {

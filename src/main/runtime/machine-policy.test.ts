@@ -1,5 +1,6 @@
 import type { AccountReply } from "@mivo/shared/account/contract";
-import type { ToolArguments, ToolResult } from "@mivo/shared/runtime/call";
+import type { ToolResult } from "@mivo/shared/runtime/call";
+import type { ToolArguments } from "@mivo/shared/runtime/history-provenance";
 import { expect, it } from "vitest";
 import { createMachinePolicyWriter } from "./machine-policy";
 import type { RecordListener } from "./records-runtime";

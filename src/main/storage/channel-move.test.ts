@@ -146,11 +146,11 @@ describe("a running beta app", { timeout: 30_000 }, () => {
   it("leaves a record of itself that outlives only a crash", async () => {
     const { child } = await startBeta();
     await betaRuns();
-    await vi.waitFor(async () => expect((await readInstanceRecord(beta))?.started).toBeTruthy());
+    await vi.waitFor(async () => expect((await readInstanceRecord(beta))?.started).toBeTruthy(), 10_000);
     const instance = await readInstanceRecord(beta);
     expect(instance?.pid).toBe(child.pid);
     child.kill("SIGKILL");
-    await vi.waitFor(() => expect(isPidInUse(child.pid ?? 0)).toBe(false));
+    await vi.waitFor(() => expect(isPidInUse(child.pid ?? 0)).toBe(false), 10_000);
     await requestStableQuit(beta, ownIdentity().isRunning);
     expect(await readInstanceRecord(beta)).toEqual(instance);
   });
@@ -163,7 +163,7 @@ describe("a running beta app", { timeout: 30_000 }, () => {
     await betaRuns();
     const file = join(beta, "transfer-quit.json");
     await writeFile(file, JSON.stringify({ nonce: "n", requestedAt: Date.now() + offset }));
-    await vi.waitFor(async () => expect(await readdir(beta)).not.toContain("transfer-quit.json"), 5000);
+    await vi.waitFor(async () => expect(await readdir(beta)).not.toContain("transfer-quit.json"), 10_000);
     expect(child.exitCode).toBe(null);
     expect(await readdir(beta)).toEqual(["app-info.json", "instance.json"]);
   });

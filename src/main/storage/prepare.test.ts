@@ -4,9 +4,10 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { buildTestRuntime, startTestRuntime } from "../../../platform/runtime/src/testing";
+import type { HostApp, MessageOptions } from "../host";
 import { createProcessRunner, type ProcessRunner } from "../process/runner";
 import { isPidInUse } from "../process/start-time";
-import { prepareStoreGeneration } from "./prepare";
+import { prepareStoreGeneration, startDesktopStorage } from "./prepare";
 
 let root: string;
 let store: string;
@@ -80,5 +81,64 @@ describe("the Runtime's store", { timeout: 30_000 }, () => {
     await expect(prepare()).rejects.toThrow("App store preparation command failed (failed)");
     run = async () => ({ status: "exited", code: 3, stdout: "", stderr: "" });
     await expect(prepare()).rejects.toThrow("App store preparation command failed (exit 3)");
+  });
+});
+
+describe("the start", { timeout: 30_000 }, () => {
+  /** Starts as far as the store, with a person who presses this button. */
+  async function start(button: number, isQuitting = false) {
+    const appPath = join(root, "app");
+    const launcher = join(appPath, "vendor/mivo/mivo");
+    await mkdir(dirname(launcher), { recursive: true });
+    const script = `#!/bin/sh\nexec "${process.execPath}" "${await buildTestRuntime()}" "$@"\n`;
+    await writeFile(launcher, script, { mode: 0o755 });
+
+    const exits: unknown[] = [];
+    const questions: MessageOptions[] = [];
+    const build = { packaged: false, version: "1.2.0", windowsStore: false };
+    const goesOn = await startDesktopStorage({
+      app: {
+        on: () => () => {},
+        quit: () => void exits.push("quit"),
+        exit: (code: number) => void exits.push(code),
+        whenReady: async () => {},
+        preferredLanguages: () => ["pt-PT", "en"],
+      } as unknown as HostApp,
+      dialogs: {
+        async showMessage(_, options) {
+          questions.push(options);
+          return { button };
+        },
+      },
+      build,
+      location: { home: root, userData: root, packaged: false, env: process.env },
+      locator: { ...build, platform: "linux", resourcesPath: appPath, appPath },
+      primary: true,
+      isQuitting: () => isQuitting,
+      startedAt: Date.now(),
+    });
+    return { goesOn, exits, questions };
+  }
+
+  it("asks in the person's language, and ends when the person says no", async () => {
+    await mkdir(dirname(store), { recursive: true });
+    await writeFile(store, "no database");
+    const { questions, ...refused } = await start(0);
+    expect(refused).toEqual({ goesOn: false, exits: [0] });
+    expect(questions).toMatchObject([
+      { title: "Recriar o banco de dados local do Mivo?", defaultButton: 0, cancelButton: 0 },
+    ]);
+    expect(await start(1)).toMatchObject({ goesOn: true, exits: [] });
+    expect(await readdir(root)).toEqual(["app", "app-info.json", "instance.json", "runtime"]);
+  });
+
+  it("ends with an error when the store cannot be had, and does nothing while quitting", async () => {
+    expect(await start(1, true)).toEqual({ goesOn: false, exits: [], questions: [] });
+    await writeFile(join(root, "runtime"), "a file");
+    const written = vi.spyOn(process.stderr, "write").mockReturnValue(true);
+    expect(await start(1)).toMatchObject({ goesOn: false, exits: [1] });
+    const line = expect.stringMatching(/^Mivo could not initialize app storage: Error: .+\n$/);
+    expect(written.mock.calls).toEqual([[line]]);
+    written.mockRestore();
   });
 });
