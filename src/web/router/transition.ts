@@ -1,6 +1,7 @@
 import { type PageTransition, PageTransitionSchema } from "@mivo/shared/report/contract";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { flushSync } from "react-dom";
+import { prefersReducedMotion } from "../ui/motion";
 
 /** Whether a dialog or a popover is open. */
 export const hasOpenModal = (document: Document): boolean =>
@@ -11,8 +12,7 @@ export const hasOpenModal = (document: Document): boolean =>
  * open dialog or popover.
  */
 export function runPageTransition(update: () => void): void {
-  const wantsStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
-  if (wantsStill || document.hidden || !document.startViewTransition || hasOpenModal(document)) {
+  if (prefersReducedMotion() || document.hidden || !document.startViewTransition || hasOpenModal(document)) {
     update();
     return;
   }

@@ -39,7 +39,7 @@ export function LongTranscript() {
   const [isOpen, setOpen] = useState(false);
   if (isOpen) return <LongChat />;
   return (
-    <Button variant="secondary" track="common.tryAgain" onClick={() => setOpen(true)}>
+    <Button variant="secondary" track="common.tryAgain" className="self-start" onClick={() => setOpen(true)}>
       A chat of {TURNS} turns
     </Button>
   );
