@@ -68,7 +68,8 @@ async function ensureChromium() {
   try {
     findChromium(process.env);
   } catch (missing) {
-    if (process.env.MIVO_CHROMIUM || !aptInstall("chromium", "fonts-noto-core")) stop(missing.message);
+    if (process.env.MIVO_CHROMIUM || !aptInstall("chromium", "fonts-noto-core", "fonts-noto-color-emoji"))
+      stop(missing.message);
   }
 }
 
