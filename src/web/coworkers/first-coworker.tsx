@@ -8,7 +8,7 @@ import { Button } from "../ui/button";
 import { Field } from "../ui/field";
 import { MascotIllustration } from "../ui/mascot/pictures";
 import { SCREEN_BODY_CLASS } from "../ui/page-classes";
-import { showErrorToast } from "../ui/toasts";
+import { toggleErrorToast } from "../ui/toasts";
 
 /** For a person who has nobody to chat with yet. */
 export function FirstCoworkerScreen() {
@@ -32,9 +32,9 @@ export function FirstCoworkerScreen() {
       model: null,
     });
     setIsSaving(false);
+    const detail = { key: "coworkers.saveFailed.body" } as const;
+    toggleErrorToast(isSaved, { key: "coworkers.saveFailed.title" }, { detail });
     if (isSaved) navigate(personalNewHash(id));
-    else
-      showErrorToast({ key: "coworkers.saveFailed.title" }, { detail: { key: "coworkers.saveFailed.body" } });
   }
 
   const onSubmit = (event: FormEvent) => {
