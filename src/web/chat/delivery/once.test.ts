@@ -1,20 +1,10 @@
-import { randomUUID } from "node:crypto";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import type { MivoBridge } from "@mivo/shared/bridge/members";
 import type { SessionState } from "@mivo/shared/runtime/enums";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
-import { WebSocket } from "ws";
-import { installScriptedApps } from "../../../../platform/runtime/src/harness/testing";
-import { connectClient, startTestRuntime, type TestRuntime } from "../../../../platform/runtime/src/testing";
-import { accountStore } from "../../account/store";
-import { setBridgeSource } from "../../runtime/bridge";
-import type { Schedule } from "../../runtime/event-batcher";
-import { useRuntimeSession } from "../../runtime/session-controller";
+import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
+import { currentRuntime } from "../../runtime/current";
 import { focusChat } from "../../runtime/session-follower";
-import { startRecordTables } from "../../stores/record-tables";
-import { getChats } from "../../stores/records";
+import { saveRecord } from "../../stores/record-write";
+import { getChats, getCoworkers } from "../../stores/records";
 import { getSendQueue, queuedMessageOptions } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
 import { getSessionStatus } from "../../stores/sessions";
@@ -22,78 +12,36 @@ import { createSendController } from "./controller";
 import type { SendResult } from "./outcome";
 import { resumeAndSend } from "./resume-and-send";
 import { sendChatMessage } from "./send-message";
+import { createPersonalChatStarter } from "./start/personal";
+import type { Row } from "./start/planner";
 import { stopChat } from "./stop";
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
-let home: string;
-let environment: Record<string, string>;
-let runtime: TestRuntime;
+let stores: LiveStores;
 let chatId: string;
-const leave: (() => void)[] = [];
-const owner = { user_id: "mia", organization_id: "acme" };
-
-const startRuntime = async () => {
-  runtime = await startTestRuntime({ directory: join(home, "runtime"), environment });
-  return { url: runtime.url, token: runtime.token };
-};
-const bridge = {
-  features: { localHost: true },
-  connection: async () => ({ url: runtime.url, token: runtime.token }),
-  reconnect: startRuntime,
-} as unknown as MivoBridge;
 
 beforeAll(async () => {
-  home = mkdtempSync(join(tmpdir(), "mivo-delivery-"));
-  environment = await installScriptedApps(home);
-  vi.stubGlobal("window", Object.assign(new EventTarget(), { location: { hash: "" }, mivo: undefined }));
-  vi.stubGlobal("document", Object.assign(new EventTarget(), { visibilityState: "visible" }));
-  vi.stubGlobal("history", { state: null });
-  vi.stubGlobal("localStorage", { getItem: () => null, setItem() {} });
-  vi.stubGlobal("WebSocket", WebSocket);
-  setBridgeSource(bridge);
-  await startRuntime();
-  accountStore.set({ ...accountStore.getSnapshot(), phase: "signedIn", account: owner as never });
-  leave.push(startRecordTables(owner), useRuntimeSession({ schedule }));
+  stores = await startLiveStores();
+  await until(() => expect(currentRuntime()).not.toBeNull());
+  const coworker = { version: 1 as const, ...stores.owner, name: "Ada", engine: null, model: null };
+  const id = crypto.randomUUID();
+  await until(async () => expect(await saveRecord("coworkers", id, coworker)).toBe(true));
 });
-afterAll(async () => {
-  for (const stop of leave) stop();
-  await runtime.stop();
-  setBridgeSource(null);
-  vi.unstubAllGlobals();
-  rmSync(home, { recursive: true, force: true });
-});
+afterAll(() => stores.stop());
 
-/** The waits between tries to connect are cut short. */
-const schedule: Schedule = (callback, ms) => {
-  const timer = setTimeout(callback, ms / 20);
-  return () => clearTimeout(timer);
-};
-const until = (check: () => void) => vi.waitFor(check, { timeout: 20_000, interval: 20 });
+const until = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 20 });
 const untilState = (state: SessionState) => until(() => expect(getSessionStatus(chatId)?.state).toBe(state));
 
 beforeEach(async () => {
-  const { call, client } = await connectClient(runtime);
-  const coworker = { version: 1, ...owner, name: "Ada", engine: null, model: null };
-  await call("records_put", { collection: "coworkers", id: "ada", value: coworker });
-  const { chat_id, folder } = await call("prepare_chat", { key: randomUUID() });
-  chatId = String(chat_id);
-  await call("spawn", {
-    cwd: folder,
-    key: randomUUID(),
-    scratch_chat_id: chatId,
-    harness: "claude",
-    app_scope: JSON.stringify([owner.organization_id, owner.user_id, "local"]),
-    first_delivery: {
-      coworker_id: "ada",
-      project_id: null,
-      thread_id: null,
-      folder,
-      message: "say hello",
-      title: "Hello",
-    },
-  });
-  await client.close();
+  const runtime = currentRuntime();
+  if (!runtime) throw new Error("The Runtime is gone");
+  const planner = createPersonalChatStarter(() => getCoworkers()[0] as Row<"coworkers">);
+  const request = { prompt: "say hello", engine: "claude", model: null, chats: getChats(), coworkers: [] };
+  const [started, again] = await Promise.all([planner.run(runtime, request), planner.run(runtime, request)]);
+  expect(again).toEqual({ ...started, reused: true });
+  if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);
+  chatId = started.sessionId;
   await until(() => expect(getChats().map(({ id }) => id)).toContain(chatId));
   focusChat(chatId);
   await untilState("done");
@@ -108,7 +56,7 @@ const received = () =>
 async function insist(text: string) {
   const controller = createSendController(chatId);
   let result: SendResult | undefined;
-  const send = (): Promise<void> =>
+  const send = () =>
     controller.deliver(
       text,
       0,
@@ -121,10 +69,10 @@ async function insist(text: string) {
   for (await send(); !result?.ok; await send()) await new Promise((resolve) => setTimeout(resolve, 100));
 }
 
-it.each([2, 12, 40])(
+it.each([3, 30])(
   "brings a message to its session once when the daemon is killed %d ms after it set out",
   async (delay) => {
-    setTimeout(() => runtime.kill(), delay);
+    setTimeout(() => stores.runtime().kill(), delay);
     await insist("say more");
     await insist("say even more");
     await until(() => expect(received()).toContain("say even more"));

@@ -6,6 +6,7 @@ import {
   type ChatStartPlanner,
   isLaunchFolderMissing,
   type Row,
+  type StartFailure,
   type StartRequest,
   type StartResult,
 } from "./planner";
@@ -23,11 +24,13 @@ export function createPersonalChatStarter(
   onAllocated?: (chat: ChatFolder) => void,
 ): ChatStartPlanner {
   let reservation: Reservation | null = null;
+  let reserving: Promise<Reservation | StartFailure> | null = null;
   let lastKey: string | undefined;
   let isFolderMissing = false;
 
-  async function reserve(client: RuntimeCaller, key: string): Promise<StartResult | Reservation> {
+  async function reserve(client: RuntimeCaller, key: string): Promise<Reservation | StartFailure> {
     const prepared = await callRuntimeTool(client, "prepare_chat", { key }, ChatFolderSchema);
+    reserving = null;
     if (!prepared.ok) return { ok: false, kind: "runtime", error: prepared.error };
     const chat = prepared.data;
     const planner = createFolderChatStartPlanner(
@@ -36,8 +39,15 @@ export function createPersonalChatStarter(
       agentContextReaders,
       () => chat.chat_id,
     );
+    reservation = { key, chat, planner };
     onAllocated?.(chat);
-    return { key, chat, planner };
+    return reservation;
+  }
+
+  function reserveOnce(client: RuntimeCaller, key = lastKey ?? crypto.randomUUID()) {
+    lastKey = key.toLowerCase();
+    reserving ??= reserve(client, lastKey);
+    return reserving;
   }
 
   async function run(client: RuntimeCaller, request: StartRequest): Promise<StartResult> {
@@ -50,13 +60,9 @@ export function createPersonalChatStarter(
       key = newKey;
       reservation = null;
     }
-    if (!reservation) {
-      lastKey = (key ?? lastKey ?? crypto.randomUUID()).toLowerCase();
-      const reserved = await reserve(client, lastKey);
-      if ("ok" in reserved) return reserved;
-      reservation = reserved;
-    }
-    const result = await reservation.planner.run(client, { ...request, key: reservation.key });
+    const reserved = reservation ?? (await reserveOnce(client, key));
+    if ("ok" in reserved) return reserved;
+    const result = await reserved.planner.run(client, { ...request, key: reserved.key });
     isFolderMissing = isLaunchFolderMissing(result);
     return result;
   }
