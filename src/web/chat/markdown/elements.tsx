@@ -74,7 +74,7 @@ const ELEMENTS: ElementRenderers = {
       disabled
       readOnly
       checked={properties.checked ?? false}
-      className="mivo-checkbox -ml-space-24 mr-space-8 align-text-bottom"
+      className="mivo-checkbox -ml-space-24 mr-space-8 align-middle"
     />
   ),
   a: (node, children) => (

@@ -8,10 +8,10 @@ interface MarkdownTableProps {
 }
 
 export function MarkdownTable({ fixed = false, children }: MarkdownTableProps) {
-  if (fixed) return <table className="w-full table-fixed border-collapse">{children}</table>;
+  if (fixed) return <table className="w-full table-fixed border-collapse tabular-nums">{children}</table>;
   return (
     <div data-block className="overflow-x-auto">
-      <table className="w-full border-collapse">{children}</table>
+      <table className="w-full border-collapse tabular-nums">{children}</table>
     </div>
   );
 }

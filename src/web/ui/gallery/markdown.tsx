@@ -133,7 +133,7 @@ function LongDocument() {
   const [state, setState] = useState("being read");
   useEffect(() => {
     const reading = new AbortController();
-    const text = Array(20).fill(ANSWER).join("\n");
+    const text = "A paragraph of a long document, which goes on for a while.\n\n".repeat(500);
     const request = { text, footnotes: "Footnotes", backReference: "Back {n}", localFiles: true };
     renderMarkdownBlocks(request, reading.signal).then((blocks) => {
       if (!reading.signal.aborted) setState(blocks ? `read in ${blocks.length} blocks` : "too complex");

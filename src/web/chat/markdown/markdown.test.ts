@@ -1,0 +1,81 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { galleryAddress, type RunningGallery, startGallery } from "../../../../e2e/gallery";
+
+vi.setConfig({ testTimeout: 30_000 });
+
+let gallery: RunningGallery;
+let page: Page;
+const asked: unknown[] = [];
+beforeAll(async () => {
+  gallery = await startGallery();
+  page = await gallery.newPage({
+    userAgent: "Macintosh",
+    permissions: ["clipboard-read", "clipboard-write"],
+  });
+  await page.exposeFunction("askDesktop", (request: object) => {
+    asked.push(request);
+    return "command" in request ? { status: "paste" } : { ok: asked.length > 1 };
+  });
+  await page.addInitScript(() => {
+    const askDesktop = (request: unknown) => Reflect.get(window, "askDesktop")(request);
+    const mivo = { features: {}, openLocalPath: askDesktop, openCodeTerminal: askDesktop };
+    Object.assign(window, { mivo });
+  });
+  page.setDefaultTimeout(15_000);
+  await page.goto(galleryAddress());
+}, 60_000);
+afterAll(() => gallery?.close());
+
+const samples = () => page.locator("#markdown");
+const text = () => samples().locator(".mivo-markdown").first();
+const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
+
+it("opens files on the computer, and says when that fails", async () => {
+  await text().getByRole("link", { name: "the notes" }).click();
+  await page.getByText("couldn’t find or open that file").waitFor();
+  await page.getByRole("button", { name: "Try again" }).last().press("Enter");
+  await expect.poll(() => asked).toEqual([{ path: "notes/q3.md" }, { path: "notes/q3.md" }]);
+  await expect.poll(() => page.getByText("couldn’t find or open that file").count()).toBe(0);
+});
+
+it("copies code, and brings a single command to the terminal", async () => {
+  const [command, code] = [text().locator("pre").first(), text().locator("pre").nth(1)];
+  await code.locator("..").getByRole("button", { name: "Copy code" }).click();
+  await code.locator("..").getByRole("button", { name: "Copied" }).waitFor();
+  expect(await clipboard()).toBe(await code.textContent());
+
+  expect(await text().getByRole("button", { name: "Open in Terminal" }).count()).toBe(1);
+  await text().getByRole("button", { name: "Open in Terminal" }).click();
+  await text().getByText("Command copied.").waitFor();
+  expect(asked.at(-1)).toEqual({ command: (await command.textContent())?.trimEnd() });
+  expect(await clipboard()).toBe("npm run check -- --quarter 3");
+});
+
+it("leads to a footnote without leaving the screen", async () => {
+  const address = page.url();
+  const note = text().getByText("The shop does it on Mondays");
+  await text().getByRole("link", { name: "1", exact: true }).click();
+  await expect
+    .poll(() => note.evaluate((element) => element.getBoundingClientRect().top < innerHeight))
+    .toBe(true);
+  expect(page.url()).toBe(address);
+  const ids = await page.locator(".mivo-markdown [id]").evaluateAll((all) => all.map(({ id }) => id));
+  expect(new Set(ids).size).toBe(ids.length);
+});
+
+it("cuts a long document in a worker, under the page's own policy", async () => {
+  const state = samples().getByText("A long document:");
+  await expect
+    .poll(() => state.textContent(), { timeout: 15_000 })
+    .toBe("A long document: read in 15 blocks");
+});
+
+it("keeps what is drawn while the text grows", async () => {
+  const arriving = samples().locator(".mivo-markdown").last();
+  await arriving.getByText("Writing a table…").waitFor();
+  await page.getByRole("button", { name: "Write", exact: true }).click();
+  const heading = await arriving.getByText("What differs").elementHandle();
+  await arriving.getByText("Open questions").waitFor();
+  expect(await heading?.evaluate((element) => element.isConnected)).toBe(true);
+});
