@@ -24,13 +24,13 @@ export interface SessionList {
 const NO_SESSIONS: SessionList = { sessions: [], error: null };
 
 const statuses = createKeyedStore<SessionStatus>();
-const listStore = createExternalStore(NO_SESSIONS);
+export const sessionListStore = createExternalStore(NO_SESSIONS);
 const goneListeners = new Set<(sessionIds: readonly string[]) => void>();
 
 onAppDataReset(resetSessions);
 
 function resetSessions() {
-  listStore.set(NO_SESSIONS);
+  sessionListStore.set(NO_SESSIONS);
   statuses.clear();
 }
 
@@ -50,7 +50,8 @@ export function applySessionStatus(status: SessionStatus): boolean {
   const listed = sessions[index];
   if (!listed) return false;
   const entry = listedWithStatus(listed, status);
-  if (!structurallyEqual(entry, listed)) listStore.set({ sessions: sessions.with(index, entry), error });
+  if (!structurallyEqual(entry, listed))
+    sessionListStore.set({ sessions: sessions.with(index, entry), error });
   return true;
 }
 
@@ -90,23 +91,23 @@ export function setSessionList(entries: readonly SessionListEntry[]): void {
     return earlier && structurallyEqual(earlier, entry) ? earlier : entry;
   });
   if (error || next.length !== sessions.length || next.some((entry, index) => entry !== sessions[index]))
-    listStore.set({ sessions: next, error: null });
+    sessionListStore.set({ sessions: next, error: null });
 }
 
 /** Keeps the sessions listed before. */
 export function setSessionListError(error: RuntimeErrorData | null): void {
-  listStore.set({ ...getSessionList(), error });
+  sessionListStore.set({ ...getSessionList(), error });
 }
 
-export const getSessionList = listStore.getSnapshot;
-export const subscribeSessionList = listStore.subscribe;
+export const getSessionList = sessionListStore.getSnapshot;
+export const subscribeSessionList = sessionListStore.subscribe;
 export const getSessions = (): readonly SessionListEntry[] => getSessionList().sessions;
 
 export const findSession = (id: string): SessionListEntry | undefined =>
   getSessions().find(({ session_id }) => session_id === id);
 
 export function useSessionList(): SessionList {
-  return useStore(listStore);
+  return useStore(sessionListStore);
 }
 
 // All stores of sessions
@@ -133,7 +134,7 @@ export function forgetSessionsEverywhere(sessionIds: readonly string[]): void {
   const gone = new Set(sessionIds);
   const { sessions, error } = getSessionList();
   const kept = sessions.filter(({ session_id }) => !gone.has(session_id));
-  if (kept.length < sessions.length) listStore.set({ sessions: kept, error });
+  if (kept.length < sessions.length) sessionListStore.set({ sessions: kept, error });
 }
 
 /** Empties all that one connection told, for the next one. */

@@ -1,4 +1,5 @@
 import { memo, useCallback, useMemo, useState } from "react";
+import { folderLabel } from "../../coworkers/folders";
 import { useI18n } from "../../i18n/use-i18n";
 import { useNoSavedEvents } from "../../runtime/copied-sessions";
 import { useRelayWaitSeconds } from "../../runtime/relay-waits";
@@ -71,7 +72,7 @@ export const ChatScreen = memo(function ChatScreen(props: ChatScreenProps) {
   const model = useTranscript({
     sessionId: activeId,
     harness: source.harness,
-    project: source.project,
+    project: source.project || folderLabel(status?.cwd ?? ""),
     events: source.events,
     ...(source.segments && { segments: source.segments }),
     outgoing,

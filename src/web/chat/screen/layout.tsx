@@ -32,9 +32,9 @@ interface ChatLayoutProps {
   readonly children: ReactNode;
 }
 
-/** Keeps lines readable however wide the window is, with the scroll bar at the window's edge. */
+/** Keeps lines readable however wide the window is, and what stands below each other in line. */
 const COLUMN_CLASS =
-  "px-[max(var(--spacing-space-32),calc((100%-var(--spacing-measure))/2))] phone:px-space-16";
+  "overflow-y-auto [scrollbar-gutter:stable] px-[max(var(--spacing-space-32),calc((100%-var(--spacing-measure))/2))] phone:px-space-16";
 
 /** The frame of every chat. */
 export function ChatLayout(props: ChatLayoutProps) {
@@ -56,7 +56,7 @@ export function ChatLayout(props: ChatLayoutProps) {
         {children}
       </TranscriptScroller>
       <div
-        className={`flex shrink-0 flex-col gap-space-12 pb-[max(var(--spacing-space-12),env(safe-area-inset-bottom))] ${COLUMN_CLASS}`}
+        className={`flex max-h-3/4 shrink-0 flex-col gap-space-12 pt-space-4 pb-[max(var(--spacing-space-12),env(safe-area-inset-bottom))] ${COLUMN_CLASS}`}
       >
         {isReadOnly ? <LocalCopyBanner /> : <BannerSlot banner={notice} />}
         {composer}

@@ -1,7 +1,7 @@
 import type { CurrentRoute } from "../../router/router";
 import { TitleBarDragArea } from "../../shell/window-chrome";
 import { chatsStore } from "../../stores/records";
-import { getSessionList, subscribeSessionList } from "../../stores/sessions";
+import { sessionListStore } from "../../stores/sessions";
 import { useStoreSelector } from "../../stores/use-store";
 import type { WindowPlatform } from "../../ui/platform";
 import { ChatScreen } from "./chat-screen";
@@ -26,8 +26,6 @@ interface ChatRouteScreenProps extends ChatFrame {
   readonly searchQuery?: string;
 }
 
-const sessionList = { getSnapshot: getSessionList, subscribe: subscribeSessionList };
-
 export function ChatRouteScreen({ sessionId, at, searchQuery, platform, narrow }: ChatRouteScreenProps) {
   const chatId = useStoreSelector(
     chatsStore,
@@ -35,7 +33,7 @@ export function ChatRouteScreen({ sessionId, at, searchQuery, platform, narrow }
       chats.find(({ id, value }) => id === sessionId || value.session_ids.includes(sessionId))?.id ?? null,
   );
   const parentId = useStoreSelector(
-    sessionList,
+    sessionListStore,
     ({ sessions }) => sessions.find(({ session_id }) => session_id === sessionId)?.parent_session_id ?? null,
   );
   const frame = { platform, narrow };

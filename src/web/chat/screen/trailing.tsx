@@ -43,7 +43,7 @@ export function TrailingSection({ queued, work, items, onCancelMessage }: Traili
       ))}
       {work &&
         (work.label === null ? (
-          work.action
+          <div className="flex">{work.action}</div>
         ) : (
           <WorkingIndicator label={work.label} starting={work.starting} action={work.action} />
         ))}

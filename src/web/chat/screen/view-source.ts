@@ -1,16 +1,22 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionStatus } from "@mivo/shared/runtime/status";
-import { useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { folderLabel } from "../../coworkers/folders";
 import { aiAppName, engineDisplayName } from "../../engines/names";
 import type { ContinuationHistory } from "../../runtime/continuation-history";
 import { EMPTY_LOG, type EventLog } from "../../stores/event-log";
-import { coworkersStore, projectsStore, useChats, useChatValue } from "../../stores/records";
+import { chatsStore, coworkersStore, projectsStore, useChatValue } from "../../stores/records";
 import type { OutgoingEntry } from "../../stores/send-queue";
 import { useSessionLogs } from "../../stores/session-events";
 import { useHistory } from "../../stores/session-history";
 import { anyAncestor, sessionParentLookup } from "../../stores/session-parents";
-import { findSession, getSessionStatuses, useSessionList, useStatusesOf } from "../../stores/sessions";
+import {
+  findSession,
+  getSessionStatuses,
+  type SessionList,
+  sessionListStore,
+  useStatusesOf,
+} from "../../stores/sessions";
 import { useStoreSelector } from "../../stores/use-store";
 import type { EngineSwitch, TranscriptSegment } from "../transcript/model";
 import { type ChatSession, type JoinedSegments, segmentJoiner } from "./segments";
@@ -185,11 +191,19 @@ const nameOf = (
 
 /** A chat is archived with the chat that it works for. */
 function useIsArchived(chatId: string): boolean {
-  const chats = useChats();
-  const { sessions } = useSessionList();
-  return useMemo(() => {
-    const archived = new Set(chats.filter(({ value }) => value.archived).map(({ id }) => id));
-    if (archived.size === 0) return false;
-    return anyAncestor(chatId, (id) => archived.has(id), sessionParentLookup(sessions, getSessionStatuses()));
-  }, [chats, sessions, chatId]);
+  const archived = useStoreSelector(chatsStore, archivedIds);
+  const selectLineage = useCallback(
+    ({ sessions }: SessionList) => {
+      const lineage: string[] = [];
+      const parentOf = sessionParentLookup(sessions, getSessionStatuses());
+      anyAncestor(chatId, (id) => lineage.push(id) === 0, parentOf);
+      return lineage;
+    },
+    [chatId],
+  );
+  const lineage = useStoreSelector(sessionListStore, selectLineage);
+  return lineage.some((id) => archived.includes(id));
 }
+
+const archivedIds = (chats: readonly { readonly id: string; readonly value: Pick<Chat, "archived"> }[]) =>
+  chats.filter(({ value }) => value.archived).map(({ id }) => id);
