@@ -1,10 +1,12 @@
+import { writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { SessionState } from "@mivo/shared/runtime/enums";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
 import { currentRuntime } from "../../runtime/current";
 import { focusChat } from "../../runtime/session-follower";
 import { saveRecord } from "../../stores/record-write";
-import { getChats, getCoworkers } from "../../stores/records";
+import { findChat, getChats, getCoworkers } from "../../stores/records";
 import { getSendQueue, queuedMessageOptions } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
 import { getSessionStatus } from "../../stores/sessions";
@@ -15,6 +17,7 @@ import { sendChatMessage } from "./send-message";
 import { createPersonalChatStarter } from "./start/personal";
 import type { Row } from "./start/planner";
 import { stopChat } from "./stop";
+import { firstDeliveryFailure } from "./thread/first-delivery";
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
@@ -33,17 +36,21 @@ afterAll(() => stores.stop());
 const until = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 20 });
 const untilState = (state: SessionState) => until(() => expect(getSessionStatus(chatId)?.state).toBe(state));
 
-beforeEach(async () => {
+async function startChat(prompt: string) {
   const runtime = currentRuntime();
   if (!runtime) throw new Error("The Runtime is gone");
   const planner = createPersonalChatStarter(() => getCoworkers()[0] as Row<"coworkers">);
-  const request = { prompt: "say hello", engine: "claude", model: null, chats: getChats(), coworkers: [] };
+  const request = { prompt, engine: "claude", model: null, chats: getChats(), coworkers: [] };
   const [started, again] = await Promise.all([planner.run(runtime, request), planner.run(runtime, request)]);
   expect(again).toEqual({ ...started, reused: true });
   if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);
   chatId = started.sessionId;
-  await until(() => expect(getChats().map(({ id }) => id)).toContain(chatId));
+  await until(() => expect(findChat(chatId)).toBeDefined());
   focusChat(chatId);
+}
+
+beforeEach(async () => {
+  await startChat("say hello");
   await untilState("done");
 });
 
@@ -94,4 +101,15 @@ it("keeps a message that is stopped on its way, and sends the next one as soon a
   await stopChat(chatId, undefined, "person");
   expect(await resumeAndSend(chatId, "say even more", 2)).toEqual({ ok: true });
   await until(() => expect(received()).toEqual(["say more", "say even more"]));
+});
+
+it("sends the first message again after the AI app could not start", async () => {
+  const condition = join(dirname(stores.runtime().directory), "state", "claude.json");
+  writeFileSync(condition, JSON.stringify({ signed_in: true, health: "broken" }));
+  await startChat("say good morning");
+  await until(() => expect(findChat(chatId)?.value.first_delivery_state).toBe("failed"));
+  writeFileSync(condition, JSON.stringify({ signed_in: true, health: "ok" }));
+  expect(await firstDeliveryFailure(findChat(chatId))?.retry?.()).toEqual({ ok: true });
+  await until(() => expect(received()).toEqual(["say good morning"]));
+  expect(firstDeliveryFailure(findChat(chatId))).toBeNull();
 });

@@ -76,12 +76,14 @@ export async function retryFirstDelivery(
   dones: number,
 ): Promise<SendResult> {
   const isPersons = !retry.app_owned && firstMessage !== null && messageBody(retry.message) === firstMessage;
-  const result = await sendChatMessage(chatId, retry.message, dones, {
+  const options = {
     key: retry.key,
     attachments: retry.attachments,
     ...(isPersons && { personText: firstMessage }),
     ...(retry.app_owned && { appOwned: true }),
-  });
+  };
+  // What kept the message from its session may have ended that, too.
+  const result = await sendChatMessage(chatId, retry.message, dones, options, {});
   const chat = findChat(chatId)?.value;
   if (result.ok && chat?.first_delivery_retry?.key === retry.key) {
     const { first_delivery_state: _state, first_delivery_retry: _retry, ...delivered } = chat;
