@@ -74,7 +74,7 @@ export function CodeBlock({ text: code, language, children }: CodeBlockProps) {
         />
       </div>
       {command !== null && (
-        <div className="px-space-12 pb-space-12">
+        <div className="px-space-16 pb-space-12">
           <Button
             variant="secondary"
             size="sm"
