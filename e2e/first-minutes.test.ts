@@ -1,27 +1,31 @@
+import { execFile } from "node:child_process";
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, delimiter, join } from "node:path";
+import { promisify } from "node:util";
+import { ConnectionSchema } from "@mivo/shared/bridge/contract";
+import { LOCAL_RECORD_ID, ownerScopedKey, type RecordOwner } from "@mivo/shared/records/owner-scope";
+import { createMcpClient, createRuntimeTransport } from "@mivo/shared/runtime/mcp-client";
 import { type Browser, chromium } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { findChromium } from "../platform/desktop-host/src/chromium";
 import { type Services, startServices } from "../platform/services/src/server";
 import { type RunningMivo, startMivo } from "./mivo";
-
-// A build for development looks for the sign-in at this address.
-const port = 4817;
-const address = `http://127.0.0.1:${port}`;
 
 let services: Services;
 let browser: Browser;
 let data: string;
 let mivo: RunningMivo;
-const start = () =>
-  startMivo({ data, appArguments: [`--platform-url=${address}`, `--relay-url=${address}`] });
+const start = () => startMivo({ data, services: services.origin });
 
 beforeAll(async () => {
-  services = await startServices({ port });
+  services = await startServices();
   browser = await chromium.launch({ executablePath: findChromium(process.env) });
   data = await mkdtemp(join(tmpdir(), "mivo-first-minutes-"));
+  const apps = join(data, "ai-apps");
+  vi.stubEnv("MIVO_AI_APPS_STATE", join(data, "ai-apps-state"));
+  vi.stubEnv("PATH", [apps, process.env.PATH].join(delimiter));
+  await promisify(execFile)(process.execPath, ["dist/ai-apps/ai-apps.js", "commands", apps, "claude"]);
   mivo = await start();
 });
 afterAll(async () => {
@@ -29,6 +33,7 @@ afterAll(async () => {
   await browser?.close();
   await services?.close();
   await rm(data, { recursive: true, force: true });
+  vi.unstubAllEnvs();
 });
 
 const files = async () => {
@@ -55,10 +60,39 @@ it("takes a new person from the sign-in to a first teammate, though the Runtime 
   await expect.poll(isAdded, { timeout: 20_000, interval: 500 }).toBe(true);
 });
 
+it("gets the first message answered", async () => {
+  await mivo.page.getByRole("textbox").fill("Good morning");
+  await mivo.page.keyboard.press("Enter");
+  await mivo.page.getByText("I am a scripted Claude Code").waitFor();
+  await sidebar().getByRole("link", { name: "Good morning" }).waitFor();
+});
+
 it("comes back with the person signed in", async () => {
   await mivo.stop();
   mivo = await start();
   await sidebar().getByText("Cassandra").waitFor();
+});
+
+/** As if the person had come through the first run. */
+async function finishFirstRun() {
+  const [reply, place] = await mivo.page.evaluate(() =>
+    Promise.all([window.mivo?.account({ op: "read" }), window.mivo?.connection()]),
+  );
+  const { user_id, organization_id } = (reply as { account: RecordOwner }).account;
+  const client = createMcpClient();
+  await client.connect(createRuntimeTransport(ConnectionSchema.parse(place)));
+  const id = ownerScopedKey("first_run", LOCAL_RECORD_ID, { user_id, organization_id });
+  const value = { version: 1, user_id, organization_id, step: "done" };
+  await client.callTool({ name: "records_put", arguments: { collection: "first_run", id, value } });
+  await client.close();
+}
+
+it("hides the window when it is closed, and shows it again from the tray", async () => {
+  await finishFirstRun();
+  await mivo.desktop.send("window", { do: "close" });
+  await mivo.desktop.until(({ windows }) => windows[0]?.visible === false);
+  await mivo.desktop.send("press-tray", { path: ["Open Mivo"] });
+  await mivo.desktop.until(({ windows }) => windows[0]?.visible === true);
 });
 
 it("leaves nothing of the account once the person signed out", async () => {

@@ -25,6 +25,8 @@ export interface StartOptions {
   readonly data?: string;
   /** The application's own arguments. */
   readonly appArguments?: readonly string[];
+  /** Where the makers' online services answer. Without it nobody does. */
+  readonly services?: string;
   /** Another application folder than this repository. */
   readonly appPath?: string;
 }
@@ -33,6 +35,7 @@ export interface StartOptions {
 export async function startMivo({
   data,
   appArguments = [],
+  services = "http://127.0.0.1:9",
   appPath = root,
 }: StartOptions = {}): Promise<RunningMivo> {
   const folder = data ?? (await mkdtemp(join(tmpdir(), "mivo-e2e-")));
@@ -45,11 +48,10 @@ export async function startMivo({
       ...["--headless", "--devtools-port", "0", "--control", socket, "--data", folder],
       appPath,
       ...appArguments,
-      // Nobody answers there: a test that needs the online services starts its own and names them.
-      "--platform-url=http://127.0.0.1:9",
-      "--relay-url=http://127.0.0.1:9",
+      `--platform-url=${services}`,
+      `--relay-url=${services}`,
     ],
-    { stdio: ["ignore", "pipe", "pipe"] },
+    { stdio: ["ignore", "pipe", "pipe"], env: { ...process.env, MIVO_DEV_SERVICES: services } },
   );
   let output = "";
   for (const stream of [host.stdout, host.stderr]) stream.on("data", (text) => (output += text));

@@ -1,5 +1,8 @@
-/** In development all of the makers' services answer at one address of this computer; `npm start` starts them. */
-const LOCAL_SERVICES = "http://127.0.0.1:4817";
+/**
+ * In development all of the makers' services answer at one address of this computer. `npm start` starts them
+ * there; a test that has its own names them.
+ */
+const LOCAL_SERVICES = process.env.MIVO_DEV_SERVICES ?? "http://127.0.0.1:4817";
 
 /** What each build of Mivo settles for itself: its names, and every address and key of the makers' services. */
 export interface BuildSettings {
@@ -51,7 +54,7 @@ export const buildSettings: BuildSettings = {
   relayOrigin: LOCAL_SERVICES,
   updateOrigin: LOCAL_SERVICES,
   crashProxy: LOCAL_SERVICES,
-  sentryDsn: "http://development@127.0.0.1:4817/1",
+  sentryDsn: `${LOCAL_SERVICES.replace("//", "//development@")}/1`,
   analyticsOrigin: LOCAL_SERVICES,
   analyticsKey: "development",
   settingsSite: LOCAL_SERVICES,
