@@ -79,6 +79,7 @@ function bridgeMembers(host: BridgeHost): MivoBridge {
     marketplaceExport: send(channel.MARKETPLACE_EXPORT_CHANNEL),
     onAccountEvent: listen(channel.ACCOUNT_EVENT_CHANNEL),
     telemetry: telemetry(send(channel.TELEMETRY_CHANNEL)),
+    crashEvent: send(channel.CRASH_EVENT_CHANNEL),
     reportInfo: ask(channel.REPORT_INFO_CHANNEL),
     healthSnapshot: ask(channel.HEALTH_SNAPSHOT_CHANNEL),
     reportDiscard: ask(channel.REPORT_DISCARD_CHANNEL),
