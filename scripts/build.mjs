@@ -134,6 +134,9 @@ export async function buildChanged() {
       console.log(`Built the ${name} in ${Math.round(performance.now() - started)} ms.`);
     }),
   );
+  // Tells a running main process that the page beside it is newer.
+  const id = fingerprint(["src", "packages/shared"]).slice(0, 16);
+  for (const half of ["main", "web"]) writeFileSync(join(root, "dist", half, "build-id.txt"), id);
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildChanged();
