@@ -3,6 +3,7 @@ import type { RuntimeCaller } from "@mivo/shared/runtime/call";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo } from "react";
 import { type DraftActions, useDraftActions } from "../chat/composer/use-draft";
+import { resumeChat } from "../chat/delivery/resume";
 import { completeSendOptions } from "../chat/delivery/send-options";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { ChatStartPlanner, Row, StartFailure } from "../chat/delivery/start/planner";
@@ -134,8 +135,12 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
     const resumed = await abandoner.resume(sessionId, signal);
     if (resumed !== "ok") return resumed === "failed" ? { ok: false, kind: "data" } : null;
 
-    if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
     const wasThere = result.reused === true || hadSession;
+    // A session that ended before its coworker got the message gives it to them now. Where that fails, the chat says so.
+    if (wasThere) await resumeChat(sessionId, signal);
+    if (signal.aborted) return null;
+
+    if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
     if (wasThere && message !== "" && findChat(sessionId)?.value.first_message !== text)
       await sendInto(sessionId, text, message, inNewFolder);
     else {

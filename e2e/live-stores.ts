@@ -1,0 +1,66 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { vi } from "vitest";
+import { WebSocket } from "ws";
+import { installScriptedApps } from "../platform/runtime/src/harness/testing";
+import { startTestRuntime, type TestRuntime } from "../platform/runtime/src/testing";
+import { accountStore } from "../src/web/account/store";
+import { setBridgeSource } from "../src/web/runtime/bridge";
+import { useRuntimeSession as startRuntimeSession } from "../src/web/runtime/session-controller";
+import { startRecordTables } from "../src/web/stores/record-tables";
+
+export interface LiveStores {
+  readonly owner: { readonly user_id: string; readonly organization_id: string };
+  /** The Runtime that answers now; after a crash the page has another started. */
+  readonly runtime: () => TestRuntime;
+  readonly stop: () => Promise<void>;
+}
+
+/** Runs the page without its views in the test's own process, signed in and connected to a whole Runtime. */
+export async function startLiveStores(): Promise<LiveStores> {
+  const home = mkdtempSync(join(tmpdir(), "mivo-live-stores-"));
+  const owner = { user_id: "mia", organization_id: "acme" };
+  const environment = await installScriptedApps(home);
+  let runtime: TestRuntime;
+  const startRuntime = async () => {
+    runtime = await startTestRuntime({ directory: join(home, "runtime"), environment });
+    return { url: runtime.url, token: runtime.token };
+  };
+
+  vi.stubGlobal("window", Object.assign(new EventTarget(), { location: { hash: "" } }));
+  vi.stubGlobal("document", Object.assign(new EventTarget(), { visibilityState: "visible" }));
+  vi.stubGlobal("history", { state: null });
+  vi.stubGlobal("HashChangeEvent", Event);
+  vi.stubGlobal("localStorage", { getItem: () => null, setItem() {} });
+  vi.stubGlobal("WebSocket", WebSocket);
+  setBridgeSource({
+    features: { localHost: true },
+    connection: async () => ({ url: runtime.url, token: runtime.token }),
+    reconnect: startRuntime,
+  } as unknown as MivoBridge);
+  await startRuntime();
+  accountStore.set({ ...accountStore.getSnapshot(), phase: "signedIn", account: owner as never });
+  const leave = [
+    startRecordTables(owner),
+    startRuntimeSession({
+      // The waits between tries to connect are cut short.
+      schedule(callback, ms) {
+        const timer = setTimeout(callback, ms / 20);
+        return () => clearTimeout(timer);
+      },
+    }),
+  ];
+  return {
+    owner,
+    runtime: () => runtime,
+    async stop() {
+      for (const end of leave) end();
+      await runtime.stop();
+      setBridgeSource(null);
+      vi.unstubAllGlobals();
+      rmSync(home, { recursive: true, force: true });
+    },
+  };
+}

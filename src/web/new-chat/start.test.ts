@@ -1,0 +1,172 @@
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
+import { connectClient } from "../../../platform/runtime/src/testing";
+import { createDraftActions } from "../chat/composer/use-draft";
+import { resumeChat } from "../chat/delivery/resume";
+import { createPersonalChatStarter } from "../chat/delivery/start/personal";
+import type { ChatStartPlanner, Row } from "../chat/delivery/start/planner";
+import { currentRoute } from "../router/router";
+import { currentDraft, personalDraftKey } from "../stores/drafts";
+import { getChats, getCoworkers } from "../stores/records";
+import { createNewChatStart } from "./start";
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+let stores: LiveStores;
+let coworker: Row<"coworkers">;
+let leave: (() => void)[] = [];
+
+beforeAll(async () => {
+  stores = await startLiveStores();
+});
+afterAll(() => stores.stop());
+
+const until = <T>(read: () => T) => vi.waitFor(read, { timeout: 20_000, interval: 20 });
+const draftId = () => personalDraftKey(coworker.id);
+
+async function callRuntime(tool: string, args: Record<string, unknown>) {
+  const { call, client } = await connectClient(stores.runtime());
+  const answer = await call(tool, args);
+  await client.close();
+  return answer;
+}
+
+// Each test has a coworker of its own, and so a draft and chats of its own.
+beforeEach(async () => {
+  window.location.hash = "";
+  const id = crypto.randomUUID();
+  const value = { version: 1, ...stores.owner, name: "Ada", engine: "claude", model: null };
+  await callRuntime("records_put", { collection: "coworkers", id, value });
+  coworker = await until(() => {
+    const known = getCoworkers().find((row) => row.id === id);
+    if (!known) throw new Error("The coworker is not there yet");
+    return known;
+  });
+});
+afterEach(() => {
+  for (const end of leave) end();
+  leave = [];
+});
+
+/** The screen as the person opens it; another one has forgotten all but the draft, as after a reload. */
+function openScreen(change: (planner: ChatStartPlanner) => ChatStartPlanner = (planner) => planner) {
+  const draft = createDraftActions(draftId());
+  const getCoworker = () => coworker;
+  const planner = change(createPersonalChatStarter(getCoworker));
+  const start = createNewChatStart({ draftId: draftId(), draft, planner, getCoworker });
+  const end = start.show();
+  leave.push(end);
+  return {
+    ...start,
+    leave: end,
+    failure() {
+      const state = start.state.getSnapshot();
+      return state.phase === "writing" ? state.failure : null;
+    },
+    write(text: string) {
+      draft.set(text);
+      return start.send();
+    },
+  };
+}
+
+const ownChats = () => getChats().filter(({ value }) => value.coworker_id === coworker.id);
+
+/** All that the coworker was told, in all of its chats. */
+async function received() {
+  const chats = await Promise.all(ownChats().map(({ id }) => callRuntime("events", { session_id: id })));
+  return chats.map(({ events }) =>
+    (events as SessionEvent[]).flatMap((event) => (event.type === "user_message" ? event.payload.text : [])),
+  );
+}
+
+async function expectOneChat(...texts: string[]) {
+  await until(async () => expect(await received()).toEqual([texts]));
+  expect(currentRoute()).toMatchObject({ name: "chat", sessionId: ownChats()[0]?.id });
+  expect(currentDraft(draftId())).toMatchObject({ text: "", sendKey: null });
+}
+
+it("opens the chat that the message has started", async () => {
+  const screen = openScreen();
+  await Promise.all([screen.write("say hello"), screen.send()]);
+  expect(screen.failure()).toBeNull();
+  await expectOneChat("say hello");
+  expect(ownChats()[0]?.value).toMatchObject({ first_message: "say hello", project_id: null });
+});
+
+it("goes on with the same chat after a stop", async () => {
+  const screen = openScreen();
+  const stopped = screen.write("say hello");
+  await until(() => expect(currentDraft(draftId()).sendKey).not.toBeNull());
+  screen.stop();
+  expect(screen.state.getSnapshot().phase).toBe("writing");
+  await stopped;
+  expect(currentDraft(draftId()).text).toBe("say hello");
+  await screen.send();
+  await expectOneChat("say hello");
+});
+
+it("sends another text behind the first where a stop came too late", async () => {
+  const stop = vi.fn().mockImplementationOnce(() => screen.stop());
+  const screen = openScreen((planner) => ({
+    ...planner,
+    run: (...args) => planner.run(...args).finally(stop),
+  }));
+  await screen.write("say hello");
+  await until(() => expect(ownChats()).toHaveLength(1));
+  await screen.write("say more");
+  await expectOneChat("say hello", "say more");
+});
+
+it("finds the chat again after a reload in mid-start", async () => {
+  const before = openScreen();
+  const lost = before.write("say hello");
+  await until(() => expect(currentDraft(draftId()).sendKey).not.toBeNull());
+  before.leave();
+  await openScreen().send();
+  await lost;
+  await expectOneChat("say hello");
+});
+
+it("does not repeat a message whose start went through unheard, under a key kept for an earlier text", async () => {
+  const isLost = { ok: false, kind: "runtime", error: { code: "runtime_unreachable", message: "" } } as const;
+  const first = openScreen((planner) => ({ ...planner, run: async () => isLost }));
+  await first.write("say hello");
+  expect(first.failure()).toEqual(isLost);
+  const second = openScreen((planner) => ({
+    ...planner,
+    run: (...args) => planner.run(...args).then(() => isLost),
+  }));
+  await second.write("say more");
+  expect(currentDraft(draftId()).text).toBe("say more");
+  await openScreen().send();
+  await expectOneChat("say more");
+});
+
+it("leaves the draft alone and starts nothing in view once the person has left", async () => {
+  window.location.hash = "#/settings";
+  const screen = openScreen();
+  const started = screen.write("say hello");
+  screen.leave();
+  await started;
+  await until(async () => expect(await received()).toEqual([["say hello"]]));
+  expect(currentRoute().name).toBe("settings");
+  expect(currentDraft(draftId()).text).toBe("");
+});
+
+it.each([40, 120])("starts one chat though the Runtime dies %d ms after the message set out", async (ms) => {
+  const screen = openScreen();
+  setTimeout(() => stores.runtime().kill(), ms);
+  await screen.write("say hello");
+  await until(async () => {
+    if (currentRoute().name === "chat") return;
+    await screen.send();
+    throw new Error("It has not started yet");
+  });
+  // The session may have ended before its coworker was there; its chat then offers to go on.
+  await until(async () => {
+    expect(await resumeChat(ownChats()[0]?.id ?? "")).toEqual({ ok: true });
+  });
+  await expectOneChat("say hello");
+});
