@@ -1,7 +1,12 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { z } from "zod";
 import { markReloadedFrom, showLoopGuard } from "../runtime/app-updated";
-import { restoreKeptDraftText, unsavedDraftTexts } from "../stores/drafts";
+import {
+  type KeptDraftText,
+  restoreKeptDraftText,
+  textsNotSavedYet,
+  unsavedDraftTexts,
+} from "../stores/drafts";
 import { subscribeLoadedTables, tablesLoaded } from "../stores/loaded";
 
 // The page is loaded anew for a newer build. What stands unsent in the composers is carried over.
@@ -29,13 +34,27 @@ export async function reloadForUpdate(automatic: boolean): Promise<void> {
 async function keepUnsentTexts(): Promise<boolean> {
   try {
     const limit = new Promise((resolve) => setTimeout(resolve, SAVE_LIMIT_MS));
-    const texts = await unsavedDraftTexts(limit);
-    if (texts.size > 0) sessionStorage.setItem(KEPT_TEXT_KEY, JSON.stringify([...texts]));
+    keepTexts(await unsavedDraftTexts(limit));
     return true;
   } catch (error) {
     reportHandledError(error, { site: "app_updated.save_drafts" });
     return false;
   }
+}
+
+function keepTexts(texts: ReadonlyMap<string, KeptDraftText>): void {
+  if (texts.size > 0) sessionStorage.setItem(KEPT_TEXT_KEY, JSON.stringify([...texts]));
+}
+
+/** Keeps the last words typed before any reload: there is no time left to send them to the Runtime. */
+export function keepTextsOverReload(): void {
+  window.addEventListener("pagehide", () => {
+    try {
+      keepTexts(textsNotSavedYet());
+    } catch (error) {
+      reportHandledError(error, { site: "app_updated.save_drafts" });
+    }
+  });
 }
 
 function takeKeptTexts(): z.infer<typeof KeptTextsSchema> {

@@ -4,7 +4,7 @@ import { installLanguage } from "../i18n/language";
 import { watchPower } from "../runtime/bridge";
 import { initTheme } from "../ui/theme";
 import { ToastStack } from "../ui/toast-stack";
-import { restoreUnsentTexts } from "./app-reload";
+import { keepTextsOverReload, restoreUnsentTexts } from "./app-reload";
 import { AppUpdatedReload } from "./app-updated";
 import { followDesktopUpdate } from "./desktop-update";
 import { AccountGate, LocalRuntimeGate } from "./gates";
@@ -19,6 +19,7 @@ export function mountApp(window: Window) {
   bindWindowState(document);
   watchPower(document);
   restoreUnsentTexts();
+  keepTextsOverReload();
   void followDesktopUpdate();
   const root = document.getElementById("root");
   if (!root) throw new Error("The page has no #root element to render the app into");

@@ -394,6 +394,10 @@ export async function unsavedDraftTexts(
   deadline: Promise<unknown>,
 ): Promise<ReadonlyMap<string, KeptDraftText>> {
   await Promise.race([Promise.all([...edits.getSnapshot().keys()].map(flushDraft)), deadline]);
+  return textsNotSavedYet();
+}
+
+export function textsNotSavedYet(): ReadonlyMap<string, KeptDraftText> {
   const unsaved = new Map<string, KeptDraftText>();
   for (const [id, { text }] of edits.getSnapshot()) {
     const baseline = storedDraft(id).text;

@@ -40,9 +40,10 @@ export function ChatThreadBody(props: ThreadBodyProps) {
   const onApprove = useStableCallback(answers.approve);
   const onDeny = useStableCallback(answers.deny);
   const onInstead = useStableCallback(answers.instead);
-  const items = useMemo(
+  // Earlier turns are over, whatever the coworker does now.
+  const settledItems = useMemo(
     (): ItemContext => ({
-      running,
+      running: false,
       scheduled: false,
       ended,
       agent,
@@ -56,7 +57,11 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       onDeny,
       onInstead,
     }),
-    [running, ended, agent, text, formatTime, locked, answering, onApprove, onDeny, onInstead],
+    [ended, agent, text, formatTime, locked, answering, onApprove, onDeny, onInstead],
+  );
+  const items = useMemo(
+    () => (running ? { ...settledItems, running } : settledItems),
+    [running, settledItems],
   );
   const { onCancelMessage } = props;
   const thread = useMemo(
@@ -72,10 +77,19 @@ export function ChatThreadBody(props: ThreadBodyProps) {
   const draw = useCallback(
     (index: number) => {
       const turn = turns[index];
-      if (turn) return <Turn turn={turn} items={items} thread={thread} focused={index === focus.focusTurn} />;
+      const isLast = index === turns.length - 1;
+      if (turn)
+        return (
+          <Turn
+            turn={turn}
+            items={isLast ? items : settledItems}
+            thread={thread}
+            focused={index === focus.focusTurn}
+          />
+        );
       return <TrailingSection queued={queued} work={work} items={items} onCancelMessage={onCancelMessage} />;
     },
-    [turns, queued, items, thread, work, onCancelMessage, focus.focusTurn],
+    [turns, queued, items, settledItems, thread, work, onCancelMessage, focus.focusTurn],
   );
   return (
     <>
