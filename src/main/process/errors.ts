@@ -4,7 +4,7 @@ import { causeChain } from "@mivo/shared/runtime/errors";
 /** Where a handled error happened and what is known about it. */
 export interface MainReportContext {
   /** "main.<area>.<action>" */
-  readonly site: `main.${string}` | `update.${string}`;
+  readonly site: `main.${string}` | `update.${string}` | "desktop.cua-readiness";
   readonly failure?: { readonly kind: FailureKind };
   readonly expected?: string;
   /** What only some sites tell. */
