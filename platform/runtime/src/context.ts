@@ -1,9 +1,12 @@
 import type { SessionEvent } from "@mivo/shared/runtime/events";
 import type { SessionStatus } from "@mivo/shared/runtime/status";
 import type { Database } from "better-sqlite3";
+import type { MachinePolicy } from "./account/machine-policy";
 import type { DesktopServices } from "./daemon/desktop-services";
+import type { WorkFolders } from "./folders/work-folders";
 import type { Harnesses } from "./harness/harnesses";
 import type { Records } from "./records/records";
+import type { ProjectSecrets } from "./secrets/project-secrets";
 import type { Sessions } from "./sessions/sessions";
 
 /** What every part of the daemon can ask for; made once, when the daemon starts. */
@@ -12,6 +15,9 @@ export interface RuntimeContext {
   readonly directory: string;
   readonly database: Database;
   readonly records: Records;
+  readonly workFolders: WorkFolders;
+  readonly machinePolicy: MachinePolicy;
+  readonly projectSecrets: ProjectSecrets;
   readonly sessions: Sessions;
   readonly harnesses: Harnesses;
   readonly notices: Notices;

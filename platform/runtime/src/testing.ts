@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, readdirSync, rmSync } from "node:fs";
+import { mkdirSync, readdirSync, realpathSync, rmSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -9,9 +9,10 @@ import type { SessionEvent } from "@mivo/shared/runtime/events";
 import { newUuidV7 } from "@mivo/shared/runtime/ids";
 import { createMcpClient, createRuntimeTransport } from "@mivo/shared/runtime/mcp-client";
 import type { Client } from "@modelcontextprotocol/client";
-import type { Database } from "better-sqlite3";
+import Database from "better-sqlite3";
 import { rolldown } from "rolldown";
 import { readDaemonRecord } from "./daemon/daemon-record";
+import { STORE_FILE } from "./store/store";
 
 const sources = dirname(fileURLToPath(import.meta.url));
 let built: Promise<string> | undefined;
@@ -86,6 +87,7 @@ export async function startTestRuntime(options: TestRuntimeOptions = {}): Promis
   >;
   const pid = readDaemonRecord(directory)?.pid;
   if (pid === undefined) throw new Error("The daemon left no record of itself");
+  chooseFolder(directory, tmpdir());
   return {
     url,
     token,
@@ -97,6 +99,13 @@ export async function startTestRuntime(options: TestRuntimeOptions = {}): Promis
     },
     kill: () => void process.kill(pid, "SIGKILL"),
   };
+}
+
+/** Lets coworkers work in a folder, as if the person had chosen it. */
+export function chooseFolder(directory: string, folder: string): void {
+  const database = new Database(join(directory, STORE_FILE));
+  database.prepare("INSERT INTO workspace_roots VALUES (?) ON CONFLICT DO NOTHING").run(realpathSync(folder));
+  database.close();
 }
 
 export interface TestClient {
@@ -119,7 +128,7 @@ export async function connectClient({ url, token }: Pick<TestRuntime, "url" | "t
 }
 
 /** Puts a session that has ended into a store, for tests that need no coworker. */
-export function insertSession(database: Database, id = `ses_${newUuidV7()}`): string {
+export function insertSession(database: Database.Database, id = `ses_${newUuidV7()}`): string {
   const group = `grp_${newUuidV7()}`;
   database.prepare("INSERT INTO groups (id) VALUES (?)").run(group);
   database
@@ -132,7 +141,11 @@ export function insertSession(database: Database, id = `ses_${newUuidV7()}`): st
 }
 
 /** Appends texts to a session's log. */
-export function insertTextEvents(database: Database, session: string, count: number): SessionEvent[] {
+export function insertTextEvents(
+  database: Database.Database,
+  session: string,
+  count: number,
+): SessionEvent[] {
   const nextSeq = database
     .prepare("UPDATE session_event_sequences SET seq = seq + 1 WHERE session_id = ? RETURNING seq")
     .pluck();

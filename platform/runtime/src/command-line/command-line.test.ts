@@ -27,11 +27,14 @@ afterEach(async () => {
 });
 
 /** Runs one command within the test, which is quicker than a program of its own. */
-async function mivo(...args: string[]) {
+const mivo = (...args: string[]) => mivoWith("", ...args);
+
+async function mivoWith(input: string, ...args: string[]) {
   const out: string[] = [];
   const errors: string[] = [];
   const code = await runCommandLine(args, {
     environment: { MIVO_RUNTIME_DIR: directory },
+    readInput: () => input,
     write: (line) => void out.push(line),
     writeError: (line) => void errors.push(line),
   });

@@ -1,14 +1,17 @@
-import { readFileSync, writeSync } from "node:fs";
+import { writeSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { RUNTIME_VERSION } from "../version";
 import { connectDaemon, DaemonStartError, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
 import { writeDevRelay } from "./dev-relay";
 import { readInstallId, readVaultKey } from "./own-files";
+import { setPassword, setSecret } from "./secret-commands";
 import { runStoreCommand } from "./store-commands";
 
 export interface Terminal {
   readonly environment: Readonly<Record<string, string | undefined>>;
+  /** All of standard input. */
+  readInput(): string;
   write(line: string): void;
   writeError(line: string): void;
 }
@@ -18,6 +21,7 @@ const USAGE = `Usage: mivo <command>
   daemon connect [--json]   join the daemon, or start it
   daemon status [--json]
   daemon stop
+  secret set <reference>    store the value on standard input
   telemetry status
   --version`;
 
@@ -46,10 +50,16 @@ export async function runCommandLine(args: readonly string[], terminal: Terminal
         terminal.write("telemetry: off");
         terminal.write(`install id: ${readInstallId(directory)}`);
         return 0;
-    }
-    if (command === "__dev-relay") {
-      terminal.write(writeDevRelay(directory, readFileSync(0, "utf8").trim()));
-      return 0;
+      case "secret set":
+        setSecret(directory, rest[0], terminal.readInput());
+        return 0;
+      case "__project-password":
+        setPassword(directory, terminal.readInput());
+        terminal.write("ok");
+        return 0;
+      case "__dev-relay":
+        terminal.write(writeDevRelay(directory, terminal.readInput().trim()));
+        return 0;
     }
     if (command?.startsWith("__store-")) return runStoreCommand(directory, args, terminal);
     terminal.writeError(USAGE);

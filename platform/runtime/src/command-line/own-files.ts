@@ -3,7 +3,7 @@ import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:f
 import { join } from "node:path";
 
 /** Reads a file that is made once and never changes. Of two programs that make it at once, one wins for both. */
-function readOrMake(directory: string, name: string, make: () => Buffer): Buffer {
+export function readOrMake(directory: string, name: string, make: () => Buffer): Buffer {
   const file = join(directory, name);
   try {
     return readFileSync(file);

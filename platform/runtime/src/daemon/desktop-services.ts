@@ -1,3 +1,4 @@
+import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { z } from "zod";
 
 /** A socket of the application's main process that only this Runtime may use. */
@@ -29,6 +30,12 @@ export interface DesktopServices {
   readonly presence: DesktopPresence | null;
   readonly modelMetadataHost: PrivateEndpoint | null;
   readonly computerUseHost: z.infer<typeof ComputerUseHostSchema>["computer_use"] | null;
+  /** Whose scheduled tasks may run on this computer. */
+  readonly scheduleAccount: RecordOwner | null;
+  /** How the person's computer writes dates and numbers. */
+  readonly systemLocale: string | null;
+  /** Takes in what comes by a tool. */
+  tell(news: Partial<Pick<DesktopServices, "scheduleAccount" | "systemLocale">>): void;
 }
 
 /** Answers a request to an `/app/...` address with an HTTP status. */
@@ -40,6 +47,9 @@ export function createDesktopServices(startedAt: string, systemProxy: string) {
     presence: null,
     modelMetadataHost: null,
     computerUseHost: null,
+    scheduleAccount: null,
+    systemLocale: null,
+    tell: (news) => void Object.assign(told, news),
   };
 
   function takePresence(next: DesktopPresence): number {

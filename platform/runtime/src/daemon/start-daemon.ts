@@ -1,9 +1,12 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { createMachinePolicy } from "../account/machine-policy";
 import type { RuntimeContext } from "../context";
+import { createWorkFolders } from "../folders/work-folders";
 import { createHarnesses } from "../harness/create-harnesses";
 import { createNotices } from "../notices";
 import { createRecords } from "../records/records";
+import { createProjectSecrets } from "../secrets/project-secrets";
 import { createSessions } from "../sessions/create-sessions";
 import { lockFolder } from "../store/folder-lock";
 import { openStore } from "../store/store";
@@ -75,16 +78,15 @@ async function startLocked({
   const desktop = createDesktopServices(started_at, environment.MIVO_SYSTEM_PROXY_PAC ?? "DIRECT");
   let url = "";
 
+  const records = createRecords(database, notices, now);
   const base = {
-    directory,
-    database,
-    notices,
-    now,
-    log,
+    ...{ directory, database, records, notices, now, log },
+    workFolders: createWorkFolders(database, directory),
+    machinePolicy: createMachinePolicy(directory, database, records),
+    projectSecrets: createProjectSecrets({ database, directory, records, notices, now }),
     desktop: desktop.services,
     // Not named MIVO_..., because the application passes no such variable on.
     appApi: Number(environment.RUNTIME_APP_API) || CURRENT_APP_API,
-    records: createRecords(database, notices, now),
     coworkerEndpoint: (session: string) => ({ url: `${url}/mcp`, token: tokens.forSession(session) }),
   };
   // Sessions and AI apps use each other and the rest of the context, but only once the daemon has started.

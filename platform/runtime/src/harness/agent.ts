@@ -17,6 +17,8 @@ export interface AgentStart {
   readonly conversation: string | null;
   /** Where the coworker reaches the Runtime's own tools. */
   readonly tools: { readonly url: string; readonly token: string };
+  /** Added to the environment of the AI app's process. */
+  readonly variables: Readonly<Record<string, string>>;
 }
 
 /** What the AI app reports by itself. Texts, questions and permissions have ways of their own. */

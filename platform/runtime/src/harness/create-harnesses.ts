@@ -121,7 +121,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       if (agent) agents.delete(agent);
       listener.exited();
     };
-    agent = await openAgent(AI_APPS[id], launch, start, { ...listener, exited }, signal);
+    const env = { ...launch.env, ...start.variables };
+    agent = await openAgent(AI_APPS[id], { ...launch, env }, start, { ...listener, exited }, signal);
     agents.add(agent);
     return agent;
   };
@@ -139,6 +140,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
         {
           ...{ cwd, mode: "auto" as const, model: null, effort: null, directories: [], conversation: null },
           tools: context.coworkerEndpoint(""),
+          variables: {},
         },
         SILENT,
       );

@@ -21,6 +21,7 @@ it("works with the real OpenCode", { timeout: 120_000 }, async () => {
   };
   const daemon = await startDaemon({ directory: join(folder, "runtime"), environment });
   if (!daemon) throw new Error("The folder has a daemon");
+  daemon.context.workFolders.choose(folder);
   try {
     const { call } = await connectClient(daemon);
     expect(await call("list_harnesses", { harness: "opencode" })).toMatchObject({

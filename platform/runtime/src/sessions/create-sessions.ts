@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
-import { isOpenSessionState } from "@mivo/shared/runtime/enums";
+import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/enums";
 import type { NormalisedEvent } from "@mivo/shared/runtime/events";
 import { newUuidV7 } from "@mivo/shared/runtime/ids";
 import type { PendingSend, SessionStatus } from "@mivo/shared/runtime/status";
@@ -26,7 +26,7 @@ const EVENTS_AT_ONCE = 1000;
 const MAX_TIMER_MS = 2 ** 31 - 1;
 
 export function createSessions(context: RuntimeContext): Sessions {
-  const { database, notices, now, records } = context;
+  const { database, notices, now, records, workFolders, machinePolicy } = context;
   const store = createSessionStore(database, now);
   const deliveries = createFirstDeliveries(context);
   const live = new Map<string, LiveSession>();
@@ -141,6 +141,12 @@ export function createSessions(context: RuntimeContext): Sessions {
     const isFolder = statSync(cwd, { throwIfNoEntry: false })?.isDirectory();
     if (!isFolder)
       refuse("invalid_params", "The folder does not exist", { reason: "cwd_missing", field: "cwd" });
+    if (!workFolders.allows(cwd)) refuse("cwd_not_allowed", "The person has not chosen this folder", { cwd });
+  }
+
+  function requireMode(mode: SessionMode | undefined): void {
+    if (mode === "yolo" && !machinePolicy.allowsActingWithoutAsking())
+      refuse("yolo_not_allowed", "The person has not allowed coworkers to act without asking");
   }
 
   /** Lets the first message of a session go to the AI app, once that has quota for it. */
@@ -170,6 +176,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     const reused = request.key === undefined ? null : store.spawnedBy(caller, request.key);
     if (reused !== null) refuseReused(reused);
     requireFolder(request.cwd);
+    requireMode(request.mode);
     requireRoom();
     const { first_delivery: delivery, mode } = request;
     const routing = await context.harnesses.route({ harness: request.harness ?? null, mode, requires: [] });
@@ -283,6 +290,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     spawn,
     async send({ session_id: id, message, key = randomUUID(), mode, history_content: history, steer }) {
       find(id);
+      requireMode(mode);
       const earlier = store.acceptedBefore(id, { key, text: message });
       if (earlier === "same") return liveSession(id).outcomeOf(key);
       if (earlier) {
@@ -325,6 +333,7 @@ export function createSessions(context: RuntimeContext): Sessions {
         refuse("invalid_state", "The session is not idle", { state: row.state });
       if (isOpen && !warm) return;
       requireFolder(row.cwd);
+      requireMode(mode);
       const session = liveSession(id);
       if (!session.hasAgent()) requireRoom();
       const paths = {
@@ -352,6 +361,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
     async setMode(id, mode) {
       findOpen(id);
+      requireMode(mode);
       await liveSession(id).setMode(mode);
     },
     async setModel(id, { model, fast }) {

@@ -6,6 +6,12 @@ import { refuse } from "../tools/tool";
 // projects.
 
 const scratchRoot = (directory: string) => join(directory, "scratch");
+const coworkersRoot = (directory: string) => join(directory, "coworkers");
+/** The parts of the Runtime folder that coworkers work in. */
+export const ownWorkFolders = (directory: string): readonly string[] => [
+  scratchRoot(directory),
+  coworkersRoot(directory),
+];
 
 const isRealFolder = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 export const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
@@ -30,7 +36,7 @@ export function chatFolders(
 }
 
 function coworkerFolder(directory: string, coworker_id: string): string {
-  const root = join(directory, "coworkers");
+  const root = coworkersRoot(directory);
   const folder = join(root, coworker_id);
   // An id is any text; one that leads elsewhere names no coworker.
   if (dirname(folder) !== root || basename(folder) !== coworker_id) {

@@ -127,6 +127,7 @@ export function createLiveSession(id: string, { context, store, record, firstMes
   async function open(signal: AbortSignal): Promise<Agent> {
     const session = row();
     let opened: Agent | null = null;
+    const projectId = store.projectOf(id);
     const start: AgentStart = {
       cwd: session.cwd,
       mode: session.mode,
@@ -135,6 +136,7 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       directories: JSON.parse(session.writable_dirs),
       conversation: session.native_handle,
       tools: context.coworkerEndpoint(id),
+      variables: projectId === null ? {} : context.projectSecrets.variables(projectId),
     };
     const exited = () => {
       if (agent === opened) agent = null;

@@ -17,6 +17,7 @@ let environment: Record<string, string>;
 let daemon: Daemon;
 let client: TestClient;
 const notices: Notice[] = [];
+const OWNER_SCOPE = '["o","u","local"]';
 
 async function start() {
   const started = await startDaemon({ directory, environment });
@@ -32,6 +33,12 @@ beforeAll(async () => {
   const secrets = { MIVO_CUA_SECRET: "for nobody else", MIVO_PHONE_CALL_SECRET: "for nobody else" };
   environment = { ...(await installScriptedApps(home)), ...secrets };
   await start();
+  daemon.context.workFolders.choose(home);
+  const settings = { version: 1, organization_id: "o", user_id: "u", notifications: true };
+  const value = { ...settings, default_mode: "yolo" };
+  await client.call("records_put", { collection: "settings", id: OWNER_SCOPE, value });
+  const account = { scope: OWNER_SCOPE, offline: false };
+  await client.call("app_machine_policy", { action: "account", account });
 }, 60_000);
 afterAll(async () => {
   await daemon.stop();
@@ -39,7 +46,7 @@ afterAll(async () => {
 });
 
 const spawn = async (prompt: string, more: Record<string, unknown> = {}) => {
-  const answer = await client.call("spawn", { cwd: directory, harness: "claude", prompt, ...more });
+  const answer = await client.call("spawn", { cwd: home, harness: "claude", prompt, ...more });
   return String(answer.session_id);
 };
 const statusOf = async (session_id: string) =>
@@ -103,7 +110,7 @@ describe("a session", () => {
     const id = await spawn("write notes.txt: hello\nrun echo hi", { mode: "yolo" });
     await untilState(id, "done");
     const events = await eventsOf(id);
-    const path = join(directory, "notes.txt");
+    const path = join(home, "notes.txt");
     expect(events).toContainEqual(
       expect.objectContaining({ type: "file_change", payload: { path, change: "added" } }),
     );
@@ -193,6 +200,7 @@ describe("a session", () => {
     mkdirSync(cache, { recursive: true });
     const folder = mkdtempSync(join(cache, "project-"));
     try {
+      daemon.context.workFolders.choose(folder);
       const id = await spawn("say hi", { cwd: folder });
       await untilState(id, "done");
       const { models } = await client.call("list_supported_models", { harness: "claude" });
@@ -224,12 +232,14 @@ describe("a session", () => {
 
   it.each([
     ["a session that does not exist", "send", { session_id: `ses_${newUuidV7()}`, message: "hi" }, -32024],
-    ["a message without an end", "spawn", { cwd: "/", prompt: "x".repeat(1_000_001) }, -32602],
+    ["a message without an end", "spawn", { prompt: "x".repeat(1_000_001) }, -32602],
     ["a folder that is gone", "spawn", { cwd: "/nowhere", harness: "claude", prompt: "hi" }, -32602],
-    ["an AI app that nobody knows", "spawn", { cwd: "/", harness: "nobody", prompt: "hi" }, -32018],
-    ["a file that was never uploaded", "spawn", { cwd: "/", prompt: "hi", attachments: [{}] }, -32602],
+    ["a folder that nobody chose", "spawn", { cwd: "/", harness: "claude", prompt: "hi" }, -32013],
+    ["an AI app that nobody knows", "spawn", { harness: "nobody", prompt: "hi" }, -32018],
+    ["a file that was never uploaded", "spawn", { prompt: "hi", attachments: [{}] }, -32602],
   ])("refuses %s", async (_, tool, args, code) => {
-    await expect(client.call(tool, args)).rejects.toMatchObject({ code });
+    const place = tool === "spawn" ? { cwd: home } : {};
+    await expect(client.call(tool, { ...place, ...args })).rejects.toMatchObject({ code });
   });
 
   it("survives the end of the daemon in the middle of a turn", async () => {
@@ -261,7 +271,7 @@ describe("a new chat", () => {
     expect(await client.call("prepare_chat", { key })).toEqual(prepared);
     const { chat_id, folder } = prepared as { chat_id: string; folder: string };
     const request = {
-      ...{ cwd: folder, key, scratch_chat_id: chat_id, harness: "claude", app_scope: '["o","u","local"]' },
+      ...{ cwd: folder, key, scratch_chat_id: chat_id, harness: "claude", app_scope: OWNER_SCOPE },
       history_content: { origin: "person", text: "say hello" },
       first_delivery: {
         ...{ coworker_id: "ada", project_id: null, thread_id: null, folder, limit_context: "" },

@@ -111,6 +111,10 @@ export function createSessionStore(database: Database, now: () => number) {
     eventsBefore: database.prepare<[string, number, number], EventRow>(
       "SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?",
     ),
+    project: database.prepare<[string, string], string | null>(
+      `SELECT value_json ->> '$.project_id' FROM app_records WHERE collection = 'chats' AND value_json IS NOT NULL
+         AND (id = ? OR EXISTS (SELECT 1 FROM json_each(value_json, '$.session_ids') WHERE value = ?)) LIMIT 1`,
+    ),
     lastFailure: database.prepare<[string], EventRow>(
       `SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND type = 'error' ORDER BY seq DESC LIMIT 1`,
     ),
@@ -229,6 +233,9 @@ export function createSessionStore(database: Database, now: () => number) {
       const event = row && readEvent(row);
       return event?.type === "error" ? event : null;
     },
+
+    /** The project of the chat that the session belongs to. */
+    projectOf: (id: string): string | null => sql.project.pluck().get(id, id) ?? null,
 
     startTurn: (id: string, turn: number, prompt: string) => void sql.insertTurn.run(id, turn, prompt),
     endTurn: (id: string, turn: number, reply: string) => void sql.setReply.run(reply, id, turn),

@@ -40,7 +40,8 @@ for (const name of ["claude", "claude-agent-acp"]) {
 }
 const environment = { ...process.env, PATH: [commands, process.env.PATH].join(delimiter) };
 const daemon = (await startDaemon({ directory: join(home, "runtime"), environment })) as Daemon;
-const { sessions } = daemon.context;
+const { sessions, workFolders } = daemon.context;
+workFolders.choose(home);
 const { session_id } = await sessions.spawn({
   ...{ cwd: home, harness: "claude", mode: "auto", isolation: "shared", deliver: "push" },
   ...{ writable_dirs: [], ask_paths: [] },

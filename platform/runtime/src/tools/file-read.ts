@@ -1,8 +1,9 @@
 import { type FileHandle, open, realpath, stat } from "node:fs/promises";
-import { isAbsolute, relative, resolve, sep } from "node:path";
+import { resolve } from "node:path";
 import { IdSchema } from "@mivo/shared/records/envelope";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
+import { isWithin } from "../folders/work-folders";
 import { findCoworkerFolder } from "../sessions/folders";
 import { recordedFolder } from "./folders";
 import { defineTool, refuse } from "./tool";
@@ -21,9 +22,7 @@ async function fileWithin(folder: string, path: string): Promise<string> {
   try {
     const root = await realpath(folder);
     const file = await realpath(resolve(root, path));
-    const within = relative(root, file);
-    if (within === "" || within.split(sep)[0] === ".." || isAbsolute(within))
-      refuse("forbidden", "The file lies outside the folder");
+    if (file === root || !isWithin(root, file)) refuse("forbidden", "The file lies outside the folder");
     return file;
   } catch (error) {
     return isMissing(error) ? refuse("path_not_found", "The file does not exist") : Promise.reject(error);

@@ -16,6 +16,7 @@ beforeAll(async () => {
   if (!started) throw new Error("The folder has a daemon");
   daemon = started;
   ({ call } = await connectClient(daemon));
+  daemon.context.workFolders.choose(home);
   const coworker = { version: 1, organization_id: "o", user_id: "u", name: "Ada", engine: null, model: null };
   await call("records_put", { collection: "coworkers", id: "ada", value: coworker });
 });
@@ -44,6 +45,7 @@ it.each([
   ["resolve_coworker_folder", { coworker_id: "../scratch" }, "forbidden"],
   ["resolve_coworker_folder", { coworker_id: ".." }, "forbidden"],
   ["workspace_skills", { coworker_id: "ada", cwd: "/nowhere" }, "path_not_found"],
+  ["workspace_skills", { coworker_id: "ada", cwd: "/" }, "cwd_not_allowed"],
   ["folders_list", { path: "/nowhere" }, "path_not_found"],
   [
     "workspace_inspect",

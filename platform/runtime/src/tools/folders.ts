@@ -1,12 +1,13 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
-import { basename, isAbsolute, join } from "node:path";
+import { basename, isAbsolute, join, relative } from "node:path";
 import { IdSchema } from "@mivo/shared/records/envelope";
 import { TrainedTaskSchema } from "@mivo/shared/records/trained-task";
 import { newUuidV7, SessionIdSchema } from "@mivo/shared/runtime/ids";
 import type { FolderRow } from "@mivo/shared/runtime/tools";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
+import { isGrantProven } from "../folders/grant-proof";
 import {
   chatFolders,
   findCoworkerFolder,
@@ -75,6 +76,8 @@ export const workspaceSkills = defineTool({
   input: CoworkerSchema.extend({ cwd: z.string().min(1) }),
   run({ coworker_id, cwd }, { context }) {
     if (!isFolder(cwd)) refuse("path_not_found", "The folder does not exist", { reason: "launch_cwd" });
+    if (!context.workFolders.allows(cwd))
+      refuse("cwd_not_allowed", "The person has not chosen this folder", { cwd, reason: "launch_cwd" });
     return { skill_dirs: skillFolders(context.directory, coworker_id) };
   },
 });
@@ -131,17 +134,41 @@ export const workspaceInspect = defineTool({
   },
 });
 
-const toRow = (path: string): FolderRow => ({ name: basename(path) || path, path, allowed: true });
+export const workspaceGrant = defineTool({
+  name: "workspace_grant",
+  description: "Let coworkers work in a folder that the person has just chosen on this computer",
+  audience: "app",
+  input: z.object({
+    source: z.enum(["picker", "documents", "coworkers"]),
+    folder: z.string().regex(/^[^\0]{1,32768}$/),
+    at: z.int().min(0),
+    proof: z.string().regex(/^[0-9a-f]{64}$/),
+  }),
+  run(grant, { context: { directory, workFolders, now } }) {
+    const { folder } = grant;
+    if (!isGrantProven(directory, grant, now())) refuse("forbidden", "Nobody has chosen this folder");
+    if (!isAbsolute(folder) || !isFolder(folder)) refuse("path_not_found", "The folder does not exist");
+    // A link could lead elsewhere tomorrow.
+    if (relative(folder, realpathSync(folder)) !== "") refuse("forbidden", "The folder is a link");
+    return { folder, changed: workFolders.choose(folder) };
+  },
+});
 
 export const foldersList = defineTool({
   name: "folders_list",
   description: "The folders in a folder of this computer; without a path, the places to begin at",
   audience: "app",
   input: z.object({ path: z.string().min(1).max(4096).optional() }),
-  run({ path }) {
+  run({ path }, { context: { workFolders } }) {
+    const toRow = (folder: string): FolderRow => ({
+      name: basename(folder) || folder,
+      path: folder,
+      allowed: workFolders.allows(folder),
+    });
     if (path === undefined) {
       const places = ["", "Desktop", "Documents", "Downloads"].map((name) => join(homedir(), name));
-      return { path: null, folders: places.filter(isFolder).map(toRow) };
+      const folders = new Set([...places, ...workFolders.chosen()]);
+      return { path: null, folders: [...folders].filter(isFolder).map(toRow) };
     }
     if (!isAbsolute(path) || !isFolder(path)) refuse("path_not_found", "The folder does not exist");
     try {

@@ -1,3 +1,4 @@
+import { appMachinePolicy, appSystemLocale, localAccount, scheduleAccount } from "./account";
 import { fileRead } from "./file-read";
 import {
   chatScratch,
@@ -5,6 +6,7 @@ import {
   prepareChat,
   prepareCoworkerFolder,
   resolveCoworkerFolder,
+  workspaceGrant,
   workspaceInspect,
   workspaceSkills,
 } from "./folders";
@@ -59,6 +61,11 @@ export const TOOLS: readonly Tool[] = [
   workspaceSkills,
   workspaceInspect,
   foldersList,
+  workspaceGrant,
   fileRead,
   runtimeAdmin,
+  localAccount,
+  scheduleAccount,
+  appMachinePolicy,
+  appSystemLocale,
 ];

@@ -1,7 +1,10 @@
+import { realpathSync } from "node:fs";
 import { TABLES } from "@mivo/shared/records/tables";
 import type { JsonValue } from "@mivo/shared/runtime/json";
 import { z } from "zod";
-import { defineTool } from "./tool";
+import type { RuntimeContext } from "../context";
+import { isFolder } from "../sessions/folders";
+import { defineTool, refuse } from "./tool";
 
 /** The application's collections, and the language in which each account's phone is notified. */
 const CollectionSchema = z.enum([...TABLES, "phone_notice_locale"]);
@@ -49,9 +52,21 @@ export const recordsPut = defineTool({
     if_version: VersionSchema.optional(),
     guards: z.array(z.object({ ...addressed, if_version: VersionSchema })).optional(),
   }),
-  run: ({ collection, id, value, ...condition }, { context }) =>
-    context.records.put(collection, id, value as JsonValue, condition),
+  run({ collection, id, value, ...condition }, { context }) {
+    if (collection === "projects") requireChosenFolder(context, id, value.folder);
+    return context.records.put(collection, id, value as JsonValue, condition);
+  },
 });
+
+/** A project cannot move to a folder that the person has not chosen, here or among those they were offered. */
+function requireChosenFolder({ records, workFolders }: RuntimeContext, id: string, folder: unknown): void {
+  const stored = records.get("projects", id)?.value;
+  if (typeof folder !== "string" || (stored as { folder?: unknown } | undefined)?.folder === folder) return;
+  // No coworker can start where nothing is.
+  if (!isFolder(folder) || workFolders.allows(folder)) return;
+  if (workFolders.wasOffered(folder)) workFolders.choose(realpathSync(folder));
+  else refuse("forbidden", "The person has not chosen this folder", { folder });
+}
 
 export const recordsDelete = defineTool({
   name: "records_delete",

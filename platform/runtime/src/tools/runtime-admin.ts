@@ -1,7 +1,9 @@
+import { ProjectSecretsProtocolSchema } from "@mivo/shared/connectors/credentials";
 import { SessionIdSchema } from "@mivo/shared/runtime/ids";
 import { z } from "zod";
+import { isNetworkFolder } from "../folders/network-folder";
 import { projectCandidates } from "../sessions/project-candidates";
-import { defineTool } from "./tool";
+import { defineTool, refuse } from "./tool";
 
 const MAX_PAGE = 500;
 
@@ -10,17 +12,28 @@ export const runtimeAdmin = defineTool({
   description: "What the Runtime knows beyond one session",
   audience: "app",
   input: z.object({
-    action: z.enum(["sessions", "project_candidates"]),
+    action: z.enum(["sessions", "project_candidates", "network_folder", "configure_project_secret"]),
     state: z.enum(["open", "all"]).default("all"),
     before: SessionIdSchema.optional(),
     limit: z.int().min(1).max(MAX_PAGE).default(MAX_PAGE),
+    folder: z.string().min(1).optional(),
+    project_secret: ProjectSecretsProtocolSchema.optional(),
   }),
-  async run({ action, state, before, limit }, { context }) {
+  async run({ action, state, before, limit, folder, project_secret }, { context }) {
     switch (action) {
       case "sessions":
         return context.sessions.list({ open: state === "open", before, limit });
-      case "project_candidates":
-        return { candidates: await projectCandidates(context) };
+      case "project_candidates": {
+        const candidates = await projectCandidates(context);
+        context.workFolders.offer(candidates.map(({ path }) => path));
+        return { candidates };
+      }
+      case "network_folder":
+        return { network: await isNetworkFolder(folder ?? missing("folder")) };
+      case "configure_project_secret":
+        return { result: context.projectSecrets.configure(project_secret ?? missing("project_secret")) };
     }
   },
 });
+
+const missing = (field: string) => refuse("invalid_params", `${field} is missing`, { field });

@@ -19,7 +19,9 @@ let client: TestClient;
 
 beforeAll(async () => {
   home = await mkdtemp(join(tmpdir(), "mivo-transcript-"));
-  daemon = (await startDaemon({ directory: home, environment: await installScriptedApps(home) })) as Daemon;
+  const directory = join(home, "runtime");
+  daemon = (await startDaemon({ directory, environment: await installScriptedApps(home) })) as Daemon;
+  daemon.context.workFolders.choose(home);
   client = await connectClient(daemon);
 }, 60_000);
 afterAll(async () => {

@@ -1,0 +1,60 @@
+import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import type { Database } from "better-sqlite3";
+import { findCoworkerFolder, isFolder } from "../sessions/folders";
+import { refuse } from "../tools/tool";
+
+export interface SelectedAccount {
+  /** Rises with each selection. */
+  readonly version: number;
+  /** Whose account is used on this computer; null while nobody is signed in. */
+  readonly account: RecordOwner | null;
+}
+
+export function readLocalAccount(database: Database): SelectedAccount {
+  const row = database
+    .prepare<[], { version: number; account_json: string }>(
+      "SELECT version, account_json FROM app_local_account",
+    )
+    .get();
+  return { version: row?.version ?? 0, account: JSON.parse(row?.account_json ?? "null") };
+}
+
+/** Refuses with `state_version_conflict` when another selection came first. */
+export function selectLocalAccount(
+  database: Database,
+  account: RecordOwner | null,
+  if_version: number,
+): SelectedAccount {
+  const { changes } = database
+    .prepare("UPDATE app_local_account SET version = version + 1, account_json = ? WHERE version = ?")
+    .run(JSON.stringify(account), if_version);
+  const selected = readLocalAccount(database);
+  if (changes === 0) {
+    refuse("state_version_conflict", "Another account was selected meanwhile", { version: selected.version });
+  }
+  return selected;
+}
+
+/** The folders of an account's projects, of its chats outside projects, and of its coworkers. */
+export function accountFolders(
+  database: Database,
+  directory: string,
+  { organization_id, user_id }: RecordOwner,
+): readonly string[] {
+  const rows = database
+    .prepare<[string, string], { collection: string; id: string; folder: string | null }>(
+      `SELECT collection, id, value_json ->> '$.folder' AS folder FROM app_records
+       WHERE collection IN ('projects', 'chats', 'coworkers') AND value_json IS NOT NULL
+         AND value_json ->> '$.organization_id' = ? AND value_json ->> '$.user_id' = ?`,
+    )
+    .all(organization_id, user_id);
+  const folders = rows.map(({ collection, id, folder }) => {
+    if (collection !== "coworkers") return folder;
+    try {
+      return findCoworkerFolder(directory, id);
+    } catch {
+      return null;
+    }
+  });
+  return [...new Set(folders)].filter((folder) => folder !== null && isFolder(folder)) as string[];
+}

@@ -1,0 +1,44 @@
+import { realpathSync } from "node:fs";
+import { isAbsolute, relative, sep } from "node:path";
+import type { Database } from "better-sqlite3";
+import { isFolder, ownWorkFolders } from "../sessions/folders";
+
+/** Whether a path lies in a folder or is it. Both have to be real paths. */
+export function isWithin(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return !isAbsolute(way) && way.split(sep)[0] !== "..";
+}
+
+/** The folders in which coworkers may work: those that the person chose, and the Runtime's own for chats. */
+export interface WorkFolders {
+  chosen(): readonly string[];
+  allows(path: string): boolean;
+  /** False when the person had chosen the folder before. */
+  choose(path: string): boolean;
+  /** Keeps in mind what the person is offered to choose from. */
+  offer(paths: readonly string[]): void;
+  wasOffered(path: string): boolean;
+}
+
+export function createWorkFolders(database: Database, directory: string): WorkFolders {
+  const select = database.prepare<[], string>("SELECT path FROM workspace_roots ORDER BY path").pluck();
+  const insert = database.prepare("INSERT INTO workspace_roots (path) VALUES (?) ON CONFLICT DO NOTHING");
+  const runtimeFolder = realpathSync(directory);
+  let offered: ReadonlySet<string> = new Set();
+
+  return {
+    chosen: () => select.all(),
+    allows(path) {
+      if (!isAbsolute(path) || !isFolder(path)) return false;
+      const real = realpathSync(path);
+      // Whoever chose the folder around the Runtime's did not mean its store and its keys.
+      const allowed = isWithin(runtimeFolder, real) ? ownWorkFolders(runtimeFolder) : select.all();
+      return allowed.some((folder) => isWithin(folder, real));
+    },
+    choose: (path) => insert.run(path).changes > 0,
+    offer(paths) {
+      offered = new Set(paths);
+    },
+    wasOffered: (path) => offered.has(path),
+  };
+}

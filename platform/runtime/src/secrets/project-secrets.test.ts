@@ -1,0 +1,112 @@
+import { createHash } from "node:crypto";
+import { mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { runCommandLine } from "../command-line/command-line";
+import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { installScriptedApps } from "../harness/testing";
+import { connectClient, type TestClient } from "../testing";
+
+const VALUE = "a-key-that-nobody-may-see";
+let home: string;
+let directory: string;
+let daemon: Daemon;
+let call: TestClient["call"];
+
+beforeAll(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-secrets-")));
+  directory = join(home, "runtime");
+  daemon = (await startDaemon({ directory, environment: await installScriptedApps(home) })) as Daemon;
+  daemon.context.workFolders.choose(home);
+  ({ call } = await connectClient(daemon));
+  const value = { version: 1, organization_id: "o", user_id: "u", name: "Plans", folder: home };
+  await call("records_put", { collection: "projects", id: "plans", value });
+}, 60_000);
+afterAll(async () => {
+  await daemon.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+
+async function configure(request: object) {
+  const project_secret = { project_id: "plans", ...request };
+  const { result } = await call("runtime_admin", { action: "configure_project_secret", project_secret });
+  return result as { readonly ok: boolean; readonly intake: string };
+}
+
+async function mivo(input: string, ...args: string[]) {
+  const out: string[] = [];
+  const write = (line: string) => void out.push(line);
+  const environment = { MIVO_RUNTIME_DIR: directory };
+  const code = await runCommandLine(args, { environment, readInput: () => input, write, writeError: write });
+  return { code, out };
+}
+
+const filesIn = (folder: string): string[] =>
+  readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const path = join(folder, entry.name);
+    return entry.isDirectory() ? filesIn(path) : [path];
+  });
+
+it("gives a value to the coworkers of its project, and shows it nowhere", async () => {
+  const add = { action: "prepare", operation: "add", name: "API_KEY" };
+  const { intake } = await configure(add);
+  expect(await configure({ action: "commit", intake })).toEqual({ ok: false, error: "failed" });
+  const next = await configure(add);
+  expect(await mivo(`${VALUE}\r\n`, "secret", "set", next.intake)).toEqual({ code: 0, out: [] });
+  const names = { ok: true, names: ["API_KEY"], signInNames: [] };
+  expect(await configure({ action: "commit", intake: next.intake })).toEqual(names);
+  expect(await configure(add)).toEqual({ ok: false, error: "invalid" });
+
+  const first_delivery = {
+    ...{ coworker_id: "ada", project_id: "plans", thread_id: null, title: "Hi" },
+    message: 'run printf %s "$API_KEY" | sha256sum',
+  };
+  const { session_id } = await call("spawn", { cwd: home, harness: "claude", first_delivery });
+  const find = (type: SessionEvent["type"]) =>
+    vi.waitFor(
+      async () => {
+        const events = (await call("events", { session_id })).events as SessionEvent[];
+        return events.find((event) => event.type === type)?.payload ?? Promise.reject(new Error(type));
+      },
+      { timeout: 20_000 },
+    );
+  const { request_id } = (await find("permission_request")) as { request_id: string };
+  await call("send", { session_id, permission_reply: { request_id, decision: "allow" } });
+  const digest = createHash("sha256").update(VALUE).digest("hex");
+  expect(JSON.stringify(await find("tool_result"))).toContain(digest);
+
+  const readable = filesIn(directory).filter((file) => readFileSync(file).includes(VALUE));
+  expect(readable).toEqual([]);
+  const modes = filesIn(join(directory, "secrets")).map((file) => statSync(file).mode & 0o777);
+  expect(modes).toEqual([0o600, 0o600]);
+}, 60_000);
+
+it("keeps a password as it is, replaces it, and forgets all with the project", async () => {
+  const prepare = (operation: string) =>
+    configure({ action: "prepare", operation, name: "SHOP", use: "sign_in" });
+  for (const [operation, value] of [
+    ["add", " with spaces \n"],
+    ["replace", "another"],
+  ] as const) {
+    const { intake } = await prepare(operation);
+    expect(intake).toMatch(/^pw_/);
+    const request = JSON.stringify({ action: "set", reference: intake, value });
+    expect(await mivo(request, "__project-password")).toEqual({ code: 0, out: ["ok"] });
+    expect(await configure({ action: "commit", intake })).toMatchObject({ signInNames: ["SHOP"] });
+  }
+  const wrong = await mivo(
+    JSON.stringify({ action: "set", reference: "../../x", value: VALUE }),
+    "__project-password",
+  );
+  expect(wrong.code).toBe(1);
+  expect(wrong.out.join()).not.toContain(VALUE);
+  expect(await configure({ action: "remove", name: "SHOP", use: "sign_in" })).toMatchObject({
+    signInNames: [],
+  });
+
+  await call("records_delete", { collection: "projects", id: "plans", if_version: 1 });
+  expect(readdirSync(join(directory, "secrets"))).toEqual(["key"]);
+  await expect(configure({ action: "list" })).rejects.toMatchObject({ data: { code: "forbidden" } });
+});

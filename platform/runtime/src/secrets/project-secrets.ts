@@ -1,0 +1,127 @@
+import { randomBytes } from "node:crypto";
+import type { ProjectSecretsProtocol, ProjectSecretsReply } from "@mivo/shared/connectors/credentials";
+import { z } from "zod";
+import type { RuntimeContext } from "../context";
+import { refuse } from "../tools/tool";
+import { hasSecret, readSecret, removeSecret } from "./secret-files";
+
+const COLLECTION = "_project_secrets";
+/** A value that was announced and has not come by then never will. */
+const INTAKE_LIFE_MS = 10 * 60_000;
+
+/** From names to the references of their values. */
+const NamesSchema = z.record(z.string(), z.string());
+const SecretsSchema = z.object({
+  /** Coworkers get these as environment variables. */
+  variables: NamesSchema.default({}),
+  /** These are typed for coworkers, who never see them. */
+  passwords: NamesSchema.default({}),
+});
+type Secrets = z.infer<typeof SecretsSchema>;
+
+const IntakeSchema = z.object({
+  project_id: z.string(),
+  name: z.string(),
+  kind: z.enum(["variables", "passwords"]),
+  at: z.number(),
+});
+
+type IntakeReply =
+  { readonly ok: true; readonly intake: string } | Extract<ProjectSecretsReply, { ok: false }>;
+
+export interface ProjectSecrets {
+  /** Refuses with `forbidden` for a project that does not exist. */
+  configure(request: ProjectSecretsProtocol): ProjectSecretsReply | IntakeReply;
+  /** The variables with which the coworkers of a project start. */
+  variables(projectId: string): Readonly<Record<string, string>>;
+}
+
+export function createProjectSecrets({
+  database,
+  directory,
+  records,
+  notices,
+  now,
+}: Pick<RuntimeContext, "database" | "directory" | "records" | "notices" | "now">): ProjectSecrets {
+  const insertIntake = database.prepare(
+    "INSERT INTO project_secret_operations (id, operation_json) VALUES (?, ?)",
+  );
+  const takeIntake = database
+    .prepare<[string], string>("DELETE FROM project_secret_operations WHERE id = ? RETURNING operation_json")
+    .pluck();
+  const takeOldIntakes = database
+    .prepare<[number], string>(
+      "DELETE FROM project_secret_operations WHERE operation_json ->> '$.at' < ? RETURNING id",
+    )
+    .pluck();
+
+  const read = (projectId: string): Secrets =>
+    SecretsSchema.parse(records.get(COLLECTION, projectId)?.value ?? {});
+
+  const listed = ({ variables, passwords }: Secrets): ProjectSecretsReply => ({
+    ok: true,
+    names: Object.keys(variables),
+    signInNames: Object.keys(passwords),
+  });
+
+  /** Gives a name another value, or none, and forgets the one it had. */
+  function change(
+    projectId: string,
+    kind: keyof Secrets,
+    name: string,
+    reference?: string,
+  ): ProjectSecretsReply {
+    const secrets = read(projectId);
+    const { [name]: old, ...others } = secrets[kind];
+    const next = { ...secrets, [kind]: reference === undefined ? others : { ...others, [name]: reference } };
+    records.put(COLLECTION, projectId, next);
+    if (old !== undefined) removeSecret(directory, old);
+    return listed(next);
+  }
+
+  notices.subscribe((notice) => {
+    if (notice.type !== "record" || notice.collection !== "projects" || notice.version !== 0) return;
+    const { variables, passwords } = read(notice.id);
+    if (!records.remove(COLLECTION, notice.id)) return;
+    for (const reference of [...Object.values(variables), ...Object.values(passwords)])
+      removeSecret(directory, reference);
+  });
+
+  return {
+    configure(request) {
+      const { project_id } = request;
+      if (!records.get("projects", project_id)) refuse("forbidden", "There is no such project");
+      switch (request.action) {
+        case "list":
+          return listed(read(project_id));
+        case "prepare": {
+          for (const old of takeOldIntakes.all(now() - INTAKE_LIFE_MS)) removeSecret(directory, old);
+          const { name, operation, use } = request;
+          const kind = use === "sign_in" ? "passwords" : "variables";
+          const secrets = read(project_id);
+          const isFree = !(name in secrets.variables) && !(name in secrets.passwords);
+          if (operation === "add" ? !isFree : !(name in secrets[kind]))
+            return { ok: false, error: "invalid" };
+          const intake = `${use === "sign_in" ? "pw" : "intake"}_${randomBytes(26).toString("hex")}`;
+          insertIntake.run(intake, JSON.stringify({ project_id, name, kind, at: now() }));
+          return { ok: true, intake };
+        }
+        case "commit": {
+          const { intake } = request;
+          const announced = IntakeSchema.safeParse(JSON.parse(takeIntake.get(intake) ?? "null")).data;
+          if (announced?.project_id !== project_id || !hasSecret(directory, intake))
+            return { ok: false, error: "failed" };
+          return change(project_id, announced.kind, announced.name, intake);
+        }
+        case "remove":
+          return change(project_id, request.use === "sign_in" ? "passwords" : "variables", request.name);
+      }
+    },
+    variables(projectId) {
+      const { variables } = read(projectId);
+      return Object.fromEntries(
+        Object.entries(variables).map(([name, reference]) => [name, readSecret(directory, reference)]),
+      );
+    },
+  };
+}

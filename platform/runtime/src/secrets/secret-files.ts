@@ -1,0 +1,43 @@
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { SecretIntakeSchema } from "@mivo/shared/connectors/credentials";
+import { readOrMake } from "../command-line/own-files";
+
+// Each value has a file of its own, so that the command that writes one and the daemon that reads it need no lock.
+// They are sealed with a key that lies beside them: out of searches and backups of texts, not out of reach of the
+// person's own programs.
+
+const CIPHER = "aes-256-gcm";
+const IV_BYTES = 12;
+const TAG_BYTES = 16;
+
+const folderOf = (directory: string) => join(directory, "secrets");
+const fileOf = (directory: string, reference: string) =>
+  join(folderOf(directory), SecretIntakeSchema.parse(reference));
+const keyOf = (directory: string) => readOrMake(folderOf(directory), "key", () => randomBytes(32));
+
+export function writeSecret(directory: string, reference: string, value: string): void {
+  const file = fileOf(directory, reference);
+  mkdirSync(folderOf(directory), { recursive: true, mode: 0o700 });
+  const iv = randomBytes(IV_BYTES);
+  const cipher = createCipheriv(CIPHER, keyOf(directory), iv);
+  const sealed = Buffer.concat([cipher.update(value, "utf8"), cipher.final()]);
+  writeFileSync(`${file}.tmp`, Buffer.concat([iv, cipher.getAuthTag(), sealed]), { mode: 0o600 });
+  renameSync(`${file}.tmp`, file);
+}
+
+export const hasSecret = (directory: string, reference: string) => existsSync(fileOf(directory, reference));
+
+export function readSecret(directory: string, reference: string): string {
+  const content = readFileSync(fileOf(directory, reference));
+  const decipher = createDecipheriv(CIPHER, keyOf(directory), content.subarray(0, IV_BYTES), {
+    authTagLength: TAG_BYTES,
+  });
+  decipher.setAuthTag(content.subarray(IV_BYTES, IV_BYTES + TAG_BYTES));
+  const text = [decipher.update(content.subarray(IV_BYTES + TAG_BYTES)), decipher.final()];
+  return Buffer.concat(text).toString("utf8");
+}
+
+export const removeSecret = (directory: string, reference: string) =>
+  rmSync(fileOf(directory, reference), { force: true });
