@@ -22,7 +22,7 @@ export const STARTUP_TRACE_NAMES = [
 ] as const;
 export type TraceName = (typeof STARTUP_TRACE_NAMES)[number];
 
-const STAGE_SPAN_NAME = "web.startup.stage";
+export const STAGE_SPAN_NAME = "web.startup.stage";
 
 type SpanOutcome = "success" | "error" | "cancelled";
 type Attributes = Readonly<Record<string, string | number | boolean | undefined>>;

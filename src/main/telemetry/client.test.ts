@@ -1,0 +1,182 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { rememberSentrySecret } from "@mivo/shared/redaction/credential-policy";
+import type { Event } from "@sentry/core";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { EnvelopeItem } from "../../../platform/services/src/reports";
+import { type Services, startServices } from "../../../platform/services/src/server";
+import { writeLogLine } from "../process/log";
+import { createEarlySentryBootstrap } from "./bootstrap";
+import { createSentryClient } from "./client";
+import type { LaunchContext } from "./config";
+import { identifyEvent, setRuntimeInstallId } from "./identify";
+
+const CONFIG = {
+  ...{ dsn: "https://key@reports.example/7", version: "1.2.3-beta.abcdef", platform: "linux", arch: "x64" },
+  ...{ home: "/home/ana", environment: "beta", timeZone: null, systemLocale: null },
+};
+const ANA: LaunchContext = { verifiedUserId: "ana", telemetry: true };
+
+let services: Services;
+let folder: string;
+let isOnline: boolean;
+beforeEach(async () => {
+  services = await startServices();
+  folder = mkdtempSync(join(tmpdir(), "mivo-outbox-"));
+  isOnline = true;
+});
+afterEach(async () => {
+  await services.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** A run of the app, with its client already started. */
+function startRun(env: NodeJS.ProcessEnv = {}, launch: LaunchContext | null = ANA) {
+  const client = createSentryClient({
+    fetch: (url, init) => (isOnline ? fetch(url, init) : Promise.reject(new TypeError("fetch failed"))),
+    outboxFolder: folder,
+    tunnel: services.origin,
+    identify: identifyEvent,
+  });
+  const bootstrap = createEarlySentryBootstrap(CONFIG, env, client);
+  setRuntimeInstallId("0d6a1a0e-5b7e-4a5c-9a52-0e6a6a3f1c11");
+  bootstrap.setLaunch(launch);
+  const started = bootstrap.start();
+  return { client, bootstrap, started };
+}
+
+interface Sent {
+  readonly header: Readonly<Record<string, unknown>>;
+  readonly items: readonly EnvelopeItem[];
+}
+const received = () => services.received().map(({ content }) => content as Sent);
+const payloads = () => received().map(({ items }) => items[0]?.payload as Event);
+
+const failure = (fingerprint: string, message = "broken"): Event => ({
+  ...{ level: "error", message, fingerprint: [fingerprint] },
+});
+const always = () => true;
+
+it("sends what the program gives it, and nothing that the library added", async () => {
+  const { client } = startRun();
+  const forget = rememberSentrySecret("blue otter 7");
+  writeLogLine("opened /home/ana/letters with blue otter 7");
+  const report: Event = {
+    ...failure("one", "blue otter 7 at /home/ana/x"),
+    release: `mivo-desktop@${CONFIG.version}`,
+    tags: { error_site: "main.x" },
+    contexts: { runtime: { name: "node" }, report: { authorization: "Basic x", note: "bob@example.com" } },
+  };
+  const log = { filename: "runtime.log", data: "token=blue otter 7", contentType: "text/plain" };
+  expect(await client.sendSentryEvent(report, always, [log])).toBe(true);
+  forget();
+
+  const [envelope] = received();
+  expect(Object.keys(envelope?.header ?? {}).sort()).toEqual(["dsn", "event_id", "sent_at"]);
+  const [event, attachment] = envelope?.items ?? [];
+  expect(event?.payload).toMatchObject({
+    message: "‹secret› at ~/x",
+    release: `mivo-desktop@${CONFIG.version}`,
+    environment: "beta",
+    tags: { error_site: "main.x", runtime_install_id: "0d6a1a0e-5b7e-4a5c-9a52-0e6a6a3f1c11" },
+    contexts: { report: { authorization: "‹secret›", note: "[email]" } },
+    breadcrumbs: [{ category: "log", message: "opened ~/letters with ‹secret›", data: { source: "main" } }],
+  });
+  expect(event?.payload).not.toHaveProperty("sdk");
+  expect(event?.payload).not.toHaveProperty("server_name");
+  expect(event?.payload).not.toHaveProperty("contexts.runtime");
+  expect(attachment?.payload).toBe("token=‹secret›");
+  expect(JSON.stringify(envelope)).not.toMatch(/otter|\/home\/ana|bob@/);
+});
+
+it.each<[string, NodeJS.ProcessEnv, LaunchContext | null, crashes: boolean, problems: boolean]>([
+  ["somebody is signed in", {}, ANA, true, true],
+  ["nobody is signed in", {}, null, false, true],
+  ["the organisation says no", {}, { ...ANA, telemetry: false }, false, false],
+  ["only errors may leave", { MIVO_TELEMETRY: "errors" }, ANA, true, true],
+  ["everything is off", { MIVO_TELEMETRY: " Off " }, ANA, false, false],
+])("asks for consent where %s", async (_state, env, launch, crashes, problems) => {
+  const { client, started } = startRun(env, launch);
+  await started;
+  client.captureUncaught(new Error("uncaught"), "onuncaughtexception");
+  client.captureForeignEvent(failure("page"));
+  const session = client.startSentrySession("ana", always);
+  await session.end("exited");
+  const feedback: Event = {
+    ...{ type: "feedback", user: { email: "ana@example.com" } },
+    contexts: { feedback: { message: "From ana@example.com", contact_email: "ana@example.com" } },
+  };
+  expect(await client.sendSentryEvent(feedback, always)).toBe(problems);
+
+  const kinds = received().map(({ items }) => items[0]?.header.type);
+  const expected = [
+    ...(crashes ? ["event", "event", "session", "session"] : []),
+    ...(problems ? ["feedback"] : []),
+  ];
+  expect(kinds.sort()).toEqual(expected.sort());
+  if (problems)
+    expect(payloads().find((event) => event.type === "feedback")).toMatchObject({
+      user: { email: "ana@example.com" },
+      contexts: { feedback: { message: "From [email]", contact_email: "ana@example.com" } },
+    });
+});
+
+it("asks again after every wait", async () => {
+  const { client, bootstrap } = startRun();
+  let isAllowed = true;
+  const sending = client.sendSentryEvent(failure("one"), () => isAllowed);
+  isAllowed = false;
+  expect(await sending).toBe(false);
+  const other = client.sendSentryEvent(failure("two"), always);
+  bootstrap.setLaunch(null);
+  expect(await other).toBe(false);
+  expect(received()).toEqual([]);
+});
+
+const waiting = () => readdirSync(folder).map((name) => join(folder, name));
+
+it("keeps reports while it is offline, and sends them after a restart only with consent and unchanged", async () => {
+  isOnline = false;
+  const first = startRun();
+  expect(await first.client.sendSentryEvent(failure("kept"), always)).toBe(false);
+  expect(await first.client.sendSentryEvent(failure("edited"), always)).toBe(false);
+  first.client.captureUncaught("Ana's poem", "onunhandledrejection");
+  await first.client.flush(2000);
+  await vi.waitFor(() => expect(waiting()).toHaveLength(3));
+  const texts = waiting().map((file) => readFileSync(file, "utf8"));
+  expect(texts.join()).not.toContain("poem");
+  for (const file of waiting()) {
+    const text = readFileSync(file, "utf8");
+    if (text.includes('"edited"')) writeFileSync(file, text.replace("broken", "other"));
+  }
+
+  isOnline = true;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    const { bootstrap } = startRun({}, null);
+    const passTime = async () => {
+      for (let minutes = 0; minutes < 5; minutes++) {
+        await vi.advanceTimersByTimeAsync(60_000);
+        await new Promise((resolve) => setImmediate(resolve));
+      }
+    };
+    await passTime();
+    expect(received()).toEqual([]);
+    bootstrap.setLaunch(ANA);
+    await vi.waitFor(async () => {
+      await passTime();
+      expect(payloads()).toHaveLength(2);
+    });
+    expect(waiting()).toEqual([]);
+    expect(payloads().map(({ fingerprint }) => fingerprint)).toContainEqual(["kept"]);
+    expect(payloads().map(({ exception }) => exception?.values?.[0])).toContainEqual(
+      expect.objectContaining({
+        value: "",
+        mechanism: expect.objectContaining({ data: { rejection_message_omitted: true } }),
+      }),
+    );
+  } finally {
+    vi.useRealTimers();
+  }
+});

@@ -1,0 +1,348 @@
+import type { ReportInfo } from "@mivo/shared/bridge/report-info";
+import type { ActivityBreadcrumb } from "@mivo/shared/report/activity";
+import type { ReportContext } from "@mivo/shared/report/contract";
+import { eventBreadcrumbs } from "@mivo/shared/report/event-shape";
+import type { HealthSnapshot } from "@mivo/shared/report/health";
+import { parseStackFrames } from "@mivo/shared/report/stack";
+import { type CrashKind, TelemetryRequestSchema, type TelemetryResult } from "@mivo/shared/report/telemetry";
+import { causeChain } from "@mivo/shared/runtime/errors";
+import type { Attachment, Event } from "@sentry/core";
+import type { ConfirmedAccount } from "../account/session";
+import type { HostCrashReporter } from "../host";
+import type { MainReportContext } from "../process/errors";
+import type { QuitDiagnostics } from "../start/quit";
+import { type EarlySentryBootstrap, type NativeCrashReports, startNativeCrashReports } from "./bootstrap";
+import type { SentryClient } from "./client";
+import {
+  type LaunchContext,
+  LaunchContextSchema,
+  PRODUCT_TAG,
+  type Reporter,
+  releaseOf,
+  type TelemetryConfig,
+  TelemetryConfigSchema,
+} from "./config";
+import {
+  buildMainEvent,
+  EVENT_PLATFORM,
+  eventRateKey,
+  handledDetailFields,
+  hasLinuxTail,
+  type MainReport,
+  mainHandledCode,
+} from "./event-reports";
+import { settleWithin } from "./health";
+import { readPageEvent } from "./page-events";
+import { createSentryPolicy, type SentryPolicy } from "./policy";
+import { scrubForReport, timelineAttachment } from "./problem-report";
+import { fitEvent } from "./report-budget";
+import { buildReportContext, handledPageContext } from "./report-context";
+import type { ReportSources } from "./report-sources";
+import { handleTelemetryRequest } from "./requests";
+import { createSessionHolder, preflightSentry } from "./session";
+import { createWebStartupTrace, type WebStartupTrace } from "./traces";
+import { createUsageFacade, type UsageFacade, type UsageHost } from "./usage-facade";
+
+const RUNTIME_VERSION_MS = 2000;
+/** A health snapshot takes 16 seconds at most. */
+const HEALTH_MS = 18_000;
+
+export interface TelemetryOptions {
+  /** Checked here; with a wrong one nothing is reported in this run. */
+  readonly config: unknown;
+  readonly env: NodeJS.ProcessEnv;
+  readonly client: SentryClient;
+  readonly bootstrap: EarlySentryBootstrap;
+  readonly sources: ReportSources;
+  readonly crashReporter: HostCrashReporter;
+  readonly health: (force: boolean) => Promise<HealthSnapshot | null>;
+  readonly usageHost?: UsageHost;
+}
+
+/** The one way by which the main process reports anything, for itself and for the page. Nothing in it throws. */
+export interface Telemetry {
+  /** Answers a request of the page. */
+  readonly handle: (request: unknown) => Promise<TelemetryResult>;
+  /** Takes an event of the page's crash-report client. */
+  readonly capturePageEvent: (event: unknown) => TelemetryResult;
+  /** For `observeHandledErrors`. */
+  readonly reportHandled: (error: unknown, context: MainReportContext) => Promise<TelemetryResult>;
+  readonly crash: (kind: CrashKind, process: "main" | "renderer", stack?: string) => Promise<TelemetryResult>;
+  readonly quitBound: (details: QuitDiagnostics) => Promise<TelemetryResult>;
+  readonly reportInfo: () => Promise<ReportInfo>;
+  /** A fresh picture of the window as base64 of a JPEG, kept for the next problem report. */
+  readonly reportPreview: () => Promise<string | null>;
+  readonly reportDiscard: () => void;
+  /** Hears who is signed in, and null once nobody is. */
+  readonly setAccount: (confirmed: ConfirmedAccount | null) => void;
+  readonly startNativeCrashReports: () => boolean;
+  readonly endSession: (status: "exited" | "crashed") => Promise<void>;
+  /** After the computer woke. */
+  readonly resume: () => Promise<void>;
+  readonly track: UsageFacade["capture"];
+  readonly setSnapshotSource: UsageFacade["setSnapshotSource"];
+  /** Sends what was counted until now. */
+  readonly endUsage: () => Promise<void>;
+}
+
+/** What the ways of reporting share. */
+export interface ReportDesk {
+  readonly config: TelemetryConfig;
+  readonly sources: ReportSources;
+  readonly policy: SentryPolicy;
+  readonly usage: UsageFacade;
+  readonly webTrace: WebStartupTrace;
+  readonly reporter: () => Reporter | null;
+  /** The last that the page told. */
+  readonly page: { context: ReportContext | undefined; activity: readonly ActivityBreadcrumb[] | undefined };
+  readonly runtimeVersion: () => Promise<string>;
+  readonly health: (force: boolean) => Promise<HealthSnapshot | null>;
+  readonly crash: Telemetry["crash"];
+  readonly reportEvent: (
+    report: MainReport,
+    details?: Partial<MainReportContext>,
+  ) => Promise<TelemetryResult>;
+  readonly sendReport: (
+    event: Event,
+    allowed: () => boolean,
+    parts?: ReportParts,
+  ) => Promise<TelemetryResult>;
+}
+
+interface ReportParts {
+  readonly attachments?: readonly Attachment[];
+  /** Already being taken. */
+  readonly health?: Promise<HealthSnapshot | null>;
+}
+
+const DISABLED: TelemetryResult = { ok: false, error: "disabled" };
+
+/** Reports nothing, for a run whose configuration is wrong. */
+export function createDisabledTelemetry(): Telemetry {
+  const refuse = async () => DISABLED;
+  const nothing = async () => {};
+  return {
+    ...{ handle: refuse, reportHandled: refuse, crash: refuse, quitBound: refuse },
+    capturePageEvent: () => DISABLED,
+    reportInfo: async () => ({
+      ...{ appVersion: "unknown", runtimeVersion: "unknown", os: "unknown" },
+      ...{ beta: false, sender: null, recentErrors: 0 },
+    }),
+    reportPreview: async () => null,
+    reportDiscard: () => {},
+    setAccount: () => {},
+    startNativeCrashReports: () => false,
+    ...{ endSession: nothing, resume: nothing, endUsage: nothing },
+    track: () => {},
+    setSnapshotSource: () => {},
+  };
+}
+
+export function createTelemetry(options: TelemetryOptions): Telemetry {
+  const parsed = TelemetryConfigSchema.safeParse(options.config);
+  return parsed.success ? openTelemetry(parsed.data, options) : createDisabledTelemetry();
+}
+
+function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Telemetry {
+  const { env, client, bootstrap, sources, crashReporter, usageHost } = options;
+  const { limiter, launch } = bootstrap;
+  const page: ReportDesk["page"] = { context: undefined, activity: undefined };
+  const reported = new WeakSet<object>();
+  let reporter: Reporter | null = null;
+  let runtimeVersion: string | null = null;
+  let nativeReports: NativeCrashReports | undefined;
+  let hasPreflight = false;
+
+  const policy = createSentryPolicy({
+    ...{ config, env, launch, limiter, client },
+    redact: (text, email) => sources.redact(text, email ?? reporter?.email),
+    redactBreadcrumb: (text) => sources.redact(text),
+  });
+  const isMeasuringAllowed = () => !policy.errorsOnly();
+  const usage = createUsageFacade({
+    host: usageHost,
+    build: config,
+    state: () => ({ launch: launch(), allowed: policy.policyAllows() && isMeasuringAllowed() }),
+    reporter: () => reporter,
+    traceConsent: () => policy.crashAllowed() && isMeasuringAllowed(),
+  });
+  const webTrace = createWebStartupTrace();
+  const session = createSessionHolder(client);
+
+  // Who is signed in
+
+  const updateNativeReports = () => nativeReports?.update(policy.crashAllowed(), launch());
+
+  const setLaunch = (next: LaunchContext) => {
+    const valid = LaunchContextSchema.safeParse(next).data ?? null;
+    bootstrap.setLaunch(valid);
+    updateNativeReports();
+    usage.sync();
+    if (!hasPreflight && policy.reportAllowed()) {
+      hasPreflight = true;
+      void preflightSentry(client, policy.reportAllowed).catch(() => {});
+    }
+    if (valid && policy.crashAllowed()) {
+      const { verifiedUserId } = valid;
+      session.begin(
+        verifiedUserId,
+        () => policy.crashAllowed() && launch()?.verifiedUserId === verifiedUserId,
+      );
+    }
+    return valid !== null;
+  };
+
+  const clearLaunch = () => {
+    webTrace.clear();
+    void session.end("exited").catch(() => {});
+    bootstrap.setLaunch(null);
+    reporter = null;
+    usage.cleared(true);
+    updateNativeReports();
+  };
+
+  // Reports
+
+  const readRuntimeVersion = async (): Promise<string> => {
+    runtimeVersion ??= await settleWithin(sources.runtimeVersion(), null, RUNTIME_VERSION_MS);
+    return runtimeVersion ?? "unknown";
+  };
+  const health = (force: boolean) => settleWithin(options.health(force), null, HEALTH_MS);
+
+  const sendReport: ReportDesk["sendReport"] = async (event, allowed, parts = {}) => {
+    if (!allowed() || config.dsn === undefined) return DISABLED;
+    try {
+      const isFeedback = event.type === "feedback";
+      const snapshot = await (parts.health ?? health(isFeedback));
+      if (!allowed()) return DISABLED;
+      const shown = snapshot && (isFeedback ? scrubForReport(snapshot, desk) : { ...snapshot });
+      const whole: Event = {
+        ...event,
+        ...(config.dist && { dist: config.dist }),
+        ...(shown && { contexts: { ...event.contexts, health: shown } }),
+      };
+      const { attachments = [] } = parts;
+      const fitting = isFeedback ? fitEvent(whole) : whole;
+      const files = isFeedback ? [...attachments, timelineAttachment(fitting)] : attachments;
+      const isAcknowledged = await client.sendSentryEvent(fitting, allowed, files);
+      return isAcknowledged ? { ok: true } : { ok: false, error: "failed" };
+    } catch {
+      return { ok: false, error: "failed" };
+    }
+  };
+  /** Holds while the same person is signed in as when the report was made. */
+  const allowedFor = (person: LaunchContext) => () => policy.crashAllowed() && launch() === person;
+
+  const crash: Telemetry["crash"] = async (kind, process, stack) => {
+    const person = launch();
+    if (!person || !policy.crashAllowed()) return DISABLED;
+    const { send, dropped } = limiter.admit(`${process}:${kind}:${stack ?? ""}`);
+    if (!send) return { ok: true };
+    const frames = [...parseStackFrames(stack ?? "", config.home)];
+    const { tags, user, context } = buildReportContext({
+      ...{ config, reporter, page: page.context, recentErrors: sources.appErrors() },
+      runtimeVersion: await readRuntimeVersion(),
+    });
+    const { timeZone: timezone, systemLocale: locale } = config;
+    const { breadcrumbs = [] } = eventBreadcrumbs(
+      { activity: page.activity && [...page.activity] },
+      config.home,
+    );
+    const event: Event = {
+      ...{ release: releaseOf(config), environment: config.environment },
+      ...{ platform: EVENT_PLATFORM, level: "error" },
+      ...(breadcrumbs.length > 0 && { breadcrumbs: [...breadcrumbs] }),
+      exception: {
+        values: [
+          {
+            ...{ type: "MivoError", value: `${process}:${kind}` },
+            ...(frames.length > 0 && { stacktrace: { frames } }),
+          },
+        ],
+      },
+      tags: {
+        ...{ product: PRODUCT_TAG, surface: "desktop", ...tags },
+        ...{ arch: config.arch, process, schema_version: 1 },
+      },
+      user: {
+        ...{ id: person.verifiedUserId, ...user, ip_address: "{{auto}}" },
+        ...(reporter && { org: reporter.org }),
+      },
+      ...(dropped > 0 && { extra: { dropped_since_last_event: dropped } }),
+      contexts: {
+        report: context,
+        culture: { ...(timezone !== null && { timezone }), ...(locale !== null && { locale }) },
+      },
+    };
+    return sendReport(event, allowedFor(person));
+  };
+
+  const reportEvent: ReportDesk["reportEvent"] = async (report, details = {}) => {
+    const person = launch();
+    if (!person || !policy.crashAllowed()) return DISABLED;
+    const key = eventRateKey(report, hasLinuxTail(config, details), details);
+    const { send, dropped } = limiter.admit(key);
+    if (!send) return { ok: true };
+    const parts = { report, launch: person, config, dropped, lookups: sources, details };
+    return sendReport(await buildMainEvent(parts), allowedFor(person));
+  };
+
+  const reportHandled: Telemetry["reportHandled"] = async (error, context) => {
+    const code = mainHandledCode(error, context);
+    const causes = causeChain(error);
+    if (code === undefined || causes.some((cause) => reported.has(cause))) return { ok: true };
+    for (const cause of causes) reported.add(cause);
+    const report = TelemetryRequestSchema.safeParse({
+      ...{ type: "handled", site: context.site, code, state: null },
+      ...handledDetailFields(error, context, config.home),
+      ...(page.activity && { activity: page.activity }),
+      context: handledPageContext(page.context, context.installDiagnostic),
+    }).data;
+    return report?.type === "handled" ? reportEvent(report, context) : { ok: false, error: "invalid" };
+  };
+
+  const desk: ReportDesk = {
+    ...{ config, sources, policy, usage, webTrace, page, health, crash, reportEvent, sendReport },
+    reporter: () => reporter,
+    runtimeVersion: readRuntimeVersion,
+  };
+  return {
+    handle: (request) => handleTelemetryRequest(desk, request),
+    capturePageEvent(sent) {
+      const event = readPageEvent(sent, config);
+      if (!event) return { ok: false, error: "invalid" };
+      client.captureForeignEvent(event);
+      return { ok: true };
+    },
+    ...{ reportHandled, crash },
+    quitBound: (details) => reportEvent({ type: "quit_bound", ...details }),
+    reportInfo: async () => ({
+      ...{ appVersion: config.version, runtimeVersion: await readRuntimeVersion(), os: config.platform },
+      ...{ beta: config.beta, sender: reporter?.email ?? null, recentErrors: sources.appErrors().length },
+    }),
+    reportPreview: async () => (policy.reportAllowed() ? sources.preview() : null),
+    reportDiscard: sources.discard,
+    setAccount(confirmed) {
+      if (!confirmed) return clearLaunch();
+      const { account, name, telemetry, previousUserId } = confirmed;
+      const { user_id: id, email, organization_id: org } = account;
+      usage.confirm(account, previousUserId, () => {
+        reporter = setLaunch({ verifiedUserId: id, telemetry }) ? { id, email, org, name } : null;
+      });
+    },
+    startNativeCrashReports() {
+      if (nativeReports) return false;
+      nativeReports = startNativeCrashReports(crashReporter, config, policy.isOff());
+      updateNativeReports();
+      return nativeReports !== undefined;
+    },
+    async endSession(status) {
+      webTrace.clear();
+      await session.end(status).catch(() => {});
+    },
+    resume: usage.resume,
+    track: usage.capture,
+    setSnapshotSource: usage.setSnapshotSource,
+    endUsage: usage.quit,
+  };
+}

@@ -1,0 +1,83 @@
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { Envelope, OfflineStore } from "@sentry/core";
+import { writeFileAtomic } from "../files/atomic";
+import { isMissingFileError, reportMainError } from "../process/errors";
+import { createSerialQueue } from "../process/serial-queue";
+
+/** Reports that wait for the service; one more drops the oldest. */
+const MAX_REPORTS = 30;
+const FILE = /^(-?\d+)\.json$/;
+
+interface WrittenBytes {
+  readonly bytes: string;
+}
+
+type Item = readonly [header: unknown, payload: unknown];
+
+/** The items in a form that JSON keeps: bytes become base64. */
+export const writtenItems = ([, items]: Envelope): readonly Item[] =>
+  (items as readonly Item[]).map(([header, payload]) =>
+    payload instanceof Uint8Array
+      ? [header, { bytes: Buffer.from(payload).toString("base64") } satisfies WrittenBytes]
+      : [header, payload],
+  );
+
+function readEnvelope(text: string): Envelope {
+  const [header, items] = JSON.parse(text) as [unknown, readonly Item[]];
+  const isAttachment = ([itemHeader]: Item) =>
+    (itemHeader as { readonly type?: unknown } | null)?.type === "attachment";
+  const read = items.map((item) =>
+    isAttachment(item) ? [item[0], Buffer.from((item[1] as WrittenBytes).bytes, "base64")] : item,
+  );
+  return [header, read] as unknown as Envelope;
+}
+
+/** Keeps envelopes in a folder, a file for each, in the order of their numbers. */
+export function createOutboxStore(folder: string): OfflineStore {
+  const enqueue = createSerialQueue();
+  const inTurn = <Result>(step: () => Promise<Result>): Promise<Result | undefined> =>
+    enqueue(() =>
+      step().catch((error) => {
+        reportMainError(error, { site: "main.telemetry.outbox" });
+        return undefined;
+      }),
+    );
+  const fileOf = (number: number) => join(folder, `${number}.json`);
+  const numbers = async (): Promise<readonly number[]> => {
+    try {
+      const names = await readdir(folder);
+      const found = names.flatMap((name) => FILE.exec(name)?.[1] ?? []);
+      return found.map(Number).sort((a, b) => a - b);
+    } catch (error) {
+      if (isMissingFileError(error)) return [];
+      throw error;
+    }
+  };
+  const add = async (envelope: Envelope, place: (numbers: readonly number[]) => number) => {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const taken = await numbers();
+    const text = JSON.stringify([envelope[0], writtenItems(envelope)]);
+    await writeFileAtomic(fileOf(place(taken)), text, { mode: 0o600 });
+    const dropped = taken.slice(0, Math.max(taken.length + 1 - MAX_REPORTS, 0));
+    for (const number of dropped) await rm(fileOf(number), { force: true });
+  };
+  const take = async (): Promise<Envelope | undefined> => {
+    for (const number of await numbers()) {
+      const text = await readFile(fileOf(number), "utf8");
+      await rm(fileOf(number), { force: true });
+      try {
+        return readEnvelope(text);
+      } catch {
+        // Cut off or edited: there is nothing in it that could be sent.
+      }
+    }
+    return undefined;
+  };
+
+  return {
+    push: async (envelope) => void (await inTurn(() => add(envelope, (taken) => (taken.at(-1) ?? 0) + 1))),
+    unshift: async (envelope) => void (await inTurn(() => add(envelope, ([first = 1]) => first - 1))),
+    shift: () => inTurn(take),
+  };
+}

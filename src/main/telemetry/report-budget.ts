@@ -1,0 +1,37 @@
+import type { Event } from "@sentry/core";
+
+// Reports that are too big for the service are lost whole: what is oldest in them goes first.
+
+/** Bytes that an event may have as JSON. */
+export const EVENT_BUDGET = 900_000;
+
+const bytesOf = (value: unknown): number => Buffer.byteLength(JSON.stringify(value) ?? "null");
+
+/** The newest members that fit as JSON into that many bytes, each written once. */
+export function newestWithin<Member, Written = Member>(
+  members: readonly Member[],
+  budget: number,
+  write: (member: Member) => Written,
+): readonly Written[] {
+  const written: Written[] = [];
+  let size = "[]".length;
+  for (const member of members.toReversed()) {
+    const next = write(member);
+    size += bytesOf(next) + (written.length > 0 ? ",".length : 0);
+    if (size > budget) break;
+    written.push(next);
+  }
+  return written.reverse();
+}
+
+export function fitEvent(event: Event, budget = EVENT_BUDGET): Event {
+  const { breadcrumbs = [], ...rest } = event;
+  if (breadcrumbs.length === 0) return event;
+  const whole = bytesOf(event);
+  if (whole <= budget) return event;
+  const others = bytesOf({ ...rest, breadcrumbs: [] }) - "[]".length;
+  return {
+    ...event,
+    breadcrumbs: [...newestWithin(breadcrumbs, budget - others, (breadcrumb) => breadcrumb)],
+  };
+}

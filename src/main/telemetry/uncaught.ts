@@ -1,0 +1,56 @@
+import type { SentryClient } from "./client";
+import type { Telemetry } from "./facade";
+import { settleWithin } from "./health";
+
+const REPORT_MS = 3000;
+const MECHANISMS = { error: "onuncaughtexception", unhandledrejection: "onunhandledrejection" } as const;
+
+type ErrorListener = (error: unknown) => void;
+
+/** The process, as far as it tells of errors that nobody caught. */
+export interface FailingProcess {
+  on(event: "uncaughtException" | "unhandledRejection", listener: ErrorListener): unknown;
+  off(event: "uncaughtException" | "unhandledRejection", listener: ErrorListener): unknown;
+  exitCode?: number | string | null | undefined;
+}
+
+export interface MainCrashOptions {
+  readonly process: FailingProcess;
+  readonly telemetry: Pick<Telemetry, "crash" | "endSession">;
+  readonly client: Pick<SentryClient, "getSentryClient" | "captureUncaught">;
+  readonly exit: (code: number) => void;
+}
+
+/**
+ * Reports errors of the main process that nobody caught. An exception ends the app, as it would without this, once
+ * its report has had a moment to leave; after a rejection the app goes on. Returns what takes the listeners out.
+ */
+export function installMainCrashReports({ process, telemetry, client, exit }: MainCrashOptions): () => void {
+  const report = async (error: unknown, kind: keyof typeof MECHANISMS): Promise<void> => {
+    console.error(error);
+    if (client.getSentryClient()) client.captureUncaught(error, MECHANISMS[kind]);
+    else {
+      const result = await telemetry.crash(kind, "main", error instanceof Error ? error.stack : undefined);
+      if (!result.ok && result.error === "failed") console.error("Mivo could not send a crash report");
+    }
+    await telemetry.endSession("crashed");
+  };
+
+  let isEnding = false;
+  const onException = async (error: unknown) => {
+    if (isEnding) return;
+    isEnding = true;
+    await settleWithin(report(error, "error"), undefined, REPORT_MS);
+    exit(1);
+  };
+  const onRejection = (error: unknown) => {
+    process.exitCode = 1;
+    report(error, "unhandledrejection").catch(() => {});
+  };
+  process.on("uncaughtException", onException);
+  process.on("unhandledRejection", onRejection);
+  return () => {
+    process.off("uncaughtException", onException);
+    process.off("unhandledRejection", onRejection);
+  };
+}
