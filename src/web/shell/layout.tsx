@@ -4,6 +4,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { type CurrentRoute, navigate, subscribeRoute, useRoute } from "../router/router";
 import { rereadRecordTables } from "../stores/record-tables";
 import type { WindowPlatform } from "../ui/platform";
+import { useStableCallback } from "../ui/stable-callback";
 import { onNarrowWindowChange, useNarrowWindow, useWidePanel } from "../ui/window-size";
 import { type AppScreen, appScreen } from "./app-screen";
 import { AppFrame } from "./frame";
@@ -47,10 +48,11 @@ function useSidebarState(): SidebarState {
       for (const stop of stops) stop();
     };
   }, []);
+  const toggle = useStableCallback(() => (isNarrow ? setIsOpen(!isOpen) : setIsWanted(!isWanted)));
   return {
     expanded: isNarrow ? isOpen : isWanted && !hasWidePanel,
     overlay: isNarrow && isOpen,
-    toggle: () => (isNarrow ? setIsOpen(!isOpen) : setIsWanted(!isWanted)),
+    toggle,
   };
 }
 
