@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setImmediate } from "node:timers/promises";
 import { redactText } from "@mivo/shared/redaction/report-redact";
 import {
   type Attachment,
@@ -20,6 +21,7 @@ import { z } from "zod";
 import type { HostNetwork } from "../host";
 import { classifyResourceFailure } from "../process/errors";
 import { setLogRecordSink } from "../process/log";
+import { type SafeAttachment, scrubAttachment } from "./attachments";
 import {
   type Approval,
   createEnvelopeGate,
@@ -34,6 +36,7 @@ import {
   MAIN_OPTIONS,
   rememberEnvironmentSecrets,
   scrubBreadcrumb,
+  scrubReportValue,
   scrubSentryEvent,
   type TextScrub,
 } from "./privacy";
@@ -117,6 +120,8 @@ const MAX_BREADCRUMBS = 100;
 /** A page may write whole documents to its console. */
 const LOG_BREADCRUMB_LIMIT = 2000;
 const FLUSH_MS = 2000;
+/** How long the main process works on a report before it looks at other things. */
+const WORK_MS = 10;
 const ATTACHMENT_FLUSH_MS = 15_000;
 
 const UNREPORTED_LEVELS: readonly unknown[] = ["info", "debug", "log"];
@@ -134,6 +139,8 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
   let client: ServerRuntimeClient | undefined;
   const registrations = new Map<string, Registration>();
   const byCaptureData = new WeakMap<object, Registration>();
+  /** Breadcrumbs that need no further scrub. */
+  const scrubbed = new WeakSet<Breadcrumb>();
   /** What was approved, by the library's hint and then by the payload that goes into the envelope. */
   const approvals = new WeakMap<object, Approval>();
 
@@ -184,8 +191,29 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
       registrations.delete(registration.id);
     };
     const permit: Permit = { kind: isFeedback ? "feedback" : "event", allowed, acknowledged };
-    approvals.set(hint, { permit, attachments: registration?.attachments ?? [] });
-    return identified;
+    const attachments: SafeAttachment[] = [];
+    for (const attachment of registration?.attachments ?? []) {
+      attachments.push(scrubAttachment(attachment, redactBreadcrumb));
+      await setImmediate();
+    }
+    hint.attachments = attachments;
+    approvals.set(hint, { permit, attachments });
+    return { ...identified, breadcrumbs: await scrubTrail(identified.breadcrumbs ?? []) };
+  };
+
+  /** A trail can be long: the main process gets to other work meanwhile. */
+  const scrubTrail = async (breadcrumbs: readonly Breadcrumb[]): Promise<Breadcrumb[]> => {
+    const trail: Breadcrumb[] = [];
+    let pausedAt = performance.now();
+    for (const breadcrumb of breadcrumbs) {
+      const safe = scrubReportValue(breadcrumb, redactBreadcrumb) as Breadcrumb;
+      scrubbed.add(safe);
+      trail.push(safe);
+      if (performance.now() - pausedAt < WORK_MS) continue;
+      await setImmediate();
+      pausedAt = performance.now();
+    }
+    return trail;
   };
 
   /** Scrubs the very object that goes into the envelope, when nothing can be added to it any more. */
@@ -194,12 +222,17 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
     if (!approval?.permit.allowed() || !policy) return;
     const { permit } = approval;
     const last =
-      permit.kind === "transaction"
-        ? policy.scrubTransaction(event, permit.trace)
-        : fitEvent(scrubEvent(event));
+      permit.kind === "transaction" ? policy.scrubTransaction(event, permit.trace) : scrubWhole(event);
     for (const key of Object.keys(event)) Reflect.deleteProperty(event, key);
     Object.assign(event, last);
     approvals.set(event, approval);
+  };
+
+  const scrubWhole = ({ breadcrumbs = [], ...event }: Event): Event => {
+    const trail = breadcrumbs.map((breadcrumb) =>
+      scrubbed.has(breadcrumb) ? breadcrumb : sanitizeSentryBreadcrumb(breadcrumb),
+    );
+    return fitEvent({ ...scrubEvent(event), ...(trail.length > 0 && { breadcrumbs: trail }) });
   };
 
   const createLibraryClient = ({ dsn, release, environment, dist }: SentryRuntimePolicy) => {
@@ -207,8 +240,6 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
       take: takeApproval,
       dsn: () => policy?.dsn ?? dsn,
       hasTracing: () => true,
-      scrubText: (text) => sanitizeSentryBreadcrumb({ message: text }).message ?? "",
-      scrubEvent,
     });
     const { fetch, outboxFolder: folder } = options;
     return new ServerRuntimeClient({
@@ -293,7 +324,7 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
       scope.setTags(event.tags ?? {});
       for (const [context, value] of Object.entries(contexts)) scope.setContext(context, value ?? null);
       for (const breadcrumb of breadcrumbs)
-        scope.addBreadcrumb(sanitizeSentryBreadcrumb(breadcrumb), breadcrumbs.length + MAX_BREADCRUMBS);
+        scope.addBreadcrumb(breadcrumb, breadcrumbs.length + MAX_BREADCRUMBS);
       captureFeedback({ message, ...(email && { email }), ...(name && { name }) }, hint, scope);
     } else scope.captureEvent(event, hint);
     await flush(attachments.length > 0 ? ATTACHMENT_FLUSH_MS : FLUSH_MS);

@@ -1,4 +1,5 @@
-import type { Attachment, AttachmentItem, Envelope, EnvelopeItem, Event } from "@sentry/core";
+import type { Envelope, Event } from "@sentry/core";
+import type { SafeAttachment } from "./attachments";
 import type { TraceCandidate, takeTraceSpan } from "./traces";
 
 /** What a report that leaves can be. */
@@ -20,7 +21,7 @@ export interface Permit {
 
 export interface Approval {
   readonly permit: Permit;
-  readonly attachments: readonly Attachment[];
+  readonly attachments: readonly SafeAttachment[];
 }
 
 export interface GateOptions {
@@ -28,8 +29,6 @@ export interface GateOptions {
   readonly take: (payload: object) => Approval | undefined;
   readonly dsn: () => string;
   readonly hasTracing: () => boolean;
-  readonly scrubText: (text: string) => string;
-  readonly scrubEvent: (event: Event) => Event;
 }
 
 /** Rewrites an envelope to what the program approved of it; without a permit nothing of it may leave. */
@@ -67,7 +66,7 @@ export function createEnvelopeGate(options: GateOptions): EnvelopeGate {
     if (!isExpected || event.event_id === undefined || event.event_id !== event_id) return undefined;
     rewrite(envelope, { event_id, ...header }, [
       [{ type: permit.kind }, event],
-      ...safeAttachments(items, attachments, options),
+      ...items.flatMap((item) => approvedAttachment(item, attachments)),
     ]);
     return permit;
   };
@@ -81,63 +80,12 @@ function rewrite(envelope: Envelope, header: object, items: readonly (readonly [
   envelope[1] = items as unknown as Envelope[1];
 }
 
-// Attachments
-
-const bytesOf = (data: string | Uint8Array): Uint8Array =>
-  typeof data === "string" ? new TextEncoder().encode(data) : data;
-
-const isSame = (one: Uint8Array, other: Uint8Array): boolean => Buffer.compare(one, other) === 0;
-
-/** Only what was registered with the event leaves with it, scrubbed. */
-function safeAttachments(
-  items: readonly Item[],
-  registered: readonly Attachment[],
-  options: GateOptions,
-): readonly EnvelopeItem[] {
-  const unused = registered.map((attachment) => ({
-    attachment,
-    original: bytesOf(attachment.data),
-    safe: bytesOf(safeData(attachment, options)),
-  }));
-  return items.flatMap(([header, payload]): EnvelopeItem[] => {
-    if (header.type !== "attachment" || !(typeof payload === "string" || payload instanceof Uint8Array))
-      return [];
-    const { filename, content_type } = header as AttachmentItem[0];
-    const bytes = bytesOf(payload);
-    const position = unused.findIndex(
-      ({ attachment, original, safe }) =>
-        attachment.filename === filename &&
-        attachment.contentType === content_type &&
-        (isSame(bytes, original) || isSame(bytes, safe)),
-    );
-    const [found] = position < 0 ? [] : unused.splice(position, 1);
-    if (!found) return [];
-    const safeHeader = {
-      type: "attachment" as const,
-      filename: options.scrubText(filename),
-      ...(content_type !== undefined && { content_type }),
-      length: found.safe.length,
-    };
-    return [[safeHeader, found.safe]];
-  });
-}
-
-const TEXT_TYPE = /^(?:text\/|application\/json(?:;|$))/;
-
-function safeData(
-  { data, contentType = "" }: Attachment,
-  { scrubText, scrubEvent }: GateOptions,
-): string | Uint8Array {
-  if (typeof data !== "string" && !TEXT_TYPE.test(contentType)) return data;
-  const text = typeof data === "string" ? data : new TextDecoder().decode(data);
-  if (contentType !== "application/json") return scrubText(text);
-  try {
-    const { extra } = scrubEvent({ extra: { attachment: JSON.parse(text) } });
-    return JSON.stringify(extra?.attachment);
-  } catch {
-    // No JSON after all.
-    return scrubText(text);
-  }
+/** Only the very bytes that were approved with the event leave with it. */
+function approvedAttachment([, payload]: Item, attachments: readonly SafeAttachment[]): readonly Item[] {
+  const found = attachments.find(({ data }) => data === payload);
+  if (!found) return [];
+  const { filename, contentType: content_type, data } = found;
+  return [[{ type: "attachment", filename, content_type, length: data.length } as Item[0], data]];
 }
 
 // Performance traces
