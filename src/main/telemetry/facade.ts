@@ -41,7 +41,8 @@ import type { ReportSources } from "./report-sources";
 import { handleTelemetryRequest } from "./requests";
 import { createSessionHolder, preflightSentry } from "./session";
 import { createWebStartupTrace, type WebStartupTrace } from "./traces";
-import { createUsageFacade, type UsageFacade, type UsageHost } from "./usage-facade";
+import { createUsageFacade, type UsageFacade } from "./usage-facade";
+import type { UsageHost } from "./usage-host";
 
 const RUNTIME_VERSION_MS = 2000;
 /** A health snapshot takes 16 seconds at most. */
@@ -326,7 +327,7 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
       if (!confirmed) return clearLaunch();
       const { account, name, telemetry, previousUserId } = confirmed;
       const { user_id: id, email, organization_id: org } = account;
-      usage.confirm(account, previousUserId, () => {
+      usage.confirm({ userId: id, telemetry }, previousUserId, () => {
         reporter = setLaunch({ verifiedUserId: id, telemetry }) ? { id, email, org, name } : null;
       });
     },
