@@ -130,7 +130,10 @@ export function useToastFloor(active: boolean): number | null {
     let floors: readonly Element[] = [];
     let frame = 0;
     const measure = () => {
-      const heights = floors.map((floor) => window.innerHeight - floor.getBoundingClientRect().top);
+      // What was scrolled out of the window, or up in it, covers no toasts.
+      const heights = floors
+        .map((floor) => window.innerHeight - floor.getBoundingClientRect().top)
+        .filter((height) => height > 0 && height < window.innerHeight / 2);
       setHeight(heights.length > 0 ? Math.max(...heights) : null);
     };
     const sizes = new ResizeObserver(measure);
