@@ -7,6 +7,7 @@ import { chatDraftKey } from "../../stores/drafts";
 import { useReadOnly } from "../../stores/read-only";
 import { useSessionDecisions } from "../../stores/send-queue";
 import { composerState, stopKind, workingLabel } from "../../stores/session-status";
+import { useCompactHeader } from "../../ui/page-chrome";
 import type { WindowPlatform } from "../../ui/platform";
 import { useStableCallback } from "../../ui/stable-callback";
 import { DraftComposer } from "../composer/draft-composer";
@@ -96,10 +97,13 @@ export const ChatScreen = memo(function ChatScreen(props: ChatScreenProps) {
     ? text("chat.history.loading")
     : workingLabel(text, agent, delivery.startCue, false, null, streamed !== null);
 
-  const [focusRequest, setFocusRequest] = useState<FocusRequest | null>(null);
   const draft = useDraftActions(chatDraftKey(chatId));
+  const caretAtEnd = (): FocusRequest => ({ caret: draft.read().text.length });
+  // On a phone the keyboard would cover what the person came to read.
+  const isPhone = useCompactHeader();
+  const [focusRequest, setFocusRequest] = useState(() => (isPhone || at !== undefined ? null : caretAtEnd()));
   const stop = useStableCallback(() => {
-    setFocusRequest({ caret: draft.read().text.length });
+    setFocusRequest(caretAtEnd());
     commands.clear();
     delivery.resumer.stop();
   });

@@ -1,9 +1,13 @@
+import type { ChatTraceAttributes } from "@mivo/shared/report/telemetry";
 import { useMemo } from "react";
 import type { I18n } from "../../i18n/use-i18n";
+import { useChatOpenTrace } from "../../report/traces";
 import { focusChat } from "../../runtime/session-follower";
 import { useReadOnly } from "../../stores/read-only";
 import { savedRecordsShownStore } from "../../stores/saved-records";
+import { getSessionEvents } from "../../stores/session-events";
 import {
+  type HistorySource,
   historyLoadFailure,
   useHistory,
   useHistoryLoadStates,
@@ -30,14 +34,33 @@ export function useChatHistoryState(
 ): ChatHistoryState {
   const isReadOnly = useReadOnly();
   const isCopyShown = useStore(savedRecordsShownStore);
-  const source = useHistorySource(activeId)?.source;
+  const historySource = useHistorySource(activeId);
+  const source = historySource?.source;
   const history = useHistory(chatId);
   const missing = history?.segments.some(({ complete_from_start }) => !complete_from_start) ?? false;
   const states = useHistoryLoadStates(sessionIds);
   const failed = sessionIds[states.indexOf("failed")] ?? null;
   const loading = failed === null && states.includes("loading");
+  useOpeningTrace(activeId, historySource, failed !== null);
   const ready = !isReadOnly && (source === "network" || (source !== "copy" && !isCopyShown));
   return useMemo(() => ({ ready, loading, failed, missing }), [ready, loading, failed, missing]);
+}
+
+/** Measures until there is something of the chat to read. */
+function useOpeningTrace(sessionId: string, source: HistorySource | undefined, hasFailed: boolean): void {
+  const outcome = useMemo((): ChatTraceAttributes | null => {
+    if (hasFailed) return { outcome: "error", source: "network" };
+    if (!source) return null;
+    const { firstSeq = 0, throughSeq } = source;
+    const messages = getSessionEvents(sessionId)
+      .slice()
+      .filter(
+        ({ type, seq }) =>
+          (type === "text" || type === "user_message") && seq >= firstSeq && seq <= throughSeq,
+      );
+    return { outcome: "ok", source: source.source, message_count: messages.length };
+  }, [sessionId, source, hasFailed]);
+  useChatOpenTrace(sessionId, outcome);
 }
 
 /** Says that a chat's history could not be read, with another try. */

@@ -1,0 +1,124 @@
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium } from "playwright-core";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { findChromium } from "../platform/desktop-host/src/chromium";
+import { installScriptedApps } from "../platform/runtime/src/harness/testing";
+import { type Services, startServices } from "../platform/services/src/server";
+import { type RunningMivo, startMivo } from "./mivo";
+
+let folder: string;
+let services: Services;
+let browser: Browser;
+let mivo: RunningMivo;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "mivo-conversation-"));
+  for (const [name, value] of Object.entries(await installScriptedApps(folder))) vi.stubEnv(name, value);
+  services = await startServices();
+  browser = await chromium.launch({ executablePath: findChromium(process.env) });
+  mivo = await startMivo({ data: join(folder, "data"), services: services.origin });
+  await signIn();
+});
+afterAll(async () => {
+  await mivo?.stop();
+  await browser?.close();
+  await services?.close();
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true, force: true });
+});
+
+async function signIn() {
+  await mivo.page.getByRole("button", { name: "Continue in browser" }).click();
+  const { opened } = await mivo.desktop.until((state) => state.opened.length > 0);
+  const page = await browser.newPage();
+  await page.goto(opened[0]?.target ?? "");
+  await page.getByRole("button", { name: "Continue with GitHub" }).click();
+  await mivo.page.getByRole("textbox", { name: "Name" }).fill("Ana");
+  await mivo.page.getByRole("button", { name: "Start chat" }).click();
+}
+
+const composer = () => mivo.page.getByRole("textbox", { name: "Message Ana" });
+const transcript = () =>
+  mivo.page
+    .getByRole("list")
+    .filter({ has: mivo.page.getByRole("listitem") })
+    .last();
+const said = (text: string) => transcript().getByText(text, { exact: true });
+const button = (name: string) => mivo.page.getByRole("button", { name, exact: true });
+
+/** Types where the focus is. */
+async function type(message: string) {
+  await mivo.page.keyboard.insertText(message);
+  await mivo.page.keyboard.press("Enter");
+}
+async function write(message: string) {
+  await composer().focus();
+  await type(message);
+}
+
+it("answers a first message, and the next one from where the person was typing", async () => {
+  const isFocused = () => composer().evaluate((field) => field === document.activeElement);
+  await expect.poll(isFocused).toBe(true);
+  await type("say Hello there");
+  await said("Hello there").waitFor();
+  await expect.poll(isFocused).toBe(true);
+  await type("say And hello again");
+  await said("And hello again").waitFor();
+  expect(await said("say Hello there").count()).toBe(1);
+});
+
+it("asks before it runs a command, and does what the person wants instead", async () => {
+  await write("ask permission touch never.txt");
+  await button("Tell Ana what to do instead").click();
+  await type("say Then I leave it");
+  await said("Then I leave it").waitFor();
+});
+
+it("takes a message while it works, and stops when the person says so", async () => {
+  await write("wait 60 seconds");
+  await button("Stop Ana").waitFor();
+  await write("say I heard you");
+  await said("I heard you").waitFor();
+  await write("wait 60 seconds");
+  await button("Stop Ana").click();
+  await said("You stopped this reply.").waitFor();
+});
+
+it("goes on after the AI app has crashed", async () => {
+  await write("crash");
+  await mivo.page.getByText("Ana stopped before finishing.").waitFor();
+  await write("say I am back");
+  await said("I am back").waitFor();
+  expect(await mivo.page.getByText("Ana stopped before finishing.").isVisible()).toBe(false);
+});
+
+it("shows all of an answer once, though the page was loaded anew in its middle", async () => {
+  await write("60 words, 30 per second\nsay That was all");
+  await transcript().getByText("the coworker looks").waitFor();
+  await mivo.page.keyboard.insertText("Half a thought");
+  await mivo.page.reload();
+  await said("That was all").waitFor();
+  expect(await composer().inputValue()).toBe("Half a thought");
+  expect(await transcript().getByText("the coworker looks").count()).toBe(1);
+  await composer().fill("");
+});
+
+it("delivers a message once that was written while the Runtime was gone", async () => {
+  const entries = await readdir(folder, { recursive: true });
+  const record = entries.find((name) => name.endsWith("daemon.json")) ?? "";
+  process.kill(JSON.parse(await readFile(join(folder, record), "utf8")).pid, "SIGKILL");
+  await write("say Still here");
+  await expect
+    .poll(
+      async () => {
+        const retry = button("Try again").first();
+        if (await retry.isVisible()) await retry.click({ timeout: 500 }).catch(() => {});
+        return said("Still here").count();
+      },
+      { timeout: 20_000, interval: 500 },
+    )
+    .toBe(1);
+  expect(await said("say Still here").count()).toBe(1);
+});
