@@ -97,8 +97,8 @@ it("takes each event once, and goes on after an outage where it was", async () =
   expect(told.slice(3)).toEqual(["connection", "connection"]);
 });
 
-it("asks once per outage for a connection, and tries it less and less often", async () => {
-  answers = [new Error("no bridge"), connection];
+it("tries a connection less and less often, and asks for another when it stays dead", async () => {
+  answers = [new Error("no bridge"), connection, { url: "http://127.0.0.1:5000", token: "t" }];
   for (const ms of [1000, 2000, 4000, 8000, 16_000, 30_000, 30_000]) {
     last()?.onUnreachable();
     await vi.advanceTimersByTimeAsync(ms - 1);
@@ -107,7 +107,8 @@ it("asks once per outage for a connection, and tries it less and less often", as
     expect(sockets).toHaveLength(before + 1);
   }
   expect(answers).toEqual([]);
-  expect(told).toEqual(["The Runtime connection failed", "connection"]);
+  expect(told).toEqual(["The Runtime connection failed", "connection", "connection"]);
+  expect(last()?.url).toMatch("ws://127.0.0.1:5000/ws");
   receive({ type: "ready" });
   last()?.onClose();
   await vi.advanceTimersByTimeAsync(1000);

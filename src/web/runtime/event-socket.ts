@@ -23,6 +23,7 @@ import type { Schedule } from "./event-batcher";
 
 const FIRST_RETRY_MS = 1000;
 const MAX_RETRY_MS = 30_000;
+const TRIES_PER_CONNECTION = 3;
 
 export interface EventSocketHandlers {
   readonly onStreamState?: (state: StreamState) => void;
@@ -64,8 +65,8 @@ export function createEventSocketClient({ open, schedule, reconnect, handlers }:
   let retryGeneration = 0;
   let isReady = false;
   let isReconnecting = false;
-  /** The main process was asked for a connection in this outage. */
-  let hasAsked = false;
+  /** Tries with the connection that the main process gave last; many that fail mean that it is an old one. */
+  let triesSinceAsked = TRIES_PER_CONNECTION;
   let endsOutage = false;
   let retryMs = FIRST_RETRY_MS;
   let cancelRetry = () => {};
@@ -113,7 +114,7 @@ export function createEventSocketClient({ open, schedule, reconnect, handlers }:
     if (isReady) return;
     isReady = true;
     retryMs = FIRST_RETRY_MS;
-    hasAsked = false;
+    triesSinceAsked = TRIES_PER_CONNECTION;
     isReconnecting = false;
     const wasOutage = endsOutage;
     endsOutage = false;
@@ -170,12 +171,12 @@ export function createEventSocketClient({ open, schedule, reconnect, handlers }:
     dropSocket();
     const generation = ++retryGeneration;
     handlers.onStreamState?.("reconnecting");
-    if (!hasAsked) {
-      hasAsked = true;
+    if (triesSinceAsked++ >= TRIES_PER_CONNECTION) {
+      triesSinceAsked = 0;
       const result = await askForConnection(generation);
       if (generation !== retryGeneration) return;
       if (isConnection(result)) connection = result;
-      else hasAsked = false;
+      else triesSinceAsked = TRIES_PER_CONNECTION;
       if (!isConnection(result) || !isQuiet) handlers.onConnection(result);
     }
     if (generation !== retryGeneration) return;
