@@ -61,7 +61,6 @@ export function startFailureBanner(
   const retry = {
     label: text("common.tryAgain"),
     track: "common.tryAgain",
-    variant: "primary",
     onClick: onRetry,
   } as const;
   if (failure.kind === "runtime") {

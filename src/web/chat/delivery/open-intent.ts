@@ -1,5 +1,6 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import { brainstormOpeningPrompt } from "@mivo/shared/runtime/message-markers";
+import { LANGUAGE_NAMES } from "../../coworkers/instructions/fixed-blocks";
 import { chatHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
 
@@ -24,11 +25,4 @@ export function openChatWithIntent(chatId: string, greets: boolean): void {
   navigate(chatHash(chatId));
 }
 
-const REPLY_LANGUAGE_NAMES: Readonly<Record<Locale, string>> = {
-  en: "English",
-  "nb-NO": "Norwegian Bokmål",
-  "pt-BR": "Brazilian Portuguese",
-};
-
-export const openingPromptFor = (locale: Locale): string =>
-  brainstormOpeningPrompt(REPLY_LANGUAGE_NAMES[locale]);
+export const openingPromptFor = (locale: Locale): string => brainstormOpeningPrompt(LANGUAGE_NAMES[locale]);
