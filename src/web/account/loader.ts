@@ -5,6 +5,7 @@ import {
 } from "@mivo/shared/account/contract";
 import { useEffect } from "react";
 import { refreshHarnesses } from "../engines/harness-refresher";
+import { startStartupSpan } from "../report/traces";
 import { navigate } from "../router/router";
 import { bridgeOf } from "../runtime/bridge";
 import { notifyFolderPicked } from "../runtime/folder-picked";
@@ -59,7 +60,9 @@ export function followAccount(): () => void {
   async function read() {
     if (isReading || signal.aborted) return;
     isReading = true;
-    await runAccountOperation({ op: "read" });
+    const endSpan = startStartupSpan("account");
+    const isRead = await runAccountOperation({ op: "read" });
+    endSpan?.(isRead ? "ok" : "error");
     isReading = false;
     planRetry();
   }

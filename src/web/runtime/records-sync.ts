@@ -6,6 +6,8 @@ import {
   type RuntimeCallResult,
 } from "@mivo/shared/runtime/call";
 import type { SessionStatus } from "@mivo/shared/runtime/status";
+import { utf8Length } from "@mivo/shared/values/utf8";
+import { startStartupSpan } from "../report/traces";
 import { keepNewerRow, recordRowKey } from "./record-rows";
 import { type AskCopy, createRecordsMirror } from "./records-mirror";
 import { type SyncPage, SyncPageSchema } from "./sync-shapes";
@@ -98,6 +100,7 @@ export function createRecordsSync(
   ): Promise<RuntimeCallResult<SyncPage>> {
     const ask = (since: number | null, after: string | null) => ({
       askedAt: order,
+      endSpan: startStartupSpan("sync_page"),
       answer: callRuntimeTool(
         tools,
         "sync",
@@ -121,6 +124,7 @@ export function createRecordsSync(
 
     while (true) {
       const result = await request.answer;
+      request.endSpan?.(signal.aborted ? "cancelled" : result.ok ? "ok" : "error", () => pageSize(result));
       if (signal.aborted) return CANCELLED;
       if (!isCurrent()) return result;
       if (!result.ok) {
@@ -272,6 +276,14 @@ export function createRecordsSync(
   };
 }
 export type RecordsSync = ReturnType<typeof createRecordsSync>;
+
+const pageSize = (result: RuntimeCallResult<SyncPage>) =>
+  result.ok
+    ? {
+        row_count: result.data.records.length + result.data.sessions.length,
+        byte_count: utf8Length(JSON.stringify(result.data)),
+      }
+    : {};
 
 const newerOf = (known: RecordRow | undefined, row: RecordRow): RecordRow =>
   known && known.version > row.version ? known : row;

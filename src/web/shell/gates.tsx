@@ -4,6 +4,7 @@ import { useAccountLoader } from "../account/loader";
 import { SignInScreen } from "../account/sign-in";
 import { useAccount } from "../account/store";
 import { useI18n } from "../i18n/use-i18n";
+import { useCriticalReady } from "../report/traces";
 import { bridgeOf } from "../runtime/bridge";
 import { isConnection, readConnection, reconnectRuntime } from "../runtime/connection";
 import { isMac } from "../ui/platform";
@@ -65,6 +66,7 @@ export function AccountGate({ workspace: Workspace }: AccountGateProps) {
   useAccountLoader();
   const state = useAccount();
   const screen = accountScreen(state);
+  useCriticalReady(screen === "updateRequired" || screen === "signedOut");
   const { account } = state;
   if (screen === "splash") return <SplashScreen />;
   return (

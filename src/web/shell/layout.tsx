@@ -1,6 +1,7 @@
 import { memo, useEffect, useState } from "react";
 import { AccountOfflineBar } from "../account/offline-bar";
 import { useI18n } from "../i18n/use-i18n";
+import { useCriticalReady } from "../report/traces";
 import { type CurrentRoute, navigate, subscribeRoute, useRoute } from "../router/router";
 import { rereadRecordTables } from "../stores/record-tables";
 import type { WindowPlatform } from "../ui/platform";
@@ -64,6 +65,7 @@ export function MainLayout() {
   const screen = appScreen(useShellState());
   const sidebar = useSidebarState();
   const showsApp = screen.kind === "app";
+  useCriticalReady(showsApp || screen.kind === "firstRun");
   const { platform, maximised, control } = useWindowControls(showsApp && !sidebar.expanded, (command) =>
     runMenuCommand(command, model.newChat, {
       go: navigate,

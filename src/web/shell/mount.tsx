@@ -1,6 +1,8 @@
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { installLanguage } from "../i18n/language";
+import { reportRenderError } from "../report/crash";
+import { startPageReporting } from "../report/page-telemetry";
 import { watchPower } from "../runtime/bridge";
 import { initTheme } from "../ui/theme";
 import { ToastStack } from "../ui/toast-stack";
@@ -14,6 +16,7 @@ import { Workspace } from "./workspace";
 /** Draws the page into its window. */
 export function mountApp(window: Window) {
   const { document, localStorage } = window;
+  startPageReporting(window);
   initTheme(document, localStorage);
   installLanguage(window, localStorage);
   bindWindowState(document);
@@ -23,7 +26,7 @@ export function mountApp(window: Window) {
   void followDesktopUpdate();
   const root = document.getElementById("root");
   if (!root) throw new Error("The page has no #root element to render the app into");
-  createRoot(root).render(
+  createRoot(root, { onCaughtError: reportRenderError, onUncaughtError: reportRenderError }).render(
     <StrictMode>
       <AppRoot />
     </StrictMode>,

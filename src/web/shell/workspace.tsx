@@ -1,6 +1,7 @@
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { useEffect } from "react";
 import { useRegionSettingSync } from "../i18n/region-record";
+import { startStartupSpan } from "../report/traces";
 import { useHasLeaveGuard } from "../router/leave-guards";
 import { useWebConnectionProblem } from "../runtime/computer-presence";
 import { useRuntimeSession as startRuntimeSession } from "../runtime/session-controller";
@@ -35,7 +36,7 @@ function WorkspaceScreen() {
 function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly owner: RecordOwner }) {
   const retries = useStore(runtimeRetryCount);
   useEffect(() => startRecordTables({ user_id, organization_id }), [user_id, organization_id]);
-  useEffect(() => startRuntimeSession({ refresh: retries > 0 }), [retries]);
+  useEffect(() => startRuntimeSession({ refresh: retries > 0, startSpan: startStartupSpan }), [retries]);
   useEffect(watchSessionMessages, []);
   useEffect(() => {
     setSessionRestartHandler(restartRuntimeSession);

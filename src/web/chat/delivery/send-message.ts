@@ -1,6 +1,7 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { toRuntimeError } from "@mivo/shared/runtime/call-failure";
 import type { SessionState } from "@mivo/shared/runtime/enums";
+import { startReplyTrace } from "../../report/reply-traces";
 import { activeSessionOf } from "../../stores/records";
 import { queueOutgoingMessage, updateOutgoingMessage } from "../../stores/send-queue";
 import { linkChildStop } from "../../stores/stops";
@@ -56,9 +57,13 @@ export async function trackOutgoingSend(
   run: (entryId: number) => Promise<SendResult>,
 ): Promise<SendResult> {
   const entryId = queueSend(chatId, text, dones, options);
+  const endTrace = startReplyTrace(options.deliveryTarget ?? activeSessionOf(chatId), options.key);
   try {
-    return await run(entryId);
+    const result = await run(entryId);
+    if (!result.ok) endTrace("error");
+    return result;
   } catch (error) {
+    endTrace("error");
     reportHandledError(error, { site: "chat.outgoing", sessionId: chatId });
     updateOutgoingMessage(chatId, entryId, null);
     return chatCommandFailed(chatId, toRuntimeError(error));

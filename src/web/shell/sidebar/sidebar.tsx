@@ -1,4 +1,5 @@
 import { useI18n } from "../../i18n/use-i18n";
+import { useStartupTraceEnd } from "../../report/traces";
 import { isSettingsRoute } from "../../router/hashes";
 import { type CurrentRoute, navigate } from "../../router/router";
 import { BaseButton, Button, IconButton } from "../../ui/button";
@@ -24,6 +25,7 @@ export const currentChatOf = (route: CurrentRoute): string | null =>
 
 export function Sidebar(props: SidebarProps) {
   const { text } = useI18n();
+  useStartupTraceEnd(props.model.coworkers.length > 0);
   if (!props.expanded) return <SidebarRail {...props} />;
   if (!props.overlay) return <SidebarPanel {...props} />;
   return (

@@ -1,0 +1,49 @@
+import { WindowStateSchema } from "@mivo/shared/bridge/contract";
+import { subscribeActivity } from "@mivo/shared/report/activity";
+import { installHandledReporter } from "@mivo/shared/report/handled";
+import { subscribeTextLocale } from "../i18n/store";
+import { bridgeOf } from "../runtime/bridge";
+import { reportContext } from "./context";
+import { initRendererCrashReporting } from "./crash";
+import { sendHandledReport } from "./handled";
+import { followReplies } from "./reply-traces";
+import { sendTelemetry } from "./send";
+import { beginStartupTrace } from "./traces";
+
+const ACTIVITY_MS = 1000;
+
+/** Has the page report its errors and tell how it is doing, from before it is drawn. */
+export function startPageReporting(window: Window): void {
+  installHandledReporter((error, context) => sendHandledReport(error, context, reportContext));
+  initRendererCrashReporting(window);
+  followReplies();
+  beginStartupTrace();
+  startPageTelemetry(window);
+}
+
+/** Keeps the main process told where the page stands, for reports of its own; returns what stops it. */
+export function startPageTelemetry(target: Pick<Window, "addEventListener">): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const send = (zoom?: number) => {
+    clearTimeout(timer);
+    timer = undefined;
+    // Every request takes the trail of activity along.
+    void sendTelemetry({ type: "page", context: { ...reportContext(), ...(zoom && { zoom }) } });
+  };
+  const ended = new AbortController();
+  target.addEventListener("hashchange", () => send(), { signal: ended.signal });
+  const unsubscribe = [
+    subscribeTextLocale(() => send()),
+    bridgeOf()?.onWindowState?.((state) => send(WindowStateSchema.safeParse(state).data?.zoom)),
+    subscribeActivity(() => {
+      clearTimeout(timer);
+      timer = setTimeout(() => send(), ACTIVITY_MS);
+    }),
+  ];
+  send();
+  return () => {
+    ended.abort();
+    for (const stop of unsubscribe) stop?.();
+    if (timer !== undefined) send();
+  };
+}
