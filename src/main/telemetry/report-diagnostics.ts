@@ -1,5 +1,4 @@
 import { setImmediate } from "node:timers/promises";
-import { redactConfigEnv } from "@mivo/shared/redaction/config-redact";
 import { redactJsonText } from "@mivo/shared/redaction/json-redact";
 import { headerEnd } from "@mivo/shared/redaction/value-end";
 import type { FeedbackRequest, ReportSession } from "@mivo/shared/report/telemetry";
@@ -54,7 +53,7 @@ export async function buildReportDiagnostics(
   const shownSessions = fitToBudget(sessions.map(sessionFacts), "first", SESSIONS_BYTES, write);
   await setImmediate();
   const config = await sources.runtimeConfig();
-  const toml = config === null ? "No runtime.toml" : tailBytes(scrub(redactConfigEnv(config)), CONFIG_BYTES);
+  const toml = config === null ? "No runtime.toml" : tailBytes(redactPathText(config), CONFIG_BYTES);
   await setImmediate();
   const { events = [], ...chatFacts } = chat ?? {};
   const chatCrumbs = chatEventBreadcrumbs(events, redact, chat?.engine ?? null);
