@@ -7,6 +7,7 @@ import { findChromium } from "../platform/desktop-host/src/chromium";
 import { installScriptedApps } from "../platform/runtime/src/harness/testing";
 import { type Services, startServices } from "../platform/services/src/server";
 import { type RunningMivo, startMivo } from "./mivo";
+import { signInWithCoworker } from "./sign-in";
 
 let folder: string;
 let services: Services;
@@ -19,7 +20,7 @@ beforeAll(async () => {
   services = await startServices();
   browser = await chromium.launch({ executablePath: findChromium(process.env) });
   mivo = await startMivo({ data: join(folder, "data"), services: services.origin });
-  await signIn();
+  await signInWithCoworker(mivo, browser, "Ana");
 });
 afterAll(async () => {
   await mivo?.stop();
@@ -28,16 +29,6 @@ afterAll(async () => {
   vi.unstubAllEnvs();
   await rm(folder, { recursive: true, force: true });
 });
-
-async function signIn() {
-  await mivo.page.getByRole("button", { name: "Continue in browser" }).click();
-  const { opened } = await mivo.desktop.until((state) => state.opened.length > 0);
-  const page = await browser.newPage();
-  await page.goto(opened[0]?.target ?? "");
-  await page.getByRole("button", { name: "Continue with GitHub" }).click();
-  await mivo.page.getByRole("textbox", { name: "Name" }).fill("Ana");
-  await mivo.page.getByRole("button", { name: "Start chat" }).click();
-}
 
 const composer = () => mivo.page.getByRole("textbox", { name: "Message Ana" });
 const transcript = () =>

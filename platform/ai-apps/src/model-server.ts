@@ -43,7 +43,8 @@ function answerTo({ messages, tools = [] }: ChatRequest): Answer {
   const [, tool = "", input = ""] = said.match(/^"?tool (\S+) (\{[^\n]*\})/m) ?? [];
   if (tools.some((offered) => offered.function.name === tool)) return { tool, input };
   if (/^"?fail\b/m.test(said)) return { status: 400, message: "The model was asked to fail." };
-  return { text: `You said: ${said}` };
+  // A first message begins with the coworker's instructions.
+  return { text: `You said: ${said.slice(said.lastIndexOf("\n") + 1)}` };
 }
 
 const USAGE = { prompt_tokens: 12, completion_tokens: 6, total_tokens: 18 };

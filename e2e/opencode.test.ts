@@ -1,0 +1,46 @@
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { basename, delimiter, join } from "node:path";
+import { chromium } from "playwright-core";
+import { expect, it, vi } from "vitest";
+import { startModelServer } from "../platform/ai-apps/src/model-server";
+import { openCodeEnvironment } from "../platform/ai-apps/src/opencode";
+import { findChromium } from "../platform/desktop-host/src/chromium";
+import { startServices } from "../platform/services/src/server";
+import { startMivo } from "./mivo";
+import { signInWithCoworker } from "./sign-in";
+
+it("lets a person work with the real OpenCode", { timeout: 120_000 }, async () => {
+  const folder = await mkdtemp(join(tmpdir(), "mivo-opencode-"));
+  const commands = join(import.meta.dirname, "../node_modules/.bin");
+  const [model, services, browser] = await Promise.all([
+    startModelServer(),
+    startServices(),
+    chromium.launch({ executablePath: findChromium(process.env) }),
+  ]);
+  const environment = openCodeEnvironment(join(folder, "opencode"), model.url);
+  for (const [name, value] of Object.entries(environment)) vi.stubEnv(name, value);
+  vi.stubEnv("PATH", [commands, process.env.PATH].join(delimiter));
+  const mivo = await startMivo({ data: join(folder, "data"), services: services.origin });
+  const { page } = mivo;
+  const write = async (message: string) => {
+    await page.getByRole("textbox", { name: "Message Ana" }).fill(message);
+    await page.keyboard.press("Enter");
+  };
+  try {
+    await signInWithCoworker(mivo, browser, "Ana");
+    await write("good morning");
+    await page.getByText("You said: good morning").waitFor({ timeout: 60_000 });
+
+    await write(`tool write ${JSON.stringify({ filePath: "plan.md", content: "Water the plants" })}`);
+    await page.getByText("The tool answered:").waitFor({ timeout: 60_000 });
+    await page.getByRole("button", { name: "Created or changed 1 file" }).waitFor();
+    const made = (await readdir(folder, { recursive: true })).find((path) => basename(path) === "plan.md");
+    expect(await readFile(join(folder, made ?? ""), "utf8")).toBe("Water the plants");
+  } finally {
+    await mivo.stop();
+    await Promise.all([browser.close(), services.close(), model.close()]);
+    vi.unstubAllEnvs();
+    await rm(folder, { recursive: true, force: true });
+  }
+});
