@@ -1,7 +1,7 @@
 import { randomInt } from "node:crypto";
 import { z } from "zod";
-import { Refusal, type Route, type ServiceRequest } from "./http";
-import type { SignIn } from "./sign-in";
+import type { Authorize } from "./authorize";
+import { Refusal, type Route } from "./http";
 import type { State, User } from "./state";
 
 const CODE_LIFE_MS = 10 * 60_000;
@@ -17,7 +17,7 @@ interface EmailCode {
 
 export interface AccountOptions {
   readonly state: State;
-  readonly ownerOf: SignIn["ownerOf"];
+  readonly authorize: Authorize;
   /** Stands for the post: shows a code to the person who tries Mivo. */
   sendMail(email: string, code: string): void;
   readonly now?: () => number;
@@ -28,19 +28,11 @@ const CodeSchema = z.object({ code: z.string() });
 /** The account API: who is signed in, and setting an account up. */
 export function accountRoutes({
   state,
-  ownerOf,
+  authorize,
   sendMail,
   now = Date.now,
 }: AccountOptions): readonly Route[] {
   const codes = new Map<string, EmailCode>();
-
-  const authorize = async ({ headers }: ServiceRequest) => {
-    const [, token = ""] = headers.authorization?.match(/^Bearer (\S+)$/) ?? [];
-    const owner = token && (await ownerOf(token));
-    const user = owner && state.users[owner.userId];
-    if (!user) throw new Refusal(401, "unauthorized");
-    return user;
-  };
 
   const change = (user: User, changes: Partial<User>) => {
     state.users[user.id] = { ...user, ...changes };

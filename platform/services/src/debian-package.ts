@@ -1,26 +1,7 @@
 import { gzipSync } from "node:zlib";
+import { packTar } from "./tar";
 
-const BLOCK = 512;
-
-/** One file as a tar archive holds it. */
-function tarEntry(name: string, content: Buffer): Buffer {
-  const header = Buffer.alloc(BLOCK);
-  const octal = (value: number, length: number) => `${value.toString(8).padStart(length - 1, "0")}\0`;
-  header.write(name, 0);
-  header.write(octal(0o644, 8), 100);
-  header.write(octal(0, 8), 108);
-  header.write(octal(0, 8), 116);
-  header.write(octal(content.length, 12), 124);
-  header.write(octal(0, 12), 136);
-  header.write("        0", 148);
-  header.write("ustar\x0000", 257);
-  const sum = header.reduce((total, byte) => total + byte, 0);
-  header.write(`${sum.toString(8).padStart(6, "0")}\0 `, 148);
-  return Buffer.concat([header, content, Buffer.alloc((BLOCK - (content.length % BLOCK)) % BLOCK)]);
-}
-
-const tarball = (...entries: readonly Buffer[]) =>
-  gzipSync(Buffer.concat([...entries, Buffer.alloc(2 * BLOCK)]));
+const tarball = (path: string, text: string) => gzipSync(packTar([{ path, content: Buffer.from(text) }]));
 
 /** One member of the "ar" archive that a Debian package is. */
 function member(name: string, content: Buffer): Buffer {
@@ -53,10 +34,7 @@ export function debianPackage({ name, version, description }: PackageOptions): B
   return Buffer.concat([
     Buffer.from("!<arch>\n"),
     member("debian-binary", Buffer.from("2.0\n")),
-    member("control.tar.gz", tarball(tarEntry("./control", Buffer.from(control)))),
-    member(
-      "data.tar.gz",
-      tarball(tarEntry(`./usr/share/doc/${name}/README`, Buffer.from(`${description}\n`))),
-    ),
+    member("control.tar.gz", tarball("./control", control)),
+    member("data.tar.gz", tarball(`./usr/share/doc/${name}/README`, `${description}\n`)),
   ]);
 }

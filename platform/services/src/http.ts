@@ -30,9 +30,9 @@ export interface Route {
 export class Refusal extends Error {
   readonly reply: ServiceReply;
 
-  constructor(status: number, error: string, headers?: ServiceReply["headers"]) {
+  constructor(status: number, error: string, headers?: ServiceReply["headers"], details?: object) {
     super(error);
-    this.reply = { status, body: { error }, ...(headers && { headers }) };
+    this.reply = { status, body: { error, ...details }, ...(headers && { headers }) };
   }
 }
 

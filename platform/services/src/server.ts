@@ -1,9 +1,12 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { accountRoutes } from "./account";
+import { createAuthorize } from "./authorize";
 import { drawAvatar } from "./avatar";
 import { createControl } from "./control";
 import { Refusal, type Route, readRequest, type ServiceReply, sendReply } from "./http";
+import { connectorRoutes } from "./marketplace/connectors";
+import { createMarketplace } from "./marketplace/marketplace";
 import { createReportIntake } from "./reports";
 import { createSignIn } from "./sign-in";
 import { openState } from "./state";
@@ -45,8 +48,13 @@ export async function startServices({
     accessTokenSeconds: () => control.settings().access_token_seconds,
   });
 
+  const authorize = createAuthorize(state, signIn.ownerOf);
+  const marketplace = createMarketplace({ folder, authorize });
+
   const routes: readonly Route[] = [
-    ...accountRoutes({ state, ownerOf: signIn.ownerOf, sendMail }),
+    ...accountRoutes({ state, authorize, sendMail }),
+    ...marketplace.routes,
+    ...connectorRoutes(authorize),
     ...reports.routes,
     ...updates.routes,
     ...control.routes,
@@ -98,6 +106,7 @@ export async function startServices({
     fail: control.fail,
     changeUser: control.changeUser,
     set: control.set,
+    withdrawListing: marketplace.withdraw,
     close: () =>
       new Promise<void>((done) => {
         server.close(() => done());
