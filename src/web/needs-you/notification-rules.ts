@@ -1,4 +1,5 @@
 import type { SessionState } from "@mivo/shared/runtime/enums";
+import { isRestartMessage } from "../stores/session-status";
 
 const english = {
   "notifications.approval.title": "{agent} needs your OK",
@@ -83,7 +84,7 @@ export function learningTitleKey(fromScheduledRun: boolean) {
 
 /** A session that failed because the Runtime restarted has only paused. */
 export function isStoppedFailure(state: SessionState, lastErrorMessage: string | undefined): boolean {
-  return state === "failed" && lastErrorMessage !== "daemon restarted";
+  return state === "failed" && !isRestartMessage(lastErrorMessage);
 }
 
 /** How long a coworker may take to answer its own helper before the person is asked. */

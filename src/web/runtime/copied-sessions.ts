@@ -22,9 +22,8 @@ type CopyRequest =
   | { readonly op: "opened"; readonly ids: readonly string[] };
 
 async function askCopy(request: CopyRequest): Promise<unknown> {
-  const ask: ((request: CopyRequest) => Promise<unknown>) | undefined = bridgeOf()?.localCopy;
   try {
-    return await ask?.(request);
+    return await bridgeOf()?.localCopy?.(request);
   } catch {
     // The copy only saves time: whoever asks reads from the Runtime instead.
     return undefined;

@@ -16,7 +16,6 @@ import { liveRecordsShown, savedRecordsShownStore } from "../stores/saved-record
 import { clearHistorySources } from "../stores/session-history";
 import { applySessionStatus, forgetSessionsEverywhere, setSessionListError } from "../stores/sessions";
 import { useStore } from "../stores/use-store";
-import type { AskCopy } from "./records-mirror";
 import { createRecordsSync, type SyncedChange } from "./records-sync";
 
 /** A record changed in the Runtime; version 0 tells of a removal. */
@@ -58,7 +57,7 @@ function showSavedRecords(rows: readonly RecordRow[]): void {
  */
 export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent, onWipe: () => void) {
   const hasBrowserCopy = bridge?.features.localCopy === true;
-  const records = createRecordsSync(hasBrowserCopy ? (bridge.localCopy as AskCopy) : null, announceEarlyRows);
+  const records = createRecordsSync(hasBrowserCopy ? bridge.localCopy : null, announceEarlyRows);
   const restored = records.restore();
   const waitingNotices: RecordChangeNotice[] = [];
 

@@ -1,8 +1,9 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/call";
 import { onPowerEpoch, whenAwake } from "@mivo/shared/runtime/power-epoch";
+import type { Schedule } from "./event-batcher";
 import type { LocalCopySync } from "./local-copy-sync";
-import { createSyncNotice, type Schedule, type SubscriptionState } from "./sync-notice";
+import { createSyncNotice, type SubscriptionState } from "./sync-notice";
 
 const CATCH_UP_AFTER_MS = 100;
 

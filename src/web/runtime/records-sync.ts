@@ -277,13 +277,14 @@ export function createRecordsSync(
 }
 export type RecordsSync = ReturnType<typeof createRecordsSync>;
 
-const pageSize = (result: RuntimeCallResult<SyncPage>) =>
-  result.ok
-    ? {
-        row_count: result.data.records.length + result.data.sessions.length,
-        byte_count: utf8Length(JSON.stringify(result.data)),
-      }
-    : {};
+function pageSize(result: RuntimeCallResult<SyncPage>) {
+  if (!result.ok) return {};
+  const { records, sessions, deleted_sessions } = result.data;
+  return {
+    row_count: records.length + sessions.length + deleted_sessions.length,
+    byte_count: utf8Length(JSON.stringify(result.data)),
+  };
+}
 
 const newerOf = (known: RecordRow | undefined, row: RecordRow): RecordRow =>
   known && known.version > row.version ? known : row;

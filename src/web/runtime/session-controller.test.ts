@@ -2,9 +2,11 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { activityBreadcrumbs, forgetActivity } from "@mivo/shared/report/activity";
 import { type HandledContext, installHandledReporter } from "@mivo/shared/report/handled";
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/call";
 import { createRuntimeTransport } from "@mivo/shared/runtime/mcp-client";
+import { openSocket } from "@mivo/shared/runtime/open-socket";
 import { currentPowerEpoch } from "@mivo/shared/runtime/power-epoch";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
@@ -97,6 +99,10 @@ const isReplaced = (earlier: RuntimeCaller | null) =>
     expect(currentRuntime()).not.toBe(earlier);
     expect(currentRuntime()?.connectionState?.()).toBe("connected");
   }, 5000);
+const stages = () =>
+  activityBreadcrumbs().flatMap(({ data }) =>
+    "stage_outcome" in data ? [`${data.sync_stage} ${data.stage_outcome}`] : [],
+  );
 const seqs = (session: string) => Array.from(getSessionEvents(session), ({ seq }) => seq);
 const upTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1);
 
@@ -107,6 +113,8 @@ function write(session_id: string, count = 1) {
 
 it("loses and doubles nothing when the daemon dies in mid-stream, the computer sleeps and the session is gone", async () => {
   const session = insertSession(daemon.context.database);
+  // Otherwise the page would start its AI app ahead of the next message, and there is none here.
+  daemon.context.database.prepare("UPDATE sessions SET state = 'cancelled'").run();
   stop = useRuntimeSession(options);
   await isLoaded();
   expect(getSessions().map(({ session_id }) => session_id)).toEqual([session]);
@@ -133,8 +141,31 @@ it("loses and doubles nothing when the daemon dies in mid-stream, the computer s
   write(session, 5);
   await isReplaced(second);
   await vi.waitFor(() => expect(seqs(session)).toEqual(upTo(40)), 5000);
-  // No AI app is installed here that could be started ahead of the next message.
-  expect(reports.filter(([site]) => site !== "runtime.resume-idle")).toEqual([]);
+  expect(reports).toEqual([]);
+});
+
+it("reads everything once after an outage", async () => {
+  let mayHear = Promise.resolve();
+  let hear = () => {};
+  stop = useRuntimeSession({
+    ...options,
+    open: (url, on) =>
+      openSocket(url, { ...on, onMessage: (text) => void mayHear.then(() => on.onMessage(text)) }, WebSocket),
+  });
+  await isLoaded();
+  await vi.waitFor(() => expect(stages()).toContain("session_list settled"));
+  forgetActivity(activityBreadcrumbs());
+  mayHear = new Promise((resolve) => {
+    hear = resolve;
+  });
+  await daemon.stop();
+  await start();
+  // The tools come back before the socket does.
+  await vi.waitFor(() => expect(stages()).toContain("harness_list settled"), 5000);
+  hear();
+  await vi.waitFor(() => expect(stages()).toContain("session_list settled"), 5000);
+  const read = ["open_tools", "harness_list", "subscription_ready", "record_list", "session_list"];
+  expect(stages()).toEqual(read.map((stage) => `${stage} settled`));
 });
 
 it("shows nothing of the account that left while its records were being read", async () => {
@@ -173,7 +204,7 @@ it("reads the Runtime's state again once the person has left a form, and for a s
 
   const later = insertSession(daemon.context.database);
   const status = daemon.context.sessions.status(later);
-  daemon.context.notices.publish({ type: "session", status });
+  if (status) daemon.context.notices.publish({ type: "session", status });
   await vi.waitFor(() => expect(getSessions()).toHaveLength(2), 5000);
   stopCounting();
 });

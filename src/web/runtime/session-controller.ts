@@ -83,6 +83,8 @@ interface Load {
   readonly statuses: Map<string, SessionStatus>;
   /** The sessions that the Runtime listed; null until it did. */
   listed: ReadonlySet<string> | null;
+  /** All that changes is read once the Runtime tells of changes. */
+  isWaitingForSocket: boolean;
 }
 
 /**
@@ -242,8 +244,9 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
       else void loop.show();
       setConnectionResult(result);
       if (next) {
+        const isAwaited = next === connection && load?.isWaitingForSocket === true && !load.signal.aborted;
         connection = next;
-        startLoad();
+        if (!isAwaited) startLoad();
       }
     }
     views?.reconnect(result);
@@ -271,7 +274,13 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
     catchUp.supersede();
     const signal = scope.begin();
     loadNumber += 1;
-    const current: Load = { number: loadNumber, signal, statuses: new Map(), listed: null };
+    const current: Load = {
+      number: loadNumber,
+      signal,
+      statuses: new Map(),
+      listed: null,
+      isWaitingForSocket: false,
+    };
     load = current;
     const finishRecords = catchUp.beginLoad(signal);
     harnesses.cancel();
@@ -317,7 +326,7 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
     finishTools(opened);
     if (opened === null) return finishRecords(false);
 
-    const startup = await readFirst(opened, signal, isCurrent).catch((error: unknown) => {
+    const startup = await readFirst(opened, current, isCurrent).catch((error: unknown) => {
       reportHandledError(error, { site: "runtime.connect" });
       return null;
     });
@@ -341,9 +350,10 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
   /** The AI apps and the records, side by side. */
   async function readFirst(
     opened: RuntimeCaller,
-    signal: AbortSignal,
+    current: Load,
     isCurrent: () => boolean,
   ): Promise<Startup | null> {
+    const { signal } = current;
     setCurrentRuntime(opened);
     const ticket = harnesses.opened();
     const listing = diagnostics.run(
@@ -357,9 +367,11 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
 
     async function readRecords(): Promise<boolean> {
       if (!copy.hasBrowserCopy && !isCurrentApi(await listing)) return false;
-      const isReady = () => scope.ready(opened, signal);
-      if (!(await diagnostics.run("subscription_ready", signal, isReady, Boolean)) || !isCurrent())
-        return false;
+      current.isWaitingForSocket = true;
+      const waiting = () => scope.ready(opened, signal);
+      const isReady = await diagnostics.run("subscription_ready", signal, waiting, Boolean);
+      current.isWaitingForSocket = false;
+      if (!isReady || !isCurrent()) return false;
       // The socket asks for changes of records as soon as it is ready.
       catchUp.subscription("confirmed");
       const read = () => copy.load(opened, isCurrent, signal);

@@ -1,4 +1,5 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
+import type { Schedule } from "./event-batcher";
 
 export type SyncNotice =
   | { readonly kind: "updating" }
@@ -16,9 +17,6 @@ export const subscribeSyncNotice = syncNoticeStore.subscribe;
 
 const UPDATING_AFTER_MS = 1000;
 const STALE_AFTER_MS = 10_000;
-
-/** Calls the function later; returns how to prevent that. */
-export type Schedule = (work: () => void, ms: number) => () => void;
 
 /** Whether the Runtime tells this page of changed records. */
 export type SubscriptionState = "confirmed" | "failed" | "lost";

@@ -5,7 +5,6 @@ import { startStartupSpan } from "../report/traces";
 import { useHasLeaveGuard } from "../router/leave-guards";
 import { useWebConnectionProblem } from "../runtime/computer-presence";
 import { useRuntimeSession as startRuntimeSession } from "../runtime/session-controller";
-import { watchSessionMessages } from "../runtime/session-messages";
 import { useReadOnly } from "../stores/read-only";
 import { setSessionRestartHandler, startRecordTables } from "../stores/record-tables";
 import { useStore } from "../stores/use-store";
@@ -37,7 +36,6 @@ function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly
   const retries = useStore(runtimeRetryCount);
   useEffect(() => startRecordTables({ user_id, organization_id }), [user_id, organization_id]);
   useEffect(() => startRuntimeSession({ refresh: retries > 0, startSpan: startStartupSpan }), [retries]);
-  useEffect(watchSessionMessages, []);
   useEffect(() => {
     setSessionRestartHandler(restartRuntimeSession);
     return () => setSessionRestartHandler(() => {});

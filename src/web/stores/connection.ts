@@ -33,6 +33,11 @@ function connectionChange(before: ConnectionResult | null, next: ConnectionResul
   return before === null ? "connect" : "reconnect";
 }
 
+/** The page tries anew. What it shows of a Runtime that was reached stays meanwhile. */
+export function forgetConnectionFailure(): void {
+  if (!isConnection(getConnectionResult())) connectionStore.set(null);
+}
+
 export function useConnectionResult(): ConnectionResult | null {
   return useStore(connectionStore);
 }

@@ -67,8 +67,10 @@ function latest<Type extends SessionEvent["type"]>(events: EventLog, type: Type)
 }
 
 /** The Runtime was restarted; nothing is wrong with the AI app. */
+export const isRestartMessage = (message: string | undefined): boolean => message === "daemon restarted";
+
 export const isRestartError = (error: EventOf<"error"> | undefined): boolean =>
-  error?.payload.message === "daemon restarted";
+  isRestartMessage(error?.payload.message);
 
 /** The session failed only because the Runtime was restarted. */
 export const stoppedByRestart = (events: EventLog): boolean => isRestartError(latest(events, "error"));

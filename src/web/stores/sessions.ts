@@ -1,9 +1,11 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { clearRelayWaits } from "@mivo/shared/runtime/relay-wait";
 import type { SessionStatus } from "@mivo/shared/runtime/status";
 import type { SessionListEntry } from "@mivo/shared/runtime/tools";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { setCurrentRuntime } from "../runtime/current";
+import { forgetConnectionFailure } from "./connection";
 import { resetHarnesses } from "./harnesses";
 import { createKeyedStore, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
@@ -140,6 +142,8 @@ export function forgetSessionsEverywhere(sessionIds: readonly string[]): void {
 /** Empties all that one connection told, for the next one. */
 export function resetSessionStores(): void {
   setCurrentRuntime(null);
+  forgetConnectionFailure();
+  clearRelayWaits();
   resetModels();
   resetHarnesses();
   resetSessions();

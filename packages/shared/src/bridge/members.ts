@@ -40,7 +40,8 @@ type OwnMembers = {
   readonly onDictationSpeechCancel: (listener: (sessionId: string) => void) => Unsubscribe;
   readonly onComputerUseNotice: (listener: () => void) => Unsubscribe;
   readonly features: Readonly<Record<BridgeFeature, boolean>>;
-  readonly localCopy: () => Promise<void>;
+  /** Asks the host's copy of records and sessions. The desktop keeps none and answers nothing. */
+  readonly localCopy: (request: object) => Promise<unknown>;
   /** Scheme of the links that lead back to the app; "" in a build that registers none. */
   readonly connectorReturnScheme?: string;
   /** Path of a file that the person dropped on the page. */

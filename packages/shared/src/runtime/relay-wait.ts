@@ -19,11 +19,16 @@ export function addRelayWait(endsAt: number): () => void {
   waits.set([...waits.getSnapshot(), endsAt]);
   let isShown = true;
   return () => {
-    if (!isShown) return;
-    isShown = false;
     const shown = waits.getSnapshot();
-    waits.set(shown.toSpliced(shown.indexOf(endsAt), 1));
+    const index = isShown ? shown.indexOf(endsAt) : -1;
+    isShown = false;
+    if (index >= 0) waits.set(shown.toSpliced(index, 1));
   };
+}
+
+/** Shows no wait any more: what waits now waits for a connection that is given up. */
+export function clearRelayWaits(): void {
+  if (waits.getSnapshot().length > 0) waits.set([]);
 }
 
 /** True once the time has passed, false as soon as the signal aborts. */
