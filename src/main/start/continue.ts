@@ -10,6 +10,9 @@ import { locatedRuntimeEnvironment } from "../runtime/environment";
 import { runningMivo } from "../runtime/locate";
 import { watchDesktopPresence } from "../runtime/presence";
 import { processRunnerWithProxy } from "../runtime/system-proxy";
+import { recordPageConsole } from "../telemetry/app-log";
+import { registerHealthIpc } from "../telemetry/channels";
+import { createEngineObservations, createSnapshotSource } from "../telemetry/snapshot";
 import { registerUpdateIpc } from "../updates/channels";
 import { createSchemeHandler, MIVO_SCHEME, webSource } from "../window/app-scheme";
 import { denyAllPermissions } from "../window/permissions";
@@ -26,7 +29,8 @@ import { followUpdates, openUpdater } from "./updates";
 
 /** Brings up everything that needs the host, in this order, and ends with the page in its window. */
 export async function continueAfterReady(startup: Startup): Promise<void> {
-  const { host, build, location, locator, quit, telemetryPolicy } = startup;
+  const { host, build, location, locator, quit, diagnostics, telemetryPolicy } = startup;
+  const { telemetry } = diagnostics;
   const { app, channels } = host;
   const startStop: StartStop = { report: (line) => process.stderr.write(`${line}\n`), exit: app.exit };
 
@@ -37,6 +41,7 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
   denyAllPermissions(host.permissions);
   servePage(startup);
   registerViewFrameIpc(channels, startup.viewFrames);
+  registerHealthIpc(channels, diagnostics.health);
 
   const command = runningMivo(locator);
   const environment = locatedRuntimeEnvironment(location, locator);
@@ -50,7 +55,7 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
   if (quit.isQuitting()) return;
 
   const tool = { command, environment, run };
-  const { connection, records } = connectToRuntime(startup, tool, runtime, services, (change) =>
+  const { connection, records, harnesses } = connectToRuntime(startup, tool, runtime, services, (change) =>
     updater?.checkAfterResume(change === "resume", change === "poll"),
   );
   if (updater) followUpdates(updater, startup, { runtime, connection });
@@ -65,6 +70,7 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
     onAccount(confirmed) {
       const account = confirmed?.account ?? null;
       if (telemetryPolicy.update(account, confirmed?.telemetry)) void recheckTelemetry();
+      telemetry.setAccount(confirmed);
       presence.select(account);
     },
   });
@@ -74,9 +80,14 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
     readClipboard: host.clipboard.readText,
   });
 
+  telemetry.setSnapshotSource(createSnapshotSource(database, createEngineObservations(harnesses)));
+
   await openMainWindow(startup, {
     isFirstRunDone: () => isFirstRunDone(database),
-    onOpen: (window) => presence.watch(window, host.power),
+    onOpen(window) {
+      presence.watch(window, host.power);
+      recordPageConsole(window.page, (line) => diagnostics.sources.record(line, true));
+    },
   });
 }
 

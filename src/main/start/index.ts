@@ -16,6 +16,7 @@ import { buildSettings } from "./build-settings";
 import { readOwnBuildId } from "./build-status";
 import { applyCheckoutUserData } from "./checkout-user-data";
 import { continueAfterReady } from "./continue";
+import { startDiagnostics } from "./diagnostics";
 import { installReturnLinks } from "./instance";
 import { applyLinuxGraphics } from "./linux-graphics";
 import { readSystemFormats } from "./locale";
@@ -59,18 +60,28 @@ export function startDesktop(host: DesktopHost): void {
     argv: app.argv,
   });
   host.scheme.registerPrivileged([MIVO_SCHEME]);
+
+  const buildId = readOwnBuildId(app.appPath);
+  const locator = { platform, ...build, resourcesPath: app.resourcesPath, appPath: app.appPath };
+  const diagnostics = startDiagnostics({ host, build, buildId, channel, formats, location, locator });
+  const { telemetry } = diagnostics;
   if (formats.diagnostic) writeLogLine(formats.diagnostic);
 
   const lifetime = createLifetime();
   const quit = createQuitState();
   const quitAfterStop = installQuit({
     app,
-    lastSteps: [() => lifetime.flushWindowState()],
+    lastSteps: [
+      () => telemetry.endSession("exited"),
+      () => telemetry.endUsage(),
+      () => lifetime.flushWindowState(),
+    ],
     diagnostics: {
       log: writeLogLine,
       resources: getActiveResourcesInfo,
       windows: () => host.windows.all().length,
       tray: installedTrayCount,
+      report: telemetry.quitBound,
     },
     stop: () => stopDesktop(quit, lifetime),
   });
@@ -87,7 +98,6 @@ export function startDesktop(host: DesktopHost): void {
   const viewFrames = installNavigationHooks(host, quitWhenAllWindowsClose);
   void ownStartTime();
 
-  const locator = { platform, ...build, resourcesPath: app.resourcesPath, appPath: app.appPath };
   const { primary } = links;
   const { isQuitting } = quit;
   const storage = startDesktopStorage({
@@ -95,7 +105,7 @@ export function startDesktop(host: DesktopHost): void {
   });
 
   const startup = {
-    ...{ host, platform, build, buildId: readOwnBuildId(app.appPath), channel, formats, locator },
+    ...{ host, platform, build, buildId, channel, formats, locator, diagnostics },
     ...{ location, telemetryPolicy, links, storage, viewFrames, lifetime, quit, quitAfterStop },
     windowShown: createSignal(),
   };

@@ -4,6 +4,7 @@ import { ownIdentity } from "../process/start-time";
 import { registerConnectionIpc, registerConnectionProgressIpc } from "../runtime/connection-channels";
 import { createConnectionStore, createRuntimeConnector, followReconnects } from "../runtime/connection-store";
 import { runtimeEnvironment } from "../runtime/environment";
+import { type HarnessLister, mainHarnesses } from "../runtime/harnesses";
 import type { ConnectionView, RuntimeSide } from "../runtime/lifecycle";
 import { powerEventForwarder, registerPowerStampsIpc } from "../runtime/power-events";
 import { connectRecordsRuntime, type RecordsRuntime } from "../runtime/records-runtime";
@@ -25,6 +26,7 @@ export interface RuntimeConnection {
   readonly connection: ConnectionView;
   /** The main process's own client. */
   readonly records: RecordsRuntime;
+  readonly harnesses: HarnessLister;
 }
 
 /** Connects to the Runtime, keeps the connection over sleep and network changes, and offers it to the page. */
@@ -35,7 +37,7 @@ export function connectToRuntime(
   services: ServiceUrls,
   onNetworkRefresh: SystemProxyOptions["onNetworkRefresh"],
 ): RuntimeConnection {
-  const { host, build, location, quit } = startup;
+  const { host, build, location, quit, diagnostics } = startup;
   const { app, channels, network, shell, windows } = host;
 
   const powerEvents = powerEventForwarder(windows.all);
@@ -47,13 +49,18 @@ export function connectToRuntime(
     environment,
     connection: connector.connection,
     signals: host.power,
-    onPowerEvent: powerEvents.forward,
+    onPowerEvent(kind) {
+      powerEvents.forward(kind);
+      if (kind === "resume") void diagnostics.telemetry.resume();
+    },
     onNetworkRefresh,
   });
   const store = createConnectionStore(connector.connect, () => startTraceSpan("desktop.runtime.connect"));
   const client = { rediscover: store.reconnect, quitting: quit.isQuitting, powerEpoch: powerEvents.epoch };
   const records = connectRecordsRuntime(store.current, {}, client);
   const connection = followReconnects(store, records);
+  const harnesses = mainHarnesses(records.tools, powerEvents.epoch);
+  diagnostics.health.setRuntime(connection.current, harnesses);
   registerConnectionIpc(channels, connection);
   registerConnectionProgressIpc(channels, runtime.progress);
 
@@ -73,5 +80,5 @@ export function connectToRuntime(
     openExternal: shell.openExternal,
   });
   registerMoveToStableIpc(channels, mover);
-  return { connection, records };
+  return { connection, records, harnesses };
 }

@@ -3,6 +3,8 @@ import { type AccountVault, accountFilePath, openAccountVault } from "../account
 import type { ProcessRunner } from "../process/runner";
 import { openRuntime, type RuntimeSide } from "../runtime/lifecycle";
 import { runtimeDirectory } from "../runtime/paths";
+import { readRuntimeInstallId, setRuntimeInstallId } from "../telemetry/identify";
+import { setRuntimeStartFailure } from "../telemetry/problem-report";
 import type { Startup } from "./startup";
 
 export interface RuntimeParts {
@@ -33,6 +35,10 @@ export async function openRuntimeSide(
     fetchHealth: host.network.fetch,
     isQuitting: quit.isQuitting,
     mustTelemetryBeOff: telemetryPolicy.off,
+    listener: {
+      onStartupExits: setRuntimeStartFailure,
+      onReady: () => void readRuntimeInstallId(command, run).then(setRuntimeInstallId),
+    },
     unlock:
       keyed &&
       (async (...unlock) => {

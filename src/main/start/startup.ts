@@ -4,6 +4,7 @@ import type { RuntimeLocator } from "../runtime/locate";
 import type { StopSequence } from "../runtime/metadata-broker";
 import type { RuntimeTelemetryPolicy } from "../runtime/telemetry-policy";
 import type { ViewFrameRegistry } from "../window/view-frames";
+import type { Diagnostics } from "./diagnostics";
 import type { ReturnLinks } from "./instance";
 import type { SystemFormats } from "./locale";
 import type { QuitAfterStop, QuitState } from "./quit";
@@ -45,6 +46,7 @@ export interface Startup {
   readonly formats: SystemFormats;
   readonly location: DesktopLocation;
   readonly locator: RuntimeLocator & { readonly version: string };
+  readonly diagnostics: Diagnostics;
   readonly telemetryPolicy: RuntimeTelemetryPolicy;
   readonly links: ReturnLinks;
   /** Whether the user-data folder is ready; false when this start has come to its end. */

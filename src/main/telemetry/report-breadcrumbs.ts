@@ -104,7 +104,7 @@ type ChatEvent = z.infer<typeof ChatEventSchema>;
 
 const SHOWN_LENGTH = 500;
 /** Tools may take and give whole documents; a secret that begins in the part that is shown ends well before this. */
-const SCRUBBED_LENGTH = 16_000;
+const SCRUBBED_LENGTH = 4000;
 
 const REQUEST_STATUS: ReadonlyMap<string, string> = new Map([
   ["tool_call", "started"],

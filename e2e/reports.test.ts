@@ -1,0 +1,69 @@
+import { type Browser, chromium } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { findChromium } from "../platform/desktop-host/src/chromium";
+import type { EnvelopeItem } from "../platform/services/src/reports";
+import { type Services, startServices } from "../platform/services/src/server";
+import { type RunningMivo, startMivo } from "./mivo";
+
+let services: Services;
+let browser: Browser;
+let mivo: RunningMivo;
+beforeAll(async () => {
+  services = await startServices();
+  browser = await chromium.launch({ executablePath: findChromium(process.env) });
+  mivo = await startMivo({ services: services.origin });
+});
+afterAll(async () => {
+  await mivo?.stop();
+  await browser?.close();
+  await services?.close();
+});
+
+interface SentEvent {
+  readonly tags?: Readonly<Record<string, string>>;
+  readonly contexts?: Readonly<Record<string, Readonly<Record<string, unknown>>>>;
+}
+
+const events = () =>
+  services
+    .received()
+    .filter(({ kind }) => kind === "envelope")
+    .flatMap(({ content }) => (content as { items: readonly EnvelopeItem[] }).items)
+    .filter(({ header }) => header.type === "event")
+    .map(({ payload }) => payload as SentEvent);
+
+const signIn = async () => {
+  await mivo.page.getByRole("button", { name: "Continue in browser" }).click();
+  const { opened } = await mivo.desktop.until((state) => state.opened.length > 0);
+  const page = await browser.newPage();
+  await page.goto(opened[0]?.target ?? "");
+  await page.getByRole("button", { name: "Continue with GitHub" }).click();
+  await mivo.page.getByRole("textbox", { name: "Name" }).waitFor();
+};
+
+/** The browser cannot show a change of screen, which the page deals with and reports. */
+const breakTransitions = () =>
+  mivo.page.evaluate(() => {
+    // There is no animation while one is open, and the buttons of the window stand in one.
+    for (const popover of document.querySelectorAll<HTMLElement>(":popover-open")) popover.hidePopover();
+    document.startViewTransition = (update) => {
+      const failed = Promise.resolve().then(async () => {
+        if (typeof update === "function") await update();
+        throw new TypeError("Ana's letter");
+      });
+      const steps = { updateCallbackDone: failed, ready: failed, finished: failed };
+      return { ...steps, skipTransition() {} } as unknown as ViewTransition;
+    };
+  });
+
+it("reports what the page dealt with, once somebody is signed in, without the words of the error", async () => {
+  await signIn();
+  await breakTransitions();
+  await mivo.page.getByRole("link", { name: "Settings" }).click();
+  const transition = () => events().find(({ tags }) => tags?.site === "shell.page-transition");
+  await expect.poll(transition, { timeout: 15_000 }).toMatchObject({
+    tags: { crash_kind: "handled", process: "renderer", os: process.platform },
+    contexts: { report: { locale: "en", firstRunKnown: true }, page_transition: { error_name: "TypeError" } },
+  });
+  expect(JSON.stringify(services.received())).not.toMatch(/Ana's letter|ada@example/);
+});

@@ -1,0 +1,96 @@
+import { join } from "node:path";
+import type { DesktopHost } from "../host";
+import { observeHandledErrors } from "../process/errors";
+import { createProcessRunner } from "../process/runner";
+import { type DesktopLocation, locatedRuntimeEnvironment } from "../runtime/environment";
+import type { RuntimeLocator } from "../runtime/locate";
+import { createEarlySentryBootstrap } from "../telemetry/bootstrap";
+import { registerTelemetryIpc } from "../telemetry/channels";
+import { createSentryClient } from "../telemetry/client";
+import { createTelemetry, type Telemetry } from "../telemetry/facade";
+import {
+  createDesktopHealthSnapshot,
+  createHealthCache,
+  type DesktopHealthSnapshot,
+} from "../telemetry/health";
+import { identifyEvent, watchMachine } from "../telemetry/identify";
+import { createDesktopReportSources, type ReportSources } from "../telemetry/report-sources";
+import { beginDesktopStartup } from "../telemetry/traces";
+import { installMainCrashReports } from "../telemetry/uncaught";
+import { createUsageHost, usageFile } from "../telemetry/usage-host";
+import { buildSettings } from "./build-settings";
+import type { SystemFormats } from "./locale";
+import type { BuildInfo, ChannelIdentity } from "./release-channel";
+import { resolveServiceUrls } from "./services";
+
+export interface Diagnostics {
+  readonly telemetry: Telemetry;
+  readonly health: DesktopHealthSnapshot;
+  readonly sources: Pick<ReportSources, "record">;
+}
+
+export interface DiagnosticsParts {
+  readonly host: DesktopHost;
+  readonly build: BuildInfo;
+  readonly buildId: string;
+  readonly channel: ChannelIdentity;
+  readonly formats: SystemFormats;
+  readonly location: DesktopLocation;
+  readonly locator: RuntimeLocator & { readonly version: string };
+}
+
+/** From here on errors are reported, as far as the person allows it, and the page can tell about itself. */
+export function startDiagnostics(parts: DiagnosticsParts): Diagnostics {
+  const { host, build, channel, location, locator } = parts;
+  const { app, network } = host;
+  const { home, userData, env } = location;
+  const { crashProxy: tunnel } = buildSettings;
+
+  const config = telemetryConfig(parts);
+  const client = createSentryClient({
+    ...{ fetch: network.fetch, identify: identifyEvent, tunnel },
+    outboxFolder: join(userData, "reports"),
+  });
+  const bootstrap = createEarlySentryBootstrap(config, env, client);
+  beginDesktopStartup(bootstrap.start(), app);
+  watchMachine(app);
+
+  const run = createProcessRunner(locatedRuntimeEnvironment(location, locator));
+  const sources = createDesktopReportSources({
+    ...{ console, location, locator, run },
+    capture: async () => (await host.windows.all()[0]?.page.capture()) ?? null,
+  });
+  const health = createDesktopHealthSnapshot({
+    ...{ version: build.version, channel: channel.channel, arch: process.arch, home, locator, tunnel, run },
+    services() {
+      const services = resolveServiceUrls(app.argv, build.packaged);
+      return services.ok ? services.urls : null;
+    },
+    runtimeVersion: sources.runtimeVersion,
+    fetch: network.fetch,
+  });
+  const telemetry = createTelemetry({
+    ...{ config, env, client, bootstrap, sources, crashReporter: host.crashReporter },
+    health: createHealthCache(health.gather),
+    usageHost: createUsageHost(usageFile(location), network.fetch, buildSettings),
+  });
+  observeHandledErrors(telemetry.reportHandled);
+  telemetry.startNativeCrashReports();
+  installMainCrashReports({ process, telemetry, client, exit: app.exit });
+  registerTelemetryIpc(host.channels, telemetry);
+  return { telemetry, health, sources };
+}
+
+function telemetryConfig({ build, buildId, channel, formats, location, locator }: DiagnosticsParts) {
+  const { sentryDsn: dsn, analyticsKey: posthogKey, beta, appCommit } = buildSettings;
+  const { platform } = locator;
+  const { arch } = process;
+  return {
+    ...{ dsn, posthogKey, version: build.version, platform, arch, beta, appCommit, home: location.home },
+    dist: `${buildId}-${platform}-${arch}`,
+    alpha: channel.channel === "alpha",
+    environment: !build.packaged ? "development" : beta ? "beta" : "production",
+    timeZone: formats.timeZone,
+    systemLocale: formats.locale,
+  };
+}
