@@ -62,6 +62,9 @@ onAppDataReset(copiedSessions.clear);
 
 export const forgetCopiedSessions = copiedSessions.clear;
 
+/** Undefined for a session that was not looked up. */
+export const hasCopiedEvents = copiedSessions.get;
+
 /** Shows what the copy holds of the sessions, while the Runtime cannot be asked. */
 export async function paintCopiedSessions(
   sessionIds: readonly string[],

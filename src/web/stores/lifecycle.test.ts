@@ -1,18 +1,28 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { CachedRecord } from "@mivo/shared/records/record-meta";
 import { DEFAULT_SETTINGS, type Settings } from "@mivo/shared/records/settings";
 import { installHandledReporter } from "@mivo/shared/report/handled";
 import type { SessionEvent } from "@mivo/shared/runtime/events";
 import type { SessionStatus } from "@mivo/shared/runtime/status";
 import type { ReadMessage, SessionListEntry } from "@mivo/shared/runtime/tools";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { brainstormFlavour, setSpokenChat } from "../chat/delivery/flavour";
+import { rememberThreadMessage, threadContextFor } from "../chat/delivery/thread/context";
+import { rememberSessionOwner, sessionOwner } from "../coworkers/folders";
+import { helperRunsStore, recordHelperRun } from "../coworkers/helper-runs";
 import { installDiagnosticText, setInstallDiagnostic } from "../engines/install-diagnostic";
 import { cancelFollowedLogin, engineLoginCancelled } from "../engines/login-follow";
 import { beginEngineAction, engineAction } from "../engines/operations";
 import { beginEngineRemoval, engineRemoval } from "../engines/removals";
+import { hasCopiedEvents, paintCopiedSessions } from "../runtime/copied-sessions";
 import { currentDraft, setDraftText } from "./drafts";
 import { notifyRecordGone, onAppDataReset, onRecordGone, resetAppData } from "./lifecycle";
 import { applyTextDeltas, getLiveText } from "./live-text";
 import { markTableLoaded, subscribeLoadedTables, tablesLoaded } from "./loaded";
 import { getDisabledModels, setDisabledModels } from "./models";
+import { getSettings, putCachedRecord } from "./records";
 import { deliveryDetail, getSendQueue, queueOutgoingMessage, setPermissionDecision } from "./send-queue";
 import { appendSessionEvents, getSessionEvents } from "./session-events";
 import {
@@ -30,71 +40,105 @@ import { pendingStop, setPendingStop } from "./stops";
 const DONE: SessionEvent = { type: "done", seq: 1, at: 0, payload: { summary: null } };
 const HISTORY = { root: "s", segments: [], operations: [], logs: new Map() };
 
-import { getSettings, putCachedRecord } from "./records";
-
-afterEach(() => installHandledReporter(() => {}));
+beforeEach(() => vi.stubGlobal("window", {}));
+afterEach(() => {
+  installHandledReporter(() => {});
+  vi.unstubAllGlobals();
+});
 
 const settings: Settings = { ...DEFAULT_SETTINGS, trusted_roots: ["/garden"] };
 
-/** Every cache of a person's data: how something gets into it, and what it then holds. */
-it.each<[cache: string, fill: () => void, read: () => unknown]>([
-  ["the loaded collections", () => markTableLoaded("chats"), () => tablesLoaded(["chats"])],
+const CHAT = { thread_id: "t", coworker_id: "ada", session_ids: [] };
+const threadMessage = { key: "k", sender: "Noa", text: "Water them" };
+
+/** What the lead of a thread is told with its next message. */
+function unseenThreadMessages() {
+  putCachedRecord({ table: "chats", id: "c", value: CHAT } as unknown as CachedRecord);
+  putCachedRecord({ table: "threads", id: "t", value: { lead_coworker_id: "ada" } } as CachedRecord);
+  return threadContextFor("c", "");
+}
+
+const helperRun = {
+  sessionId: "s",
+  workId: "w",
+  state: "running",
+  work: { coworkerId: "ada", projectId: null, chat: "", chatId: null },
+  run: { coworkerId: "ada", projectId: null, source: "", at: "2026-01-01T00:00:00Z", sessionId: "s" },
+} as const;
+
+/** Every cache of a person's data by its module: how something gets into it, and what it then holds. */
+const CACHES: readonly [module: string, fill: () => unknown, read: () => unknown][] = [
+  ["stores/loaded", () => markTableLoaded("chats"), () => tablesLoaded(["chats"])],
+  ["stores/records", () => putCachedRecord({ table: "settings", id: "local", value: settings }), getSettings],
+  ["stores/drafts", () => setDraftText("chat:c", "Dear"), () => currentDraft("chat:c")],
+  ["stores/send-queue", () => queueOutgoingMessage("c", "Dear", true, 0), () => getSendQueue("c")],
   [
-    "the install diagnostics",
-    () => setInstallDiagnostic("codex", "npm failed"),
-    () => installDiagnosticText(),
+    "stores/send-queue",
+    () => setPermissionDecision("s", "r", "deny", { text: "Ask first", echoed: false }),
+    () => deliveryDetail("s", "r"),
   ],
-  ["the engines' actions", () => void beginEngineAction("codex", "installing"), () => engineAction("codex")],
-  ["the engines' sign-ins", () => cancelFollowedLogin("codex"), () => engineLoginCancelled("codex")],
+  ["stores/sessions", () => setSessionList([{ session_id: "s" } as SessionListEntry]), () => getSessions()],
   [
-    "the engines' removals",
-    () => void beginEngineRemoval("scope", "codex", new AbortController().signal),
-    () => engineRemoval("scope", "codex"),
-  ],
-  ["the models switched off", () => setDisabledModels("codex", ["small"]), () => getDisabledModels("codex")],
-  ["the sessions", () => setSessionList([{ session_id: "s" } as SessionListEntry]), () => getSessions()],
-  [
-    "the sessions' statuses",
-    () => void applySessionStatus({ session_id: "s", state: "running" } as SessionStatus),
+    "stores/sessions",
+    () => applySessionStatus({ session_id: "s", state: "running" } as SessionStatus),
     () => getSessionStatus("s"),
   ],
-  ["the sessions' events", () => appendSessionEvents("s", [DONE]), () => getSessionEvents("s").length],
+  ["stores/session-events", () => appendSessionEvents("s", [DONE]), () => getSessionEvents("s").length],
+  ["stores/session-history", () => setHistory(HISTORY), () => getHistory("s")],
   [
-    "the text being written",
-    () => applyTextDeltas([{ session_id: "s", message_id: "m", index: 0, delta: "Dear" }]),
-    () => getLiveText("s"),
-  ],
-  ["the chats' histories", () => setHistory(HISTORY), () => getHistory("s")],
-  [
-    "where histories came from",
+    "stores/session-history",
     () => setHistorySource("s", { source: "network", throughSeq: 1 }),
     () => getHistorySource("s"),
   ],
-  ["failed histories", () => setHistoryLoadState("s", "failed", "x"), () => historyLoadFailure("s")],
+  ["stores/session-history", () => setHistoryLoadState("s", "failed", "x"), () => historyLoadFailure("s")],
   [
-    "the messages between sessions",
+    "stores/session-messages",
     () => addPendingInteractions([{ message_id: "m" } as ReadMessage]),
     () => hasPendingInteraction("m"),
   ],
   [
-    "the stops under way",
+    "stores/live-text",
+    () => applyTextDeltas([{ session_id: "s", message_id: "m", index: 0, delta: "Dear" }]),
+    () => getLiveText("s"),
+  ],
+  [
+    "stores/stops",
     () => setPendingStop("s", { pending: true, observedStopped: false, outcome: Promise.resolve(null) }),
     () => pendingStop("s"),
   ],
-  ["the drafts", () => setDraftText("chat:c", "Dear"), () => currentDraft("chat:c")],
-  ["the send queues", () => void queueOutgoingMessage("c", "Dear", true, 0), () => getSendQueue("c")],
+  ["stores/models", () => setDisabledModels("codex", ["small"]), () => getDisabledModels("codex")],
+  ["engines/install-diagnostic", () => setInstallDiagnostic("codex", "npm failed"), installDiagnosticText],
+  ["engines/operations", () => beginEngineAction("codex", "installing"), () => engineAction("codex")],
+  ["engines/login-follow", () => cancelFollowedLogin("codex"), () => engineLoginCancelled("codex")],
   [
-    "the answers to requests",
-    () => setPermissionDecision("s", "r", "deny", { text: "Ask first", echoed: false }),
-    () => deliveryDetail("s", "r"),
+    "engines/removals",
+    () => beginEngineRemoval("scope", "codex", new AbortController().signal),
+    () => engineRemoval("scope", "codex"),
   ],
-  ["the records", () => putCachedRecord({ table: "settings", id: "local", value: settings }), getSettings],
-])("empties %s with the rest of the app's data", (_cache, fill, read) => {
+  ["coworkers/folders", () => rememberSessionOwner("s", "ada", null), () => sessionOwner("s")],
+  ["coworkers/helper-runs", () => recordHelperRun(helperRun), () => helperRunsStore.getSnapshot()],
+  ["chat/delivery/flavour", () => setSpokenChat("c", true), () => brainstormFlavour("c")?.kind],
+  ["chat/delivery/thread/context", () => rememberThreadMessage("t", threadMessage), unseenThreadMessages],
+  ["runtime/copied-sessions", () => paintCopiedSessions(["s"], () => true), () => hasCopiedEvents("s")],
+];
+
+it.each(CACHES)("empties %s with the rest of the app's data", async (_module, fill, read) => {
   const empty = read();
-  fill();
+  await fill();
   expect(read()).not.toEqual(empty);
   resetAppData();
   expect(read()).toEqual(empty);
+});
+
+it("knows every module that empties a cache", () => {
+  const web = fileURLToPath(new URL("..", import.meta.url));
+  const registering = readdirSync(web, { recursive: true, encoding: "utf8" })
+    .filter((file) => /(?<!\.test)\.tsx?$/.test(file))
+    .filter((file) => /^ *onAppDataReset\(/m.test(readFileSync(join(web, file), "utf8")))
+    .map((file) => file.replace(/\.tsx?$/, "").replaceAll("\\", "/"));
+  // Measurements end with the data that they are about, but hold none of it.
+  const known = [...CACHES.map(([module]) => module), "report/reply-traces"];
+  expect(new Set(registering)).toEqual(new Set(known));
 });
 
 it("goes on after a cache that fails, and reports it", () => {
