@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "n
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { rememberSentrySecret } from "@mivo/shared/redaction/credential-policy";
-import type { Event } from "@sentry/core";
+import { type Event, startInactiveSpan } from "@sentry/core";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { EnvelopeItem } from "../../../platform/services/src/reports";
 import { type Services, startServices } from "../../../platform/services/src/server";
@@ -11,6 +11,7 @@ import { createEarlySentryBootstrap } from "./bootstrap";
 import { createSentryClient } from "./client";
 import type { LaunchContext } from "./config";
 import { identifyEvent, setRuntimeInstallId } from "./identify";
+import { setTraceSampler, startTraceSpan } from "./traces";
 
 const CONFIG = {
   ...{ dsn: "https://key@reports.example/7", version: "1.2.3-beta.abcdef", platform: "linux", arch: "x64" },
@@ -132,6 +133,40 @@ it("asks again after every wait", async () => {
   bootstrap.setLaunch(null);
   expect(await other).toBe(false);
   expect(received()).toEqual([]);
+});
+
+it("sends the traces that the person agreed to, with times and counts only", async () => {
+  const { client } = startRun();
+  const consent = { consented_at: 1, consent_version: "2026-12-16.1", tracing_until: null };
+  let isLive = true;
+  setTraceSampler(() => ({
+    ...{ user: { id: "ana", org: "org" }, consent, live: () => isLive, reserve: async () => true },
+  }));
+  try {
+    startTraceSpan("desktop.chat.open")("success", { message_count: 3, source: "copy", title: "Ana's" });
+    startInactiveSpan({ name: "GET /letters", forceTransaction: true }).end();
+    await vi.waitFor(() => expect(received()).toHaveLength(1));
+    isLive = false;
+    startTraceSpan("desktop.message.reply")();
+    await new Promise((resolve) => setImmediate(resolve));
+    await client.flush(2000);
+  } finally {
+    setTraceSampler(() => undefined);
+  }
+  expect(payloads()).toEqual([
+    expect.objectContaining({
+      ...{ type: "transaction", transaction: "desktop.chat.open", spans: [], tags: {} },
+      user: { id: "ana", org: "org" },
+      contexts: {
+        performance_trace_consent: { consented_at: 1, consent_version: "2026-12-16.1" },
+        trace: expect.objectContaining({
+          ...{ op: "desktop.chat.open", status: "ok" },
+          data: { "desktop.outcome": "success", message_count: 3, source: "copy" },
+        }),
+      },
+    }),
+  ]);
+  expect(payloads()[0]).not.toHaveProperty("breadcrumbs");
 });
 
 const waiting = () => readdirSync(folder).map((name) => join(folder, name));

@@ -50,7 +50,6 @@ import type { TransactionScrub } from "./transaction-privacy";
 /** What the person's consent and the build allow, asked anew each time. */
 export interface SentryRuntimePolicy {
   readonly dsn: string;
-  readonly home: string;
   readonly release: string;
   readonly environment: string;
   readonly dist?: string;
@@ -90,16 +89,10 @@ export interface SentryClient {
     allowed: () => boolean,
     attachments?: readonly Attachment[],
   ) => Promise<boolean>;
-  readonly registerSentryEvent: (
-    id: string,
-    allowed: () => boolean,
-    attachments?: readonly Attachment[],
-  ) => Registration;
   /** Takes an event that the program did not build itself: an uncaught error, or what a page reports. */
   readonly captureForeignEvent: (event: Event) => void;
   readonly captureUncaught: (error: unknown, mechanism: string) => void;
   readonly startSentrySession: (userId: string, allowed: () => boolean) => SentrySession;
-  readonly sanitizeSentryBreadcrumb: (breadcrumb: Breadcrumb) => Breadcrumb;
   /** Waits until what was captured has left, at most that long. */
   readonly flush: (timeoutMs: number) => Promise<void>;
 }
@@ -239,7 +232,6 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
     const gate = createEnvelopeGate({
       take: takeApproval,
       dsn: () => policy?.dsn ?? dsn,
-      hasTracing: () => true,
     });
     const { fetch, outboxFolder: folder } = options;
     return new ServerRuntimeClient({
@@ -291,7 +283,11 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
 
   // What the program gives
 
-  const registerSentryEvent: SentryClient["registerSentryEvent"] = (id, allowed, attachments = []) => {
+  const registerSentryEvent = (
+    id: string,
+    allowed: () => boolean,
+    attachments: readonly Attachment[],
+  ): Registration => {
     const now = Date.now();
     for (const [known, { expiresAt }] of registrations) if (expiresAt <= now) registrations.delete(known);
     const [oldest] = registrations.keys();
@@ -364,13 +360,11 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
     startSentryClient,
     getSentryClient: () => client,
     sendSentryEvent,
-    registerSentryEvent,
     captureForeignEvent: (event) => void client?.captureEvent(event),
     captureUncaught(error, type) {
       client?.captureException(error, { originalException: error, mechanism: { type, handled: false } });
     },
     startSentrySession,
-    sanitizeSentryBreadcrumb,
     flush,
   };
 }

@@ -28,7 +28,6 @@ export interface GateOptions {
   /** What was approved of an envelope's payload; gives it once. */
   readonly take: (payload: object) => Approval | undefined;
   readonly dsn: () => string;
-  readonly hasTracing: () => boolean;
 }
 
 /** Rewrites an envelope to what the program approved of it; without a permit nothing of it may leave. */
@@ -58,7 +57,7 @@ export function createEnvelopeGate(options: GateOptions): EnvelopeGate {
       rewrite(envelope, header, [[{ type: "session" }, payload]]);
       return permit;
     }
-    const reports = items.filter((item) => isReport(item, options.hasTracing()));
+    const reports = items.filter(isReport);
     const { sdk, sdkProcessingMetadata, ...event } = payload as Event;
     const expectedType = permit.kind === "event" ? undefined : permit.kind;
     const isExpected = reports.length === 1 && event.type === expectedType;
@@ -72,8 +71,8 @@ export function createEnvelopeGate(options: GateOptions): EnvelopeGate {
   };
 }
 
-const isReport = ([{ type }]: Item, hasTracing: boolean): boolean =>
-  type === "event" || type === "feedback" || (type === "transaction" && hasTracing);
+const isReport = ([{ type }]: Item): boolean =>
+  type === "event" || type === "feedback" || type === "transaction";
 
 function rewrite(envelope: Envelope, header: object, items: readonly (readonly [object, unknown])[]): void {
   envelope[0] = header as Envelope[0];

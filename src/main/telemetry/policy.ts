@@ -65,7 +65,7 @@ export function createSentryPolicy(options: SentryPolicyOptions): SentryPolicy {
   const crashAllowed = () => reportAllowed() && launch() !== null;
 
   client.configureSentryRuntime({
-    ...{ dsn: config.dsn ?? "", home: config.home, release: releaseOf(config) },
+    ...{ dsn: config.dsn ?? "", release: releaseOf(config) },
     ...{ environment: config.environment, ...(config.dist && { dist: config.dist }) },
     ...{ policyAllows, reportAllowed, crashAllowed, redact, redactBreadcrumb },
     admit: (event) => !COUNTED_LEVELS.includes(event.level) || limiter.admit(foreignKey(event)).send,

@@ -40,6 +40,8 @@ export function createReportSources(options: ReportSourcesOptions) {
   const redact: ContactScrub = (text, ownEmail) => redactWithHome(text, home, ownEmail);
   /** The picture that the person has seen: it goes with the report, or none does. */
   let screenshot: Uint8Array | null = null;
+  /** Stays the same as long as this process runs. */
+  let version: string | null = null;
 
   return {
     redact,
@@ -65,8 +67,10 @@ export function createReportSources(options: ReportSourcesOptions) {
       }
     },
     async runtimeVersion(): Promise<string | null> {
+      if (version !== null) return version;
       const printed = await options.runRuntime(["--version"]).catch(() => null);
-      return VERSION_LINE.exec(printed?.trim() ?? "")?.[1] ?? null;
+      version = VERSION_LINE.exec(printed?.trim() ?? "")?.[1] ?? null;
+      return version;
     },
     /** Takes a picture of the window and keeps it for the next report; as base64, or null. */
     async preview(): Promise<string | null> {

@@ -1,0 +1,176 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { recordCallFailure } from "@mivo/shared/report/activity";
+import type { HealthSnapshot } from "@mivo/shared/report/health";
+import type { FeedbackRequest } from "@mivo/shared/report/telemetry";
+import type { Event } from "@sentry/core";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { EnvelopeItem } from "../../../platform/services/src/reports";
+import { type Services, startServices } from "../../../platform/services/src/server";
+import type { ConfirmedAccount } from "../account/session";
+import type { HostCrashReporter } from "../host";
+import { createEarlySentryBootstrap } from "./bootstrap";
+import { createSentryClient } from "./client";
+import { createTelemetry } from "./facade";
+import { identifyEvent, setRuntimeInstallId } from "./identify";
+import { setRuntimeStartFailure } from "./problem-report";
+import { createDesktopReportSources } from "./report-sources";
+
+const CONFIG = { dsn: "https://key@reports.example/7", version: "1.2.3", platform: "linux", arch: "x64" };
+const ANA: ConfirmedAccount = {
+  account: { user_id: "ana", organization_id: "org", email: "ana@example.com" },
+  ...{ name: "Ana", telemetry: true },
+};
+
+let services: Services;
+let userData: string;
+beforeEach(async () => {
+  services = await startServices();
+  userData = mkdtempSync(join(tmpdir(), "mivo-telemetry-"));
+});
+afterEach(async () => {
+  await services.close();
+  rmSync(userData, { recursive: true });
+});
+
+function open({ health = async (): Promise<HealthSnapshot | null> => null, config = CONFIG as object } = {}) {
+  const client = createSentryClient({
+    ...{ fetch, identify: identifyEvent, tunnel: services.origin, outboxFolder: join(userData, "outbox") },
+  });
+  const bootstrap = createEarlySentryBootstrap(config, {}, client);
+  setRuntimeInstallId(undefined);
+  const native: unknown[] = [];
+  const crashReporter: HostCrashReporter = {
+    start: ({ submitUrl, upload }) => native.push(submitUrl, upload),
+    setUpload: (upload) => native.push(upload),
+    addParameter: (_name, value) => native.push(value),
+    removeParameter: (name) => native.push(name),
+  };
+  const sources = createDesktopReportSources({
+    console: { warn() {}, error() {} },
+    location: { home: "/home/ana", userData },
+    locator: { platform: "linux", packaged: true, resourcesPath: userData, appPath: userData },
+    run: async () => ({ status: "exited", code: 0, stdout: "mivo 3.2.1\n", stderr: "" }),
+    capture: async () => null,
+  });
+  const telemetry = createTelemetry({ config, env: {}, client, bootstrap, sources, crashReporter, health });
+  return { telemetry, native };
+}
+
+interface Sent {
+  readonly items: readonly EnvelopeItem[];
+}
+const received = (type: string) =>
+  services
+    .received()
+    .map(({ content }) => (content as Sent).items)
+    .filter(([item]) => item?.header.type === type);
+
+it("sends a problem report of somebody who has not signed in, but no crash", async () => {
+  const { telemetry } = open();
+  mkdirSync(join(userData, "runtime"), { recursive: true });
+  const line = { ts: new Date().toISOString(), level: "info", msg: "opened /home/ana/x", token: "abc" };
+  writeFileSync(join(userData, "runtime", "runtime.log"), `${JSON.stringify(line)}\n`);
+  setRuntimeStartFailure([{ exit_code: 1, stderr_tail: "no space" }]);
+  recordCallFailure({ stage: "send", reason: "failed" });
+
+  expect(await telemetry.crash("error", "main", "")).toEqual({ ok: false, error: "disabled" });
+  const result = await telemetry.handle({ type: "feedback", description: " It broke " });
+  const [[feedback, ...files] = []] = received("feedback");
+  const event = feedback?.payload as Event;
+  expect(result).toEqual({ ok: true, reference: event.event_id?.slice(0, 8).toUpperCase() });
+  expect(event.contexts).toMatchObject({
+    feedback: { message: "It broke" },
+    report: {
+      ...{ runtime_version: "3.2.1", screenshot: false, chat: false },
+      runtime_start_failure: "Attempt 1, no progress frame, exit code 1: no space",
+    },
+  });
+  expect(event.breadcrumbs).toContainEqual(expect.objectContaining({ category: "call" }));
+  expect(files.map(({ header }) => header.filename)).toEqual(["runtime.log", "timeline.json"]);
+  expect(JSON.stringify(files)).not.toMatch(/home\/ana|abc/);
+  expect(received("event")).toEqual([]);
+
+  await telemetry.handle({ type: "feedback", description: "Again" });
+  const again = received("feedback")[1]?.[0];
+  expect(again?.payload).toMatchObject({ contexts: { feedback: { message: "Again" } } });
+  expect(JSON.stringify(again)).not.toContain('"category":"call"');
+  setRuntimeStartFailure([]);
+});
+
+it("reports each failure once, in the name of who is signed in", async () => {
+  const { telemetry, native } = open();
+  expect(telemetry.startNativeCrashReports()).toBe(true);
+  expect(telemetry.startNativeCrashReports()).toBe(false);
+  telemetry.setAccount(ANA);
+  expect(native).toEqual([
+    expect.stringMatching(/\/minidump\?sentry_key=key&sentry_project=7$/),
+    ...[false, false, "sentry[user][id]", true, "ana"],
+  ]);
+  const fault = new Error("fault");
+  const site = "main.x";
+  expect(await telemetry.reportHandled(fault, { site })).toEqual({ ok: true });
+  expect(await telemetry.reportHandled(new Error("outer", { cause: fault }), { site })).toEqual({ ok: true });
+  expect(await telemetry.crash("error", "main", "at x (/home/ana/a.js:1:2)")).toEqual({ ok: true });
+  expect(await telemetry.crash("error", "main", "at x (/home/ana/a.js:1:2)")).toEqual({ ok: true });
+
+  const events = received("event").map(([item]) => item?.payload as Event);
+  expect(events.map(({ message, exception }) => message ?? exception?.values?.[0]?.value)).toEqual([
+    "handled:internal_error",
+    "main:error",
+  ]);
+  expect(events[1]?.user).toMatchObject({ id: "ana", org: "org" });
+  await vi.waitFor(() => expect(received("session")).toHaveLength(1));
+
+  telemetry.setAccount(null);
+  expect(native.slice(-2)).toEqual([false, "sentry[user][id]"]);
+  await vi.waitFor(() => expect(received("session")).toHaveLength(2));
+  expect(received("session")[1]?.[0]?.payload).toMatchObject({ did: "ana", status: "exited" });
+});
+
+it("drops a report whose person signs out while it waits", async () => {
+  let tell = (_snapshot: HealthSnapshot | null) => {};
+  const health = () => new Promise<HealthSnapshot | null>((resolve) => (tell = resolve));
+  const { telemetry } = open({ health });
+  telemetry.setAccount(ANA);
+  const sending = telemetry.reportHandled(new Error("fault"), { site: "main.x" });
+  await vi.waitFor(() => expect(tell.length).toBe(1));
+  telemetry.setAccount(null);
+  tell(null);
+  expect(await sending).toEqual({ ok: false, error: "disabled" });
+  expect(received("event")).toEqual([]);
+});
+
+it("keeps a problem report within its size, whatever the page sends", async () => {
+  const { telemetry } = open();
+  const text = "word ".repeat(4000);
+  const request: FeedbackRequest = {
+    ...{ type: "feedback", description: text.slice(0, 4000).trim() },
+    chat: {
+      ...{ session_id: "s", state: null, mode: null, engine: "codex", model: null, helpers: [] },
+      events: Array.from({ length: 200 }, (_, at) => ({
+        ...{ at, type: "tool_call" },
+        payload: { tool: text, input: text, call_id: `${at}` },
+      })),
+    },
+    settings: Object.fromEntries(Array.from({ length: 50 }, (_, index) => [`setting${index}`, text])),
+    harnesses: Array.from({ length: 64 }, () => ({ id: "codex", version: text })),
+  };
+  for (let count = 0; count < 150; count++) telemetry.handle({ type: "log", message: text.slice(0, 4000) });
+  expect(await telemetry.handle(request)).toMatchObject({ ok: true });
+  const [[feedback, ...files] = []] = received("feedback");
+  expect(JSON.stringify(feedback?.payload).length).toBeLessThan(900_000);
+  expect(JSON.stringify(files).length).toBeLessThan(300_000);
+});
+
+it("stays silent for a build that is not configured", async () => {
+  const { telemetry } = open({ config: { ...CONFIG, dsn: "nonsense" } });
+  telemetry.setAccount(ANA);
+  expect(await telemetry.handle({ type: "feedback", description: "x" })).toEqual({
+    ok: false,
+    error: "disabled",
+  });
+  expect(await telemetry.reportInfo()).toMatchObject({ appVersion: "unknown" });
+  expect(services.received()).toEqual([]);
+});
