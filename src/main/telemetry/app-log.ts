@@ -28,7 +28,7 @@ export interface AppLog {
   recentErrors(): readonly string[];
 }
 
-export function createAppLog(now: () => number, home: string, redact = redactText): AppLog {
+export function createAppLog(now: () => number, home: string): AppLog {
   let entries: Entry[] = [];
   const trim = () => {
     const start = now() - WINDOW_MS;
@@ -36,7 +36,7 @@ export function createAppLog(now: () => number, home: string, redact = redactTex
   };
   const lineOf = (entry: Entry): string => {
     const { at, level, message } = entry;
-    entry.line ??= `${new Date(at).toISOString()} ${level} ${redact(message, home)}`;
+    entry.line ??= `${new Date(at).toISOString()} ${level} ${redactText(message, home)}`;
     return entry.line;
   };
   return {

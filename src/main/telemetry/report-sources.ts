@@ -26,7 +26,6 @@ export interface ReportSourcesOptions {
   readonly runRuntime: (args: readonly string[]) => Promise<string | null>;
   /** A picture of the window, or null while there is none. */
   readonly capture: () => Promise<HostImage | null>;
-  readonly redact?: typeof redactText;
 }
 
 const VERSION_LINE = /^mivo (\d+\.\d+\.\d+(?:[-+][a-zA-Z0-9.+-]+)?)\s*$/;
@@ -36,8 +35,8 @@ export type ReportSources = ReturnType<typeof createReportSources> & {
 };
 
 export function createReportSources(options: ReportSourcesOptions) {
-  const { home, runtimeLog, appLog, now, redact: redactWithHome = redactText } = options;
-  const redact: ContactScrub = (text, ownEmail) => redactWithHome(text, home, ownEmail);
+  const { home, runtimeLog, appLog, now } = options;
+  const redact: ContactScrub = (text, ownEmail) => redactText(text, home, ownEmail);
   /** The picture that the person has seen: it goes with the report, or none does. */
   let screenshot: Uint8Array | null = null;
   /** Stays the same as long as this process runs. */

@@ -3,7 +3,7 @@ import { breadcrumbTime, DiagnosticRuntimeVersionSchema } from "@mivo/shared/rep
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
 import type { StartFailure, StartResult } from "../chat/delivery/start/planner";
-import { sendTelemetry } from "../report/send";
+import { logLine } from "../report/crash";
 
 // One record of each start that failed: in the log, in the trail of what happened, and where it is a fault, a report.
 
@@ -76,7 +76,7 @@ export function reportStartFailure(
     ...(reason === null ? [] : [`reason=${reason}`]),
     ...(version === undefined ? [] : [`runtime_version=${version}`]),
   ];
-  void sendTelemetry({ type: "log", message: `start failed: ${fields.join(" ")}` });
+  logLine(`start failed: ${fields.join(" ")}`);
   const data = { action, tool, file: null, code, reason, ...(version && { runtime_version: version }) };
   recordActivity({ timestamp: breadcrumbTime(now), category: "failure", data });
 }
