@@ -21,7 +21,7 @@ export interface ServiceReply {
 }
 
 export interface Route {
-  readonly method: "GET" | "POST";
+  readonly method: "GET" | "POST" | "DELETE";
   readonly path: string | RegExp;
   handle(request: ServiceRequest): Promise<ServiceReply> | ServiceReply;
 }

@@ -7,6 +7,7 @@ import { createControl } from "./control";
 import { Refusal, type Route, readRequest, type ServiceReply, sendReply } from "./http";
 import { connectorRoutes } from "./marketplace/connectors";
 import { createMarketplace } from "./marketplace/marketplace";
+import { relayRoutes } from "./relay";
 import { createReportIntake } from "./reports";
 import { createSignIn } from "./sign-in";
 import { openState } from "./state";
@@ -55,6 +56,7 @@ export async function startServices({
     ...accountRoutes({ state, authorize, sendMail }),
     ...marketplace.routes,
     ...connectorRoutes(authorize),
+    ...relayRoutes(state, authorize),
     ...reports.routes,
     ...updates.routes,
     ...control.routes,

@@ -8,6 +8,7 @@ import { createRemoteJWKSet, jwtVerify } from "jose";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { createUpdater } from "../../desktop-host/src/desktop/updater";
 import { type Services, startServices } from "./server";
+import { formPost, openBrowser } from "./testing";
 
 const CLIENT_ID = "mivodesktopdevelopmen";
 const REDIRECT = "http://127.0.0.1:51234/callback";
@@ -30,32 +31,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const formPost = (fields: Record<string, string>) => ({ method: "POST", body: new URLSearchParams(fields) });
-
-/** Goes from address to address as a browser does, until one lies outside the services. */
-function openBrowser() {
-  const cookies = new Map<string, string>();
-  return async function visit(address: string, init?: RequestInit) {
-    let url = new URL(address, services.origin);
-    let next = init;
-    while (url.origin === services.origin) {
-      const cookie = [...cookies].map(([name, value]) => `${name}=${value}`).join("; ");
-      const response = await fetch(url, { ...next, redirect: "manual", headers: { cookie } });
-      for (const header of response.headers.getSetCookie()) {
-        const [, name = "", value = ""] = header.match(/^([^=]+)=([^;]*)/) ?? [];
-        if (value) cookies.set(name, value);
-        else cookies.delete(name);
-      }
-      const location = response.headers.get("location");
-      if (!location) return { url, text: await response.text() };
-      url = new URL(location, url);
-      next = undefined;
-    }
-    return { url, text: "" };
-  };
-}
-
-async function signIn(form: Record<string, string>, visit = openBrowser()) {
+async function signIn(form: Record<string, string>, visit = openBrowser(services.origin)) {
   const verifier = randomBytes(32).toString("base64url");
   const query = new URLSearchParams({
     client_id: CLIENT_ID,
@@ -156,7 +132,7 @@ describe("sign-in", () => {
   });
 
   it("lets a person decline, and another one sign in from the same browser", async () => {
-    const visit = openBrowser();
+    const visit = openBrowser(services.origin);
     expect(await signIn({ provider: "" }, visit)).toEqual({ error: "access_denied" });
     await signIn(ADA, visit);
     const end = await visit(`/oidc/session/end?client_id=${CLIENT_ID}`);

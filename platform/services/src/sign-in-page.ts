@@ -18,6 +18,7 @@ p { margin: 0 0 1.25rem; color: light-dark(#5c5a55, #b5b3ad); font-size: .875rem
 label { display: block; margin-bottom: 1rem; font-size: .875rem; font-weight: 600; }
 input { box-sizing: border-box; width: 100%; margin-top: .25rem; padding: .625rem .75rem; font: inherit; font-weight: 400;
   border: 1px solid light-dark(#c9c6bf, #55555a); border-radius: .5rem; background: transparent; }
+.code { font: 600 1.75rem ui-monospace, monospace; color: inherit; }
 button { width: 100%; margin-top: .5rem; padding: .625rem; font: inherit; font-weight: 600; cursor: pointer;
   border: 1px solid light-dark(#c9c6bf, #55555a); border-radius: .5rem; background: transparent; color: inherit; }
 button:hover { background: light-dark(#f1efea, #343438); }

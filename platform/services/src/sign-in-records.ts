@@ -16,6 +16,18 @@ const desktopClient = (client_id: string): AdapterPayload => ({
   id_token_signed_response_alg: "ES384",
 });
 
+/** A Runtime signs in at the relay with a code that the person confirms in the browser. */
+const runtimeClient: AdapterPayload = {
+  client_id: "mivo-runtime",
+  client_name: "Mivo on your computer",
+  application_type: "native",
+  token_endpoint_auth_method: "none",
+  grant_types: ["urn:ietf:params:oauth:grant-type:device_code"],
+  response_types: [],
+  redirect_uris: [],
+  id_token_signed_response_alg: "ES384",
+};
+
 /** Keeps the sign-in's sessions, grants and tokens in the services' state. */
 export function createSignInRecords(state: State): AdapterFactory {
   const { records } = state;
@@ -38,7 +50,10 @@ export function createSignInRecords(state: State): AdapterFactory {
       state.save();
     },
     async find(id) {
-      if (model === "Client") return CLIENT_ID.test(id) ? desktopClient(id) : undefined;
+      if (model === "Client") {
+        if (id === runtimeClient.client_id) return runtimeClient;
+        return CLIENT_ID.test(id) ? desktopClient(id) : undefined;
+      }
       return read(`${model}:${id}`);
     },
     findByUid: async (uid) => findBy(model, "uid", uid),

@@ -77,6 +77,7 @@ export async function createSignIn({ origin, apiOrigin, state, accessTokenSecond
     rotateRefreshToken: true,
     ttl: {
       AccessToken: accessTokenSeconds,
+      DeviceCode: 600,
       Interaction: 3600,
       Session: 14 * 86400,
       Grant: 90 * 86400,
@@ -97,6 +98,36 @@ export async function createSignIn({ origin, apiOrigin, state, accessTokenSecond
         getResourceServerInfo: (_ctx, resource) => {
           if (new URL(resource).origin !== apiOrigin) throw new errors.InvalidTarget();
           return { scope: "", accessTokenFormat: "opaque", accessTokenTTL: accessTokenSeconds() };
+        },
+      },
+      deviceFlow: {
+        enabled: true,
+        charset: "base-20",
+        mask: "****-****",
+        userCodeInputSource: (ctx, form, _out, error) => {
+          if (error?.name === "AbortedError") {
+            ctx.body = page(
+              "Your computer stays as it is",
+              "<p>Nothing was connected. You can close this tab.</p>",
+            );
+            return;
+          }
+          const hint = error
+            ? "That didn’t work. Check the code and try again."
+            : "Enter the code that Mivo shows on your computer.";
+          const button = `<button form="op.deviceInputForm">Continue</button>`;
+          ctx.body = page("Connect your computer", `<p>${hint}</p>${form}${button}`);
+        },
+        userCodeConfirmSource: (ctx, form, _client, _device, userCode) => {
+          ctx.body = page(
+            "Connect your computer",
+            `<p>Does Mivo show this code on your computer?</p><p class="code">${userCode}</p>${form}
+<button form="op.deviceConfirmForm" autofocus>Yes, connect it</button>
+<button class="quiet" form="op.deviceConfirmForm" name="abort" value="yes">No</button>`,
+          );
+        },
+        successSource: (ctx) => {
+          ctx.body = page("Your computer is signed in", "<p>You can close this tab and go back to Mivo.</p>");
         },
       },
       rpInitiatedLogout: {

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { RuntimePresence } from "@mivo/shared/relay/presence";
 
 export const PROVIDERS = ["google", "github", "microsoft"] as const;
 export type Provider = (typeof PROVIDERS)[number];
@@ -25,6 +26,8 @@ export interface StoredRecord {
 
 export interface ServiceState {
   readonly users: Record<string, User>;
+  /** The Runtimes that are signed in at the relay, by the digests of their tokens. */
+  readonly runtimes: Record<string, { readonly userId: string; readonly presence: RuntimePresence }>;
   readonly records: Record<string, StoredRecord>;
   /** Made at the first start: the sign-in's signing keys and the secret of its cookies. */
   secrets: { readonly keys: readonly object[]; readonly cookies: string } | null;
@@ -43,7 +46,10 @@ const readState = (file: string): ServiceState | null => {
 export function openState(folder?: string) {
   const file = folder && join(folder, "services.json");
   if (folder) mkdirSync(folder, { recursive: true });
-  const state: ServiceState = (file && readState(file)) || { users: {}, records: {}, secrets: null };
+  const state: ServiceState = {
+    ...{ users: {}, runtimes: {}, records: {}, secrets: null },
+    ...(file && readState(file)),
+  };
   /** Written at once: a token that was handed out must be known after a restart. */
   const save = () => {
     const now = Date.now();

@@ -35,6 +35,7 @@ async function mivoWith(input: string, ...args: string[]) {
   const code = await runCommandLine(args, {
     environment: { MIVO_RUNTIME_DIR: directory },
     readInput: () => input,
+    readLine: async () => input,
     write: (line) => void out.push(line),
     writeError: (line) => void errors.push(line),
   });

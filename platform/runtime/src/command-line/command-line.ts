@@ -1,10 +1,11 @@
 import { writeSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import { writeDevRelay } from "../relay/configuration";
 import { RUNTIME_VERSION } from "../version";
 import { connectDaemon, DaemonStartError, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
-import { writeDevRelay } from "./dev-relay";
 import { readInstallId, readVaultKey } from "./own-files";
+import { runRelayCommand } from "./relay-commands";
 import { setPassword, setSecret } from "./secret-commands";
 import { runStoreCommand } from "./store-commands";
 
@@ -12,6 +13,8 @@ export interface Terminal {
   readonly environment: Readonly<Record<string, string | undefined>>;
   /** All of standard input. */
   readInput(): string;
+  /** The next line of standard input; empty at its end. */
+  readLine(): Promise<string>;
   write(line: string): void;
   writeError(line: string): void;
 }
@@ -21,6 +24,9 @@ const USAGE = `Usage: mivo <command>
   daemon connect [--json]   join the daemon, or start it
   daemon status [--json]
   daemon stop
+  relay status [--json]     whether this computer can be reached from elsewhere
+  relay login [--json] [--confirm-replacement]
+  relay logout
   secret set <reference>    store the value on standard input
   telemetry status
   --version`;
@@ -61,6 +67,8 @@ export async function runCommandLine(args: readonly string[], terminal: Terminal
         terminal.write(writeDevRelay(directory, terminal.readInput().trim()));
         return 0;
     }
+    const relayCode = command === "relay" ? await runRelayCommand(directory, args.slice(1), terminal) : null;
+    if (relayCode !== null) return relayCode;
     if (command?.startsWith("__store-")) return runStoreCommand(directory, args, terminal);
     terminal.writeError(USAGE);
     return 2;

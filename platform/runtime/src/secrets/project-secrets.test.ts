@@ -39,7 +39,13 @@ async function mivo(input: string, ...args: string[]) {
   const out: string[] = [];
   const write = (line: string) => void out.push(line);
   const environment = { MIVO_RUNTIME_DIR: directory };
-  const code = await runCommandLine(args, { environment, readInput: () => input, write, writeError: write });
+  const code = await runCommandLine(args, {
+    environment,
+    readInput: () => input,
+    readLine: async () => input,
+    write,
+    writeError: write,
+  });
   return { code, out };
 }
 

@@ -1,7 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { SecretIntakeSchema } from "@mivo/shared/connectors/credentials";
 import { readOrMake } from "../command-line/own-files";
 
 // Each value has a file of its own, so that the command that writes one and the daemon that reads it need no lock.
@@ -13,12 +12,14 @@ const IV_BYTES = 12;
 const TAG_BYTES = 16;
 
 const folderOf = (directory: string) => join(directory, "secrets");
-const fileOf = (directory: string, reference: string) =>
-  join(folderOf(directory), SecretIntakeSchema.parse(reference));
+function fileOf(directory: string, name: string): string {
+  if (!/^[\w-]+$/.test(name)) throw new Error("This is no name of a secret");
+  return join(folderOf(directory), name);
+}
 const keyOf = (directory: string) => readOrMake(folderOf(directory), "key", () => randomBytes(32));
 
-export function writeSecret(directory: string, reference: string, value: string): void {
-  const file = fileOf(directory, reference);
+export function writeSecret(directory: string, name: string, value: string): void {
+  const file = fileOf(directory, name);
   mkdirSync(folderOf(directory), { recursive: true, mode: 0o700 });
   const iv = randomBytes(IV_BYTES);
   const cipher = createCipheriv(CIPHER, keyOf(directory), iv);
@@ -27,10 +28,10 @@ export function writeSecret(directory: string, reference: string, value: string)
   renameSync(`${file}.tmp`, file);
 }
 
-export const hasSecret = (directory: string, reference: string) => existsSync(fileOf(directory, reference));
+export const hasSecret = (directory: string, name: string) => existsSync(fileOf(directory, name));
 
-export function readSecret(directory: string, reference: string): string {
-  const content = readFileSync(fileOf(directory, reference));
+export function readSecret(directory: string, name: string): string {
+  const content = readFileSync(fileOf(directory, name));
   const decipher = createDecipheriv(CIPHER, keyOf(directory), content.subarray(0, IV_BYTES), {
     authTagLength: TAG_BYTES,
   });
@@ -39,5 +40,5 @@ export function readSecret(directory: string, reference: string): string {
   return Buffer.concat(text).toString("utf8");
 }
 
-export const removeSecret = (directory: string, reference: string) =>
-  rmSync(fileOf(directory, reference), { force: true });
+export const removeSecret = (directory: string, name: string) =>
+  rmSync(fileOf(directory, name), { force: true });

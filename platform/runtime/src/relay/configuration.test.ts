@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { setRelayUrl } from "./dev-relay";
+import { setRelayUrl } from "./configuration";
 
 const URL = "ws://127.0.0.1:1/runtime";
 

@@ -27,15 +27,30 @@ export function setRelayUrl(toml: string, url: string): string | null {
   return lines.toSpliced(present < 0 ? header + 1 : present, present < 0 ? 0 : 1, line).join("\n");
 }
 
-/** Lets a Runtime that is run from the sources use a relay for development. */
-export function writeDevRelay(directory: string, url: string): "ok" | "unsupported" {
-  const file = join(directory, "runtime.toml");
-  let toml = "";
+const configurationFile = (directory: string) => join(directory, "runtime.toml");
+
+function readConfiguration(directory: string): string {
   try {
-    toml = readFileSync(file, "utf8");
+    return readFileSync(configurationFile(directory), "utf8");
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+    return "";
   }
+}
+
+/** The relay's address; null when a configuration names none that can be read. */
+export function readRelayUrl(directory: string): string | null {
+  const table = readConfiguration(directory)
+    .split(/^\s*\[\s*relay\s*\].*$/m)[1]
+    ?.split(/^\s*\[/m)[0];
+  const [, , url = ""] = /^\s*url\s*=\s*(["'])(.*?)\1/m.exec(table ?? "") ?? [];
+  return URL.canParse(url) ? url : null;
+}
+
+/** Lets a Runtime that is run from the sources use a relay for development. */
+export function writeDevRelay(directory: string, url: string): "ok" | "unsupported" {
+  const file = configurationFile(directory);
+  const toml = readConfiguration(directory);
   const changed = setRelayUrl(toml, url);
   if (changed === null) return "unsupported";
   if (changed === toml) return "ok";

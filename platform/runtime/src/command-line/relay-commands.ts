@@ -1,0 +1,71 @@
+import { RelayReplaceAnswerSchema } from "@mivo/shared/relay/presence";
+import { leaveRelay, registerAtRelay, relayHolder, relayOrigin, relayState } from "../relay/relay";
+import { type DeviceCode, SignInRefusal, signInAtRelay } from "../relay/sign-in";
+import type { Terminal } from "./command-line";
+import { readInstallId } from "./own-files";
+
+/** Whether this computer can be reached from elsewhere. */
+export async function runRelayCommand(
+  directory: string,
+  [action, ...options]: readonly string[],
+  terminal: Terminal,
+): Promise<number | null> {
+  const isJson = options.includes("--json");
+  switch (action) {
+    case "status": {
+      const state = await relayState(directory);
+      terminal.write(isJson ? JSON.stringify({ state }) : `relay: ${state}`);
+      return 0;
+    }
+    case "logout":
+      await leaveRelay(directory);
+      return 0;
+    case "login": {
+      const tell = (line: object, text: string) => terminal.write(isJson ? JSON.stringify(line) : text);
+      try {
+        await logIn(directory, options.includes("--confirm-replacement"), terminal, tell);
+        return 0;
+      } catch (error) {
+        const code = error instanceof SignInRefusal ? error.code : "failed";
+        if (isJson) terminal.write(JSON.stringify({ type: "error", code }));
+        throw error;
+      }
+    }
+    default:
+      return null;
+  }
+}
+
+async function logIn(
+  directory: string,
+  confirmReplacement: boolean,
+  terminal: Terminal,
+  tell: (line: object, text: string) => void,
+): Promise<void> {
+  const origin = relayOrigin(directory);
+  if (origin === null) throw new Error("No relay is configured");
+  const showCode = ({ user_code, verification_uri, verification_uri_complete }: DeviceCode) =>
+    tell(
+      { type: "verification", user_code, verification_uri, verification_uri_complete },
+      `Open ${verification_uri} and enter the code ${user_code}`,
+    );
+  const accessToken = await signInAtRelay(origin, showCode);
+  const runtime_id = readInstallId(directory);
+  const runtime = await relayHolder(origin, accessToken);
+  if (confirmReplacement && runtime && runtime.runtime_id !== runtime_id) {
+    const name = runtime.host_name ?? runtime.runtime_id;
+    tell({ type: "replacement", runtime }, `${name} is connected. Answer {"replace":true} to use this one.`);
+    if (!isYes(await terminal.readLine())) return tell({ type: "kept", runtime }, `${name} stays connected.`);
+  }
+  await registerAtRelay(directory, origin, accessToken, runtime_id);
+  const state = await relayState(directory);
+  tell({ type: "result", state }, `relay: ${state}`);
+}
+
+function isYes(line: string): boolean {
+  try {
+    return RelayReplaceAnswerSchema.parse(JSON.parse(line)).replace;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,109 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { type Services, startServices } from "../../../services/src/server";
+import { formPost, openBrowser } from "../../../services/src/testing";
+import { runCommandLine } from "../command-line/command-line";
+
+// The service is asked every five seconds; here it is asked at once.
+vi.mock("node:timers/promises", async (original) => {
+  const timers = await original<typeof import("node:timers/promises")>();
+  return { ...timers, setTimeout: () => timers.setTimeout(50) };
+});
+
+let home: string;
+let services: Services;
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), "mivo-relay-"));
+  services = await startServices();
+});
+afterEach(async () => {
+  await services.close();
+  rmSync(home, { recursive: true, force: true });
+});
+
+/** The Runtime's tool on one of the person's computers. */
+function computer(name: string, { answer = "", onCode = async (_: string) => {} } = {}) {
+  const environment = { MIVO_RUNTIME_DIR: join(home, name) };
+  return async (args: string, input = "") => {
+    const lines: string[] = [];
+    const code = await runCommandLine(args.split(" "), {
+      ...{ environment, readInput: () => input, readLine: async () => answer, writeError: () => {} },
+      write(line) {
+        lines.push(line);
+        const { verification_uri_complete } = line.startsWith("{") ? JSON.parse(line) : {};
+        if (verification_uri_complete) void onCode(verification_uri_complete);
+      },
+    });
+    return { code, lines: lines.map((line) => (line.startsWith("{") ? JSON.parse(line) : line)) };
+  };
+}
+
+/** Follows the address as the person does: confirms the code, or not, and signs in. */
+const person =
+  (agrees: boolean) =>
+  async (address: string): Promise<void> => {
+    const visit = openBrowser(services.origin);
+    const hidden = (text: string) =>
+      Object.fromEntries(
+        [...text.matchAll(/<input type="hidden" name="(\w+)" value="([^"]*)"/g)].map(([, name, value]) => [
+          name,
+          value,
+        ]),
+      );
+    let at = await visit(address);
+    // The code stands in the address, and the page sends it by itself.
+    at = await visit("/oidc/device", formPost(hidden(at.text)));
+    expect(at.text).toContain("Does Mivo show this code");
+    at = await visit("/oidc/device", formPost({ ...hidden(at.text), ...(agrees ? {} : { abort: "yes" }) }));
+    if (!agrees) return expect(at.text).toContain("Nothing was connected");
+    const done = await visit(
+      at.url.href,
+      formPost({ provider: "google", email: "ada@example.com", name: "Ada" }),
+    );
+    expect(done.text).toContain("Your computer is signed in");
+  };
+
+const LOGIN = "relay login --json --confirm-replacement";
+const stateOf = async (mivo: ReturnType<typeof computer>) =>
+  (await mivo("relay status --json")).lines[0].state;
+
+it("signs one computer in at a time, and asks before it takes the place of another", async () => {
+  const office = computer("office", { onCode: person(true) });
+  expect(await stateOf(office)).toBe("disabled");
+  const relay = `${services.origin.replace("http", "ws")}/runtime`;
+  expect((await office("__dev-relay", relay)).lines).toEqual(["ok"]);
+  expect(await stateOf(office)).toBe("logged_out");
+  expect(await office(LOGIN)).toMatchObject({
+    code: 0,
+    lines: [
+      { type: "verification", user_code: expect.any(String) },
+      { type: "result", state: "stopped" },
+    ],
+  });
+
+  const hesitant = computer("home", { onCode: person(true), answer: '{"replace":false}' });
+  await hesitant("__dev-relay", relay);
+  const runtime = { runtime_id: expect.any(String), last_seen_at: expect.any(String) };
+  expect((await hesitant(LOGIN)).lines.slice(1)).toMatchObject([
+    { type: "replacement", runtime },
+    { type: "kept", runtime },
+  ]);
+  expect([await stateOf(office), await stateOf(hesitant)]).toEqual(["stopped", "logged_out"]);
+
+  const sure = computer("home", { onCode: person(true), answer: '{"replace":true}' });
+  expect((await sure(LOGIN)).lines.at(-1)).toEqual({ type: "result", state: "stopped" });
+  expect(await stateOf(office)).toBe("replaced");
+  expect(await sure("relay logout")).toEqual({ code: 0, lines: [] });
+  expect([await stateOf(office), await stateOf(sure)]).toEqual(["stopped", "logged_out"]);
+  await services.close();
+  expect(await stateOf(office)).toBe("backoff");
+}, 30_000);
+
+it("says that the person declined", async () => {
+  const office = computer("office", { onCode: person(false) });
+  await office("__dev-relay", `${services.origin.replace("http", "ws")}/runtime`);
+  const { code, lines } = await office(LOGIN);
+  expect([code, lines.at(-1)]).toEqual([1, { type: "error", code: "access_denied" }]);
+}, 30_000);

@@ -1,0 +1,69 @@
+import { hostname } from "node:os";
+import { type RelayState, type RuntimePresence, RuntimePresenceSchema } from "@mivo/shared/relay/presence";
+import { z } from "zod";
+import { hasSecret, readSecret, removeSecret, writeSecret } from "../secrets/secret-files";
+import { readRelayUrl } from "./configuration";
+
+const TOKEN = "relay";
+/** The application asks for the state while a person looks on. */
+const ANSWER_MS = 900;
+
+const HolderSchema = z.object({ runtime: RuntimePresenceSchema.nullable() });
+const RegistrationSchema = z.object({ token: z.string().min(1) });
+const SelfSchema = z.object({ replaced: z.boolean() });
+
+/** The relay's web address; null when none is configured. */
+export function relayOrigin(directory: string): string | null {
+  const url = readRelayUrl(directory);
+  return url === null ? null : new URL(url.replace(/^ws/, "http")).origin;
+}
+
+const call = (origin: string, path: string, token: string, init: RequestInit = {}) =>
+  fetch(new URL(path, origin), { ...init, headers: { authorization: `Bearer ${token}` } });
+
+async function readReply<Value>(schema: z.ZodType<Value>, response: Response): Promise<Value> {
+  if (!response.ok) throw new Error(`The relay answered with status ${response.status}`);
+  return schema.parse(await response.json());
+}
+
+/** The Runtime that stands for the account until now, if there is one. */
+export const relayHolder = async (origin: string, accessToken: string): Promise<RuntimePresence | null> =>
+  (await readReply(HolderSchema, await call(origin, "/relay/runtime", accessToken))).runtime;
+
+/** Makes this Runtime the one that stands for the account, in place of any other. */
+export async function registerAtRelay(
+  directory: string,
+  origin: string,
+  accessToken: string,
+  runtime_id: string,
+): Promise<void> {
+  const host_name = hostname().replace(/[^\p{L}\p{N} ._-]/gu, "-") || undefined;
+  const body = JSON.stringify({ runtime_id, host_name });
+  const response = await call(origin, "/relay/runtime", accessToken, { method: "POST", body });
+  writeSecret(directory, TOKEN, (await readReply(RegistrationSchema, response)).token);
+}
+
+export async function relayState(directory: string): Promise<RelayState> {
+  const origin = relayOrigin(directory);
+  if (origin === null) return "disabled";
+  if (!hasSecret(directory, TOKEN)) return "logged_out";
+  try {
+    const signal = AbortSignal.timeout(ANSWER_MS);
+    const response = await call(origin, "/relay/runtime/self", readSecret(directory, TOKEN), { signal });
+    if (response.status === 401) return "login_required";
+    // Signed in; but nothing leads from the relay to this Runtime yet.
+    return (await readReply(SelfSchema, response)).replaced ? "replaced" : "stopped";
+  } catch {
+    return "backoff";
+  }
+}
+
+export async function leaveRelay(directory: string): Promise<void> {
+  const origin = relayOrigin(directory);
+  if (!hasSecret(directory, TOKEN)) return;
+  const token = readSecret(directory, TOKEN);
+  removeSecret(directory, TOKEN);
+  // Without an answer the relay still knows this computer, but the computer can no longer speak for the account.
+  if (origin !== null)
+    await call(origin, "/relay/runtime/self", token, { method: "DELETE" }).catch(() => undefined);
+}
