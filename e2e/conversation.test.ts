@@ -79,10 +79,11 @@ it("takes a message while it works, and stops when the person says so", async ()
 
 it("goes on after the AI app has crashed", async () => {
   await write("crash");
-  await mivo.page.getByText("Ana stopped before finishing.").waitFor();
+  const notice = mivo.page.getByRole("alert").getByText("Ana ran into a problem with");
+  await notice.waitFor();
   await write("say I am back");
   await said("I am back").waitFor();
-  expect(await mivo.page.getByText("Ana stopped before finishing.").isVisible()).toBe(false);
+  expect(await notice.isVisible()).toBe(false);
 });
 
 it("shows all of an answer once, though the page was loaded anew in its middle", async () => {

@@ -17,5 +17,5 @@ export function formatWhen(date: Date, now: Date, locale: Locale, formatLocale: 
   return formatDate(date, formatLocale);
 }
 
-const isSameDay = (a: Date, b: Date): boolean =>
+export const isSameDay = (a: Date, b: Date): boolean =>
   a.getDate() === b.getDate() && a.getMonth() === b.getMonth() && a.getFullYear() === b.getFullYear();

@@ -55,7 +55,7 @@ export function Banner({ tone, title, detail, icon, action, extra, alternatives 
           </span>
           <div className="wrap-anywhere flex min-w-0 flex-1 flex-col gap-space-2">
             <p className="font-semibold">{title}</p>
-            {detail && <p className="text-pretty text-secondary text-small">{detail}</p>}
+            {detail && <div className="text-pretty text-secondary text-small">{detail}</div>}
           </div>
         </div>
         {(actions.length > 0 || hasReport) && (

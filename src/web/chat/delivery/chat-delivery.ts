@@ -84,7 +84,12 @@ export function useChatDelivery(
     failure: firstFailure?.error ?? (isHidden ? null : refusal),
     retryFirstMessage: retryFirst ? () => void retryFirst() : null,
     starting,
-    startCue: isAntigravity ? "antigravity" : firstDeliveryPending ? "first_delivery" : null,
+    // Once its session tells of the message, the coworker is at work.
+    startCue: isAntigravity
+      ? "antigravity"
+      : firstDeliveryPending && events.length === 0
+        ? "first_delivery"
+        : null,
     firstDeliveryPending,
     banner: composerBlock(archived, full, descriptor.resume),
   };

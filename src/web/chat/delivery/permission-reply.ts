@@ -103,12 +103,20 @@ export interface PermissionAnswers {
   readonly instead: (requestId: string, text: string, session?: string) => void;
 }
 
-/** The answers to the requests of a chat and of its helpers, whose sessions are named. */
-export function usePermissionAnswers(sessionId: string, run: RunCommand): PermissionAnswers {
+/**
+ * The answers to the requests of a chat and of its helpers, whose sessions are named. `onAnswer`: the buttons that
+ * the person used are about to go.
+ */
+export function usePermissionAnswers(
+  sessionId: string,
+  run: RunCommand,
+  onAnswer?: () => void,
+): PermissionAnswers {
   const [answering, setAnswering] = useState<string | null>(null);
 
   function answer(session: string, requestId: string, decision: PermissionDecision, text?: string) {
     setAnswering(requestId);
+    onAnswer?.();
     run(
       async (finish) => {
         const result = await answerPermission(session, requestId, decision, text);

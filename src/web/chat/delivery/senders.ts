@@ -88,7 +88,8 @@ export function resendLastMessage(
   return onceForLastError(chatId, async () => {
     try {
       const again = optionsForNewMessage(options ?? resendOptions(chatId, text));
-      return await sendChatMessage(chatId, text, dones, again);
+      // What the turn failed of may have ended the session, too.
+      return await sendChatMessage(chatId, text, dones, again, {});
     } catch (error) {
       reportHandledError(error, { site: "chat.outgoing", sessionId: chatId });
       return chatCommandFailed(chatId, toRuntimeError(error));

@@ -3,6 +3,6 @@ import type { BannerSpec } from "./banner-spec";
 
 export function BannerSlot({ banner }: { readonly banner: BannerSpec | null }) {
   if (!banner) return null;
-  const { retryable: _, placement: __, ...shown } = banner;
+  const { retryable: _, ...shown } = banner;
   return <Banner {...shown} />;
 }

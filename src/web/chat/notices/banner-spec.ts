@@ -14,6 +14,4 @@ export interface BannerSpec {
   readonly action?: BannerAction;
   readonly extra?: BannerAction;
   readonly report?: ReportStart;
-  /** It is about what the person is about to send, so it stands above the composer. */
-  readonly placement?: "composer";
 }

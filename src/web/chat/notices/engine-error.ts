@@ -20,6 +20,8 @@ export interface EngineErrorClass {
     readonly code: "harness_error";
     readonly details: NonNullable<ErrorEvent["payload"]["details"]>;
   };
+  readonly code: string | null;
+  readonly startReason: ErrorEvent["payload"]["start_reason"];
   /** The AI app's own words. */
   readonly raw: string;
   readonly seq: number;
@@ -37,6 +39,8 @@ export function classifyEngineError(events: EventLog): EngineErrorClass | null {
   return {
     kind: errorKind(error),
     ...(code === "harness_error" && details && { managedMcpRefusal: { code, details } }),
+    code,
+    startReason: error.payload.start_reason,
     raw: message,
     seq: error.seq,
     at: error.at,

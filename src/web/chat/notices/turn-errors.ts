@@ -70,10 +70,20 @@ function collapseSpace(text: string): string {
   return text.replace(/\s+/g, " ").trim();
 }
 
+const beginsTurn = (event: SessionEvent): event is Extract<SessionEvent, { readonly type: "user_message" }> =>
+  event.type === "user_message" && !event.payload.in_turn;
+
+/** The last message that began a turn, and what came of it. */
+export const lastAttempt = memoizeByObject((events: EventLog): TurnEvents => {
+  let start = events.length - 1;
+  while (start > 0 && !beginsTurn(events.at(start) as SessionEvent)) start -= 1;
+  return events.slice(Math.max(start, 0));
+});
+
 /** The last message that began a turn, in the person's words; null when there is nothing to send again. */
 export function lastUserText(events: EventLog): string | null {
-  const message = events.findLast((event) => event.type === "user_message" && !event.payload.in_turn);
-  if (message?.type !== "user_message") return null;
+  const message = lastAttempt(events).find(beginsTurn);
+  if (!message) return null;
   const text = messageBody(message.payload.text);
   const hasAttachments = (message.payload.attachments?.length ?? 0) > 0;
   return text.trim() !== "" || hasAttachments ? text : null;

@@ -6,12 +6,14 @@ import { chatBanners } from "./banners";
 const REFUSED: RuntimeErrorData = { code: "harness_error", message: "" };
 const POLICY: RuntimeErrorData = { code: "forbidden", message: "", details: { reason: "scratch_workspace" } };
 const HISTORY: BannerSpec = { tone: "error", title: "history", icon: "triangle-alert" };
+const ENGINE: BannerSpec = { tone: "error", title: "engine", icon: "triangle-alert" };
 const again = () => {};
 const offer = (error: RuntimeErrorData) => ({ inFlight: false, retry: { error, again }, take: again });
 const IDLE = {
   chatId: "ses_chat",
   agent: "Ana",
   folder: undefined,
+  notice: null,
   block: "none",
   queued: 0,
   recovered: null,
@@ -55,6 +57,7 @@ it.each([
     "chat.relayBusy.title",
     false,
   ],
+  ["what its AI app reports before the state", { notice: ENGINE, block: "stopped" }, null, "engine", false],
   ["a failed history", { history: HISTORY }, null, "history", false],
   ["a failure before a failed history", { history: HISTORY, failure: REFUSED }, null, "harness_error", false],
 ] as const)("says %s in its place", (_, facts, banner, notice, canRetry) => {

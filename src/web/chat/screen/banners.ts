@@ -11,6 +11,8 @@ interface BannerFacts {
   readonly chatId: string;
   readonly agent: string;
   readonly folder: string | undefined;
+  /** What the AI app has to say about the last turn. */
+  readonly notice: BannerSpec | null;
   /** What keeps the composer from being used as usual. */
   readonly block: ReturnType<typeof composerBlock>;
   /** How many messages wait. */
@@ -34,16 +36,23 @@ interface ChatBanners {
 }
 
 /** What is about the person's next message stands where they write it. */
-export const showsComposerNotice = ({ failure, block }: Pick<BannerFacts, "failure" | "block">): boolean =>
-  failure !== null || block === "stopped" || block === "full";
+export const showsComposerNotice = ({
+  notice,
+  failure,
+  block,
+}: Pick<BannerFacts, "notice" | "failure" | "block">): boolean =>
+  notice !== null || failure !== null || block === "stopped" || block === "full";
 
 /** The one thing that the chat has to say in each of its two places. */
 export function chatBanners(text: I18n["text"], facts: BannerFacts): ChatBanners {
-  const { chatId, agent, folder, block, failure, commands, waitSeconds, onRetry, history } = facts;
-  const state = failure
-    ? commandErrorBanner(text, failure, { agent, folder, sessionId: chatId })
-    : sessionStateBanner(text, block, agent, facts.queued, facts.recovered);
-  const shown = relayBusyBanner(text, agent, state, failure, commands, waitSeconds, onRetry);
+  const { chatId, agent, folder, notice, block, failure, commands, waitSeconds, onRetry, history } = facts;
+  const state =
+    notice ??
+    (failure
+      ? commandErrorBanner(text, failure, { agent, folder, sessionId: chatId })
+      : sessionStateBanner(text, block, agent, facts.queued, facts.recovered));
+  const retry = notice ? undefined : onRetry;
+  const shown = relayBusyBanner(text, agent, state, failure, commands, waitSeconds, retry);
   return showsComposerNotice(facts)
     ? { banner: null, notice: shown ?? history }
     : { banner: shown, notice: history };

@@ -18,7 +18,9 @@ import { useDraftActions } from "../composer/use-draft";
 import { useChatDelivery } from "../delivery/chat-delivery";
 import { usePermissionAnswers } from "../delivery/permission-reply";
 import { cancelQueuedSend, steeringLabels } from "../delivery/send-now";
+import { useChatNotice } from "../notices/chat-notice";
 import { useCommandRetry } from "../notices/command-retry";
+import type { WorkInProgress } from "../notices/working-indicator";
 import { transcriptFocus } from "../transcript/focus";
 import { useLiveText } from "../transcript/live-text";
 import { useTranscript } from "../transcript/use-transcript";
@@ -30,7 +32,6 @@ import { HistoryMissingNote, NoteBox } from "./notes";
 import { StopButton } from "./progress";
 import { useChatScreenData } from "./screen-data";
 import { ChatThreadBody } from "./thread-body";
-import type { WorkInProgress } from "./trailing";
 import { chatSessionIds } from "./view-source";
 import { useChatViewState } from "./view-state";
 
@@ -59,8 +60,17 @@ export const ChatScreen = memo(function ChatScreen(props: ChatScreenProps) {
   });
   const { source, dones, turnFinished } = view;
   const { agent, archived, status, outgoing } = source;
+
+  const draft = useDraftActions(chatDraftKey(chatId));
+  const caretAtEnd = (): FocusRequest => ({ caret: draft.read().text.length });
+  // On a phone the keyboard would cover what the person came to read.
+  const isPhone = useCompactHeader();
+  const [focusRequest, setFocusRequest] = useState(() => (isPhone || at !== undefined ? null : caretAtEnd()));
+  const goOnWriting = () => {
+    if (!isPhone) setFocusRequest(caretAtEnd());
+  };
   const commands = useCommandRetry();
-  const answers = usePermissionAnswers(activeId, commands.run);
+  const answers = usePermissionAnswers(activeId, commands.run, goOnWriting);
 
   const isRunning = status?.state === "running";
   const asks = status?.pending_permission ?? null;
@@ -97,11 +107,6 @@ export const ChatScreen = memo(function ChatScreen(props: ChatScreenProps) {
     ? text("chat.history.loading")
     : workingLabel(text, agent, delivery.startCue, false, null, streamed !== null);
 
-  const draft = useDraftActions(chatDraftKey(chatId));
-  const caretAtEnd = (): FocusRequest => ({ caret: draft.read().text.length });
-  // On a phone the keyboard would cover what the person came to read.
-  const isPhone = useCompactHeader();
-  const [focusRequest, setFocusRequest] = useState(() => (isPhone || at !== undefined ? null : caretAtEnd()));
   const stop = useStableCallback(() => {
     setFocusRequest(caretAtEnd());
     commands.clear();
@@ -175,6 +180,17 @@ export const ChatScreen = memo(function ChatScreen(props: ChatScreenProps) {
     chatId,
     agent,
     folder: status?.cwd,
+    notice: useChatNotice({
+      chatId,
+      harness: source.harness,
+      agent,
+      events: view.activeEvents,
+      status,
+      failure: delivery.failure,
+      archived,
+      running: isRunning || starting,
+      dones,
+    }),
     block: delivery.banner,
     queued: capacity.count,
     recovered: queue.recovered,

@@ -6,6 +6,8 @@ import { shownText } from "../transcript/deliveries";
 
 export interface FirstMessage {
   readonly firstMessage?: string;
+  /** While it is on its way. */
+  readonly firstMessageKey?: string;
   /** The person's own words, where the message also names documents. */
   readonly firstPersonText?: string;
   /** For a chat that a schedule started. */
@@ -16,13 +18,19 @@ export interface FirstMessage {
 
 type FirstMessageFields = Pick<
   Chat,
-  "pending_first_message" | "first_message" | "scheduled_for" | "ran_late" | "limit_resume_keys"
+  | "pending_first_message"
+  | "pending_first_message_key"
+  | "first_message"
+  | "scheduled_for"
+  | "ran_late"
+  | "limit_resume_keys"
 >;
 
 export function chatFirstMessage(chat: FirstMessageFields | null | undefined): FirstMessage {
   if (!chat) return { limitResumeKeys: [] };
   return {
     ...shownFirstMessage(chat),
+    ...(chat.pending_first_message_key !== undefined && { firstMessageKey: chat.pending_first_message_key }),
     ...(chat.scheduled_for !== null && { scheduled: { late: chat.ran_late } }),
     limitResumeKeys: chat.limit_resume_keys ?? [],
   };

@@ -3,6 +3,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { initialOf } from "../../ui/page-classes";
 import { useStableCallback } from "../../ui/stable-callback";
 import type { PermissionAnswers } from "../delivery/permission-reply";
+import type { WorkInProgress } from "../notices/working-indicator";
 import type { EndedAs } from "../tools/step-runs";
 import { DeliveredMessage } from "../transcript/delivered-message";
 import type { TranscriptFocus } from "../transcript/focus";
@@ -11,7 +12,7 @@ import type { TranscriptModel, TranscriptTurn } from "../transcript/model";
 import { type ThreadContext, TurnBody } from "../transcript/turn-body";
 import { transcriptTurnKey } from "../transcript/turn-keys";
 import { LiveTextFollower, VirtualTurnList } from "../transcript/turn-list";
-import { TrailingSection, type WorkInProgress } from "./trailing";
+import { TrailingSection } from "./trailing";
 
 interface ThreadBodyProps {
   readonly model: TranscriptModel;

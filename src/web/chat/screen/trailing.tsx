@@ -1,16 +1,8 @@
-import type { ReactNode } from "react";
-import { WorkingIndicator } from "../notices/working-indicator";
+import { type WorkInProgress, WorkingIndicator } from "../notices/working-indicator";
 import { DeliveredMessage } from "../transcript/delivered-message";
 import type { ItemContext } from "../transcript/item-list";
 import type { QueuedMessage } from "../transcript/model";
 import type { ThreadContext } from "../transcript/turn-body";
-
-export interface WorkInProgress {
-  /** null while it waits for the person, who sees what for. */
-  readonly label: string | null;
-  readonly starting: boolean;
-  readonly action: ReactNode;
-}
 
 interface TrailingProps {
   readonly queued: readonly QueuedMessage[];
@@ -41,12 +33,7 @@ export function TrailingSection({ queued, work, items, onCancelMessage }: Traili
           onCancel={onCancelMessage}
         />
       ))}
-      {work &&
-        (work.label === null ? (
-          <div className="flex">{work.action}</div>
-        ) : (
-          <WorkingIndicator label={work.label} starting={work.starting} action={work.action} />
-        ))}
+      {work && <WorkingIndicator {...work} />}
     </>
   );
 }

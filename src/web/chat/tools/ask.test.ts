@@ -100,6 +100,8 @@ describe("a request to run a command", () => {
       preview: null,
     });
     expect(ask("claude", "Bash", { command })).toMatchObject({ description: null, also: null });
+    const repeated = { description: `\`${command}\`` };
+    expect(ask("claude", "Bash", { command }, repeated)).toMatchObject({ description: null, also: null });
   });
 
   it.each([

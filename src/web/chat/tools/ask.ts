@@ -224,7 +224,8 @@ export function describeCommandAsk(
   const place = (action: CommandAction) => placeAction(action, folder, windows, options.given);
   const base = place({ intent: "other", target: { kind: "folder", path: result.folder } });
   const actions = result.actions.length === 0 ? [base] : result.actions.map(place);
-  const description = cleanDescription(options.description ?? "") ?? inputDescription(toolInput);
+  const told = cleanDescription(options.description ?? "");
+  const description = told && !repeatsCommand(told, command) ? told : inputDescription(toolInput);
   const change = actions.find(({ intent }) => CHANGING_INTENTS.has(intent));
   return {
     type: "runCommand",
@@ -279,6 +280,10 @@ function unwrapShellCall(words: readonly string[]): Command | null {
 function cleanDescription(description: string): string | null {
   return description.trim().replace(/\.$/, "") || null;
 }
+
+/** Some AI apps describe a command by the command itself, between backticks. */
+const repeatsCommand = (description: string, command: string): boolean =>
+  description.replace(/^`+|`+$/g, "").trim() === command.trim();
 
 function inputDescription(toolInput: ToolInputFields): string | null {
   const description = cleanDescription(firstTextField(toolInput, "description") ?? "");

@@ -52,6 +52,10 @@ export interface PermissionOutcome {
   readonly instructed: boolean;
 }
 
+/** The person said no, so the call never ran. */
+export const isDeclined = ({ decision, settled, parentAnswered }: PermissionOutcome): boolean =>
+  decision === "deny" && !settled && !parentAnswered;
+
 export function permissionOutcome(
   { decision, parentAnswered, at, settled, instead }: PermissionRecord,
   formatTime: (date: Date) => string,

@@ -91,6 +91,12 @@ export function createTranscriptBuilder(): TranscriptBuilder {
 }
 
 function withoutFirstMessage(input: TranscriptInput): TranscriptInput {
-  const { firstMessage: _, firstPersonText: __, firstMessageAppOwned: ___, ...others } = input;
+  const {
+    firstMessage: _,
+    firstMessageKey: __,
+    firstPersonText: ___,
+    firstMessageAppOwned: ____,
+    ...others
+  } = input;
   return others;
 }

@@ -35,8 +35,8 @@ export interface MessageSources {
   readonly turns: readonly Turn[];
   readonly outgoing: readonly OutgoingEntry[];
   readonly pending: readonly PendingSend[];
-  /** The chat's first message, as its record has it. */
-  readonly first: Pick<TurnUserMessage, "text" | "personText"> | null;
+  /** The chat's first message, as its record has it; with its key while it is on its way. */
+  readonly first: Pick<TurnUserMessage, "text" | "personText" | "key"> | null;
 }
 
 export interface MessagePlaces {
@@ -74,6 +74,8 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     if (state === undefined && (opensTurn || !event)) return null;
 
     const waits = state === "held" || state === "uncertain";
+    // It stands at the head of the chat already.
+    if (waits && key === first?.key) return { type: "hidden" };
     const delivery: MessageDelivery = {
       key,
       state: state ?? "sent",

@@ -102,6 +102,12 @@ const cases: readonly [
   ],
   ["shows the first message before anything happened", [], { firstMessage: "Hi" }, [["Hi"]]],
   [
+    "shows the first message once while it waits for the start",
+    [],
+    { firstMessage: "Hi", firstMessageKey: uuid(1), pending: [held(1)] },
+    [["Hi"]],
+  ],
+  [
     "shows no first message that the application wrote",
     [said("Start", undefined, { source: "spawn" }), text("Hello")],
     { firstMessage: "Start", firstMessageAppOwned: true },

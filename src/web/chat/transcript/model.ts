@@ -309,6 +309,7 @@ export interface TranscriptInput {
   /** Tells whose a session is and which folders it has: `sessionFolderContext`. Without it no file is internal. */
   readonly placeOf?: (sessionId: string) => SessionPlace | null;
   readonly firstMessage?: string;
+  readonly firstMessageKey?: string;
   readonly firstPersonText?: string;
   readonly firstMessageAppOwned?: boolean;
   readonly olderHistory?: { readonly pending: boolean; readonly throughSeq?: number };

@@ -240,10 +240,14 @@ function sameBesideEvents(a: SessionInput, b: SessionInput): boolean {
   return keepFields(before, b) === before;
 }
 
-function firstMessageOf(input: SessionInput): Pick<TurnUserMessage, "text" | "personText"> | null {
-  const { firstMessage, firstPersonText, olderHistory } = input;
+function firstMessageOf(input: SessionInput): Pick<TurnUserMessage, "text" | "personText" | "key"> | null {
+  const { firstMessage, firstMessageKey, firstPersonText, olderHistory } = input;
   if (firstMessage === undefined || olderHistory?.pending) return null;
-  return { text: firstMessage, ...(firstPersonText !== undefined && { personText: firstPersonText }) };
+  return {
+    text: firstMessage,
+    ...(firstMessageKey !== undefined && { key: firstMessageKey }),
+    ...(firstPersonText !== undefined && { personText: firstPersonText }),
+  };
 }
 
 const breaksOf = ({ historyEvents = [], sessionId }: SessionInput): ReadonlySet<number> =>

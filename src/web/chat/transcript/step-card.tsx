@@ -4,9 +4,11 @@ import { useSettings } from "../../stores/records";
 import { BaseButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { AskPreviewBox } from "../tools/ask-text";
+import { kindFactValues, permissionDeniedKey } from "../tools/step-keys";
 import { type EndedAs, isLostBrowserTabGroup } from "../tools/step-runs";
 import {
   INTERNAL_STEP_KEYS,
+  isDeclined,
   type PermissionOutcome,
   STEP_SLOT_MARK,
   type StepState,
@@ -126,9 +128,13 @@ export function StepBody({ step, agent, taskNames, text, ended, scheduled, outco
   const lostBrowserTab = isLostBrowserTabGroup(step, scheduled);
   const state = lostBrowserTab || outcome?.decision === "deny" ? "failed" : toolStepState(step, ended);
   const hasDetails = step.result !== null || step.title !== null;
+  const summary =
+    outcome && isDeclined(outcome)
+      ? text(permissionDeniedKey(step.kind), kindFactValues(step.kind, step.facts))
+      : stepTitle(step, taskNames, text);
   return (
     <StepCard
-      summary={stepTitle(step, taskNames, text)}
+      summary={summary}
       state={state}
       density={display_density}
       note={stepNote(step, { state, outcome, agent, lostBrowserTab }, text)}

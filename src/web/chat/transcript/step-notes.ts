@@ -4,6 +4,7 @@ import { mcpActionLabel } from "../tools/ask-text";
 import { lowerFirst } from "../tools/facts";
 import { kindFactValues, stepKey } from "../tools/step-keys";
 import {
+  isDeclined,
   LIMIT_BLOCK_DETAILS,
   type PermissionOutcome,
   permissionStepKey,
@@ -62,6 +63,8 @@ export function stepNote(
         agent,
       },
     );
+  // The title says so.
+  if (outcome && isDeclined(outcome) && !outcome.instructed) return null;
   if (outcome) return text(permissionStepKey(outcome), { time: outcome.time });
   if (state === "failed" && step.stoppedByMivo) return text(LIMIT_BLOCK_DETAILS[step.stoppedByMivo]);
   if (state === "failed" && step.stoppedByApp !== undefined)

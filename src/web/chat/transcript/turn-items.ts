@@ -73,7 +73,9 @@ export function buildTurnItems(
   const { memory } = context;
   const { calls, requests, refusals, skill } = readToolEvents(events, context.input);
   const permissions = pendingMarked(
-    [...permissionItems(requests, context), ...questionItems(events, context)].sort((a, b) => a.seq - b.seq),
+    [...permissionItems(requests, events, context), ...questionItems(events, context)].sort(
+      (a, b) => a.seq - b.seq,
+    ),
     context,
   );
 
@@ -306,6 +308,7 @@ interface PlacedPermission {
 
 function permissionItems(
   requests: readonly PermissionAsk[],
+  events: readonly SessionEvent[],
   context: TurnContext,
 ): readonly PlacedPermission[] {
   const { harness, project = "", cwd = "", given, decisions, sessionId } = context.input;
@@ -318,6 +321,7 @@ function permissionItems(
     const resolved = resolution?.type === "permission_resolved" ? resolution.payload : undefined;
     const decision = resolved?.decision ?? recordedDecision(requestId, call, decisions);
     const instead = insteadText(sessionId, requestId, decision);
+    const echoed = instead !== null && (instead.echoed || isSentAfter(seq, instead.text, events));
     const settled = decision === "deny" && sessionId !== undefined && isSettledRequest(requestId);
     const described = context.memory.asks(source, [tool, input, call?.tool], () => {
       const kind = toolKind(harness, call?.tool || tool, actionKind);
@@ -335,7 +339,16 @@ function permissionItems(
         input,
       };
     });
-    const parts = [described, call?.callId, decision, instead, settled, request.forHelper, resolved?.by];
+    const parts = [
+      described,
+      call?.callId,
+      decision,
+      instead,
+      echoed,
+      settled,
+      request.forHelper,
+      resolved?.by,
+    ];
     const permission = context.memory.permissions(
       source,
       parts,
@@ -347,7 +360,7 @@ function permissionItems(
         requestId,
         callId: call?.callId ?? null,
         decision,
-        instead,
+        instead: instead && { ...instead, echoed },
         pending: false,
         waiting: 0,
         helper: request.forHelper,
@@ -358,6 +371,10 @@ function permissionItems(
     return { seq, permission };
   });
 }
+
+/** An AI app that hears only yes or no gets the rest as a message. */
+const isSentAfter = (seq: number, text: string, events: readonly SessionEvent[]): boolean =>
+  events.some((event) => event.type === "user_message" && event.seq > seq && event.payload.text === text);
 
 const BROWSER_LIST_TOOLS: readonly string[] = [LIST_CONNECTED_BROWSERS_TOOL, SWITCH_BROWSER_TOOL];
 

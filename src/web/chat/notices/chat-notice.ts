@@ -1,0 +1,14 @@
+import type { BannerSpec } from "./banner-spec";
+import { type ChatNoticeInput, useEngineErrorCard, usePolicyCard, useSignedOutCard } from "./engine-cards";
+import { useRateLimitNotice } from "./rate-limit";
+
+/** The one thing that the chat's AI app has to say about the last turn. */
+export function useChatNotice(input: ChatNoticeInput): BannerSpec | null {
+  const error = useEngineErrorCard(input);
+  const policy = usePolicyCard(input);
+  const signedOut = useSignedOutCard(input);
+  const limit = useRateLimitNotice(input);
+  if (error?.retryable === false) return error;
+  // What kept the last message from being sent matters more.
+  return policy ?? signedOut ?? (input.failure ? null : (limit ?? error));
+}

@@ -1,0 +1,234 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { SessionStatus } from "@mivo/shared/runtime/status";
+import { type ReactNode, useEffect, useState } from "react";
+import { refreshHarnesses } from "../../engines/harness-refresher";
+import { detectLoginRequired, isLoginRequiredCode } from "../../engines/login-detection";
+import { aiAppName } from "../../engines/names";
+import type { MessageKey } from "../../i18n/catalogs/en/index";
+import { type I18n, useI18n } from "../../i18n/use-i18n";
+import { featureOff } from "../../runtime/bridge";
+import type { EventLog } from "../../stores/event-log";
+import { useHarnesses } from "../../stores/harnesses";
+import { settingsStore } from "../../stores/records";
+import { useStoreSelector } from "../../stores/use-store";
+import type { BannerAction } from "../../ui/banner";
+import type { SendResult } from "../delivery/outcome";
+import { resumeChat } from "../delivery/resume";
+import { resendLastMessage } from "../delivery/senders";
+import { Disclosure, RawText } from "../transcript/disclosure";
+import type { BannerSpec } from "./banner-spec";
+import { claudeAccountMismatchBanner, commandErrorBanner } from "./command-error";
+import { classifyEngineError, type EngineErrorClass } from "./engine-error";
+import { lastAttempt, lastUserText } from "./turn-errors";
+
+// What a chat says when its AI app could not do the coworker's work.
+
+export interface ChatNoticeInput {
+  readonly chatId: string;
+  /** The AI app. */
+  readonly harness: string;
+  /** The coworker's name. */
+  readonly agent: string;
+  /** Of the session that is active. */
+  readonly events: EventLog;
+  readonly status: Pick<SessionStatus, "engine_retry_seq" | "failure"> | null;
+  readonly failure: RuntimeErrorData | null;
+  readonly archived: boolean;
+  readonly running: boolean;
+  /** How many turns have ended. */
+  readonly dones: number;
+}
+
+/** Gives the chat's last message to the coworker again. */
+export const resendWith =
+  (chatId: string, dones: number) =>
+  (text: string): Promise<SendResult> =>
+    resendLastMessage(chatId, text, dones);
+
+type Retry = Pick<BannerAction, "onClick" | "disabled">;
+
+/** One try at a time, until the coworker works again or the try has failed. Null where nothing can be tried. */
+function useRetry({ chatId, events, running, dones }: ChatNoticeInput, canResume: boolean): Retry | null {
+  const moment = `${running} ${dones}`;
+  const [triedAt, setTriedAt] = useState<string | null>(null);
+  const text = lastUserText(events);
+  if (text === null && !canResume) return null;
+  return {
+    disabled: triedAt === moment,
+    async onClick() {
+      setTriedAt(moment);
+      const result = await (text === null ? resumeChat(chatId) : resendWith(chatId, dones)(text));
+      if (!result.ok) setTriedAt(null);
+    },
+  };
+}
+
+interface ErrorTexts {
+  readonly title: MessageKey;
+  readonly code: string;
+  readonly detail: MessageKey;
+}
+
+const ENGINE_ERROR: ErrorTexts = {
+  title: "chat.engineError.title",
+  code: "engine.error",
+  detail: "chat.engineError.body",
+};
+
+function engineErrorTexts({ kind, code, startReason, uncertain }: EngineErrorClass): ErrorTexts {
+  if (code === "attachment_staging_failed")
+    return {
+      title: "errors.command.invalid_state.title",
+      code,
+      detail: "errors.command.attachmentStaging.body",
+    };
+  switch (kind) {
+    case "featureUnavailable":
+      return {
+        title: "errors.command.harness_feature_unavailable.title",
+        code: "harness_feature_unavailable",
+        detail: "errors.command.harness_feature_unavailable.body",
+      };
+    case "startFailed":
+      return {
+        title: "chat.engineError.startTitle",
+        code: "harness_error",
+        detail:
+          startReason === "claude_unknown_option"
+            ? "chat.engineError.claudeUnknownOptionBody"
+            : "chat.engineError.startBody",
+      };
+    case "signInClash":
+      return {
+        title: "chat.engineError.clashTitle",
+        code: "engine.sign_in_clash",
+        detail: "chat.engineError.clashBody",
+      };
+    default:
+      return uncertain ? { ...ENGINE_ERROR, detail: "chat.engineError.uncertainBody" } : ENGINE_ERROR;
+  }
+}
+
+/** The AI app ended the last turn with an error. */
+export function useEngineErrorCard(input: ChatNoticeInput): BannerSpec | null {
+  const { chatId, harness, agent, events, status, archived, running } = input;
+  const { text } = useI18n();
+  const error = archived || running ? null : classifyEngineError(events);
+  const retry = useRetry(input, error?.kind === "startFailed");
+  if (!error) return null;
+  if (error.kind === "claudeAccountMismatch") return claudeAccountMismatchBanner(text, chatId);
+  if (error.managedMcpRefusal)
+    return commandErrorBanner(
+      text,
+      { ...error.managedMcpRefusal, message: error.raw },
+      { agent, phase: "start" },
+    );
+
+  const values = { agent, engine: aiAppName(harness) };
+  if (error.kind === "modelRefused") {
+    const key = "chat.engineError.modelRefusedTitle";
+    const title = text(key, values);
+    return {
+      tone: "error",
+      title,
+      icon: "triangle-alert",
+      retryable: false,
+      report: { title, code: "unknown_model", key },
+    };
+  }
+  const keys = engineErrorTexts(error);
+  const title = text(keys.title, values);
+  if (status?.engine_retry_seq === error.seq)
+    return { tone: "neutral", title, detail: text("chat.engineError.clashWaiting"), icon: "clock" };
+  const canRetry = error.kind !== "featureUnavailable" && !error.uncertain;
+  return {
+    tone: "error",
+    title,
+    detail: text(keys.detail, values),
+    icon: "triangle-alert",
+    report: { title, code: keys.code, key: keys.title },
+    ...(canRetry && retry && { action: tryAgainAction(text, retry) }),
+  };
+}
+
+const tryAgainAction = (text: I18n["text"], retry: Retry): BannerAction => ({
+  label: text("common.tryAgain"),
+  track: "common.tryAgain",
+  variant: "primary",
+  ...retry,
+});
+
+/** The person's organisation keeps GitHub Copilot from working with Mivo. */
+export function usePolicyCard({ events, status, archived, running }: ChatNoticeInput): BannerSpec | null {
+  const { text } = useI18n();
+  if (archived || running) return null;
+  const isBlocked =
+    status?.failure?.reason === "copilot_mcp_policy_blocked" ||
+    classifyEngineError(events)?.kind === "policyBlocked";
+  return isBlocked
+    ? { tone: "error", title: text("engines.detail.copilotPolicy"), icon: "triangle-alert" }
+    : null;
+}
+
+interface EngineSignIn {
+  readonly signedOut: boolean;
+  /** The Runtime did not even take the message. */
+  readonly refused: boolean;
+  /** What the AI app said; "" for nothing. */
+  readonly raw: string;
+}
+
+/** Whether the chat's AI app lacks its sign-in, by what it said last and by the list of AI apps. */
+export function useEngineSignIn({ harness, events, failure, dones }: ChatNoticeInput): EngineSignIn {
+  const { harnesses } = useHarnesses();
+  const signedInAt = useStoreSelector(settingsStore, (settings) => settings?.signed_in_at?.[harness] ?? 0);
+  const app = harnesses.find(({ id }) => id === harness);
+  const isAdded = app?.added !== false;
+  const refused = isLoginRequiredCode(failure?.code);
+  const missing = detectLoginRequired(lastAttempt(events));
+  const failedNow = isAdded && (refused || (missing !== null && missing.at > signedInAt));
+  const isListed = app !== undefined && (app.routing_reason === "not_logged_in" || app.logged_in === false);
+  const signedOut = isAdded && (failedNow || isListed);
+  // The list may be older than what happened here: the person may have signed in since, or out.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another turn tells more.
+  useEffect(() => {
+    if (signedOut) void refreshHarnesses(true, false, { check: harness });
+  }, [signedOut, harness, dones]);
+  return { signedOut, refused, raw: (refused ? failure?.message : missing?.raw) ?? "" };
+}
+
+/** The AI app needs the person's sign-in before the coworker can go on. */
+export function useSignedOutCard(input: ChatNoticeInput): BannerSpec | null {
+  const { harness, agent, archived, running } = input;
+  const { text } = useI18n();
+  const { signedOut, refused, raw } = useEngineSignIn(input);
+  const retry = useRetry(input, false);
+  if (archived || !signedOut || (running && !refused)) return null;
+  const values = { agent, engine: aiAppName(harness) };
+  const detail: ReactNode = (
+    <>
+      {!featureOff("engineSetup") && text("engines.signedOut.body", values)}
+      {raw !== "" && <SignInDetails raw={raw} text={text} />}
+    </>
+  );
+  return {
+    tone: "error",
+    title: text("engines.signedOut.title", values),
+    detail,
+    icon: "triangle-alert",
+    ...(retry &&
+      !refused && {
+        action: { label: text("engines.signedOut.retry"), track: "engines.signedOut.retry", ...retry },
+      }),
+  };
+}
+
+function SignInDetails({ raw, text }: { readonly raw: string; readonly text: I18n["text"] }) {
+  return (
+    <Disclosure
+      label={(expanded) => text(expanded ? "engines.signedOut.hideDetails" : "engines.signedOut.showDetails")}
+    >
+      <RawText text={raw} />
+    </Disclosure>
+  );
+}
