@@ -8,29 +8,15 @@ import {
 } from "@mivo/shared/runtime/call-failure";
 import { isTimeoutException, type RuntimeErrorData } from "@mivo/shared/runtime/errors";
 import { pagePowerEpoch, whenAwake } from "@mivo/shared/runtime/power-epoch";
-import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { hasLeaveGuards } from "../router/leave-guards";
 import { setConnectionResult } from "../stores/connection";
 import { setHarnessError } from "../stores/harnesses";
 import { isReadOnly, setReadOnly } from "../stores/read-only";
 import { setSessionListError } from "../stores/sessions";
-import { useStore } from "../stores/use-store";
+import { relayStatusStore } from "./computer-presence";
 import { isConnection } from "./connection";
 import { forgetCopiedSessions, paintCopiedSessions, sessionsOfChat } from "./copied-sessions";
 import type { Schedule } from "./event-batcher";
-
-/** What a page that reaches its computer through the relay knows of it. A page on the computer itself has none. */
-export interface RelayStatus {
-  /** When the computer was last seen; milliseconds since the epoch. */
-  readonly lastSeen?: number;
-  /** Whether there is a saved copy to show meanwhile. */
-  readonly copy?: boolean;
-}
-export const relayStatusStore = createExternalStore<RelayStatus | null>(null);
-
-export function useRelayStatus(): RelayStatus | null {
-  return useStore(relayStatusStore);
-}
 
 const FIRST_RETRY_MS = 1000;
 const MAX_RETRY_MS = 30_000;

@@ -24,8 +24,6 @@ export type RunStage = <T>(
   isOk: (result: T | null) => boolean,
 ) => Promise<T | null>;
 
-export type FocusedSession = ReturnType<typeof createFocusedSession>;
-
 /** Keeps the status and the history of the chat on screen fresh. */
 export function createFocusedSession({ follower, isCurrent, signal, keepStatus }: FocusedSessionOptions) {
   /** How often each session changed: an answer that was on its way meanwhile is out of date. */

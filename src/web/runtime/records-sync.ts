@@ -275,7 +275,6 @@ export function createRecordsSync(
     },
   };
 }
-export type RecordsSync = ReturnType<typeof createRecordsSync>;
 
 function pageSize(result: RuntimeCallResult<SyncPage>) {
   if (!result.ok) return {};

@@ -280,7 +280,7 @@ export function WebConnectScreen({ problem, onRetry }: Retry & { readonly proble
       >
         {lastSeen && (
           <p className="text-secondary text-small">
-            {text("web.offline.lastSeen", { when: formatWhen(lastSeen, new Date()) })}
+            {text("web.offline.lastSeen", { when: formatWhen(new Date(lastSeen), new Date()) })}
           </p>
         )}
         {lastSeen ? (

@@ -222,7 +222,6 @@ export function classifyWriteFailure(failure: RuntimeCallFailure, guards: readon
     relayRetry: error.code === "relay_rate_limited" ? { retryAfterMs: failure.retryAfterMs } : null,
   };
 }
-export type WriteFailure = ReturnType<typeof classifyWriteFailure>;
 
 /** Waits as long as the relay asks; false when it has been asked often enough or the write is not wanted any more. */
 export async function waitBeforeRelayRetry(
