@@ -1,6 +1,6 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeCaller } from "@mivo/shared/runtime/call";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { isCatalogWarming } from "@mivo/shared/runtime/errors";
 import type { Harness } from "@mivo/shared/runtime/tools";
 import { isSettingsRoute } from "../router/hashes";
 import { currentRoute } from "../router/router";
@@ -65,7 +65,7 @@ export function createModelPublisher(schedule: Schedule, isLive: () => boolean) 
         return;
       }
       setModelCatalogueError(harness.id, answer.error);
-      if (harness.adapter !== "antigravity" || !isWarming(answer.error)) return;
+      if (harness.adapter !== "antigravity" || !isCatalogWarming(answer.error)) return;
       const cancelRetry = schedule(async () => {
         retries.delete(cancelRetry);
         if (isWanted(harness.id) && !isSettingsRoute(currentRoute()))
@@ -92,11 +92,3 @@ async function publishPicks(tools: RuntimeCaller, id: string, isWanted: (id: str
   if (answer.ok && isWanted(id) && getDisabledModels(id) === before)
     setDisabledModels(id, answer.data.disabled_models);
 }
-
-/** The AI app is still collecting its models. */
-export const isWarming = ({ code, details }: RuntimeErrorData): boolean =>
-  code === "invalid_state" &&
-  typeof details === "object" &&
-  details !== null &&
-  "reason" in details &&
-  details.reason === "catalog_warming";

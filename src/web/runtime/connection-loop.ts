@@ -2,11 +2,12 @@ import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract"
 import { type HandledContext, reportHandledError } from "@mivo/shared/report/handled";
 import {
   isOfflineError,
+  isRequestFault,
   isTransportFailure,
   NO_ANSWER,
   toRuntimeError,
 } from "@mivo/shared/runtime/call-failure";
-import { isTimeoutException, type RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
 import { pagePowerEpoch, whenAwake } from "@mivo/shared/runtime/power-epoch";
 import { hasLeaveGuards } from "../router/leave-guards";
 import { setConnectionResult } from "../stores/connection";
@@ -109,14 +110,12 @@ export function classifyOpenFailure(failure: unknown, powerEpochAtStart: number)
   const isSuspended = pagePowerEpoch() !== powerEpochAtStart && isTransportFailure(failure);
   const error = isSuspended ? NO_ANSWER : toRuntimeError(failure);
   const isOffline = isSuspended || isOfflineError(failure);
-  const isFault =
-    (failure instanceof TypeError && failure.cause !== undefined) || isTimeoutException(failure);
   return {
     isSuspended,
     error,
     context: {
       site: "runtime.connect",
-      code: !isOffline && isFault ? "internal_error" : error.code,
+      code: !isOffline && isRequestFault(failure) ? "internal_error" : error.code,
       ...(isOffline && { expected: "offline" }),
     },
   };

@@ -2,7 +2,14 @@ import { activityBreadcrumbs, forgetActivity } from "@mivo/shared/report/activit
 import type { RuntimeCaller } from "@mivo/shared/runtime/call";
 import { expect, it } from "vitest";
 import { setCurrentRuntime } from "../runtime/current";
-import { getAppApi, hasCurrentAppApi, setAppApi, setConnectionResult } from "./connection";
+import {
+  getAppApi,
+  getConnectionResult,
+  hasCurrentAppApi,
+  setAppApi,
+  setConnectionResult,
+} from "./connection";
+import { resetSessionStores } from "./sessions";
 
 const connection = { url: "http://127.0.0.1:4123", token: "t" };
 const failure = { error: "no Runtime" };
@@ -20,6 +27,16 @@ it.each([
   forgetActivity(activityBreadcrumbs());
   for (const result of results) setConnectionResult(result);
   expect(activityBreadcrumbs().map(({ data }) => data)).toEqual(states.map((state) => ({ state })));
+  setConnectionResult(null);
+});
+
+it.each([
+  [failure, null],
+  [connection, connection],
+])("begins anew after %o with %o", (before, after) => {
+  setConnectionResult(before);
+  resetSessionStores();
+  expect(getConnectionResult()).toBe(after);
   setConnectionResult(null);
 });
 

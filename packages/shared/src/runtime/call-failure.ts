@@ -96,6 +96,10 @@ export function isOfflineError(failure: unknown): boolean {
   );
 }
 
+/** Whether sending the request failed in a way that a missing network does not explain by itself. */
+export const isRequestFault = (failure: unknown): boolean =>
+  (failure instanceof TypeError && failure.cause !== undefined) || isTimeoutException(failure);
+
 /** Whether the failure is one of the road, not of the Runtime. */
 export function isTransportFailure(failure: unknown): boolean {
   return (

@@ -3,7 +3,13 @@ import { callTimingOf, wakeRecordReadOf } from "../report/call-diagnostics";
 import { SPAWN_ROUTING_LIMIT, type SpawnRoutingReport } from "../report/contract";
 import type { HandledContext, HandledFailure } from "../report/handled";
 import type { Call } from "./call";
-import { attachmentFailureOf, classifyCallFailure, isAbsentAnswer, isOfflineError } from "./call-failure";
+import {
+  attachmentFailureOf,
+  classifyCallFailure,
+  isAbsentAnswer,
+  isOfflineError,
+  isRequestFault,
+} from "./call-failure";
 import type { SessionState } from "./enums";
 import {
   abortedByCaller,
@@ -11,7 +17,6 @@ import {
   isNotConnected,
   isRuntimeUnavailableHttp,
   isTimeoutError,
-  isTimeoutException,
   type RuntimeErrorData,
   resumeRefusalReason,
 } from "./errors";
@@ -94,10 +99,7 @@ export async function callFailureContext(
 
 function reportedCode(tool: string, failure: unknown, error: RuntimeErrorData): string {
   if (tool === "list_harnesses" && isTimeoutError(failure)) return "timeout";
-  const isFault =
-    (failure instanceof TypeError && failure.cause !== undefined) ||
-    isTimeoutException(failure) ||
-    (failedHttpAnswer(failure)?.status ?? 0) >= 500;
+  const isFault = isRequestFault(failure) || (failedHttpAnswer(failure)?.status ?? 0) >= 500;
   return isFault && !isOfflineError(failure) ? "internal_error" : error.code;
 }
 

@@ -13,7 +13,7 @@ import {
 } from "./call";
 import { installRuntimePort } from "./port";
 import { currentPowerEpoch, installPowerPage, pagePowerEpoch } from "./power-epoch";
-import { relayWaits } from "./relay-wait";
+import { addRelayWait, clearRelayWaits, relayWaits } from "./relay-wait";
 
 const ReplySchema = z.object({ value: z.int() });
 const REPLY: ToolResult = { structuredContent: { value: 1 } };
@@ -232,6 +232,16 @@ describe("the relay's limit", () => {
     expect(await waiting).toMatchObject({ error: NO_ANSWER });
     expect(relayWaits.getSnapshot()).toEqual([]);
     expect(reports.at(-1)).toMatchObject({ expected: "cancel" });
+  });
+
+  it("is forgotten with its connection, while later waits stay", () => {
+    const endEarlierWait = addRelayWait(1000);
+    clearRelayWaits();
+    const endWait = addRelayWait(2000);
+    endEarlierWait();
+    expect(relayWaits.getSnapshot()).toEqual([2000]);
+    endWait();
+    expect(relayWaits.getSnapshot()).toEqual([]);
   });
 });
 
