@@ -20,6 +20,12 @@ export interface AiApp {
   readonly tools: Readonly<Partial<Record<ToolKind, string>>>;
 }
 
+/** Says in a sentence what keeps an app from being started. */
+export const absenceOf = ({ command, speaks: [speaker] }: AiApp): string =>
+  speaker === command
+    ? `${command} is not installed`
+    : `The command ${speaker}, through which Mivo talks to ${command}, is missing`;
+
 const CODING: readonly Capability[] = ["code", "shell", "mcp_client", "vision"];
 
 export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {

@@ -61,6 +61,12 @@ export function startChild(
   };
 }
 
+export interface ProgramEnd {
+  readonly code: number;
+  readonly output: string;
+  readonly errorOutput: string;
+}
+
 /** Runs a program to its end; null when it could not be started or took too long. */
 export async function runToEnd(
   command: string,
@@ -70,7 +76,7 @@ export async function runToEnd(
     cwd,
     timeoutMs,
   }: { readonly env: Record<string, string>; readonly cwd: string; readonly timeoutMs: number },
-): Promise<{ readonly code: number | null; readonly output: string } | null> {
+): Promise<ProgramEnd | null> {
   const child = startChild(command, args, { cwd, env });
   child.process.stdin.end();
   let output = "";
@@ -87,5 +93,5 @@ export async function runToEnd(
   clearTimeout(timer);
   if (late || code === null) return null;
   await closed;
-  return { code, output };
+  return { code, output, errorOutput: child.errorOutput() };
 }

@@ -13,7 +13,7 @@ import {
 import type { RuntimeContext } from "../context";
 import { refuse } from "../tools/tool";
 import { type Agent, AgentError, type AgentListener } from "./agent";
-import { AI_APPS } from "./apps";
+import { AI_APPS, absenceOf } from "./apps";
 import { appEnvironment, type Environment, findCommand } from "./environment";
 import type { Harnesses, PastWork } from "./harnesses";
 import { openAgent } from "./open-agent";
@@ -113,8 +113,11 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     const id = idOf(harness);
     const launch = launchOf(id);
     if (!launch) {
-      const message = `${AI_APPS[id].speaks[0]} is not installed`;
-      throw new AgentError({ type: "failed", message, code: "harness_not_installed" });
+      throw new AgentError({
+        type: "failed",
+        message: absenceOf(AI_APPS[id]),
+        code: "harness_not_installed",
+      });
     }
     let agent: Agent | null = null;
     const exited = () => {

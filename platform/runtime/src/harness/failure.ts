@@ -19,7 +19,8 @@ const ErrorDataSchema = z.object({
 export function readFailure(error: unknown): AgentFailure {
   const data = error instanceof RequestError ? (ErrorDataSchema.safeParse(error.data).data ?? {}) : {};
   const own = error instanceof Error ? error.message : String(error);
-  const message = data.details ?? data.message ?? own;
+  // What the protocol puts before an app's own words tells a person nothing.
+  const message = (data.details ?? data.message ?? own).replace(/^Internal error: /, "");
   const code = error instanceof RequestError ? error.code : null;
   if (code === AUTH_REQUIRED || ENGINE_AUTH_FAILURE_TEXT.test(message))
     return { type: "login_required", message };

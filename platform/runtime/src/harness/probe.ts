@@ -1,6 +1,6 @@
 import { tmpdir } from "node:os";
-import type { AiApp } from "./apps";
-import { runToEnd } from "./child";
+import { type AiApp, absenceOf } from "./apps";
+import { type ProgramEnd, runToEnd } from "./child";
 import { appEnvironment, type Environment, findCommand } from "./environment";
 
 const PROBE_TIMEOUT_MS = 15_000;
@@ -13,6 +13,7 @@ export interface Probe {
   readonly signedIn: boolean | null;
   readonly canSpeak: boolean;
   readonly isHealthy: boolean;
+  /** What keeps the app from working, for whoever has to find out why. */
   readonly diagnostic: string | null;
 }
 
@@ -38,6 +39,15 @@ export async function probeApp(app: AiApp, environment: Environment): Promise<Pr
     signedIn: app.signedIn === null ? true : status ? status.code === 0 : null,
     canSpeak,
     isHealthy,
-    diagnostic: canSpeak ? null : `The command ${speaker}, through which Mivo talks to it, is missing`,
+    diagnostic: canSpeak ? faultOf(app.command, version) : absenceOf(app),
   };
+}
+
+const MAX_QUOTED = 1000;
+
+function faultOf(command: string, end: ProgramEnd | null): string | null {
+  if (end === null) return `${command} could not be started, or did not answer in time`;
+  if (end.code === 0) return null;
+  const words = (end.errorOutput || end.output).trim().slice(-MAX_QUOTED);
+  return `${command} ended with code ${end.code}${words && `: ${words}`}`;
 }

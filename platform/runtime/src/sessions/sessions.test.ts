@@ -312,6 +312,14 @@ describe("a new chat", () => {
     expect(await client.call("records_get", { collection: "chats", id: session_id })).toMatchObject({
       value: { first_delivery_state: "failed", first_delivery_retry: { key, message: "say hi" } },
     });
+    expect((await eventsOf(session_id)).at(-1)).toMatchObject({
+      payload: { message: "Mistral Vibe is broken" },
+    });
+    expect(await client.call("list_harnesses", { harness: "vibe", refresh: true })).toMatchObject({
+      harnesses: [
+        { health: "unhealthy", install_diagnostic: expect.stringMatching(/^vibe ended with code 1/) },
+      ],
+    });
     rmSync(condition);
     await client.call("resume", { session_id });
     await client.call("send", { session_id, message: "say hi", key });
