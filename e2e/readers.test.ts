@@ -1,0 +1,23 @@
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type ModulePage, startModulePage } from "./module-page";
+import type { Change } from "./readers-page";
+
+let started: ModulePage;
+beforeAll(async () => {
+  started = await startModulePage(join(import.meta.dirname, "readers-page.tsx"));
+  await started.page.goto(started.address);
+});
+afterAll(() => started?.close());
+
+it.each<[Change, readers: readonly string[]]>([
+  ["a piece of text", ["text of a"]],
+  ["an event", ["text of a", "block of a", "events of a"]],
+  ["a status", ["status of a"]],
+  ["the same status", []],
+  ["a read chat", ["chats"]],
+  ["a renamed chat", ["chats", "title of c"]],
+  ["a letter", ["draft of c"]],
+])("draws for %s only what shows it", async (change, readers) => {
+  expect(await started.page.evaluate((name) => window.drawnAfter(name), change)).toEqual(readers);
+});
