@@ -108,12 +108,18 @@ describe("sign-in", () => {
     expect(foreign.status).toBe(400);
   });
 
-  it("gives a new refresh token for each one, and refuses a used one", async () => {
+  it("gives a new refresh token for each one, and refuses a used one once the new one has arrived", async () => {
     const { tokens } = await signIn(ADA);
+    const lost = await refresh(tokens.refresh_token);
+    expect(lost.body.refresh_token).not.toBe(tokens.refresh_token);
+    expect(lost.body.id_token).toBeTruthy();
     const next = await refresh(tokens.refresh_token);
-    expect(next.body.refresh_token).not.toBe(tokens.refresh_token);
-    expect(next.body.id_token).toBeTruthy();
-    expect(await refresh(tokens.refresh_token)).toMatchObject({ status: 400 });
+    expect((await refresh(lost.body.refresh_token)).status).toBe(400);
+    const latest = await refresh(next.body.refresh_token);
+    expect(latest.status).toBe(200);
+    // Somebody else has the old one: nobody stays signed in.
+    expect((await refresh(tokens.refresh_token)).status).toBe(400);
+    expect((await refresh(latest.body.refresh_token)).status).toBe(400);
   });
 
   it("keeps people signed in over a restart, until they sign out", async () => {

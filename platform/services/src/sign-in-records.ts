@@ -43,6 +43,26 @@ export function createSignInRecords(state: State): AdapterFactory {
       .map(read)
       .find((payload) => payload?.[field] === value);
 
+  const change = (key: string, payload: AdapterPayload) => {
+    const record = records[key];
+    if (record) records[key] = { ...record, payload: { ...record.payload, ...payload } };
+  };
+  const now = () => Math.floor(Date.now() / 1000);
+
+  /**
+   * A refresh token is used up once its successor is used. Until then it is good for another one: Mivo may have
+   * ended before it could save the first, and the person is to stay signed in.
+   */
+  const useRefreshToken = (used: string) => {
+    const { grantId } = records[used]?.payload ?? {};
+    for (const [key, { payload }] of Object.entries(records)) {
+      if (key === used || payload.kind !== "RefreshToken" || payload.grantId !== grantId) continue;
+      if (payload.isUsed) change(key, { consumed: now() });
+      else delete records[key];
+    }
+    change(used, { isUsed: true });
+  };
+
   return (model): Adapter => ({
     async upsert(id, payload, expiresIn) {
       const expiresAt = expiresIn ? Date.now() + expiresIn * 1000 : null;
@@ -59,10 +79,8 @@ export function createSignInRecords(state: State): AdapterFactory {
     findByUid: async (uid) => findBy(model, "uid", uid),
     findByUserCode: async (code) => findBy(model, "userCode", code),
     async consume(id) {
-      const record = records[`${model}:${id}`];
-      if (!record) return;
-      const payload = { ...record.payload, consumed: Math.floor(Date.now() / 1000) };
-      records[`${model}:${id}`] = { ...record, payload };
+      if (model === "RefreshToken") useRefreshToken(`${model}:${id}`);
+      else change(`${model}:${id}`, { consumed: now() });
       state.save();
     },
     async destroy(id) {

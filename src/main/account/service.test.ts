@@ -185,16 +185,25 @@ describe("a stored account", () => {
     expect(await start().ask("signIn")).toEqual(signedIn());
   };
 
-  it("survives a crash right after its refresh token was used", async () => {
+  it.each([
+    ["before the next one is here", "/oidc/token", false],
+    ["when the next one is saved, which comes first", "/oidc/jwks", true],
+  ])("survives a crash after its refresh token was used, %s", async (_, endsAt, isSaved) => {
     await signInOnce();
-    // The process ends when the answer of the token service has come and nothing but its saving was possible.
-    const crash = start({
-      fetch: (url, init) =>
-        url.includes("/jwks") || url.endsWith("/me") ? new Promise(() => {}) : fetch(url, init),
-    });
     const before = await readFile(accountFilePath(folder), "utf8");
+    const reached = vi.fn();
+    const crash = start({
+      async fetch(url, init) {
+        const response = await fetch(url, init);
+        if (!url.endsWith(endsAt)) return response;
+        reached();
+        return new Promise(() => {});
+      },
+    });
     void crash.ask("read");
-    await vi.waitFor(async () => expect(await readFile(accountFilePath(folder), "utf8")).not.toBe(before));
+    await vi.waitFor(() => expect(reached).toHaveBeenCalled());
+    expect((await readFile(accountFilePath(folder), "utf8")) !== before).toBe(isSaved);
+    expect(await start().ask("read")).toEqual(signedIn());
     expect(await start().ask("read")).toEqual(signedIn());
   });
 
