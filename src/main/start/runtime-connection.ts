@@ -64,7 +64,12 @@ export function connectToRuntime(
   registerConnectionIpc(channels, connection);
   registerConnectionProgressIpc(channels, runtime.progress);
 
-  const relay = relayCommands(command, run, createLineRunner(environment), shell.openExternal);
+  const relay = relayCommands(
+    command,
+    run,
+    createLineRunner(runtimeEnvironment(location)),
+    shell.openExternal,
+  );
   registerRelayIpc(channels, relay, windows.all);
 
   const stable = betaUserData(app.path("appData"));
