@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/events";
 import { newUuidV7 } from "@mivo/shared/runtime/ids";
 import { createMcpClient, createRuntimeTransport } from "@mivo/shared/runtime/mcp-client";
 import type { Client } from "@modelcontextprotocol/client";
@@ -140,25 +140,33 @@ export function insertSession(database: Database.Database, id = `ses_${newUuidV7
   return id;
 }
 
-/** Appends texts to a session's log. */
-export function insertTextEvents(
+/** Appends events to a session's log. */
+export function insertEvents(
   database: Database.Database,
   session: string,
-  count: number,
+  events: Iterable<NormalisedEvent>,
 ): SessionEvent[] {
   const nextSeq = database
     .prepare("UPDATE session_event_sequences SET seq = seq + 1 WHERE session_id = ? RETURNING seq")
     .pluck();
   const insert = database.prepare(
-    "INSERT INTO events (session_id, seq, at, type, payload_json) VALUES (?, ?, ?, 'text', ?)",
+    "INSERT INTO events (session_id, seq, at, type, payload_json) VALUES (?, ?, ?, ?, ?)",
   );
   return database.transaction(() =>
-    Array.from({ length: count }, (): SessionEvent => {
-      const seq = Number(nextSeq.get(session));
-      const payload = { text: `Text number ${seq}, about as long as a short paragraph of an answer is.` };
-      const event = { type: "text" as const, seq, at: Date.now(), payload };
-      insert.run(session, seq, event.at, JSON.stringify(payload));
-      return event;
+    Array.from(events, (event): SessionEvent => {
+      const placed = { ...event, seq: Number(nextSeq.get(session)), at: Date.now() };
+      insert.run(session, placed.seq, placed.at, placed.type, JSON.stringify(placed.payload));
+      return placed;
     }),
   )();
 }
+
+export const insertTextEvents = (database: Database.Database, session: string, count: number) =>
+  insertEvents(
+    database,
+    session,
+    Array.from({ length: count }, (_, index) => ({
+      type: "text",
+      payload: { text: `Text number ${index + 1}, about as long as a short paragraph of an answer is.` },
+    })),
+  );
