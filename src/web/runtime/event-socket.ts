@@ -213,9 +213,10 @@ export function createEventSocketClient({ open, schedule, reconnect, handlers }:
       openSocket(next);
     },
     stop,
-    /** Follows a session from the last event that is known of it. */
-    watch(id: string) {
+    /** Follows a session from the last event that is known of it; those up to `afterSeq` are. */
+    watch(id: string, afterSeq = 0) {
       if (watched.has(id) || !SessionIdSchema.safeParse(id).success) return;
+      if (afterSeq > (delivered.get(id) ?? 0)) delivered.set(id, afterSeq);
       watched.add(id);
       subscribe(id);
     },

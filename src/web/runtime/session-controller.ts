@@ -32,6 +32,7 @@ import { createConnectionScope } from "./connection-scope";
 import { setCurrentRuntime } from "./current";
 import type { Schedule } from "./event-batcher";
 import { createEventSocketClient } from "./event-socket";
+import { createHistoryPages } from "./history-pages";
 import { createLeaveGuardHold, createWakeRecovery } from "./load-holds";
 import { createLocalCopySync } from "./local-copy-sync";
 import { installPagePort } from "./page-port";
@@ -113,6 +114,7 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
   const scope = createConnectionScope();
   const copy = createLocalCopySync(bridgeOf(), isLive, () => {
     streams.resetHistory();
+    pages.reset();
     socket.resetHistory();
   });
   const owner = createConnectionOwner(() => reconnectRuntime());
@@ -170,10 +172,16 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
       onDiscoveryDelay: setDiscoveryDelayed,
     },
   });
+  const pages = createHistoryPages({
+    schedule,
+    tools: () => tools,
+    follow: socket.watch,
+    unfollow: socket.unwatch,
+  });
   const streams = createSessionStreams({
     schedule,
-    watch: socket.watch,
-    unwatch: socket.unwatch,
+    watch: pages.watch,
+    unwatch: pages.unwatch,
     tools: () => tools,
     loadNumber: () => loadNumber,
     isCurrent: (caller, number) => isLive() && caller === tools && number === loadNumber,
@@ -454,6 +462,7 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
     catchUp.stop();
     endLoad();
     socket.stop();
+    pages.reset();
     opener.close();
     adoptTools(null);
     streams.stop();

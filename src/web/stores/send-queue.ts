@@ -167,6 +167,18 @@ export function releaseQueuedMessages(
   sendQueues.set(chatId, { ...rest, messages, full: isFull(messages), seenDones: dones });
 }
 
+/** Turns that had ended before all that was known of the chat have become known. */
+export function countOlderTurns(chatId: string, dones: number): void {
+  const queue = sendQueues.get(chatId);
+  if (!queue || dones === 0) return;
+  const messages = queue.messages.map((message) => ({
+    ...message,
+    afterDones: message.afterDones + dones,
+    sentDones: message.sentDones + dones,
+  }));
+  sendQueues.set(chatId, { ...queue, messages, seenDones: queue.seenDones + dones });
+}
+
 /** The session `target` takes no more messages for now. */
 export function markQueueRefused(chatId: string, dones: number, target = chatId): void {
   const { unconfirmedDraft: _, ...queue } = sendQueues.get(chatId) ?? { ...EMPTY_QUEUE, seenDones: dones };

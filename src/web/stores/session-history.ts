@@ -14,16 +14,23 @@ export interface HistorySource {
 
 export type HistoryLoadState = "loading" | "failed";
 
+/** There while the page holds only the end of a session's log. */
+export interface OlderHistory {
+  readonly pending: boolean;
+}
+
 /** By the chat, which is its first session. */
 const histories = createKeyedStore<ContinuationHistory>();
 const sources = createKeyedStore<HistorySource>();
 const loadStates = createKeyedStore<HistoryLoadState>();
 const loadFailures = new Map<string, string>();
+const olderHistories = createKeyedStore<OlderHistory>();
 
 onAppDataReset(() => {
   resetSessionHistories();
   loadFailures.clear();
   loadStates.clear();
+  olderHistories.clear();
 });
 
 export function resetSessionHistories(): void {
@@ -85,6 +92,13 @@ export function setHistoryLoadState(
 
 /** What made the last reading of the session's history fail. */
 export const historyLoadFailure = (sessionId: string): string | undefined => loadFailures.get(sessionId);
+
+export function setOlderHistory(sessionId: string, state: OlderHistory | null): void {
+  olderHistories.set(sessionId, state ?? undefined);
+}
+
+export const useOlderHistory = (sessionId: string | null): OlderHistory | undefined =>
+  useKeyedStore(olderHistories, sessionId);
 
 export const getHistoryLoadState = loadStates.get;
 

@@ -86,6 +86,7 @@ export const ChatScreen = memo(function ChatScreen(props: ChatScreenProps) {
     project: source.project || folderLabel(status?.cwd ?? ""),
     events: source.events,
     ...(source.segments && { segments: source.segments }),
+    ...(history.older && { olderHistory: history.older }),
     outgoing,
     decisions,
     streamed,

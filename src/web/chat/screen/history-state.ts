@@ -9,9 +9,11 @@ import { getSessionEvents } from "../../stores/session-events";
 import {
   type HistorySource,
   historyLoadFailure,
+  type OlderHistory,
   useHistory,
   useHistoryLoadStates,
   useHistorySource,
+  useOlderHistory,
 } from "../../stores/session-history";
 import { useStore } from "../../stores/use-store";
 import type { BannerSpec } from "../notices/banner-spec";
@@ -25,6 +27,8 @@ export interface ChatHistoryState {
   readonly failed: string | null;
   /** Its beginning was not kept. */
   readonly missing: boolean;
+  /** There while its beginning is still to come. */
+  readonly older: OlderHistory | undefined;
 }
 
 export function useChatHistoryState(
@@ -43,7 +47,11 @@ export function useChatHistoryState(
   const loading = failed === null && states.includes("loading");
   useOpeningTrace(activeId, historySource, failed !== null);
   const ready = !isReadOnly && (source === "network" || (source !== "copy" && !isCopyShown));
-  return useMemo(() => ({ ready, loading, failed, missing }), [ready, loading, failed, missing]);
+  const older = useOlderHistory(activeId);
+  return useMemo(
+    () => ({ ready, loading, failed, missing, older }),
+    [ready, loading, failed, missing, older],
+  );
 }
 
 /** Measures until there is something of the chat to read. */
