@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import { chmod, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { ConnectionSchema } from "../packages/shared/src/bridge/contract";
 import { type RunningMivo, startMivo } from "./mivo";
@@ -25,13 +26,19 @@ const runToEnd = (data: string, ...appArguments: string[]) =>
 const connect = async (mivo: RunningMivo) =>
   ConnectionSchema.parse(await mivo.page.evaluate(() => window.mivo?.connection())).url;
 
+/** The command lines of all programs that work in a folder. */
+const programsIn = async (data: string) => {
+  const { stdout } = await promisify(execFile)("ps", ["-A", "-ww", "-o", "args="]);
+  return stdout.split("\n").filter((line) => line.includes(data));
+};
+
 it("tells a start from the sources which services it must be given", async () => {
   const { code, errors } = await runToEnd("unnamed", "--platform-url=http://127.0.0.1:9");
   expect(code).toBe(1);
   expect(errors).toMatch(/^Mivo: an unpackaged build starts only with .*--relay-url=<url> is missing\.$/m);
 });
 
-it("keeps one instance, opens where it was left and quits with its Runtime", {
+it("keeps one instance, opens where it was left and quits with everything it started", {
   timeout: 60_000,
 }, async () => {
   const data = join(folder, "kept");
@@ -52,6 +59,7 @@ it("keeps one instance, opens where it was left and quits with its Runtime", {
   await mivo.desktop.send("press-tray", { path: ["Quit Mivo"] });
   expect(await mivo.exited).toBe(0);
   await expect(fetch(`${url}/health`)).rejects.toThrow();
+  await expect.poll(() => programsIn(data)).toEqual([]);
   await mivo.stop();
 
   const again = await startMivo({ data });

@@ -254,7 +254,9 @@ async function terminateTree(child: ChildProcess, graceMs: number, settings: Run
   if (pid === undefined || (platform === "win32" && rootEnded)) return;
   try {
     const { terminated } = await killProcessTree(pid, { logger, graceMs, rootEnded }, settings.treeKill);
-    logger.debug(`process tree ${terminated ? "terminated" : "termination incomplete"}`, { pid });
+    // Ended by force at once, nobody has waited to see it.
+    if (graceMs > 0)
+      logger.debug(`process tree ${terminated ? "terminated" : "termination incomplete"}`, { pid });
   } catch (cause) {
     const data = { pid, cause, code: errorCode(cause), error: String(cause) };
     logger.warn("process tree termination failed", data);
