@@ -67,7 +67,7 @@ export function ComposerInput(props: ComposerProps) {
           onChange={({ target }) => props.onChange(target.value)}
           onBlur={props.onBlur}
           onKeyDown={keySend}
-          className="field-sizing-content my-[calc((var(--spacing-control)-var(--spacing-composer-line))/2)] max-h-[calc(8*var(--spacing-composer-line))] min-w-0 flex-1 resize-none overflow-y-auto bg-transparent px-space-10 text-body text-primary leading-composer-line outline-none placeholder:text-secondary disabled:cursor-not-allowed pointer-coarse:text-field-touch"
+          className="field-sizing-content my-[calc((var(--spacing-control)-var(--spacing-composer-line))/2)] max-h-[calc(8*var(--spacing-composer-line))] min-w-0 flex-1 resize-none overflow-y-auto bg-transparent px-space-10 text-body text-primary leading-composer-line outline-none placeholder:truncate placeholder:text-secondary disabled:cursor-not-allowed pointer-coarse:text-field-touch"
         />
         <SendButton
           label={pendingLabel ?? sendLabel}

@@ -3,7 +3,6 @@ import { appendSharedDocuments } from "@mivo/shared/runtime/shared-documents";
 import { useEffect, useMemo } from "react";
 import { type Draft, referencesOf } from "../../stores/draft";
 import {
-  chatDraftKey,
   clearSendKey,
   clearSent,
   currentDraft,
@@ -13,7 +12,6 @@ import {
   reserveSendKey,
   setDraftAttachments,
   setDraftText,
-  useCurrentDraft,
 } from "../../stores/drafts";
 
 /** What one composer does with its draft. The same functions for as long as it shows the same draft. */
@@ -47,32 +45,12 @@ export function createDraftActions(id: string) {
 
 export type DraftActions = ReturnType<typeof createDraftActions>;
 
-export interface ComposerDraft extends DraftActions {
-  readonly value: string;
-  readonly mentions: Draft["mentions"];
-  readonly attachments: readonly Attachment[];
-  readonly references: readonly UploadedReference[];
-}
-
-/** A draft for a view that need not be drawn again while the person types. It is saved when they turn away. */
+/** What a view does with its draft, without being drawn again while the person types. It is saved when they turn away. */
 export function useDraftActions(id: string): DraftActions {
   const actions = useMemo(() => createDraftActions(id), [id]);
   useEffect(() => saveWhenLeft(actions.flush), [actions]);
   return actions;
 }
-
-/** The draft of a composer, saved shortly after each edit and whenever the person turns away. */
-export function useDraft(id: string): ComposerDraft {
-  const { text, mentions, attachments } = useCurrentDraft(id);
-  const actions = useDraftActions(id);
-  const references = useMemo(() => referencesOf(attachments), [attachments]);
-  return useMemo(
-    () => ({ ...actions, value: text, mentions, attachments, references }),
-    [actions, text, mentions, attachments, references],
-  );
-}
-
-export const useChatDraft = (chatId: string): ComposerDraft => useDraft(chatDraftKey(chatId));
 
 /** Saves when the window loses the focus or is hidden, and when the composer goes. */
 function saveWhenLeft(flush: () => void): () => void {

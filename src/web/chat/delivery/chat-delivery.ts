@@ -14,6 +14,7 @@ import {
 } from "../../stores/session-status";
 import type { ChatViewSource } from "../screen/view-source";
 import { type SendController, useSendController } from "./controller";
+import { EXPLICIT_STOP_ERROR } from "./outcome";
 import { firstDeliveryFailure } from "./thread/first-delivery";
 
 interface DeliveryChat {
@@ -22,6 +23,9 @@ interface DeliveryChat {
   readonly chat: Chat | null;
   readonly queue: Pick<SendQueue, "failure">;
 }
+
+/** "interrupted": the Runtime was restarted while the coworker worked. */
+export type ChatBlock = ReturnType<typeof composerBlock> | "interrupted";
 
 export interface ChatDelivery {
   readonly resumer: SendController;
@@ -32,8 +36,8 @@ export interface ChatDelivery {
   readonly starting: boolean;
   readonly startCue: StartCue;
   readonly firstDeliveryPending: boolean;
-  /** What stands in the composer's place. */
-  readonly banner: ReturnType<typeof composerBlock>;
+  /** What there is to say of the session's state. */
+  readonly banner: ChatBlock;
 }
 
 /** Whether the chat's first message is on its way, or held for another AI app. */
@@ -51,7 +55,9 @@ export function firstMessageState(
 
 /** A refusal that says no more than what the chat shows already. */
 const isShownOtherwise = ({ code, message }: RuntimeErrorData, hasEnded: boolean): boolean =>
-  message === CLAUDE_DISCOVERY_FAILED.message || (code === "session_busy" && hasEnded);
+  message === EXPLICIT_STOP_ERROR.message ||
+  message === CLAUDE_DISCOVERY_FAILED.message ||
+  (code === "session_busy" && hasEnded);
 
 /** How messages reach the chat's coworker, and what its screen says about that. */
 export function useChatDelivery(
@@ -79,6 +85,7 @@ export function useChatDelivery(
     sessionStatusDescriptor(state ?? "done", waitsForPerson, archived, byRestart),
     starting,
   );
+  const block = composerBlock(archived, full, descriptor.resume);
   return {
     resumer,
     failure: firstFailure?.error ?? (isHidden ? null : refusal),
@@ -91,6 +98,6 @@ export function useChatDelivery(
         ? "first_delivery"
         : null,
     firstDeliveryPending,
-    banner: composerBlock(archived, full, descriptor.resume),
+    banner: block === "none" && byRestart && !starting ? "interrupted" : block,
   };
 }

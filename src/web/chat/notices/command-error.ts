@@ -18,6 +18,7 @@ import { featureOff } from "../../runtime/bridge";
 import { findChat } from "../../stores/records";
 import { SEND_QUEUE_LIMIT, type SendQueue } from "../../stores/send-queue";
 import type { BannerAction } from "../../ui/banner";
+import type { ChatBlock } from "../delivery/chat-delivery";
 import type { BannerSpec } from "./banner-spec";
 
 // What a person is told when a command of theirs failed.
@@ -300,18 +301,20 @@ export function claudeAccountMismatchBanner(text: Text, sessionId?: string): Ban
 /** What a chat's state alone has to say: it stopped, its queue is full, or Mivo changed something by itself. */
 export function sessionStateBanner(
   text: Text,
-  state: "stopped" | "full" | "archived" | "none",
+  state: ChatBlock,
   agent: string,
   count: number,
   recovered: SendQueue["recovered"] = null,
 ): BannerSpec | null {
-  if (state === "stopped") {
+  if (state === "stopped" || state === "interrupted") {
     const key = "errors.session.stopped.title";
     const title = text(key, { agent });
+    const detail = text("errors.session.stopped.body", { agent });
+    if (state === "interrupted") return { tone: "neutral", title, detail, icon: "info" };
     return {
       tone: "error",
       title,
-      detail: text("errors.session.stopped.body", { agent }),
+      detail,
       icon: "triangle-alert",
       report: { title, code: "session.stopped", key },
     };

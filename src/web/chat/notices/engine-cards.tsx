@@ -48,9 +48,9 @@ export const resendWith =
 type Retry = Pick<BannerAction, "onClick" | "disabled">;
 
 /** One try at a time, until the coworker works again or the try has failed. Null where nothing can be tried. */
-function useRetry({ chatId, events, running, dones }: ChatNoticeInput, canResume: boolean): Retry | null {
-  const moment = `${running} ${dones}`;
-  const [triedAt, setTriedAt] = useState<string | null>(null);
+function useRetry({ chatId, events, dones }: ChatNoticeInput, canResume: boolean): Retry | null {
+  const moment = events.at(-1)?.seq ?? 0;
+  const [triedAt, setTriedAt] = useState<number | null>(null);
   const text = lastUserText(events);
   if (text === null && !canResume) return null;
   return {

@@ -27,6 +27,7 @@ it.each([
   ["nothing to say", {}, null, null, false],
   ["what Mivo changed by itself", { recovered: "mode" }, "chat.recovered.mode.title", null, false],
   ["a session that stopped", { block: "stopped" }, null, "errors.session.stopped.title", false],
+  ["work that a restart interrupted", { block: "interrupted" }, null, "errors.session.stopped.title", false],
   ["a full queue", { block: "full" }, null, "errors.queueFull.title", false],
   ["a failure before the state", { block: "stopped", failure: REFUSED }, null, "harness_error", false],
   [

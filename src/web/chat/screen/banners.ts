@@ -1,7 +1,7 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
 import type { I18n } from "../../i18n/use-i18n";
 import type { SendQueue } from "../../stores/send-queue";
-import type { composerBlock } from "../../stores/session-status";
+import type { ChatBlock } from "../delivery/chat-delivery";
 import type { BannerSpec } from "../notices/banner-spec";
 import { commandErrorBanner, sessionStateBanner } from "../notices/command-error";
 import type { CommandRetry } from "../notices/command-retry";
@@ -13,8 +13,7 @@ interface BannerFacts {
   readonly folder: string | undefined;
   /** What the AI app has to say about the last turn. */
   readonly notice: BannerSpec | null;
-  /** What keeps the composer from being used as usual. */
-  readonly block: ReturnType<typeof composerBlock>;
+  readonly block: ChatBlock;
   /** How many messages wait. */
   readonly queued: number;
   readonly recovered: SendQueue["recovered"];
@@ -41,7 +40,7 @@ export const showsComposerNotice = ({
   failure,
   block,
 }: Pick<BannerFacts, "notice" | "failure" | "block">): boolean =>
-  notice !== null || failure !== null || block === "stopped" || block === "full";
+  notice !== null || failure !== null || (block !== "none" && block !== "archived");
 
 /** The one thing that the chat has to say in each of its two places. */
 export function chatBanners(text: I18n["text"], facts: BannerFacts): ChatBanners {

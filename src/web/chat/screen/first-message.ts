@@ -1,6 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { messageBody } from "@mivo/shared/runtime/message-markers";
-import { parseMessageMarkers } from "@mivo/shared/runtime/shared-documents";
+import { matchMessageMarkers } from "@mivo/shared/runtime/shared-documents";
 import { useMemo } from "react";
 import { shownText } from "../transcript/deliveries";
 
@@ -38,9 +38,8 @@ export function chatFirstMessage(chat: FirstMessageFields | null | undefined): F
 
 function shownFirstMessage({ pending_first_message, first_message }: FirstMessageFields) {
   const pending = messageBody(pending_first_message ?? "");
-  const shared = parseMessageMarkers(pending);
-  if (shared && shared.text === (first_message ?? ""))
-    return { firstMessage: pending, firstPersonText: shared.text };
+  const shared = matchMessageMarkers(pending, [], first_message ?? "");
+  if (shared) return { firstMessage: pending, firstPersonText: shared.text };
   return first_message === null ? {} : { firstMessage: shownText(first_message) };
 }
 

@@ -52,15 +52,6 @@ export function relativeSegments(path: string, root: string, windows: boolean): 
   return inside ? segments.slice(rootSegments.length) : null;
 }
 
-/** The parts of the whole path that `path` is when seen from `base`; null when that is not known. */
-export function absoluteSegments(
-  path: string,
-  base: string,
-): { readonly segments: readonly string[]; readonly windows: boolean } | null {
-  if (base === "" && !isAbsolutePath(path)) return null;
-  return { segments: pathSegments(joinCwdPath(base, path)), windows: isWindowsPath(path, base) };
-}
-
 /** Whether a path, seen from `base` when it is relative, is `root` or lies in it. */
 export function isInsideFolder(path: string, base: string, root: string): boolean {
   if (base === "" && !isAbsolutePath(path)) return false;

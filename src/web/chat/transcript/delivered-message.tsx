@@ -112,7 +112,8 @@ type DeliveryNoteProps = Pick<DeliveredMessageProps, "running" | "agent" | "text
 };
 
 function DeliveryNote({ delivery: { state, at }, running, agent, text, formatTime }: DeliveryNoteProps) {
-  if (state === "held") return null;
+  // Nothing is told of a message that simply began the coworker's work.
+  if (state === "held" || (state === "sent" && at === undefined)) return null;
   const look = STATE_ICONS[state];
   const words =
     state === "sent" && !running ? text("chat.steering.sentIdle") : text(`chat.steering.${state}`, { agent });

@@ -1,6 +1,6 @@
 import type { SessionEvent } from "@mivo/shared/runtime/events";
 import { isBareOpening, messageBody } from "@mivo/shared/runtime/message-markers";
-import { parseMessageMarkers } from "@mivo/shared/runtime/shared-documents";
+import { matchMessageMarkers } from "@mivo/shared/runtime/shared-documents";
 import { continuesLog, type EventLog } from "../../stores/event-log";
 import type { OutgoingEntry } from "../../stores/send-queue";
 import type { TurnUserMessage, UserMessageEvent } from "./model";
@@ -33,7 +33,7 @@ export function bringsAttachments({ payload }: UserMessageEvent): boolean {
   const { text, attachments, person_text, sender_session_id } = payload;
   if (sender_session_id) return false;
   if (attachments && attachments.length > 0) return true;
-  return person_text !== undefined && parseMessageMarkers(messageBody(text))?.text === person_text;
+  return person_text !== undefined && matchMessageMarkers(messageBody(text), [], person_text) !== null;
 }
 
 const REMEMBERED_LOGS = 16;

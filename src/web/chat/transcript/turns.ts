@@ -16,12 +16,6 @@ interface GrowingTurn {
   closed: boolean;
 }
 
-export function groupTurns(events: Iterable<SessionEvent>): readonly Turn[] {
-  const turns: GrowingTurn[] = [];
-  for (const event of events) addToTurns(turns, event);
-  return turns.map(({ events, completed }) => ({ events, completed }));
-}
-
 /** Gives the turn that changed; -1: none. */
 function addToTurns(turns: GrowingTurn[], event: SessionEvent): number {
   const last = turns.at(-1);

@@ -1,0 +1,25 @@
+import { useEffect } from "react";
+import { logLine } from "../../report/crash";
+import { getSessionEvents, onNewSessionEvents } from "../../stores/session-events";
+import { classifyEngineError } from "./engine-error";
+
+/** Errors older than this when the page starts were noted before. */
+const ENGINE_ERROR_LOG_WINDOW_MS = 60_000;
+
+/** Notes each error that ends a coworker's work in the application's log, for as long as the page is there. */
+export function useEngineErrorLog(clock: () => number = Date.now): void {
+  useEffect(() => {
+    const since = clock() - ENGINE_ERROR_LOG_WINDOW_MS;
+    const noted = new Set<string>();
+    return onNewSessionEvents((added) => {
+      for (const sessionId of added.keys()) {
+        const error = classifyEngineError(getSessionEvents(sessionId));
+        if (!error || error.at < since) continue;
+        const key = `${sessionId}:${error.seq}`;
+        if (noted.has(key)) continue;
+        noted.add(key);
+        logLine(`Chat ${sessionId} ended on an engine error: ${error.raw}`);
+      }
+    });
+  }, [clock]);
+}
