@@ -1,4 +1,4 @@
-import { memo, useCallback, useMemo, useState } from "react";
+import { memo, useCallback, useEffect, useMemo, useState } from "react";
 import { folderLabel } from "../../coworkers/folders";
 import { useI18n } from "../../i18n/use-i18n";
 import { useNoSavedEvents } from "../../runtime/copied-sessions";
@@ -66,15 +66,23 @@ export const ChatScreen = memo(function ChatScreen(props: ChatScreenProps) {
   // On a phone the keyboard would cover what the person came to read.
   const isPhone = useCompactHeader();
   const [focusRequest, setFocusRequest] = useState(() => (isPhone || at !== undefined ? null : caretAtEnd()));
-  const goOnWriting = () => {
+  const resumeWriting = useStableCallback(() => {
     if (!isPhone) setFocusRequest(caretAtEnd());
-  };
+  });
   const commands = useCommandRetry();
-  const answers = usePermissionAnswers(activeId, commands.run, goOnWriting);
+  const answers = usePermissionAnswers(activeId, commands.run, resumeWriting);
 
   const isRunning = status?.state === "running";
   const asks = status?.pending_permission ?? null;
   const question = status?.pending_question ?? null;
+  const questionId = question?.request_id;
+  // The answer took the button that had the focus with it.
+  useEffect(() => {
+    if (questionId === undefined) return;
+    return () => {
+      if (document.activeElement === document.body) resumeWriting();
+    };
+  }, [questionId, resumeWriting]);
   const waitsForPerson = (asks !== null && asks.request_id !== answers.answering) || question !== null;
   const delivery = useChatDelivery(source, { chatId, activeId, chat, queue }, waitsForPerson, commands);
 
