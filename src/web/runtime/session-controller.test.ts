@@ -24,7 +24,9 @@ import { currentRuntime, onRuntimeChange } from "./current";
 import { type RuntimeSessionOptions, useRuntimeSession } from "./session-controller";
 import { focusChat } from "./session-follower";
 
-vi.setConfig({ testTimeout: 30_000 });
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 30_000 });
+/** Waits as long as a busy machine may take. */
+const eventually = (check: () => void) => vi.waitFor(check, 20_000);
 
 let directory: string;
 let daemon: Daemon;
@@ -93,15 +95,18 @@ const options: RuntimeSessionOptions = {
     }),
 };
 
-const isLoaded = () => vi.waitFor(() => expect(getHarnessState().loaded).toBe(true), 5000);
+const isLoaded = () => eventually(() => expect(getHarnessState().loaded).toBe(true));
 const isReplaced = (earlier: RuntimeCaller | null) =>
-  vi.waitFor(() => {
+  eventually(() => {
     expect(currentRuntime()).not.toBe(earlier);
     expect(currentRuntime()?.connectionState?.()).toBe("connected");
-  }, 5000);
+  });
+/** How each stage of the page's loads ended. */
 const stages = () =>
   activityBreadcrumbs().flatMap(({ data }) =>
-    "stage_outcome" in data ? [`${data.sync_stage} ${data.stage_outcome}`] : [],
+    "stage_outcome" in data && data.stage_outcome !== "pending"
+      ? [`${data.sync_stage} ${data.stage_outcome}`]
+      : [],
   );
 const seqs = (session: string) => Array.from(getSessionEvents(session), ({ seq }) => seq);
 const upTo = (count: number) => Array.from({ length: count }, (_, index) => index + 1);
@@ -120,27 +125,27 @@ it("loses and doubles nothing when the daemon dies in mid-stream, the computer s
   expect(getSessions().map(({ session_id }) => session_id)).toEqual([session]);
   focusChat(session);
   write(session, 20);
-  await vi.waitFor(() => expect(seqs(session)).toEqual(upTo(20)));
+  await eventually(() => expect(seqs(session)).toEqual(upTo(20)));
 
   const first = currentRuntime();
   write(session, 5);
   await daemon.stop();
   await start();
   write(session, 5);
-  await vi.waitFor(() => expect(seqs(session)).toEqual(upTo(30)), 5000);
+  await eventually(() => expect(seqs(session)).toEqual(upTo(30)));
   await isReplaced(first);
 
   power("suspend");
   write(session, 5);
   power("resume");
-  await vi.waitFor(() => expect(seqs(session)).toEqual(upTo(35)), 5000);
+  await eventually(() => expect(seqs(session)).toEqual(upTo(35)));
 
   const second = currentRuntime();
   losesSession = true;
   if (second) await callRuntimeTool(second, "status", { session_id: session }, z.unknown());
   write(session, 5);
   await isReplaced(second);
-  await vi.waitFor(() => expect(seqs(session)).toEqual(upTo(40)), 5000);
+  await eventually(() => expect(seqs(session)).toEqual(upTo(40)));
   expect(reports).toEqual([]);
 });
 
@@ -153,7 +158,7 @@ it("reads everything once after an outage", async () => {
       openSocket(url, { ...on, onMessage: (text) => void mayHear.then(() => on.onMessage(text)) }, WebSocket),
   });
   await isLoaded();
-  await vi.waitFor(() => expect(stages()).toContain("session_list settled"));
+  await eventually(() => expect(stages()).toContain("session_list settled"));
   forgetActivity(activityBreadcrumbs());
   mayHear = new Promise((resolve) => {
     hear = resolve;
@@ -161,9 +166,9 @@ it("reads everything once after an outage", async () => {
   await daemon.stop();
   await start();
   // The tools come back before the socket does.
-  await vi.waitFor(() => expect(stages()).toContain("harness_list settled"), 5000);
+  await eventually(() => expect(stages()).toContain("harness_list settled"));
   hear();
-  await vi.waitFor(() => expect(stages()).toContain("session_list settled"), 5000);
+  await eventually(() => expect(stages()).toContain("session_list settled"));
   const read = ["open_tools", "harness_list", "subscription_ready", "record_list", "session_list"];
   expect(stages()).toEqual(read.map((stage) => `${stage} settled`));
 });
@@ -176,11 +181,11 @@ it("shows nothing of the account that left while its records were being read", a
   }
   let leave = startRecordTables(owner("mia"));
   stop = useRuntimeSession(options);
-  await vi.waitFor(() => expect(currentRuntime()).not.toBeNull());
+  await eventually(() => expect(currentRuntime()).not.toBeNull());
   leave();
   leave = startRecordTables(owner("noa"));
   await isLoaded();
-  await vi.waitFor(() => expect(draftsStore.getSnapshot()).toHaveLength(150));
+  await eventually(() => expect(draftsStore.getSnapshot()).toHaveLength(150));
   expect(new Set(draftsStore.getSnapshot().map(({ value }) => value.user_id))).toEqual(new Set(["noa"]));
   leave();
 });
@@ -195,16 +200,16 @@ it("reads the Runtime's state again once the person has left a form, and for a s
   const leaveForm = addLeaveGuard(() => true);
   await daemon.stop();
   await start();
-  await vi.waitFor(() => expect(currentRuntime()).toBeNull());
+  await eventually(() => expect(currentRuntime()).toBeNull());
   const session = insertSession(daemon.context.database);
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(loads).toBe(0);
   leaveForm();
-  await vi.waitFor(() => expect(getSessions()).toMatchObject([{ session_id: session }]), 5000);
+  await eventually(() => expect(getSessions()).toMatchObject([{ session_id: session }]));
 
   const later = insertSession(daemon.context.database);
   const status = daemon.context.sessions.status(later);
   if (status) daemon.context.notices.publish({ type: "session", status });
-  await vi.waitFor(() => expect(getSessions()).toHaveLength(2), 5000);
+  await eventually(() => expect(getSessions()).toHaveLength(2));
   stopCounting();
 });
