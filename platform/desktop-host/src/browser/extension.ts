@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Connection, Session } from "./connection";
 import type { ExtensionApi, ExtensionEvent } from "./extension-messages";
 
@@ -42,21 +43,21 @@ export async function loadExtension(
 
   const worker = await workerStarted;
   worker.on("Runtime.bindingCalled", ({ payload }) => onEvent(JSON.parse(payload) as ExtensionEvent));
-  const script = readFileSync(new URL("./page/extension-worker.js", import.meta.url), "utf8");
-  await Promise.all([
-    worker.send("Runtime.enable"),
-    worker.send("Runtime.addBinding", { name: BINDING }),
-    worker.send("Runtime.evaluate", { expression: script }),
-  ]);
+  const evaluate = async (expression: string) => {
+    const { result, exceptionDetails } = await worker.send("Runtime.evaluate", {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  };
+  await Promise.all([worker.send("Runtime.enable"), worker.send("Runtime.addBinding", { name: BINDING })]);
+  // On a busy computer the worker can be reached before Chromium has given it its interface.
+  while ((await evaluate("typeof chrome")) !== "object") await sleep(10);
+  await evaluate(readFileSync(new URL("./page/extension-worker.js", import.meta.url), "utf8"));
   return {
-    call: (async (name: string, ...args: readonly unknown[]) => {
-      const { result, exceptionDetails } = await worker.send("Runtime.evaluate", {
-        expression: `api.${name}(...${JSON.stringify(args)})`,
-        awaitPromise: true,
-        returnByValue: true,
-      });
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-      return result.value;
-    }) as Extension["call"],
+    call: ((name: string, ...args: readonly unknown[]) =>
+      evaluate(`api.${name}(...${JSON.stringify(args)})`)) as Extension["call"],
   };
 }
