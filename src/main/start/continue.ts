@@ -80,7 +80,8 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
     readClipboard: host.clipboard.readText,
   });
 
-  telemetry.setSnapshotSource(createSnapshotSource(database, createEngineObservations(harnesses)));
+  const engineObservations = createEngineObservations(harnesses);
+  telemetry.setSnapshotSource(createSnapshotSource(database, engineObservations));
 
   await openMainWindow(startup, {
     isFirstRunDone: () => isFirstRunDone(database),

@@ -1,6 +1,8 @@
 import { redactText } from "@mivo/shared/redaction/report-redact";
 import type { HostPage } from "../host";
 import { emitLogRecord } from "../process/log";
+import { mapInPieces } from "./pieces";
+import { scrubbedStart } from "./privacy";
 
 // What the application said in the last hour, in memory alone. Reports read it; nothing writes it to disk.
 
@@ -9,6 +11,8 @@ const KEPT_ENTRIES = 2000;
 /** Trimming in batches keeps writing cheap. */
 const MOST_ENTRIES = 4000;
 const RECENT_ERRORS = 5;
+/** A page may write whole documents to its console. */
+const LINE_LENGTH = 2000;
 
 export type AppLogLevel = "info" | "warn" | "error";
 
@@ -23,7 +27,7 @@ interface Entry {
 export interface AppLog {
   record(level: AppLogLevel, message: string): void;
   /** One line for each entry, without secrets. */
-  lastHour(): string;
+  lastHour(): Promise<string>;
   /** The newest errors, oldest first. */
   recentErrors(): readonly string[];
 }
@@ -36,7 +40,8 @@ export function createAppLog(now: () => number, home: string): AppLog {
   };
   const lineOf = (entry: Entry): string => {
     const { at, level, message } = entry;
-    entry.line ??= `${new Date(at).toISOString()} ${level} ${redactText(message, home)}`;
+    const shown = () => scrubbedStart(message, LINE_LENGTH, (text) => redactText(text, home));
+    entry.line ??= `${new Date(at).toISOString()} ${level} ${shown()}`;
     return entry.line;
   };
   return {
@@ -44,9 +49,9 @@ export function createAppLog(now: () => number, home: string): AppLog {
       entries.push({ at: now(), level, message });
       if (entries.length >= MOST_ENTRIES) trim();
     },
-    lastHour() {
+    async lastHour() {
       trim();
-      return entries.map(lineOf).join("\n");
+      return (await mapInPieces(entries, lineOf)).join("\n");
     },
     recentErrors() {
       trim();
@@ -77,11 +82,19 @@ function textOf(value: unknown): string {
   }
 }
 
+const ERROR_WORDS = /\b(\w*(?:Error|Exception)): [\s\S]*/;
+/** Where something was thrown that is no error. */
+const THROWN_WORDS = /^(Uncaught(?: \(in promise\))?) (?!\w*(?:Error|Exception)(?:: |\n|$))[\s\S]*/;
+
+/** What an error says may be private. Its report keeps that back, and so must the line that the console has of it. */
+const withoutErrorWords = (message: string): string =>
+  message.replace(THROWN_WORDS, "$1").replace(ERROR_WORDS, "$1");
+
 /** Hands on what the page warns of on its console. */
 export function recordPageConsole(page: Pick<HostPage, "on">, record: (line: string) => void): void {
   page.on("console-message", ({ level, message }) => {
     if (level !== "warning" && level !== "error") return;
-    const line = `renderer ${level}: ${message}`;
+    const line = `renderer ${level}: ${withoutErrorWords(message)}`;
     record(line);
     emitLogRecord("renderer", level, line);
   });

@@ -44,7 +44,7 @@ it("reports what nobody caught before the app ends, and goes on after a rejectio
   const failing = Object.assign(new EventEmitter(), { exitCode: 0 });
   const steps: unknown[] = [];
   let library: object | undefined;
-  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.spyOn(process.stderr, "write").mockReturnValue(true);
   const remove = installMainCrashReports({
     process: failing,
     telemetry: {

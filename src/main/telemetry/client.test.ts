@@ -6,9 +6,9 @@ import { type Event, startInactiveSpan } from "@sentry/core";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { EnvelopeItem } from "../../../platform/services/src/reports";
 import { type Services, startServices } from "../../../platform/services/src/server";
-import { writeLogLine } from "../process/log";
+import { emitLogRecord, writeLogLine } from "../process/log";
 import { createEarlySentryBootstrap } from "./bootstrap";
-import { createSentryClient } from "./client";
+import { createSentryClient, type SentryClient } from "./client";
 import type { LaunchContext } from "./config";
 import { identifyEvent, setRuntimeInstallId } from "./identify";
 import { setTraceSampler, startTraceSpan } from "./traces";
@@ -21,19 +21,18 @@ const ANA: LaunchContext = { verifiedUserId: "ana", telemetry: true };
 
 let services: Services;
 let folder: string;
-let isOnline: boolean;
 beforeEach(async () => {
   services = await startServices();
   folder = mkdtempSync(join(tmpdir(), "mivo-outbox-"));
-  isOnline = true;
 });
 afterEach(async () => {
+  vi.useRealTimers();
   await services.close();
   rmSync(folder, { recursive: true });
 });
 
 /** A run of the app, with its client already started. */
-function startRun(env: NodeJS.ProcessEnv = {}, launch: LaunchContext | null = ANA) {
+function startRun(env: NodeJS.ProcessEnv = {}, launch: LaunchContext | null = ANA, isOnline = true) {
   const client = createSentryClient({
     fetch: (url, init) => (isOnline ? fetch(url, init) : Promise.reject(new TypeError("fetch failed"))),
     outboxFolder: folder,
@@ -91,31 +90,50 @@ it("sends what the program gives it, and nothing that the library added", async 
   expect(JSON.stringify(envelope)).not.toMatch(/otter|\/home\/ana|bob@/);
 });
 
-it.each<[string, NodeJS.ProcessEnv, LaunchContext | null, crashes: boolean, problems: boolean]>([
+it("finds a secret that stands where a text is cut to size", async () => {
+  const { client } = startRun();
+  const forget = rememberSentrySecret("blue otter 7");
+  emitLogRecord("renderer", "error", `${"x".repeat(1995)} blue otter 7`);
+  client.captureUncaught(new Error(`${"y".repeat(495)} blue otter 7`), "onunhandledrejection");
+  await client.flush(2000);
+  forget();
+  const [event] = payloads();
+  expect(event?.breadcrumbs?.at(-1)?.message).toMatch(/^x{1995} ‹sec/);
+  expect(event?.exception?.values?.[0]?.value).toMatch(/^y{495} ‹sec/);
+  expect(JSON.stringify(received())).not.toContain("blue");
+});
+
+type ConsentState = [string, NodeJS.ProcessEnv, LaunchContext | null, crashes: boolean, problems: boolean];
+const CONSENT_STATES: readonly ConsentState[] = [
   ["somebody is signed in", {}, ANA, true, true],
   ["nobody is signed in", {}, null, false, true],
   ["the organisation says no", {}, { ...ANA, telemetry: false }, false, false],
   ["only errors may leave", { MIVO_TELEMETRY: "errors" }, ANA, true, true],
   ["everything is off", { MIVO_TELEMETRY: " Off " }, ANA, false, false],
-])("asks for consent where %s", async (_state, env, launch, crashes, problems) => {
+];
+const FEEDBACK: Event = {
+  ...{ type: "feedback", user: { email: "ana@example.com" } },
+  contexts: { feedback: { message: "From ana@example.com", contact_email: "ana@example.com" } },
+};
+const kinds = () =>
+  received()
+    .map(({ items }) => items[0]?.header.type)
+    .toSorted();
+
+it.each(CONSENT_STATES)("asks for consent where %s", async (_state, env, launch, crashes, problems) => {
   const { client, started } = startRun(env, launch);
   await started;
   client.captureUncaught(new Error("uncaught"), "onuncaughtexception");
   client.captureForeignEvent(failure("page"));
   const session = client.startSentrySession("ana", always);
   await session.end("exited");
-  const feedback: Event = {
-    ...{ type: "feedback", user: { email: "ana@example.com" } },
-    contexts: { feedback: { message: "From ana@example.com", contact_email: "ana@example.com" } },
-  };
-  expect(await client.sendSentryEvent(feedback, always)).toBe(problems);
+  expect(await client.sendSentryEvent(FEEDBACK, always)).toBe(problems);
 
-  const kinds = received().map(({ items }) => items[0]?.header.type);
-  const expected = [
-    ...(crashes ? ["event", "event", "session", "session"] : []),
+  expect(kinds()).toEqual([
+    ...(crashes ? ["event", "event"] : []),
     ...(problems ? ["feedback"] : []),
-  ];
-  expect(kinds.sort()).toEqual(expected.sort());
+    ...(crashes ? ["session", "session"] : []),
+  ]);
   if (problems)
     expect(payloads().find((event) => event.type === "feedback")).toMatchObject({
       user: { email: "ana@example.com" },
@@ -171,47 +189,68 @@ it("sends the traces that the person agreed to, with times and counts only", asy
 
 const waiting = () => readdirSync(folder).map((name) => join(folder, name));
 
-it("keeps reports while it is offline, and sends them after a restart only with consent and unchanged", async () => {
-  isOnline = false;
-  const first = startRun();
-  expect(await first.client.sendSentryEvent(failure("kept"), always)).toBe(false);
-  expect(await first.client.sendSentryEvent(failure("edited"), always)).toBe(false);
-  first.client.captureUncaught("Ana's poem", "onunhandledrejection");
-  await first.client.flush(2000);
-  await vi.waitFor(() => expect(waiting()).toHaveLength(3));
-  const texts = waiting().map((file) => readFileSync(file, "utf8"));
-  expect(texts.join()).not.toContain("poem");
+/** A run of Ana's without a network. It ends with its reports still on disk. */
+async function runOffline(report: (client: SentryClient) => Promise<unknown>, reports: number) {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  const { client } = startRun({}, ANA, false);
+  await report(client);
+  await vi.waitFor(() => expect(waiting()).toHaveLength(reports));
+  vi.clearAllTimers();
+}
+
+/** Long enough for the client to try what waits once more. */
+async function passTime() {
+  for (let minutes = 0; minutes < 5; minutes++) {
+    await vi.advanceTimersByTimeAsync(60_000);
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+}
+
+it.each(CONSENT_STATES)(
+  "sends after a restart what an outage held back, as far as it may leave where %s",
+  async (...state) => {
+    const [, env, launch, crashes, problems] = state;
+    await runOffline(async (client) => {
+      expect(await client.sendSentryEvent(failure("kept"), always)).toBe(false);
+      expect(await client.sendSentryEvent(FEEDBACK, always)).toBe(false);
+    }, 2);
+    startRun(env, launch);
+    const allowed = [...(crashes ? ["event"] : []), ...(problems ? ["feedback"] : [])];
+    await vi.waitFor(async () => {
+      await passTime();
+      expect(kinds()).toEqual(allowed);
+      expect(waiting()).toHaveLength(2 - allowed.length);
+    });
+  },
+);
+
+it("sends what waited once somebody signs in, without what was edited and without a rejection's words", async () => {
+  await runOffline(async (client) => {
+    await client.sendSentryEvent(failure("kept"), always);
+    await client.sendSentryEvent(failure("edited"), always);
+    client.captureUncaught("Ana's poem", "onunhandledrejection");
+    await client.flush(2000);
+  }, 3);
   for (const file of waiting()) {
     const text = readFileSync(file, "utf8");
+    expect(text).not.toContain("poem");
     if (text.includes('"edited"')) writeFileSync(file, text.replace("broken", "other"));
   }
 
-  isOnline = true;
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  try {
-    const { bootstrap } = startRun({}, null);
-    const passTime = async () => {
-      for (let minutes = 0; minutes < 5; minutes++) {
-        await vi.advanceTimersByTimeAsync(60_000);
-        await new Promise((resolve) => setImmediate(resolve));
-      }
-    };
+  const { bootstrap } = startRun({}, null);
+  await passTime();
+  expect(received()).toEqual([]);
+  bootstrap.setLaunch(ANA);
+  await vi.waitFor(async () => {
     await passTime();
-    expect(received()).toEqual([]);
-    bootstrap.setLaunch(ANA);
-    await vi.waitFor(async () => {
-      await passTime();
-      expect(payloads()).toHaveLength(2);
-    });
+    expect(payloads()).toHaveLength(2);
     expect(waiting()).toEqual([]);
-    expect(payloads().map(({ fingerprint }) => fingerprint)).toContainEqual(["kept"]);
-    expect(payloads().map(({ exception }) => exception?.values?.[0])).toContainEqual(
-      expect.objectContaining({
-        value: "",
-        mechanism: expect.objectContaining({ data: { rejection_message_omitted: true } }),
-      }),
-    );
-  } finally {
-    vi.useRealTimers();
-  }
+  });
+  expect(payloads().map(({ fingerprint }) => fingerprint)).toContainEqual(["kept"]);
+  expect(payloads().map(({ exception }) => exception?.values?.[0])).toContainEqual(
+    expect.objectContaining({
+      value: "",
+      mechanism: expect.objectContaining({ data: { rejection_message_omitted: true } }),
+    }),
+  );
 });

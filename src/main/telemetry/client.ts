@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { setImmediate } from "node:timers/promises";
 import { redactText } from "@mivo/shared/redaction/report-redact";
 import {
   type Attachment,
@@ -21,7 +20,7 @@ import { z } from "zod";
 import type { HostNetwork } from "../host";
 import { classifyResourceFailure } from "../process/errors";
 import { setLogRecordSink } from "../process/log";
-import { type SafeAttachment, scrubAttachment } from "./attachments";
+import { scrubAttachment } from "./attachments";
 import {
   type Approval,
   createEnvelopeGate,
@@ -30,9 +29,11 @@ import {
   transactionPermit,
 } from "./envelope-gate";
 import { createOutboxTransport } from "./outbox";
+import { mapInPieces } from "./pieces";
 import {
   type ContactScrub,
   installEventContextFilter,
+  LONGEST_SECRET,
   MAIN_OPTIONS,
   rememberEnvironmentSecrets,
   scrubBreadcrumb,
@@ -113,8 +114,6 @@ const MAX_BREADCRUMBS = 100;
 /** A page may write whole documents to its console. */
 const LOG_BREADCRUMB_LIMIT = 2000;
 const FLUSH_MS = 2000;
-/** How long the main process works on a report before it looks at other things. */
-const WORK_MS = 10;
 const ATTACHMENT_FLUSH_MS = 15_000;
 
 const UNREPORTED_LEVELS: readonly unknown[] = ["info", "debug", "log"];
@@ -184,30 +183,19 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
       registrations.delete(registration.id);
     };
     const permit: Permit = { kind: isFeedback ? "feedback" : "event", allowed, acknowledged };
-    const attachments: SafeAttachment[] = [];
-    for (const attachment of registration?.attachments ?? []) {
-      attachments.push(scrubAttachment(attachment, redactBreadcrumb));
-      await setImmediate();
-    }
+    const given: readonly Attachment[] = registration?.attachments ?? [];
+    const attachments = await mapInPieces(given, (file) => scrubAttachment(file, redactBreadcrumb));
     hint.attachments = attachments;
     approvals.set(hint, { permit, attachments });
     return { ...identified, breadcrumbs: await scrubTrail(identified.breadcrumbs ?? []) };
   };
 
-  /** A trail can be long: the main process gets to other work meanwhile. */
-  const scrubTrail = async (breadcrumbs: readonly Breadcrumb[]): Promise<Breadcrumb[]> => {
-    const trail: Breadcrumb[] = [];
-    let pausedAt = performance.now();
-    for (const breadcrumb of breadcrumbs) {
+  const scrubTrail = (breadcrumbs: readonly Breadcrumb[]): Promise<Breadcrumb[]> =>
+    mapInPieces(breadcrumbs, (breadcrumb) => {
       const safe = scrubReportValue(breadcrumb, redactBreadcrumb) as Breadcrumb;
       scrubbed.add(safe);
-      trail.push(safe);
-      if (performance.now() - pausedAt < WORK_MS) continue;
-      await setImmediate();
-      pausedAt = performance.now();
-    }
-    return trail;
-  };
+      return safe;
+    });
 
   /** Scrubs the very object that goes into the envelope, when nothing can be added to it any more. */
   const approveEvent = (event: Event, hint: EventHint | undefined) => {
@@ -247,7 +235,10 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
       maxBreadcrumbs: MAX_BREADCRUMBS,
       enhanceFetchErrorMessages: false,
       dataCollection: NOTHING_COLLECTED,
-      beforeBreadcrumb: sanitizeSentryBreadcrumb,
+      beforeBreadcrumb(breadcrumb) {
+        const { message = "", ...safe } = sanitizeSentryBreadcrumb(breadcrumb);
+        return { ...safe, message: message.slice(0, LOG_BREADCRUMB_LIMIT) };
+      },
       beforeSend(event, hint) {
         if (crashAllowed() && !UNREPORTED_LEVELS.includes(event.level)) return event;
         approvals.delete(hint);
@@ -262,15 +253,16 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
     if (!policy?.dsn || isTelemetryOff) return false;
     client = createLibraryClient(policy);
     client.addEventProcessor(processEvent);
-    installEventContextFilter(client);
     client.on("beforeSendEvent", approveEvent);
+    // Shortens texts, and half a secret would not be found any more.
+    installEventContextFilter(client);
     setCurrentClient(client);
     client.init();
     setLogRecordSink((source, level, message) =>
       addBreadcrumb({
         category: "log",
         level,
-        message: message.slice(0, LOG_BREADCRUMB_LIMIT),
+        message: message.slice(0, LOG_BREADCRUMB_LIMIT + LONGEST_SECRET),
         data: { source },
       }),
     );

@@ -15,7 +15,7 @@ import {
 import { schemaPaths } from "@mivo/shared/report/schema-paths";
 import { errorClassName, errorReportFields } from "@mivo/shared/report/stack";
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/error-codes";
-import { causeChain } from "@mivo/shared/runtime/errors";
+import { causeChain, TransportCauseCodeSchema } from "@mivo/shared/runtime/errors";
 import type { Event } from "@sentry/core";
 import { z } from "zod";
 import { AccountHttpError } from "../account/api";
@@ -79,22 +79,6 @@ export function mainHandledCode(error: unknown, context: MainReportContext): Run
   return code;
 }
 
-const CauseCodeSchema = z.enum([
-  "ECONNRESET",
-  "ECONNREFUSED",
-  "ECONNABORTED",
-  "EPIPE",
-  "ETIMEDOUT",
-  "EHOSTUNREACH",
-  "ENETUNREACH",
-  "UND_ERR_SOCKET",
-  "UND_ERR_CLOSED",
-  "UND_ERR_CONNECT_TIMEOUT",
-  "UND_ERR_HEADERS_TIMEOUT",
-  "UND_ERR_BODY_TIMEOUT",
-  "other",
-]);
-
 const DETAILS = HandledReportSchema.shape;
 
 /** What the report says beyond where it happened; a detail that is not as declared is left out. */
@@ -123,7 +107,7 @@ export function handledDetailFields(
     marketplace_failure: DETAILS.marketplace_failure.safeParse(context.marketplaceFailure).data,
     update_failure: DETAILS.update_failure.safeParse(context.updateFailure).data,
     runtime_open: DETAILS.runtime_open.safeParse(context.runtimeOpen).data,
-    cause_code: CauseCodeSchema.safeParse(context.causeCode).data,
+    cause_code: TransportCauseCodeSchema.safeParse(context.causeCode).data,
     presence_health: DETAILS.presence_health.safeParse(context.presenceHealth).data,
     vad_capture: DETAILS.vad_capture.safeParse(
       String(context.site) === "voice.brainstorm" ? context.vadCapture : undefined,

@@ -150,7 +150,6 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
   const page: ReportDesk["page"] = { context: undefined, activity: undefined };
   const reported = new WeakSet<object>();
   let reporter: Reporter | null = null;
-  let runtimeVersion: string | null = null;
   let nativeReports: NativeCrashReports | undefined;
   let hasPreflight = false;
 
@@ -204,10 +203,8 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
 
   // Reports
 
-  const readRuntimeVersion = async (): Promise<string> => {
-    runtimeVersion ??= await settleWithin(sources.runtimeVersion(), null, RUNTIME_VERSION_MS);
-    return runtimeVersion ?? "unknown";
-  };
+  const runtimeVersion = async (): Promise<string> =>
+    (await settleWithin(sources.runtimeVersion(), null, RUNTIME_VERSION_MS)) ?? "unknown";
   const health = (force: boolean) => settleWithin(options.health(force), null, HEALTH_MS);
 
   const sendReport: ReportDesk["sendReport"] = async (event, allowed, parts = {}) => {
@@ -242,7 +239,7 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
     const frames = [...parseStackFrames(stack ?? "", config.home)];
     const { tags, user, context } = buildReportContext({
       ...{ config, reporter, page: page.context, recentErrors: sources.appErrors() },
-      runtimeVersion: await readRuntimeVersion(),
+      runtimeVersion: await runtimeVersion(),
     });
     const { timeZone: timezone, systemLocale: locale } = config;
     const { breadcrumbs = [] } = eventBreadcrumbs(
@@ -303,9 +300,9 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
   };
 
   const desk: ReportDesk = {
-    ...{ config, sources, policy, usage, webTrace, page, health, crash, reportEvent, sendReport },
+    ...{ config, sources, policy, usage, webTrace, page },
+    ...{ runtimeVersion, health, crash, reportEvent, sendReport },
     reporter: () => reporter,
-    runtimeVersion: readRuntimeVersion,
   };
   return {
     handle: (request) => handleTelemetryRequest(desk, request),
@@ -318,7 +315,7 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
     ...{ reportHandled, crash },
     quitBound: (details) => reportEvent({ type: "quit_bound", ...details }),
     reportInfo: async () => ({
-      ...{ appVersion: config.version, runtimeVersion: await readRuntimeVersion(), os: config.platform },
+      ...{ appVersion: config.version, runtimeVersion: await runtimeVersion(), os: config.platform },
       ...{ beta: config.beta, sender: reporter?.email ?? null, recentErrors: sources.appErrors().length },
     }),
     reportPreview: async () => (policy.reportAllowed() ? sources.preview() : null),

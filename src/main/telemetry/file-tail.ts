@@ -11,9 +11,12 @@ export function tailBytes(text: string, budget: number): string {
 /** The last bytes of an open file, and whether there is more before them. */
 export async function readTail(file: FileHandle, limit: number): Promise<{ text: string; isCut: boolean }> {
   const { size } = await file.stat();
-  const length = Math.min(size, limit);
-  const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, size - length);
-  return { text: buffer.toString("utf8", 0, bytesRead), isCut: size > length };
+  const start = Math.max(0, size - limit);
+  let text = "";
+  // Decoding megabytes at one go would hold up the main process.
+  for await (const piece of file.createReadStream({ start, encoding: "utf8", autoClose: false }))
+    text += piece;
+  return { text, isCut: start > 0 };
 }
 
 const LOG_TAIL_BYTES = 4_000_000;

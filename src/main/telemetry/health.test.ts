@@ -1,7 +1,7 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { HealthSnapshot } from "@mivo/shared/report/health";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import type { ProcessRunner } from "../process/runner";
 import { createDesktopHealthSnapshot, createHealthCache, type HealthSources } from "./health";
 
@@ -11,7 +11,6 @@ beforeAll(async () => {
   const daemon = JSON.stringify({ version: "1.4.0", started_at: "2026-03-01T12:00:00Z", pid: 7 });
   server = createServer((request, response) => {
     if (request.url?.startsWith("/busy")) return response.writeHead(503).end();
-    if (request.url?.startsWith("/silent")) return;
     return response.end(request.headers.authorization === "Bearer key" ? daemon : "{}");
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
@@ -21,6 +20,10 @@ afterAll(() => {
   server.closeAllConnections();
   server.close();
 });
+
+// A computer that is busy must not look like one that hangs: time passes only where a test says so.
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
+afterEach(() => void vi.useRealTimers());
 
 const run: ProcessRunner = async (_command, args) => ({
   ...{ status: "exited", code: 0, stderr: "" },
@@ -35,10 +38,10 @@ const healthOf = (overrides: Partial<HealthSources> = {}) =>
       exists: () => true,
     },
     services: () => ({ platform: `${origin}/busy`, relay: origin }),
-    tunnel: `${origin}/silent`,
+    tunnel: "http://127.0.0.1:9",
     runtimeVersion: async () => "1.3.0",
     run,
-    fetch,
+    fetch: (url, { signal: _, ...request } = {}) => fetch(url, request),
     now: () => Date.parse("2026-03-01T12:00:05Z"),
     ...overrides,
   });
@@ -79,7 +82,9 @@ it("knows little before the Runtime runs, and nothing when the computer hangs", 
   expect(snapshot?.computer.runtime).toEqual({ version: "1.3.0", connected: false, daemon_uptime_ms: null });
   expect(snapshot?.services.relay).toEqual({ reachable: false, latency_ms: null });
   expect(snapshot?.engines).toHaveLength(7);
-  expect(await healthOf({ runtimeVersion: () => new Promise(() => {}) }).gather()).toBeNull();
+  const hanging = healthOf({ runtimeVersion: () => new Promise(() => {}) }).gather();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(await hanging).toBeNull();
 });
 
 it("keeps a snapshot for a minute, and none that failed", async () => {

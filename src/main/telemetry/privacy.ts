@@ -35,6 +35,13 @@ export type TextScrub = (text: string) => string;
 /** The same, for a person whose own e-mail address stays readable. */
 export type ContactScrub = (text: string, ownEmail?: string | null) => string;
 
+/** Characters that one secret may have: what is cut to size is scrubbed that far beyond the cut. */
+export const LONGEST_SECRET = 4000;
+
+/** The scrubbed beginning of a text that may be very long. */
+export const scrubbedStart = (text: string, length: number, scrub: TextScrub): string =>
+  scrub(text.slice(0, length + LONGEST_SECRET)).slice(0, length);
+
 // Addresses
 
 const KEPT_SCHEMES = ["http:", "https:", "file:", "app:", "mivo:"];
@@ -254,10 +261,17 @@ export function scrubBreadcrumb(breadcrumb: Breadcrumb | null, scrub: TextScrub)
 }
 
 const rememberedVariables = new Map<string, string>();
+let isUpToDate = false;
 
-/** Credentials that this process was started with are hidden from now on, wherever they stand. */
-export function rememberEnvironmentSecrets(environment: NodeJS.ProcessEnv = process.env): void {
-  for (const [name, value = ""] of Object.entries(environment)) {
+/** Credentials in this process's environment are hidden from now on, wherever they stand. */
+export function rememberEnvironmentSecrets(): void {
+  // Reading the environment is slow: whoever scrubs a whole list at one go has it read once.
+  if (isUpToDate) return;
+  isUpToDate = true;
+  queueMicrotask(() => {
+    isUpToDate = false;
+  });
+  for (const [name, value = ""] of Object.entries(process.env)) {
     if (rememberedVariables.get(name) === value) continue;
     rememberedVariables.set(name, value);
     if (isCredentialEnvironmentValue(name, value)) rememberSentrySecret(value);

@@ -2,7 +2,8 @@ import type { ActivityBreadcrumb } from "@mivo/shared/report/activity";
 import type { FeedbackRequest } from "@mivo/shared/report/telemetry";
 import type { Attachment, Breadcrumb } from "@sentry/core";
 import { z } from "zod";
-import { scrubBreadcrumb, type TextScrub } from "./privacy";
+import { mapInPieces } from "./pieces";
+import { scrubBreadcrumb, scrubbedStart, type TextScrub } from "./privacy";
 
 // What led up to a problem report: what the person did, what the chat did, what the Runtime logged.
 
@@ -62,27 +63,21 @@ const LogLineSchema = z.looseObject({
   msg: z.string(),
 });
 
-export function runtimeLogBreadcrumbs(
+export async function runtimeLogBreadcrumbs(
   attachments: readonly Attachment[],
   scrub: TextScrub,
-): readonly Breadcrumb[] {
+): Promise<readonly Breadcrumb[]> {
   const log = attachments.find(({ filename }) => filename === "runtime.log")?.data;
-  const crumbs: Breadcrumb[] = [];
-  for (const line of typeof log === "string" ? log.split("\n").toReversed() : []) {
-    if (crumbs.length === MOST_BREADCRUMBS) break;
-    const entry = readLogLine(line);
-    if (!entry) continue;
-    const { ts, level, msg, ...data } = entry;
-    const crumb: Breadcrumb = {
-      category: "runtime.log",
-      timestamp: Date.parse(ts) / 1000,
-      level: level === "warn" ? "warning" : level,
-      message: msg,
-      data,
-    };
-    crumbs.push(scrubBreadcrumb(crumb, scrub));
-  }
-  return crumbs.reverse();
+  const lines = typeof log === "string" ? log.split("\n") : [];
+  const entries = lines.flatMap((line) => readLogLine(line) ?? []).slice(-MOST_BREADCRUMBS);
+  return mapInPieces(entries, ({ ts, level, msg, ...data }) => {
+    const shownLevel = level === "warn" ? "warning" : level;
+    const timestamp = Date.parse(ts) / 1000;
+    return scrubBreadcrumb(
+      { category: "runtime.log", timestamp, level: shownLevel, message: msg, data },
+      scrub,
+    );
+  });
 }
 
 function readLogLine(line: string): z.infer<typeof LogLineSchema> | undefined {
@@ -102,9 +97,8 @@ const ChatEventSchema = z.object({
 });
 type ChatEvent = z.infer<typeof ChatEventSchema>;
 
+/** Tools may take and give whole documents. */
 const SHOWN_LENGTH = 500;
-/** Tools may take and give whole documents; a secret that begins in the part that is shown ends well before this. */
-const SCRUBBED_LENGTH = 4000;
 
 const REQUEST_STATUS: ReadonlyMap<string, string> = new Map([
   ["tool_call", "started"],
@@ -113,15 +107,15 @@ const REQUEST_STATUS: ReadonlyMap<string, string> = new Map([
 ]);
 const UNASKED_MODES: readonly unknown[] = ["auto", "yolo"];
 
-export function chatEventBreadcrumbs(
+export async function chatEventBreadcrumbs(
   events: readonly unknown[],
   redact: TextScrub,
   engine: string | null,
-): readonly Breadcrumb[] {
+): Promise<readonly Breadcrumb[]> {
   const calls = new Map<string, { readonly tool: string | null; readonly at: number }>();
-  const token = (value: unknown) => (typeof value === "string" ? safeToken(redact(value)) : null);
+  const token = (value: unknown) => safeToken(redact(safeToken(value) ?? ""));
   const excerpt = (name: "input" | "output", text: unknown) =>
-    typeof text === "string" && { [name]: redact(text.slice(0, SCRUBBED_LENGTH)).slice(0, SHOWN_LENGTH) };
+    typeof text === "string" && { [name]: scrubbedStart(text, SHOWN_LENGTH, redact) };
 
   const requestData = ({ type, at, payload }: ChatEvent) => {
     const tool = token(payload.tool);
@@ -149,7 +143,7 @@ export function chatEventBreadcrumbs(
     };
   };
 
-  return events.flatMap((value): Breadcrumb[] => {
+  const crumbs = await mapInPieces(events, (value): readonly Breadcrumb[] => {
     const event = ChatEventSchema.safeParse(value).data;
     if (!event) return [];
     const { at, type, payload } = event;
@@ -162,4 +156,5 @@ export function chatEventBreadcrumbs(
     };
     return [{ timestamp: at / 1000, category: "chat", level: isError ? "error" : "info", data }];
   });
+  return crumbs.flat();
 }

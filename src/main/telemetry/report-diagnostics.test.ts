@@ -8,7 +8,7 @@ const build = (request: Partial<FeedbackRequest>, config = "", appLog = "", log 
   buildReportDiagnostics(
     {
       redact: (text, email) => redactText(text, "/home/ana", email),
-      appLog: () => appLog,
+      appLog: async () => appLog,
       runtimeConfig: async () => config,
     },
     { type: "feedback", description: "It stopped", ...request },

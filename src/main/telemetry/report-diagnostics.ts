@@ -56,9 +56,8 @@ export async function buildReportDiagnostics(
   const toml = config === null ? "No runtime.toml" : tailBytes(redactPathText(config), CONFIG_BYTES);
   await setImmediate();
   const { events = [], ...chatFacts } = chat ?? {};
-  const chatCrumbs = chatEventBreadcrumbs(events, redact, chat?.engine ?? null);
-  await setImmediate();
-  const logCrumbs = runtimeLogBreadcrumbs(attachments, redact);
+  const chatCrumbs = await chatEventBreadcrumbs(events, redact, chat?.engine ?? null);
+  const logCrumbs = await runtimeLogBreadcrumbs(attachments, redact);
 
   return {
     contexts: {
@@ -69,7 +68,7 @@ export async function buildReportDiagnostics(
       ...(chat && { chat: write(chatFacts) }),
     },
     tags: chatTags(chat, scrub),
-    recentErrors: recentErrors(sources.appLog()),
+    recentErrors: recentErrors(await sources.appLog()),
     breadcrumbs: byTime([...logCrumbs, ...activityTrail(request, scrub), ...chatCrumbs]),
   };
 }

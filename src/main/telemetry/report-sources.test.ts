@@ -27,7 +27,7 @@ const sourcesOf = () =>
     capture: async () => picture,
   });
 
-it("keeps the newest of the last hour", () => {
+it("keeps the newest of the last hour", async () => {
   let now = 0;
   const appLog = createAppLog(() => now, "/home/ana");
   appLog.record("error", "old");
@@ -42,12 +42,26 @@ it("keeps the newest of the last hour", () => {
   captureConsole(console, appLog);
   console.warn("in /home/ana/x", 5, Object.create(null));
 
-  const lines = appLog.lastHour().split("\n");
+  const lines = (await appLog.lastHour()).split("\n");
   expect(lines).toHaveLength(2000);
   expect(lines[0]).toBe("1970-01-01T01:01:00.000Z info line 502");
   expect(lines.at(-1)).toBe("1970-01-01T01:01:00.000Z warn in ~/x 5 [object Object]");
   expect(appLog.recentErrors()).toEqual(["1970-01-01T01:01:00.000Z error renderer warning: slow"]);
   expect(written).toHaveBeenCalledTimes(1);
+});
+
+it.each([
+  ["Uncaught TypeError: Ana's\nletter\n    at open (mivo://app/x.js:1:2)", "Uncaught TypeError"],
+  ["Uncaught (in promise) Ana's letter", "Uncaught (in promise)"],
+  ["Could not draw Error: Ana's letter", "Could not draw Error"],
+  ["Uncaught RangeError", "Uncaught RangeError"],
+  ["Slow: 3 s", "Slow: 3 s"],
+])("keeps of the page's console line %j what no error said", (message, kept) => {
+  const page = { on: vi.fn() };
+  const record = vi.fn();
+  recordPageConsole(page, record);
+  page.on.mock.calls[0]?.[1]({ level: "error", message });
+  expect(record).toHaveBeenCalledWith(`renderer error: ${kept}`);
 });
 
 const lineAt = (ts: unknown, fields: object = {}) =>
@@ -62,6 +76,8 @@ it("says why there is no log of the Runtime", async () => {
   await writeFile(log, `${lineAt(Date.now() - 3_700_000)}\nno time here\n`);
   expect(await runtimeLog(failed)).toBe("No Runtime log lines were recorded in the last hour.");
   expect(failed).not.toHaveBeenCalled();
+  await writeFile(log, lineAt(Date.now(), { text: "x".repeat(100_000) }));
+  expect(await runtimeLog(failed)).toMatch(/^A line of \d+ characters was left out.$/);
   await rm(log);
   await mkdir(log);
   expect(await runtimeLog(failed)).toContain("Runtime log read failed (EISDIR)");

@@ -39,8 +39,14 @@ export function createReportSources(options: ReportSourcesOptions) {
   const redact: ContactScrub = (text, ownEmail) => redactText(text, home, ownEmail);
   /** The picture that the person has seen: it goes with the report, or none does. */
   let screenshot: Uint8Array | null = null;
-  /** Stays the same as long as this process runs. */
-  let version: string | null = null;
+  /** Stays the same as long as this process runs; a slow tool is not started again for each who asks. */
+  let version: Promise<string | null> | undefined;
+  const readVersion = async (): Promise<string | null> => {
+    const printed = await options.runRuntime(["--version"]).catch(() => null);
+    const found = VERSION_LINE.exec(printed?.trim() ?? "")?.[1] ?? null;
+    if (found === null) version = undefined;
+    return found;
+  };
 
   return {
     redact,
@@ -65,10 +71,8 @@ export function createReportSources(options: ReportSourcesOptions) {
         return null;
       }
     },
-    async runtimeVersion(): Promise<string | null> {
-      if (version !== null) return version;
-      const printed = await options.runRuntime(["--version"]).catch(() => null);
-      version = VERSION_LINE.exec(printed?.trim() ?? "")?.[1] ?? null;
+    runtimeVersion(): Promise<string | null> {
+      version ??= readVersion();
       return version;
     },
     /** Takes a picture of the window and keeps it for the next report; as base64, or null. */

@@ -56,8 +56,9 @@ async function scrubNewest(
     const piece: string[] = [];
     for (let length = 0; end > 0 && length < PIECE_LENGTH; end--) {
       const line = lines[end - 1] ?? "";
-      length += line.length + 1;
-      if (isWanted(line)) piece.push(line);
+      const shown = line.length <= REPORT_BYTES ? line : `A line of ${line.length} characters was left out.`;
+      length += shown.length + 1;
+      if (isWanted(line)) piece.push(shown);
     }
     if (piece.length > 0) {
       const text = scrub(piece.reverse().join("\n"));

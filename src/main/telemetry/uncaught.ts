@@ -1,3 +1,5 @@
+import { stderr } from "node:process";
+import { inspect } from "node:util";
 import type { SentryClient } from "./client";
 import type { Telemetry } from "./facade";
 import { settleWithin } from "./health";
@@ -27,7 +29,8 @@ export interface MainCrashOptions {
  */
 export function installMainCrashReports({ process, telemetry, client, exit }: MainCrashOptions): () => void {
   const report = async (error: unknown, kind: keyof typeof MECHANISMS): Promise<void> => {
-    console.error(error);
+    // Not by the console: reports take up what that says.
+    stderr.write(`${inspect(error)}\n`);
     if (client.getSentryClient()) client.captureUncaught(error, MECHANISMS[kind]);
     else {
       const result = await telemetry.crash(kind, "main", error instanceof Error ? error.stack : undefined);
