@@ -20,6 +20,8 @@ afterAll(async () => {
 });
 
 interface SentEvent {
+  readonly exception?: { readonly values?: readonly { readonly value?: string }[] };
+  readonly breadcrumbs?: readonly { readonly message?: string }[];
   readonly tags?: Readonly<Record<string, string>>;
   readonly contexts?: Readonly<Record<string, Readonly<Record<string, unknown>>>>;
 }
@@ -56,8 +58,18 @@ const breakTransitions = () =>
     };
   });
 
-it("reports what the page dealt with, once somebody is signed in, without the words of the error", async () => {
+it("reports errors once somebody is signed in, and never their words", async () => {
   await signIn();
+  await mivo.page.evaluate(() => {
+    setTimeout(() => {
+      throw new RangeError("Ana's letter");
+    });
+  });
+  const uncaught = () => events().find(({ exception }) => exception?.values?.[0]?.value === "renderer:error");
+  await expect.poll(uncaught, { timeout: 15_000 }).toMatchObject({
+    exception: { values: [{ type: "RangeError", mechanism: { handled: false } }] },
+  });
+
   await breakTransitions();
   await mivo.page.getByRole("link", { name: "Settings" }).click();
   const transition = () => events().find(({ tags }) => tags?.site === "shell.page-transition");
@@ -65,5 +77,7 @@ it("reports what the page dealt with, once somebody is signed in, without the wo
     tags: { crash_kind: "handled", process: "renderer", os: process.platform },
     contexts: { report: { locale: "en", firstRunKnown: true }, page_transition: { error_name: "TypeError" } },
   });
+  const trail = transition()?.breadcrumbs?.map(({ message }) => message);
+  expect(trail).toContain("renderer error: Uncaught RangeError");
   expect(JSON.stringify(services.received())).not.toMatch(/Ana's letter|ada@example/);
 });
