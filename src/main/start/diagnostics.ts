@@ -1,9 +1,7 @@
 import { join } from "node:path";
-import type { DesktopHost } from "../host";
 import { observeHandledErrors } from "../process/errors";
 import { createProcessRunner } from "../process/runner";
-import { type DesktopLocation, locatedRuntimeEnvironment } from "../runtime/environment";
-import type { RuntimeLocator } from "../runtime/locate";
+import { locatedRuntimeEnvironment } from "../runtime/environment";
 import { createEarlySentryBootstrap } from "../telemetry/bootstrap";
 import { registerTelemetryIpc } from "../telemetry/channels";
 import { createSentryClient } from "../telemetry/client";
@@ -19,9 +17,8 @@ import { beginDesktopStartup } from "../telemetry/traces";
 import { installMainCrashReports } from "../telemetry/uncaught";
 import { createUsageHost, usageFile } from "../telemetry/usage-host";
 import { buildSettings } from "./build-settings";
-import type { SystemFormats } from "./locale";
-import type { BuildInfo, ChannelIdentity } from "./release-channel";
 import { resolveServiceUrls } from "./services";
+import type { Startup } from "./startup";
 
 export interface Diagnostics {
   readonly telemetry: Telemetry;
@@ -29,15 +26,10 @@ export interface Diagnostics {
   readonly sources: Pick<ReportSources, "record">;
 }
 
-export interface DiagnosticsParts {
-  readonly host: DesktopHost;
-  readonly build: BuildInfo;
-  readonly buildId: string;
-  readonly channel: ChannelIdentity;
-  readonly formats: SystemFormats;
-  readonly location: DesktopLocation;
-  readonly locator: RuntimeLocator & { readonly version: string };
-}
+type DiagnosticsParts = Pick<
+  Startup,
+  "host" | "build" | "buildId" | "channel" | "formats" | "location" | "locator"
+>;
 
 /** From here on errors are reported, as far as the person allows it, and the page can tell about itself. */
 export function startDiagnostics(parts: DiagnosticsParts): Diagnostics {

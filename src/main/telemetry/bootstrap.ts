@@ -3,9 +3,9 @@ import type { HostCrashReporter } from "../host";
 import { buildSettings } from "../start/build-settings";
 import type { SentryClient } from "./client";
 import {
+  buildTags,
   DSN,
   type LaunchContext,
-  PRODUCT_TAG,
   releaseOf,
   type TelemetryConfig,
   TelemetryConfigSchema,
@@ -74,12 +74,9 @@ export function startNativeCrashReports(
     parameters: {
       "sentry[release]": releaseOf(config),
       "sentry[environment]": config.environment,
-      "sentry[tags][product]": PRODUCT_TAG,
-      "sentry[tags][surface]": "desktop",
-      "sentry[tags][app_version]": config.version,
-      "sentry[tags][os]": config.platform,
-      "sentry[tags][arch]": config.arch,
-      "sentry[tags][schema_version]": "1",
+      ...Object.fromEntries(
+        Object.entries(buildTags(config)).map(([name, value]) => [`sentry[tags][${name}]`, String(value)]),
+      ),
     },
   });
   return {

@@ -43,6 +43,16 @@ export type TelemetryConfig = z.infer<typeof TelemetryConfigSchema>;
 
 export const releaseOf = ({ version }: Pick<TelemetryConfig, "version">): string => `mivo-desktop@${version}`;
 
+/** What everything that leaves says of the build that it comes from. */
+export const buildTags = ({
+  version,
+  platform,
+  arch,
+}: Pick<TelemetryConfig, "version" | "platform" | "arch">) => ({
+  ...{ product: PRODUCT_TAG, surface: "desktop", app_version: version, os: platform, arch },
+  schema_version: 1,
+});
+
 /** Who is signed in, and whether their organisation lets reports out. */
 export const LaunchContextSchema = z.strictObject({
   verifiedUserId: z.string().regex(/^[A-Za-z0-9_-]{1,128}$/),

@@ -28,7 +28,7 @@ import {
   startupExitCodesDetail,
 } from "../process/report-details";
 import type { QuitDiagnostics } from "../start/quit";
-import { type LaunchContext, PRODUCT_TAG, releaseOf, type TelemetryConfig } from "./config";
+import { buildTags, type LaunchContext, releaseOf, type TelemetryConfig } from "./config";
 import { settleWithin } from "./health";
 
 // Which failures of the main process are worth a report, and the events that they and other notable moments become.
@@ -184,9 +184,8 @@ export const EVENT_PLATFORM = "javascript";
 
 export async function buildMainEvent(parts: MainEventParts): Promise<Event> {
   const { report, launch, config, dropped } = parts;
-  const { platform: os, arch, version } = config;
   const every = { release: releaseOf(config), environment: config.environment, platform: EVENT_PLATFORM };
-  const tags = { product: PRODUCT_TAG, surface: "desktop", os, arch, schema_version: 1 };
+  const { app_version, ...tags } = buildTags(config);
   if (report.type === "quit_bound") {
     const { windows, tray, resources } = report;
     return {
@@ -200,7 +199,7 @@ export async function buildMainEvent(parts: MainEventParts): Promise<Event> {
   return {
     ...every,
     ...own,
-    tags: { ...tags, app_version: version, ...own.tags },
+    tags: { ...tags, app_version, ...own.tags },
     user: { id: launch.verifiedUserId, ip_address: "{{auto}}" },
     ...(dropped > 0 && { extra: { dropped_since_last_event: dropped } }),
   };

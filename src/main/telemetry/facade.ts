@@ -1,9 +1,7 @@
 import type { ReportInfo } from "@mivo/shared/bridge/report-info";
 import type { ActivityBreadcrumb } from "@mivo/shared/report/activity";
 import type { ReportContext } from "@mivo/shared/report/contract";
-import { eventBreadcrumbs } from "@mivo/shared/report/event-shape";
 import type { HealthSnapshot } from "@mivo/shared/report/health";
-import { parseStackFrames } from "@mivo/shared/report/stack";
 import { type CrashKind, TelemetryRequestSchema, type TelemetryResult } from "@mivo/shared/report/telemetry";
 import { causeChain } from "@mivo/shared/runtime/errors";
 import type { Attachment, Event } from "@sentry/core";
@@ -16,15 +14,13 @@ import type { SentryClient } from "./client";
 import {
   type LaunchContext,
   LaunchContextSchema,
-  PRODUCT_TAG,
   type Reporter,
-  releaseOf,
   type TelemetryConfig,
   TelemetryConfigSchema,
 } from "./config";
+import { buildCrashEvent } from "./crash-event";
 import {
   buildMainEvent,
-  EVENT_PLATFORM,
   eventRateKey,
   handledDetailFields,
   hasLinuxTail,
@@ -36,7 +32,7 @@ import { readPageEvent } from "./page-events";
 import { createSentryPolicy, type SentryPolicy } from "./policy";
 import { scrubForReport, timelineAttachment } from "./problem-report";
 import { fitEvent } from "./report-budget";
-import { buildReportContext, handledPageContext } from "./report-context";
+import { handledPageContext } from "./report-context";
 import type { ReportSources } from "./report-sources";
 import { handleTelemetryRequest } from "./requests";
 import { createSessionHolder, preflightSentry } from "./session";
@@ -173,7 +169,7 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
 
   const updateNativeReports = () => nativeReports?.update(policy.crashAllowed(), launch());
 
-  const setLaunch = (next: LaunchContext) => {
+  const setLaunchContext = (next: LaunchContext) => {
     const valid = LaunchContextSchema.safeParse(next).data ?? null;
     bootstrap.setLaunch(valid);
     updateNativeReports();
@@ -192,7 +188,7 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
     return valid !== null;
   };
 
-  const clearLaunch = () => {
+  const clearLaunchContext = () => {
     webTrace.clear();
     void session.end("exited").catch(() => {});
     bootstrap.setLaunch(null);
@@ -236,42 +232,13 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
     if (!person || !policy.crashAllowed()) return DISABLED;
     const { send, dropped } = limiter.admit(`${process}:${kind}:${stack ?? ""}`);
     if (!send) return { ok: true };
-    const frames = [...parseStackFrames(stack ?? "", config.home)];
-    const { tags, user, context } = buildReportContext({
-      ...{ config, reporter, page: page.context, recentErrors: sources.appErrors() },
-      runtimeVersion: await runtimeVersion(),
-    });
-    const { timeZone: timezone, systemLocale: locale } = config;
-    const { breadcrumbs = [] } = eventBreadcrumbs(
-      { activity: page.activity && [...page.activity] },
-      config.home,
+    const event = buildCrashEvent(
+      { kind, process, stack, activity: page.activity, launch: person, dropped },
+      {
+        ...{ config, reporter, page: page.context, recentErrors: sources.appErrors() },
+        runtimeVersion: await runtimeVersion(),
+      },
     );
-    const event: Event = {
-      ...{ release: releaseOf(config), environment: config.environment },
-      ...{ platform: EVENT_PLATFORM, level: "error" },
-      ...(breadcrumbs.length > 0 && { breadcrumbs: [...breadcrumbs] }),
-      exception: {
-        values: [
-          {
-            ...{ type: "MivoError", value: `${process}:${kind}` },
-            ...(frames.length > 0 && { stacktrace: { frames } }),
-          },
-        ],
-      },
-      tags: {
-        ...{ product: PRODUCT_TAG, surface: "desktop", ...tags },
-        ...{ arch: config.arch, process, schema_version: 1 },
-      },
-      user: {
-        ...{ id: person.verifiedUserId, ...user, ip_address: "{{auto}}" },
-        ...(reporter && { org: reporter.org }),
-      },
-      ...(dropped > 0 && { extra: { dropped_since_last_event: dropped } }),
-      contexts: {
-        report: context,
-        culture: { ...(timezone !== null && { timezone }), ...(locale !== null && { locale }) },
-      },
-    };
     return sendReport(event, allowedFor(person));
   };
 
@@ -321,11 +288,11 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
     reportPreview: async () => (policy.reportAllowed() ? sources.preview() : null),
     reportDiscard: sources.discard,
     setAccount(confirmed) {
-      if (!confirmed) return clearLaunch();
+      if (!confirmed) return clearLaunchContext();
       const { account, name, telemetry, previousUserId } = confirmed;
       const { user_id: id, email, organization_id: org } = account;
       usage.confirm({ userId: id, telemetry }, previousUserId, () => {
-        reporter = setLaunch({ verifiedUserId: id, telemetry }) ? { id, email, org, name } : null;
+        reporter = setLaunchContext({ verifiedUserId: id, telemetry }) ? { id, email, org, name } : null;
       });
     },
     startNativeCrashReports() {

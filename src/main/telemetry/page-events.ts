@@ -1,6 +1,6 @@
 import type { Event } from "@sentry/core";
 import { z } from "zod";
-import { PRODUCT_TAG, type TelemetryConfig } from "./config";
+import { buildTags, type TelemetryConfig } from "./config";
 import { EVENT_PLATFORM } from "./event-reports";
 
 const RecordSchema = z.record(z.string(), z.unknown());
@@ -22,12 +22,10 @@ const PageEventSchema = z.object({
 export function readPageEvent(value: unknown, config: TelemetryConfig): Event | undefined {
   const event = PageEventSchema.safeParse(value).data;
   if (!event) return undefined;
-  const { version: app_version, platform: os, arch } = config;
-  const tags = { product: PRODUCT_TAG, surface: "desktop", app_version, os, arch, schema_version: 1 };
   // The service reads the inner parts leniently, and every text in them is scrubbed before it leaves.
   return {
     ...event,
     platform: EVENT_PLATFORM,
-    tags: { ...event.tags, ...tags, process: "renderer" },
+    tags: { ...event.tags, ...buildTags(config), process: "renderer" },
   } as Event;
 }

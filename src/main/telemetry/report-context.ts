@@ -3,7 +3,7 @@ import type { Event } from "@sentry/core";
 import type { Reporter, TelemetryConfig } from "./config";
 
 export interface ReportContextParts {
-  readonly config: Pick<TelemetryConfig, "version" | "platform" | "arch">;
+  readonly config: TelemetryConfig;
   readonly runtimeVersion: string;
   readonly reporter: Reporter | null;
   /** Where the page stood, once it has told. */

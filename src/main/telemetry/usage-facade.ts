@@ -1,5 +1,5 @@
 import type { TelemetryRequest, TelemetryResult } from "@mivo/shared/report/telemetry";
-import type { LaunchContext, Reporter, TelemetryConfig } from "./config";
+import { buildTags, type LaunchContext, type Reporter, type TelemetryConfig } from "./config";
 import { setTraceSampler, type TraceCandidate } from "./traces";
 import { createUsageAnalytics, type SnapshotSource, type UsageAccess } from "./usage";
 import { momentEvent, type UsageEvent } from "./usage-events";
@@ -35,7 +35,7 @@ export type UsageFacade = ReturnType<typeof createUsageFacade>;
 
 /** Counts the use of the application, and keeps the consent to performance traces, for the telemetry facade. */
 export function createUsageFacade({ host, build, state, reporter, traceConsent }: UsageFacadeOptions) {
-  const { posthogKey, environment, version: appVersion, platform: os, arch } = build;
+  const { posthogKey, environment } = build;
   const isAlpha = build.alpha === true;
   let lastUserId: string | undefined;
   let lastPerson: CountedPerson | undefined;
@@ -46,8 +46,7 @@ export function createUsageFacade({ host, build, state, reporter, traceConsent }
     return { projectKey: posthogKey, userId: launch.verifiedUserId };
   };
   const analytics =
-    host &&
-    createUsageAnalytics({ host, access, mayTrace: traceConsent, build: { appVersion, os, arch, isAlpha } });
+    host && createUsageAnalytics({ host, access, mayTrace: traceConsent, isAlpha, common: buildTags(build) });
   const capture = (event: UsageEvent) => void analytics?.capture(event);
   const sync = () => void analytics?.sync();
 

@@ -32,16 +32,11 @@ export interface UsageAccess {
   readonly userId: string;
 }
 
-export interface UsageBuild {
-  readonly appVersion: string;
-  readonly os: string;
-  readonly arch: string;
-  readonly isAlpha: boolean;
-}
-
 export interface UsageOptions {
   readonly host: UsageHost;
-  readonly build: UsageBuild;
+  /** What every event says. */
+  readonly common: Readonly<Record<string, unknown>>;
+  readonly isAlpha: boolean;
   /** null while nothing may be counted; asked anew each time. */
   readonly access: () => UsageAccess | null;
   /** Whether performance traces may be sent, as far as that is not this module's to say. */
@@ -56,8 +51,7 @@ const SettingsSchema = z.object({
 });
 
 /** Counts how the application is used and sends a few events a day. */
-export function createUsageAnalytics({ host, build, access, mayTrace }: UsageOptions) {
-  const { isAlpha } = build;
+export function createUsageAnalytics({ host, common, isAlpha, access, mayTrace }: UsageOptions) {
   const enqueue = createSerialQueue();
   let state: UsageState | undefined;
   let isWritten = true;
@@ -103,8 +97,6 @@ export function createUsageAnalytics({ host, build, access, mayTrace }: UsageOpt
     const spent = spend(state, isRolled);
     change(spent.state);
     if (!spent.sends) return false;
-    const { appVersion: app_version, os, arch } = build;
-    const common = { product: PRODUCT_TAG, surface: "desktop", app_version, os, arch, schema_version: 1 };
     sink ??= host.sink(projectKey);
     sink.capture({ distinctId: userId, event: name, properties: { ...common, ...own } });
     return true;
