@@ -11,6 +11,7 @@ import { createEarlySentryBootstrap } from "./bootstrap";
 import { createSentryClient, type SentryClient } from "./client";
 import type { LaunchContext } from "./config";
 import { identifyEvent, setRuntimeInstallId } from "./identify";
+import { passTimeByWork } from "./testing";
 import { setTraceSampler, startTraceSpan } from "./traces";
 
 const CONFIG = {
@@ -19,6 +20,8 @@ const CONFIG = {
 };
 const ANA: LaunchContext = { verifiedUserId: "ana", telemetry: true };
 
+passTimeByWork();
+
 let services: Services;
 let folder: string;
 beforeEach(async () => {
@@ -26,7 +29,6 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "mivo-outbox-"));
 });
 afterEach(async () => {
-  vi.useRealTimers();
   await services.close();
   rmSync(folder, { recursive: true });
 });
@@ -191,7 +193,6 @@ const waiting = () => readdirSync(folder).map((name) => join(folder, name));
 
 /** A run of Ana's without a network. It ends with its reports still on disk. */
 async function runOffline(report: (client: SentryClient) => Promise<unknown>, reports: number) {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
   const { client } = startRun({}, ANA, false);
   await report(client);
   await vi.waitFor(() => expect(waiting()).toHaveLength(reports));

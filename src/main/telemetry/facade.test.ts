@@ -16,12 +16,15 @@ import { createTelemetry } from "./facade";
 import { identifyEvent, setRuntimeInstallId } from "./identify";
 import { setRuntimeStartFailure } from "./problem-report";
 import { createDesktopReportSources } from "./report-sources";
+import { passTimeByWork } from "./testing";
 
 const CONFIG = { dsn: "https://key@reports.example/7", version: "1.2.3", platform: "linux", arch: "x64" };
 const ANA: ConfirmedAccount = {
   account: { user_id: "ana", organization_id: "org", email: "ana@example.com" },
   ...{ name: "Ana", telemetry: true },
 };
+
+passTimeByWork();
 
 let services: Services;
 let userData: string;
