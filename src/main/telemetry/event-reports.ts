@@ -50,7 +50,8 @@ const EXPECTED_CODES: readonly RuntimeErrorCode[] = [
   "runner_offline",
   "out_of_resources",
 ];
-const OFFLINE_CODES: readonly unknown[] = [
+/** There was no network to speak of. A connection that breaks off is another matter, and worth a report. */
+const NO_NETWORK_CODES: readonly unknown[] = [
   "runtime_unreachable",
   "runner_offline",
   "ENETUNREACH",
@@ -75,7 +76,7 @@ export function mainHandledCode(error: unknown, context: MainReportContext): Run
   // An update that cannot be looked for or fetched is worth knowing, whatever the network says.
   const stage = HandledReportSchema.shape.update_failure.safeParse(context.updateFailure).data?.stage;
   const mayBeOffline = stage === undefined || stage === "install";
-  if (mayBeOffline && causes.some((cause) => OFFLINE_CODES.includes(codeOf(cause)))) return undefined;
+  if (mayBeOffline && causes.some((cause) => NO_NETWORK_CODES.includes(codeOf(cause)))) return undefined;
   return code;
 }
 

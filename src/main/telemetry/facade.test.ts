@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { recordCallFailure } from "@mivo/shared/report/activity";
 import type { HealthSnapshot } from "@mivo/shared/report/health";
-import type { FeedbackRequest } from "@mivo/shared/report/telemetry";
+import type { FeedbackRequest, TelemetryResult } from "@mivo/shared/report/telemetry";
 import type { Event } from "@sentry/core";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { EnvelopeItem } from "../../../platform/services/src/reports";
@@ -132,17 +132,20 @@ it("reports each failure once, in the name of who is signed in", async () => {
   expect(received("session")[1]?.[0]?.payload).toMatchObject({ did: "ana", status: "exited" });
 });
 
-it("drops a report whose person signs out while it waits", async () => {
-  let tell = (_snapshot: HealthSnapshot | null) => {};
-  const health = () => new Promise<HealthSnapshot | null>((resolve) => (tell = resolve));
+it.each<[what: string, account: ConfirmedAccount | null, result: TelemetryResult, events: number]>([
+  ["drops a report whose person signs out", null, { ok: false, error: "disabled" }, 0],
+  ["sends a report whose person is confirmed again", structuredClone(ANA), { ok: true }, 1],
+])("%s while it waits", async (_what, account, result, events) => {
+  const asked = vi.fn();
+  const health = () => new Promise<HealthSnapshot | null>(asked);
   const { telemetry } = open({ health });
   telemetry.setAccount(ANA);
   const sending = telemetry.reportHandled(new Error("fault"), { site: "main.x" });
-  await vi.waitFor(() => expect(tell.length).toBe(1));
-  telemetry.setAccount(null);
-  tell(null);
-  expect(await sending).toEqual({ ok: false, error: "disabled" });
-  expect(received("event")).toEqual([]);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  telemetry.setAccount(account);
+  asked.mock.calls[0]?.[0](null);
+  expect(await sending).toEqual(result);
+  expect(received("event")).toHaveLength(events);
 });
 
 it("keeps a problem report within its size, whatever the page sends", async () => {

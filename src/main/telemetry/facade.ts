@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { ReportInfo } from "@mivo/shared/bridge/report-info";
 import type { ActivityBreadcrumb } from "@mivo/shared/report/activity";
 import type { ReportContext } from "@mivo/shared/report/contract";
@@ -112,6 +113,10 @@ interface ReportParts {
   readonly health?: Promise<HealthSnapshot | null>;
 }
 
+/** Reports under way belong to the very value that they began with, and a person is confirmed again and again. */
+const keepEqual = <Value>(current: Value, next: Value): Value =>
+  isDeepStrictEqual(current, next) ? current : next;
+
 const DISABLED: TelemetryResult = { ok: false, error: "disabled" };
 
 /** Reports nothing, for a run whose configuration is wrong. */
@@ -171,7 +176,7 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
 
   const setLaunchContext = (next: LaunchContext) => {
     const valid = LaunchContextSchema.safeParse(next).data ?? null;
-    bootstrap.setLaunch(valid);
+    bootstrap.setLaunch(keepEqual(launch(), valid));
     updateNativeReports();
     usage.sync();
     if (!hasPreflight && policy.reportAllowed()) {
@@ -292,7 +297,8 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
       const { account, name, telemetry, previousUserId } = confirmed;
       const { user_id: id, email, organization_id: org } = account;
       usage.confirm({ userId: id, telemetry }, previousUserId, () => {
-        reporter = setLaunchContext({ verifiedUserId: id, telemetry }) ? { id, email, org, name } : null;
+        const isValid = setLaunchContext({ verifiedUserId: id, telemetry });
+        reporter = isValid ? keepEqual(reporter, { id, email, org, name }) : null;
       });
     },
     startNativeCrashReports() {
