@@ -77,13 +77,17 @@ it("takes a message while it works, and stops when the person says so", async ()
   await said("You stopped this reply.").waitFor();
 });
 
-it("goes on after the AI app has crashed", async () => {
-  await write("crash");
-  const notice = mivo.page.getByRole("alert").getByText("Ana ran into a problem with");
+it.each([
+  ["has crashed", "crash", /^Ana ran into a problem with /],
+  ["has reached its usage limit", "limit 3 minutes", /^You’ve reached your .+ limit for now$/],
+  ["was signed out", "signed out", / is signed out on this computer\.$/],
+])("says that the AI app %s, and goes on with the next message", async (_, message, reason) => {
+  await write(message);
+  const notice = mivo.page.getByText(reason);
   await notice.waitFor();
-  await write("say I am back");
-  await said("I am back").waitFor();
-  expect(await notice.isVisible()).toBe(false);
+  await write(`say Back after ${message}`);
+  await said(`Back after ${message}`).waitFor();
+  await expect.poll(() => notice.isVisible()).toBe(false);
 });
 
 it("shows all of an answer once, though the page was loaded anew in its middle", async () => {
