@@ -136,7 +136,7 @@ export async function createHost(options: HostOptions, program: string): Promise
 
   const devtools = async () => {
     await app.whenReady();
-    return options.devtoolsPort === null || !browser ? null : browser.devtools;
+    return options.devtoolsPort === null || !browser || app.hasEnded() ? null : browser.devtools;
   };
 
   /** What the person does to Chromium's own parts. Without a display there is no person. */

@@ -293,6 +293,4 @@ export function createAccountSession(options: SessionOptions) {
   };
 }
 
-export type AccountSession = ReturnType<typeof createAccountSession>;
-
 const hasLife = ({ expiresAt }: AccessToken) => Date.now() < expiresAt - ACCESS_TOKEN_MARGIN_MS;

@@ -25,7 +25,6 @@ export const WorkspaceGrantSchema = z.strictObject({
   at: z.int().min(0),
   proof: z.string().regex(/^[0-9a-f]{64}$/),
 });
-export type WorkspaceGrant = z.infer<typeof WorkspaceGrantSchema>;
 
 const WorkspaceGrantResultSchema = z.strictObject({
   folder: z.string(),

@@ -26,7 +26,6 @@ export const StorePlanSchema = z.object({
   root: z.string().min(1),
   action: z.enum(["initialize", "confirm_reset", "confirm_recover", "resume", "ready"]),
 });
-export type StorePlan = z.infer<typeof StorePlanSchema>;
 
 export interface DesktopStorageOptions {
   readonly app: Pick<HostApp, "on" | "quit" | "exit" | "whenReady" | "preferredLanguages">;
