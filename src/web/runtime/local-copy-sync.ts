@@ -14,7 +14,7 @@ import { replaceCollection } from "../stores/records";
 import { setLocalCopyReader } from "../stores/reset";
 import { liveRecordsShown, savedRecordsShownStore } from "../stores/saved-records";
 import { clearHistorySources } from "../stores/session-history";
-import { applySessionStatus, forgetSessionsEverywhere, setSessionListError } from "../stores/sessions";
+import { applySessionStatuses, forgetSessionsEverywhere, setSessionListError } from "../stores/sessions";
 import { useStore } from "../stores/use-store";
 import { createRecordsSync, type SyncedChange } from "./records-sync";
 
@@ -66,7 +66,7 @@ export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent
     await restored;
     if (!isCurrent()) return false;
     if (withRecords && liveRecordsShown()) return true;
-    for (const status of records.statuses()) applySessionStatus(status);
+    applySessionStatuses(records.statuses());
     if (withRecords && records.hasSnapshot()) showSavedRecords(records.rows());
     return true;
   }
@@ -101,7 +101,7 @@ export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent
       onWipe();
     }
     forgetSessionsEverywhere(change.deletedSessions);
-    for (const status of change.sessions) applySessionStatus(status);
+    applySessionStatuses(change.sessions);
     if (isCatchUp && !change.hasNewRecords) return;
     setRecordsTools(tools);
     announceRecordChange(null);

@@ -17,7 +17,7 @@ import { announceRecordChange, setRecordsTools } from "../stores/record-session"
 import { savedRecordsShownStore } from "../stores/saved-records";
 import { resetSendQueues } from "../stores/send-queue";
 import {
-  applySessionStatus,
+  applySessionStatuses,
   getSessionStatuses,
   listedWithStatus,
   resetSessionStores,
@@ -399,7 +399,7 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
     const newer = [...statuses.values()].filter((status) => before.get(status.session_id) !== status);
     const newerIds = new Set(newer.map(({ session_id }) => session_id));
     const listed = answer.data.sessions.filter(({ session_id }) => !newerIds.has(session_id));
-    for (const status of listed) applySessionStatus(status);
+    applySessionStatuses(listed);
     streams.follower.loadAttention([...listed, ...newer]);
   }
 

@@ -40,21 +40,31 @@ function resetSessions() {
 
 /** Takes a session's newest status; says whether the session is in the list. */
 export function applySessionStatus(status: SessionStatus): boolean {
-  const id = status.session_id;
-  observeSessionState(id, status.state, status.last_event_at);
-  const known = statuses.get(id);
-  const routing = status.routing ?? known?.routing;
-  const next = routing ? { ...status, routing } : status;
-  if (!structurallyEqual(next, known)) statuses.set(id, next);
+  applySessionStatuses([status]);
+  return findSession(status.session_id) !== undefined;
+}
 
+/** Takes the newest statuses of any number of sessions, as one change. */
+export function applySessionStatuses(newest: readonly SessionStatus[]): void {
+  const changed = new Map<string, SessionStatus>();
+  for (const status of newest) {
+    const id = status.session_id;
+    observeSessionState(id, status.state, status.last_event_at);
+    const known = statuses.get(id);
+    const routing = status.routing ?? known?.routing;
+    const next = routing ? { ...status, routing } : status;
+    if (!structurallyEqual(next, known)) changed.set(id, next);
+  }
+  statuses.setAll(changed);
+
+  const byId = new Map(newest.map((status) => [status.session_id, status]));
   const { sessions, error } = getSessionList();
-  const index = sessions.findIndex(({ session_id }) => session_id === id);
-  const listed = sessions[index];
-  if (!listed) return false;
-  const entry = listedWithStatus(listed, status);
-  if (!structurallyEqual(entry, listed))
-    sessionListStore.set({ sessions: sessions.with(index, entry), error });
-  return true;
+  const next = sessions.map((listed) => {
+    const status = byId.get(listed.session_id);
+    const entry = status && listedWithStatus(listed, status);
+    return entry && !structurallyEqual(entry, listed) ? entry : listed;
+  });
+  if (next.some((entry, index) => entry !== sessions[index])) sessionListStore.set({ sessions: next, error });
 }
 
 /** The session's entry in the list, with what a newer status says. */
