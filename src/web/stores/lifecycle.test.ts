@@ -10,6 +10,7 @@ import type { ReadMessage, SessionListEntry } from "@mivo/shared/runtime/tools";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { brainstormFlavour, setSpokenChat } from "../chat/delivery/flavour";
 import { rememberThreadMessage, threadContextFor } from "../chat/delivery/thread/context";
+import { hasReadMarkdown, readMarkdownOnce } from "../chat/markdown/read-texts";
 import { rememberSessionOwner, sessionOwner } from "../coworkers/folders";
 import { helperRunsStore, recordHelperRun } from "../coworkers/helper-runs";
 import { installDiagnosticText, setInstallDiagnostic } from "../engines/install-diagnostic";
@@ -119,6 +120,7 @@ const CACHES: readonly [module: string, fill: () => unknown, read: () => unknown
   ["coworkers/helper-runs", () => recordHelperRun(helperRun), () => helperRunsStore.getSnapshot()],
   ["chat/delivery/flavour", () => setSpokenChat("c", true), () => brainstormFlavour("c")?.kind],
   ["chat/delivery/thread/context", () => rememberThreadMessage("t", threadMessage), unseenThreadMessages],
+  ["chat/markdown/read-texts", () => readMarkdownOnce("Dear"), () => hasReadMarkdown("Dear")],
   ["runtime/copied-sessions", () => paintCopiedSessions(["s"], () => true), () => hasCopiedEvents("s")],
 ];
 

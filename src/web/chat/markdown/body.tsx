@@ -3,6 +3,7 @@ import { featureOff } from "../../runtime/bridge";
 import { MarkdownContent } from "./content";
 import { markdownComponents, type TablePart } from "./elements";
 import type { FootnoteLabels } from "./parse";
+import { readMarkdownOnce } from "./read-texts";
 
 interface MarkdownBodyProps extends FootnoteLabels {
   readonly text: string;
@@ -20,6 +21,7 @@ export const MarkdownBody = memo(function MarkdownBody(props: MarkdownBodyProps)
     footnotes,
     backReference,
     prefix: `md-${id}-`,
+    read: readMarkdownOnce,
     localFiles: !featureOff("openLocally"),
     elements: markdownComponents(tablePart, codePart),
   });

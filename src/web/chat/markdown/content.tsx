@@ -1,7 +1,7 @@
 import type { LocalHrefKind } from "@mivo/shared/report/breadcrumbs";
 import { createElement, Fragment, type ReactNode } from "react";
 import type { MarkupElement, MarkupNode, MarkupStep, MarkupTag } from "./markup";
-import { type FootnoteLabels, parseMarkdown } from "./parse";
+import { type FootnoteLabels, parseMarkdown, type readMarkdown } from "./parse";
 
 // The markdown worker runs this too, so nothing here may need a document.
 
@@ -17,12 +17,14 @@ export interface MarkdownContentProps extends FootnoteLabels {
   readonly localFiles: boolean;
   readonly steps?: readonly MarkupStep[];
   readonly elements?: ElementRenderers;
+  /** For whoever keeps what was read. */
+  readonly read?: typeof readMarkdown;
 }
 
 /** A markdown text as elements. */
 export function MarkdownContent(props: MarkdownContentProps): ReactNode {
   const { text, prefix, localFiles, steps = [], elements = {} } = props;
-  const parsed = parseMarkdown(text, prefix, props);
+  const parsed = parseMarkdown(text, prefix, props, props.read);
   const document = steps.reduce((nodes, step) => step(nodes), parsed);
   const draw = (node: MarkupNode): ReactNode => {
     if (node.type === "text") return node.value;

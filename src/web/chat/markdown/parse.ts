@@ -20,9 +20,16 @@ export interface FootnoteLabels {
 
 const PARSER_OPTIONS = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
 
+export const readMarkdown = (text: string): Markdown.Root => fromMarkdown(text, PARSER_OPTIONS);
+
 /** The markup of a markdown text. Element ids start with the prefix. */
-export function parseMarkdown(text: string, prefix: string, labels: FootnoteLabels): readonly MarkupNode[] {
-  const root = fromMarkdown(text, PARSER_OPTIONS);
+export function parseMarkdown(
+  text: string,
+  prefix: string,
+  labels: FootnoteLabels,
+  read = readMarkdown,
+): readonly MarkupNode[] {
+  const root = read(text);
   const document: DocumentContext = { prefix, definitions: new Map(), notes: new Map(), cited: [] };
   collectDefinitions(root.children, document);
   const body = blocks(root.children, document);

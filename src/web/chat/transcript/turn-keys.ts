@@ -12,12 +12,14 @@ export function transcriptTurnKey(
       `switch:${sessionId}:${requestId}`,
     ]),
   );
-  const keys = turns.map(({ retainedKey, origin, user, items }, index) => {
+  const keys = turns.map((turn, index) => {
+    const { retainedKey, origin, user } = turn;
     const switchKey = switchKeys.get(index);
     if (switchKey !== undefined) return switchKey;
     if (retainedKey !== undefined) return `history:${retainedKey}`;
     if (origin) return `source:${origin.sessionId}:${origin.turn}`;
-    return `local:${user?.id ?? items[0]?.key ?? `turn-${index}`}`;
+    // Items are made when somebody asks for them, which is work for each turn of a long chat.
+    return `local:${user?.id ?? turn.items[0]?.key ?? `turn-${index}`}`;
   });
   if (trailing) keys.push(switchKeys.get(turns.length) ?? `tail:${keys.at(-1) ?? "empty"}`);
   return keys;

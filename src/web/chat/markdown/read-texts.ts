@@ -1,0 +1,32 @@
+import type { Root } from "mdast";
+import { onAppDataReset } from "../../stores/lifecycle";
+import { readMarkdown } from "./parse";
+
+// Scrolling draws the same texts again and again, and reading one takes as long as drawing it.
+
+const KEPT_CHARACTERS = 200_000;
+
+/** From the one that was asked for longest ago to the latest. */
+const trees = new Map<string, Root>();
+let characters = 0;
+
+onAppDataReset(() => {
+  trees.clear();
+  characters = 0;
+});
+
+export function readMarkdownOnce(text: string): Root {
+  const known = trees.get(text);
+  const tree = known ?? readMarkdown(text);
+  trees.delete(text);
+  trees.set(text, tree);
+  if (!known) characters += text.length;
+  for (const [oldest] of trees) {
+    if (characters <= KEPT_CHARACTERS) break;
+    trees.delete(oldest);
+    characters -= oldest.length;
+  }
+  return tree;
+}
+
+export const hasReadMarkdown = (text: string): boolean => trees.has(text);
