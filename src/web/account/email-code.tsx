@@ -49,9 +49,9 @@ export function EmailCodeSignIn({ link }: { readonly link: EmailLink }) {
   const { text } = useI18n();
   const isVerified = link.phase === "verified";
   return (
-    <main className="flex w-filter-panel max-w-full flex-col gap-space-20">
+    <main className="flex w-filter-panel max-w-full flex-col gap-space-16">
       <div className="flex flex-col items-center gap-space-16 text-center">
-        <MascotIllustration pose={isVerified ? "waving" : "laptop"} size="md" />
+        <MascotIllustration pose={isVerified ? "waving" : "laptop"} size={isVerified ? "md" : "sm"} />
         <h1 className="text-balance font-strong text-title">
           {text(isVerified ? "signIn.emailCode.verifiedTitle" : "signIn.emailCode.title")}
         </h1>
@@ -102,7 +102,10 @@ function CodeForm({ email }: { readonly email: string | null }) {
   const sendFirstCode = useEffectEvent(() => {
     if (!isSent && takeFirstCodeSend()) void run("send");
   });
-  useEffect(() => sendFirstCode(), []);
+  useEffect(() => {
+    sendFirstCode();
+    field.current?.focus();
+  }, []);
 
   // Somebody who may have no further code can still have one from before.
   const canVerify = busy === null && code !== "" && !attemptsUsedUp && (isSent || isLimited);

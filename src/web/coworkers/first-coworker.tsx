@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { personalNewHash } from "../router/hashes";
 import { navigate } from "../router/router";
@@ -16,6 +16,8 @@ export function FirstCoworkerScreen() {
   const [name, setName] = useState("");
   const [isMissing, setIsMissing] = useState(false);
   const [isSaving, setIsSaving] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.focus(), []);
 
   async function add() {
     const given = name.trim();
@@ -51,6 +53,7 @@ export function FirstCoworkerScreen() {
         </div>
         <Field
           kind="input"
+          ref={field}
           label={text("coworkers.form.name")}
           value={name}
           error={isMissing ? text("coworkers.form.nameRequired") : null}

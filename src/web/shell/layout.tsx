@@ -1,10 +1,8 @@
 import { memo, useEffect, useState } from "react";
 import { AccountOfflineBar } from "../account/offline-bar";
-import { useI18n } from "../i18n/use-i18n";
 import { useCriticalReady } from "../report/traces";
-import { type CurrentRoute, navigate, subscribeRoute, useRoute } from "../router/router";
+import { navigate, subscribeRoute, useRoute } from "../router/router";
 import { rereadRecordTables } from "../stores/record-tables";
-import type { WindowPlatform } from "../ui/platform";
 import { useStableCallback } from "../ui/stable-callback";
 import { onNarrowWindowChange, useNarrowWindow, useWidePanel } from "../ui/window-size";
 import { type AppScreen, appScreen } from "./app-screen";
@@ -16,8 +14,8 @@ import { ReconnectingBar } from "./reconnecting-bar";
 import { RouteScreens } from "./route-screens";
 import { retryRuntimeConnection } from "./runtime-retry";
 import { useShellState } from "./shell-state";
-import { type SidebarModel, useSidebarModel } from "./sidebar/destinations";
-import { Sidebar } from "./sidebar/sidebar";
+import { useSidebarModel } from "./sidebar/destinations";
+import { Sidebar, type SidebarProps } from "./sidebar/sidebar";
 import {
   AppDataScreen,
   openOutside,
@@ -59,7 +57,6 @@ function useSidebarState(): SidebarState {
 
 /** All of the window while somebody is signed in. */
 export function MainLayout() {
-  const { text } = useI18n();
   const route = useRoute();
   const model = useSidebarModel(route);
   const screen = appScreen(useShellState());
@@ -97,15 +94,7 @@ export function MainLayout() {
           <UpdateCard />
         </>
       )}
-      <WindowControls
-        platform={platform}
-        maximised={maximised}
-        onControl={control}
-        minimise={text("windowControls.minimise")}
-        maximise={text("windowControls.maximise")}
-        restore={text("windowControls.restore")}
-        close={text("windowControls.close")}
-      />
+      <WindowControls platform={platform} maximised={maximised} onControl={control} />
     </div>
   );
 }
@@ -126,24 +115,12 @@ function AppStateSwitch({ screen }: { readonly screen: AppScreen }) {
   }
 }
 
-interface MainPageProps {
-  readonly model: SidebarModel;
-  readonly route: CurrentRoute;
-  readonly platform: WindowPlatform;
-  readonly expanded: boolean;
-  readonly overlay: boolean;
-  readonly onToggle: () => void;
-}
-
-const MainPage = memo(({ model, route, platform, ...sidebar }: MainPageProps) => {
+const MainPage = memo((sidebar: SidebarProps) => {
+  const { model, route, platform } = sidebar;
   const phone = usePhoneLayout();
   const isNarrow = useNarrowWindow();
   return (
-    <AppFrame
-      phone={phone}
-      route={route}
-      sidebar={<Sidebar model={model} route={route} platform={platform} {...sidebar} />}
-    >
+    <AppFrame phone={phone} route={route} sidebar={<Sidebar {...sidebar} />}>
       <AccountOfflineBar platform={platform} />
       <ReconnectingBar platform={platform} />
       <RouteScreens route={route} model={model} platform={platform} narrow={isNarrow} phone={phone} />

@@ -272,7 +272,11 @@ function UpdateRequiredActions() {
   const page = DOWNLOAD_PAGE_URLS[locale];
   switch (status.state) {
     case "manual":
-      return <ManualUpdateNotice status={status} pending={pending} />;
+      return (
+        <div className="text-left">
+          <ManualUpdateNotice status={status} pending={pending} />
+        </div>
+      );
     case "disabled":
     case "current":
     case "installed":

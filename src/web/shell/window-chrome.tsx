@@ -87,10 +87,6 @@ interface WindowControlsProps {
   readonly platform: WindowPlatform;
   readonly maximised: boolean;
   readonly onControl: (command: WindowCommand) => void;
-  readonly minimise: string;
-  readonly maximise: string;
-  readonly restore: string;
-  readonly close: string;
   /** While a choice has to be made first. */
   readonly hideClose?: boolean;
 }
@@ -107,16 +103,17 @@ export function WindowControls(props: WindowControlsProps) {
 }
 
 /** Above every dialog: whatever the page asks, a window can be closed. */
-function WindowsControls({ maximised, onControl, hideClose = false, ...props }: WindowControlsProps) {
+function WindowsControls({ maximised, onControl, hideClose = false }: WindowControlsProps) {
+  const { text } = useI18n();
   return createPortal(
     <CaptionButtons
       platform="windows"
       maximized={maximised}
       labels={{
-        minimize: props.minimise,
-        maximize: props.maximise,
-        restore: props.restore,
-        close: props.close,
+        minimize: text("windowControls.minimise"),
+        maximize: text("windowControls.maximise"),
+        restore: text("windowControls.restore"),
+        close: text("windowControls.close"),
       }}
       onMinimize={() => onControl("minimise")}
       onMaximize={() => onControl("maximise")}
@@ -149,38 +146,30 @@ export function BelowTitleBar({ children }: Framed) {
   return (
     <div
       data-below-title-bar
-      className={`absolute inset-x-0 bottom-0 flex min-h-0 flex-col overflow-y-auto ${hasWindowControls() ? "top-control" : "top-0"}`}
+      className={`@container-size absolute inset-x-0 bottom-0 flex min-h-0 flex-col overflow-y-auto ${hasWindowControls() ? "top-control" : "top-0"}`}
     >
       {children}
     </div>
   );
 }
 
+/** In a low window its picture gives way to what there is to do. */
 export function CenteredBelowTitleBar({ children }: Framed) {
   return (
     <BelowTitleBar>
-      <div className="m-auto max-w-full p-space-24">{children}</div>
+      <div className="m-auto max-w-full p-space-24 [&_[data-mascot]]:max-h-[33cqh]">{children}</div>
     </BelowTitleBar>
   );
 }
 
 /** The window of a start-up screen, which has no sidebar yet. */
 export function FramedPage({ children }: Framed) {
-  const { text } = useI18n();
   const { platform, maximised, control } = useWindowControls(false, () => {});
   return (
     <div className="relative min-h-0 flex-1 overflow-hidden bg-canvas text-primary">
       <TitleBarDragArea platform={platform} />
       <CenteredBelowTitleBar>{children}</CenteredBelowTitleBar>
-      <WindowControls
-        platform={platform}
-        maximised={maximised}
-        onControl={control}
-        minimise={text("windowControls.minimise")}
-        maximise={text("windowControls.maximise")}
-        restore={text("windowControls.restore")}
-        close={text("windowControls.close")}
-      />
+      <WindowControls platform={platform} maximised={maximised} onControl={control} />
     </div>
   );
 }

@@ -12,9 +12,9 @@ const LOOKS = {
   /** Among the controls of settings rows. */
   raised:
     "h-control border-transparent bg-raised pr-space-32 pl-space-12 text-small enabled:hover:border-strong pointer-coarse:h-control-lg",
-  /** At the edge of a screen that is about something else. */
+  /** At the edge of a screen that is about something else: no wider than what is chosen. */
   quiet:
-    "h-control-sm border-transparent bg-transparent pr-space-28 pl-space-8 text-caption text-secondary enabled:hover:border-strong enabled:hover:text-primary pointer-coarse:h-control-lg",
+    "field-sizing-content h-control-sm border-transparent bg-transparent pr-space-28 pl-space-8 text-caption text-secondary enabled:hover:border-strong enabled:hover:text-primary pointer-coarse:h-control-lg",
 } as const;
 
 interface SelectProps extends ChoiceTracking {

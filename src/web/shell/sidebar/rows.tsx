@@ -10,6 +10,8 @@ import { type SidebarChat, type SidebarCoworker, useRowStatus } from "./destinat
 
 const ROW =
   "flex min-w-0 items-center gap-space-10 rounded-md px-space-10 text-small transition-colors duration-(--duration-fast) ease-out";
+/** Lines a chat up with the name of its coworker, past the picture. */
+const UNDER_NAME = "pl-[calc(2*var(--spacing-space-10)+var(--spacing-avatar-sm))]";
 const look = (current: boolean) =>
   current ? "bg-raised text-primary" : "text-secondary hover:bg-raised hover:text-primary";
 
@@ -37,7 +39,7 @@ function SidebarChatRow({ chat, current }: ChatRowProps) {
         track="shell.open.chat"
         title={chat.title}
         current={current}
-        className={`h-sidebar-row-sm pl-card-indent phone:h-control-lg ${ROW} ${look(current)}`}
+        className={`h-sidebar-row-sm phone:h-control-lg ${ROW} ${UNDER_NAME} ${look(current)}`}
       >
         {status && label && (
           <span

@@ -1,8 +1,10 @@
+import { type KeyboardEvent, type Ref, useLayoutEffect, useRef } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { useStartupTraceEnd } from "../../report/traces";
 import { isSettingsRoute } from "../../router/hashes";
 import { type CurrentRoute, navigate } from "../../router/router";
 import { BaseButton, Button, IconButton } from "../../ui/button";
+import { focusElement, trapTabKey } from "../../ui/focus";
 import { MascotMark } from "../../ui/mascot/pictures";
 import type { WindowPlatform } from "../../ui/platform";
 import { UpdateBanner } from "../updates";
@@ -26,8 +28,13 @@ export const currentChatOf = (route: CurrentRoute): string | null =>
 export function Sidebar(props: SidebarProps) {
   const { text } = useI18n();
   useStartupTraceEnd(props.model.coworkers.length > 0);
-  if (!props.expanded) return <SidebarRail {...props} />;
-  if (!props.overlay) return <SidebarPanel {...props} />;
+  const toggle = useToggleFocus(props.expanded);
+  if (!props.expanded) return <SidebarRail {...props} toggle={toggle} />;
+  if (!props.overlay) return <SidebarPanel {...props} toggle={toggle} />;
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    trapTabKey(event);
+    if (event.key === "Escape" && !event.defaultPrevented) props.onToggle();
+  };
   return (
     <>
       <SidebarRail {...props} />
@@ -35,17 +42,39 @@ export function Sidebar(props: SidebarProps) {
         track="sidebar.collapse"
         label={text("sidebar.collapse")}
         availableReadOnly
+        tabIndex={-1}
         onClick={props.onToggle}
         className="mivo-no-drag fixed inset-0 z-(--z-sheet) bg-scrim"
       />
-      <div className="mivo-sidebar-sheet fixed inset-y-0 left-0 z-(--z-sheet) flex shadow-overlay">
-        <SidebarPanel {...props} />
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of whatever has focus inside. */}
+      <div
+        onKeyDown={onKeyDown}
+        className="mivo-sidebar-sheet fixed inset-y-0 left-0 z-(--z-sheet) flex shadow-overlay"
+      >
+        <SidebarPanel {...props} toggle={toggle} />
       </div>
     </>
   );
 }
 
-function SidebarPanel({ model, route, platform, onToggle }: SidebarProps) {
+/** Each look of the sidebar has its own button for the other one, and focus goes on from one to the next. */
+function useToggleFocus(expanded: boolean): Ref<HTMLButtonElement> {
+  const toggle = useRef<HTMLButtonElement>(null);
+  const shown = useRef(expanded);
+  useLayoutEffect(() => {
+    if (shown.current === expanded) return;
+    shown.current = expanded;
+    const { activeElement: active, body } = document;
+    if (active === body || active?.closest("[inert]")) focusElement(toggle.current);
+  }, [expanded]);
+  return toggle;
+}
+
+interface SidebarLookProps extends SidebarProps {
+  readonly toggle?: Ref<HTMLButtonElement>;
+}
+
+function SidebarPanel({ model, route, platform, onToggle, toggle }: SidebarLookProps) {
   const { text } = useI18n();
   const hasMacButtons = useMacTitleInset(platform);
   const { newChat, coworkers } = model;
@@ -64,11 +93,12 @@ function SidebarPanel({ model, route, platform, onToggle }: SidebarProps) {
           label={text("sidebar.collapse")}
           track="sidebar.collapse"
           availableReadOnly
+          ref={toggle}
           onClick={onToggle}
         />
       </div>
       {newChat && (
-        <div className="px-space-10 pb-space-12">
+        <div className="px-space-10 pb-space-8">
           <Button
             variant="secondary"
             track="sidebar.newChat"
@@ -79,7 +109,7 @@ function SidebarPanel({ model, route, platform, onToggle }: SidebarProps) {
           </Button>
         </div>
       )}
-      <div className="min-h-0 flex-1 overflow-y-auto px-space-10 pb-space-12">
+      <div className="min-h-0 flex-1 overflow-y-auto px-space-10 pt-space-4 pb-space-12">
         <CoworkerList coworkers={coworkers} currentChat={currentChatOf(route)} />
       </div>
       <div className="flex shrink-0 flex-col gap-space-8 border-subtle border-t p-space-10">
@@ -90,7 +120,7 @@ function SidebarPanel({ model, route, platform, onToggle }: SidebarProps) {
   );
 }
 
-function SidebarRail({ model, route, platform, expanded, onToggle }: SidebarProps) {
+function SidebarRail({ model, route, platform, expanded, onToggle, toggle }: SidebarLookProps) {
   const { text } = useI18n();
   const hasMacButtons = useMacTitleInset(platform);
   const { newChat } = model;
@@ -106,6 +136,7 @@ function SidebarRail({ model, route, platform, expanded, onToggle }: SidebarProp
         label={text("sidebar.expand")}
         track="sidebar.expand"
         availableReadOnly
+        ref={toggle}
         onClick={onToggle}
       />
       {newChat && (
