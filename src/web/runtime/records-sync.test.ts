@@ -6,9 +6,11 @@ import { connectClient, type TestClient } from "@mivo/runtime/src/testing";
 import { attachLocalCopy, type RecordRow } from "@mivo/shared/records/local-copy";
 import { createRecordsTools } from "@mivo/shared/records/tools";
 import { createRuntimeCaller, type RuntimeCaller } from "@mivo/shared/runtime/call";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { CopyRequest } from "./records-mirror";
 import { createRecordsSync, type SyncedChange } from "./records-sync";
+
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 let directory: string;
 let daemon: Daemon;
@@ -32,6 +34,12 @@ const run = (changes: SyncedChange[] = []) => ({
 });
 const put = (id: string, name = id) =>
   app.call("records_put", { collection: "projects", id, value: { name } });
+/** One transaction, since each waits for the disk. */
+const fill = (count: number) =>
+  daemon.context.database.transaction(() => {
+    for (let index = 0; index < count; index++)
+      daemon.context.records.put("projects", `p${index}`, { name: `p${index}` });
+  })();
 const names = (sync: ReturnType<typeof createRecordsSync>) =>
   sync
     .list("projects")
@@ -47,7 +55,7 @@ it("lists everything once and then only asks for what changed", async () => {
       return tools.callTool(request, options);
     },
   };
-  for (let index = 0; index < 150; index++) await put(`p${index}`);
+  fill(150);
   const early: RecordRow[] = [];
   const sync = createRecordsSync(null, (rows) => early.push(...rows));
   expect((await sync.sync(watched, run())).ok).toBe(true);
@@ -68,7 +76,7 @@ it("lists everything once and then only asks for what changed", async () => {
 });
 
 it("keeps a record deleted that this page deleted while a listing was under way", async () => {
-  for (let index = 0; index < 150; index++) await put(`p${index}`);
+  fill(150);
   const sync = createRecordsSync(null, () => {});
   attachLocalCopy(tools, sync);
   const records = createRecordsTools(tools);

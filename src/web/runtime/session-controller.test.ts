@@ -175,10 +175,12 @@ it("reads everything once after an outage", async () => {
 
 it("shows nothing of the account that left while its records were being read", async () => {
   const owner = (user_id: string) => ({ user_id, organization_id: "acme" });
-  for (let count = 0; count < 300; count++) {
-    const value = { version: 1, ...owner(count % 2 ? "mia" : "noa"), text: "Hello" };
-    daemon.context.records.put("drafts", `draft-${count}`, value);
-  }
+  daemon.context.database.transaction(() => {
+    for (let count = 0; count < 300; count++) {
+      const value = { version: 1, ...owner(count % 2 ? "mia" : "noa"), text: "Hello" };
+      daemon.context.records.put("drafts", `draft-${count}`, value);
+    }
+  })();
   let leave = startRecordTables(owner("mia"));
   stop = useRuntimeSession(options);
   await eventually(() => expect(currentRuntime()).not.toBeNull());
