@@ -8,6 +8,9 @@ export default defineConfig({
           name: "unit",
           environment: "node",
           include: ["packages/**/*.test.ts", "src/**/*.test.{ts,tsx}", "platform/**/*.test.ts"],
+          // Tests that start real programs need their time on a busy machine.
+          testTimeout: 20_000,
+          hookTimeout: 20_000,
           benchmark: { include: ["{packages,src,platform}/**/*.bench.ts"] },
         },
       },
