@@ -148,7 +148,13 @@ async function killOnPosix(
   if (table.failure && survivors.length === 0 && !options.rootEnded && takes(deps, pid, "SIGTERM"))
     survivors = [{ target: pid, startTimeMs: targets[0]?.startTimeMs }];
 
+  // The app may end before the grace does, and then nobody would be left to use force.
+  const forceAll = () => {
+    for (const { target } of survivors) forced(deps, target);
+  };
+  process.once("exit", forceAll);
   survivors = await survivorsAfter(options.graceMs, survivors, deps);
+  process.off("exit", forceAll);
   const reused = await Promise.all(survivors.map((survivor) => isReused(survivor, deps)));
   survivors = survivors.filter(({ target }, index) => !reused[index] && forced(deps, target));
   survivors = await survivorsAfter(options.graceMs, survivors, deps);
