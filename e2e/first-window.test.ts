@@ -35,7 +35,8 @@ it("keeps the page's policy: its own files and the local Runtime, nothing else",
     const frame = document.createElement("iframe");
     frame.src = "https://example.invalid/";
     document.body.append(frame);
-    await new Promise((resolve) => setTimeout(resolve, 100));
+    for (let waited = 0; waited < 5000 && !directives.includes("frame-src"); waited += 50)
+      await new Promise((resolve) => setTimeout(resolve, 50));
     style.remove();
     frame.remove();
     return directives;
