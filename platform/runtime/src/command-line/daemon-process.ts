@@ -1,6 +1,8 @@
 import { spawn } from "node:child_process";
 import { closeSync, mkdirSync, openSync } from "node:fs";
+import { request } from "node:http";
 import { join } from "node:path";
+import { json } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { type DaemonRecord, readDaemonRecord } from "../daemon/daemon-record";
@@ -13,23 +15,35 @@ const STOP_MS = 15_000;
 /** How long to wait for another process's daemon before trying again to start one. */
 const OCCUPIED_MS = 500;
 
-const authorization = ({ token }: DaemonRecord) => ({ authorization: `Bearer ${token}` });
 export const daemonUrl = ({ port }: DaemonRecord) => `http://127.0.0.1:${port}`;
+
+/** Asks a daemon over plain HTTP: loading `fetch` would take longer than the rest of the command. */
+function ask(daemon: DaemonRecord, method: "GET" | "POST", path: string): Promise<unknown> {
+  const options = {
+    method,
+    headers: { authorization: `Bearer ${daemon.token}` },
+    agent: false,
+    signal: AbortSignal.timeout(ANSWER_MS),
+  };
+  return new Promise((resolve, reject) => {
+    const asked = request(daemonUrl(daemon) + path, options, (answer) => {
+      if (answer.statusCode === 200) {
+        json(answer).then(resolve, reject);
+      } else {
+        answer.resume();
+        resolve(null);
+      }
+    });
+    asked.on("error", reject).end();
+  });
+}
 
 /** The daemon that runs in a folder and answers; null when there is none. */
 export async function findDaemon(directory: string): Promise<DaemonRecord | null> {
   const record = readDaemonRecord(directory);
   if (!record) return null;
-  try {
-    const response = await fetch(`${daemonUrl(record)}/health`, {
-      headers: authorization(record),
-      signal: AbortSignal.timeout(ANSWER_MS),
-    });
-    const health = response.ok ? ((await response.json()) as { pid?: unknown }) : {};
-    return health.pid === record.pid ? record : null;
-  } catch {
-    return null;
-  }
+  const health = (await ask(record, "GET", "/health").catch(() => null)) as { pid?: unknown } | null;
+  return health?.pid === record.pid ? record : null;
 }
 
 export class DaemonStartError extends Error {
@@ -97,7 +111,8 @@ function startProcess(directory: string): Promise<StartMessage> {
 export async function stopDaemon(directory: string): Promise<boolean> {
   const daemon = await findDaemon(directory);
   if (!daemon) return false;
-  await fetch(`${daemonUrl(daemon)}/daemon/stop`, { method: "POST", headers: authorization(daemon) });
+  // Whether it heard shows in its letting go of the folder.
+  await ask(daemon, "POST", "/daemon/stop").catch(() => {});
   const deadline = Date.now() + STOP_MS;
   for (;;) {
     const unlock = lockFolder(directory);
