@@ -37,7 +37,6 @@ export type Notice =
       readonly type: "text_delta";
       readonly session_id: string;
       readonly message_id: string;
-      readonly index: number;
       readonly delta: string;
     }
   | { readonly type: "session"; readonly status: SessionStatus }

@@ -1,4 +1,5 @@
 import type { IncomingMessage, Server } from "node:http";
+import type { Duplex } from "node:stream";
 import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
 import {
   SocketAuthSchema,
@@ -20,6 +21,8 @@ interface Subscription {
   sentSeq: number;
   /** False while older events are still being sent; new ones then wait in the store for their turn. */
   live: boolean;
+  /** The text that the client was told of last, with the number of its next piece. */
+  text: { readonly message_id: string; next: number } | null;
 }
 
 /** Serves `/ws`: what happens in sessions and to records, as it happens and from any earlier event on. */
@@ -31,7 +34,9 @@ export function serveEventSocket(server: Server, context: RuntimeContext, tokens
       connection.end("HTTP/1.1 403 Forbidden\r\n\r\n");
       return;
     }
-    sockets.handleUpgrade(request, connection, head, (socket) => serveClient(socket, context, tokens));
+    sockets.handleUpgrade(request, connection, head, (socket) =>
+      serveClient(socket, connection, context, tokens),
+    );
   });
   return {
     close() {
@@ -41,7 +46,7 @@ export function serveEventSocket(server: Server, context: RuntimeContext, tokens
   };
 }
 
-function serveClient(socket: WebSocket, context: RuntimeContext, tokens: Tokens): void {
+function serveClient(socket: WebSocket, connection: Duplex, context: RuntimeContext, tokens: Tokens): void {
   const subscriptions = new Map<string, Subscription>();
   let allSessions = false;
   let allRecords = false;
@@ -59,12 +64,16 @@ function serveClient(socket: WebSocket, context: RuntimeContext, tokens: Tokens)
     const last = events.at(-1);
     if (!last) {
       subscription.live = true;
+      sendUnfinishedText(session_id, subscription);
       return;
     }
     const next = () => setImmediate(catchUp, session_id, subscription);
+    // One write for the whole page.
+    connection.cork();
     for (const event of events) {
       send({ type: "event", session_id, seq: event.seq, event }, event === last ? next : undefined);
     }
+    connection.uncork();
     subscription.sentSeq = last.seq;
   }
 
@@ -79,14 +88,35 @@ function serveClient(socket: WebSocket, context: RuntimeContext, tokens: Tokens)
     }
   }
 
+  /** Tells the text so far as one piece, to a client that does not have its beginning. */
+  function sendUnfinishedText(session_id: string, subscription: Subscription): void {
+    const unfinished = context.sessions.unfinishedText(session_id);
+    if (!unfinished) return;
+    const { message_id, text } = unfinished;
+    subscription.text = { message_id, next: 1 };
+    send({ type: "text_delta", session_id, message_id, index: 0, delta: text });
+  }
+
+  function sendPiece({ session_id, message_id, delta }: Extract<Notice, { type: "text_delta" }>): void {
+    const subscription = subscriptions.get(session_id);
+    if (!subscription?.live) return;
+    if (isBehind()) {
+      // The whole text follows as an event; until then the client can do without its pieces.
+      subscription.text = null;
+    } else if (subscription.text?.message_id === message_id) {
+      send({ type: "text_delta", session_id, message_id, index: subscription.text.next++, delta });
+    } else {
+      sendUnfinishedText(session_id, subscription);
+    }
+  }
+
   function follow(notice: Notice): void {
     switch (notice.type) {
       case "event":
         sendEvent(notice);
         break;
       case "text_delta":
-        // The whole text follows as an event; a client that is behind can do without its pieces.
-        if (subscriptions.get(notice.session_id)?.live && !isBehind()) send(notice);
+        sendPiece(notice);
         break;
       case "session":
         if (allSessions) send(notice);
@@ -104,7 +134,7 @@ function serveClient(socket: WebSocket, context: RuntimeContext, tokens: Tokens)
       refuse("session_not_found", "The session does not exist");
       return;
     }
-    const subscription = { sentSeq, live: false };
+    const subscription: Subscription = { sentSeq, live: false, text: null };
     subscriptions.set(session_id, subscription);
     catchUp(session_id, subscription);
   }

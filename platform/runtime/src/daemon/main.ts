@@ -23,9 +23,11 @@ try {
   const daemon = await startDaemon({ directory, onStopped: exit });
   if (daemon) {
     // One piece of work that fails must not take everybody else's with it.
-    process.on("unhandledRejection", (reason) => {
-      daemon.context.log("error", "Something failed unnoticed", { error: errorText(reason) });
-    });
+    for (const event of ["unhandledRejection", "uncaughtException"] as const) {
+      process.on(event, (reason: unknown) => {
+        daemon.context.log("error", "Something failed unnoticed", { error: errorText(reason) });
+      });
+    }
     for (const signal of ["SIGTERM", "SIGINT"] as const) {
       process.once(signal, () => void daemon.stop().finally(exit));
     }

@@ -109,11 +109,17 @@ const clip = (text: string, length: number) => (text.length > length ? `${text.s
 
 function describe({ input, title, tool }: KnownCall) {
   const text = typeof input === "string" ? input : input === undefined ? "" : JSON.stringify(input);
-  const description = title === tool ? null : title;
+  const description = title === tool || repeats(title, input) ? null : title;
   if (text.length <= SHOWN_INPUT) return { input: text, description };
   const input_full = text.slice(0, KEPT_INPUT);
   const truncated = text.length > KEPT_INPUT ? { truncated: true as const } : {};
   return { input: clip(text, SHOWN_INPUT), input_full, ...truncated, description };
+}
+
+/** Some apps call a command by its own words, in the marks of code. */
+function repeats(title: string, input: unknown): boolean {
+  const given = typeof input === "string" ? [input] : Object.values(input ?? {});
+  return given.includes(title.replace(/^(`+)([\s\S]*)\1$/, "$2"));
 }
 
 function outputText({ content, output }: KnownCall): string {

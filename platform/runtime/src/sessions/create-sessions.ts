@@ -241,9 +241,11 @@ export function createSessions(context: RuntimeContext): Sessions {
         }
         const permissions = store.openPermissions(row.id);
         const questions = store.openQuestions(row.id);
+        const text = store.unfinishedReply(row.id);
         const message = "daemon restarted";
         recorder(row.id)(
           [
+            ...(text === null ? [] : [{ type: "text", payload: { text } } as const]),
             ...permissions.map(cancelledPermission),
             ...questions.map(
               (request_id): NormalisedEvent => ({
@@ -286,6 +288,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
     eventsAfter: (id, seq, limit = EVENTS_AT_ONCE) => store.eventsAfter(id, seq, limit),
     eventsBefore: (id, seq, limit) => store.eventsBefore(id, seq, limit),
+    unfinishedText: (id) => live.get(id)?.unfinishedText() ?? null,
 
     spawn,
     async send({ session_id: id, message, key = randomUUID(), mode, history_content: history, steer }) {

@@ -60,11 +60,11 @@ export function createLiveSession(id: string, { context, store, record, firstMes
   let isAbandoned = false;
 
   const asks = createAsks(id, store, record, now);
-  const writer = createTextWriter(
-    (message_id, index, delta) =>
-      notices.publish({ type: "text_delta", session_id: id, message_id, index, delta }),
-    (message_id, text) => record([{ type: "text", payload: { text, message_id } }]),
-  );
+  const writer = createTextWriter({
+    piece: (message_id, delta) => notices.publish({ type: "text_delta", session_id: id, message_id, delta }),
+    soFar: (text) => store.keepReply(id, text),
+    whole: (message_id, text) => record([{ type: "text", payload: { text, message_id } }]),
+  });
 
   const row = (): SessionRow => {
     const found = store.get(id);
@@ -92,7 +92,7 @@ export function createLiveSession(id: string, { context, store, record, firstMes
 
   const listener: Omit<AgentListener, "exited"> = {
     text(delta, source) {
-      if (!turn) return;
+      if (!turn || isAbandoned) return;
       noteActivity();
       writer.write(delta, source);
     },
@@ -228,11 +228,9 @@ export function createLiveSession(id: string, { context, store, record, firstMes
     const { harness_id: harness } = row();
     const isCancelled = current.stop === "cancelled" || current.stop === "cancelled_by_person";
     const state = isCancelled ? "cancelled" : end.type === "failed" ? "failed" : "done";
-    const reply = writer.takeLast();
     const events = endEvents(end, harness, current.stop, hasStarted);
     turn = null;
     record(events, () => {
-      if (reply !== "") store.endTurn(id, current.number, reply);
       store.change(id, { state, ended_at: state === "done" ? null : now() });
       // They go out with the next message, once the person has seen why the session stands still.
       if (state !== "done" || end.type === "login_required" || end.type === "rate_limited")
@@ -301,6 +299,7 @@ export function createLiveSession(id: string, { context, store, record, firstMes
     isRunning: () => turn !== null,
     hasAgent: () => agent !== null || opening !== null,
     activeAt: () => activeAt,
+    unfinishedText: writer.unfinished,
 
     /** Gets the AI app ready for the next message; rejects with an `AgentError`. */
     async warm(): Promise<void> {

@@ -1,15 +1,20 @@
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { SessionEvent } from "@mivo/shared/runtime/events";
 import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import type { SocketFrame, SocketServerMessage } from "@mivo/shared/runtime/socket-frames";
+import { runtimeSocketUrl } from "@mivo/shared/runtime/socket-url";
 import { StatusOutputSchema } from "@mivo/shared/runtime/status";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { WebSocket } from "ws";
 import type { Notice } from "../context";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
-import { connectClient, insertSession, type TestClient } from "../testing";
+import { connectClient, insertSession, startTestRuntime, type TestClient } from "../testing";
 
 let home: string;
 let directory: string;
@@ -84,7 +89,6 @@ describe("a session", () => {
     const deltas = notices
       .filter((notice) => notice.type === "text_delta")
       .filter((delta) => delta.session_id === id);
-    expect(deltas.map(({ index }) => index)).toEqual(deltas.map((_, index) => index));
     expect(deltas.map(({ delta }) => delta).join("")).toBe(text?.payload.text);
     expect(new Set(deltas.map(({ message_id }) => message_id))).toEqual(new Set([text?.payload.message_id]));
     expect(await client.call("send", { session_id: id, message: "say again" })).toEqual({});
@@ -95,7 +99,8 @@ describe("a session", () => {
   it("asks before it runs a command, and tells the AI app what to do instead", async () => {
     const id = await spawn("run echo hi > made.txt");
     const asked = await until(async () => (await statusOf(id)).pending_permission ?? expect.fail());
-    expect(asked).toMatchObject({ tool: "Bash", kind: "execute", input: '{"command":"echo hi > made.txt"}' });
+    const input = '{"command":"echo hi > made.txt"}';
+    expect(asked).toMatchObject({ tool: "Bash", kind: "execute", input, description: null });
     const permission_reply = { request_id: asked.request_id, decision: "deny", instead: "say I understand" };
     await client.call("send", { session_id: id, permission_reply });
     await until(async () => expect(await typesOf(id)).toContain("interrupted"));
@@ -259,6 +264,42 @@ describe("a session", () => {
     expect((await saidIn(id)).slice(-2)).toEqual(["later", "now"]);
     expect(await typesOf(id)).not.toContain("resumed_fresh");
   });
+});
+
+it("shows an unfinished text to whoever comes in its middle, and keeps it when the Runtime is killed", async () => {
+  const options = { directory: join(home, "killed"), environment };
+  const killed = await startTestRuntime(options);
+  const app = await connectClient(killed);
+  const prompt = "say I am here\n1000 words, 100 per second";
+  const { session_id } = await app.call("spawn", { cwd: home, harness: "claude", prompt });
+  const events = async (from: TestClient) =>
+    (await from.call("events", { session_id })).events as SessionEvent[];
+  await until(async () => expect((await events(app)).map(({ type }) => type)).toContain("text"));
+  await sleep(1500);
+
+  const pieces: SocketFrame<"text_delta">[] = [];
+  const socket = new WebSocket(runtimeSocketUrl(killed.url));
+  socket.on("message", (data) => {
+    const frame = JSON.parse(String(data)) as SocketServerMessage;
+    if (frame.type === "text_delta") pieces.push(frame);
+  });
+  await once(socket, "open");
+  socket.send(JSON.stringify({ type: "auth", token: killed.token }));
+  socket.send(JSON.stringify({ type: "subscribe", session_id, after_seq: 0 }));
+  await until(async () => expect(pieces.length).toBeGreaterThan(3));
+  expect(pieces.map(({ index }) => index)).toEqual(pieces.map((_, index) => index));
+  expect(pieces[0]?.delta.length).toBeGreaterThan(100);
+  killed.kill();
+  await once(socket, "close");
+
+  const next = await startTestRuntime(options);
+  const found = await events(await connectClient(next));
+  await next.stop();
+  expect(found.slice(-3)).toMatchObject([
+    { type: "text", payload: { text: "I am here" } },
+    { type: "text", payload: { text: expect.stringContaining(pieces[0]?.delta.slice(0, 100) ?? "") } },
+    { type: "error", payload: { message: "daemon restarted" } },
+  ]);
 });
 
 describe("a new chat", () => {

@@ -5,6 +5,7 @@ import type { SessionStatus } from "@mivo/shared/runtime/status";
 import type { CancelOutputSchema, SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/tools";
 import type { z } from "zod";
 import type { SendOutcome, SendRequest, SpawnRequest } from "./requests";
+import type { UnfinishedText } from "./text-writer";
 
 export interface SessionPage {
   readonly sessions: readonly SessionListEntry[];
@@ -54,6 +55,8 @@ export interface Sessions {
   eventsAfter(id: string, seq: number, limit?: number): readonly SessionEvent[];
   /** The last events before number `seq`, in order; at most `limit`. */
   eventsBefore(id: string, seq: number, limit: number): readonly SessionEvent[];
+  /** What the coworker is writing at the moment; it becomes an event once it is complete. */
+  unfinishedText(id: string): UnfinishedText | null;
 
   spawn(request: SpawnRequest): Promise<SpawnOutput>;
   send(request: SendRequest): Promise<SendOutcome>;

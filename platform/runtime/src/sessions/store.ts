@@ -119,7 +119,16 @@ export function createSessionStore(database: Database, now: () => number) {
       `SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND type = 'error' ORDER BY seq DESC LIMIT 1`,
     ),
     insertTurn: database.prepare("INSERT INTO session_turns (session_id, turn, prompt) VALUES (?, ?, ?)"),
-    setReply: database.prepare("UPDATE session_turns SET reply = ? WHERE session_id = ? AND turn = ?"),
+    setReply: database.prepare(
+      `UPDATE session_turns SET reply = @text
+       WHERE session_id = @id AND turn = (SELECT turns FROM sessions WHERE id = @id)`,
+    ),
+    unfinishedReply: database.prepare<{ id: string }, string | null>(
+      `SELECT reply FROM session_turns
+       WHERE session_id = @id AND turn = (SELECT turns FROM sessions WHERE id = @id)
+         AND reply IS NOT (SELECT payload_json ->> '$.text' FROM events
+           WHERE session_id = @id AND type = 'text' ORDER BY seq DESC LIMIT 1)`,
+    ),
     turns: database.prepare<[string, number], { prompt: string; reply: string | null }>(
       "SELECT prompt, reply FROM session_turns WHERE session_id = ? ORDER BY turn DESC LIMIT ?",
     ),
@@ -189,6 +198,8 @@ export function createSessionStore(database: Database, now: () => number) {
     ),
   };
 
+  /** The reply of a turn is the last text in it, finished or not. */
+  const keepReply = (id: string, text: string) => void sql.setReply.run({ id, text });
   const keepSendKey = (id: string, { key, text }: Outgoing) =>
     void sql.insertSendKey.run(id, key, hashOf(text));
 
@@ -222,6 +233,7 @@ export function createSessionStore(database: Database, now: () => number) {
       if (seq === undefined) throw new Error(`Session ${id} does not exist`);
       const at = now();
       sql.insertEvent.run(id, seq, at, event.type, JSON.stringify(event.payload));
+      if (event.type === "text") keepReply(id, event.payload.text);
       return { ...event, seq, at };
     },
     eventsAfter: (id: string, seq: number, limit: number) =>
@@ -238,7 +250,9 @@ export function createSessionStore(database: Database, now: () => number) {
     projectOf: (id: string): string | null => sql.project.pluck().get(id, id) ?? null,
 
     startTurn: (id: string, turn: number, prompt: string) => void sql.insertTurn.run(id, turn, prompt),
-    endTurn: (id: string, turn: number, reply: string) => void sql.setReply.run(reply, id, turn),
+    keepReply,
+    /** What the current turn's reply has beyond the texts in the log; null when it has nothing. */
+    unfinishedReply: (id: string): string | null => sql.unfinishedReply.pluck().get({ id }) ?? null,
     lastTurns: (id: string, count: number) => sql.turns.all(id, count).reverse(),
 
     usage: (id: string) => sql.usage.get(id) ?? null,

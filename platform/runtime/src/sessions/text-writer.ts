@@ -1,42 +1,55 @@
 import { newUuidV7 } from "@mivo/shared/runtime/ids";
 
-interface Text {
-  readonly id: string;
-  readonly source: string | null;
-  readonly pieces: string[];
+/** A text that an AI app is writing, as far as it has come. */
+export interface UnfinishedText {
+  readonly message_id: string;
+  readonly text: string;
 }
 
+export interface TextListener {
+  piece(message_id: string, delta: string): void;
+  /** The text so far, now and then, so that the end of this process takes little of it. */
+  soFar(text: string): void;
+  whole(message_id: string, text: string): void;
+}
+
+const KEPT_EVERY_MS = 1000;
+/** No answer is that long. An app that writes without end fills many texts, each of which can be shown. */
+const MAX_LENGTH = 1_000_000;
+
 /** Joins the pieces in which an AI app writes, so that each text is told live and kept once, as a whole. */
-export function createTextWriter(
-  tellPiece: (message_id: string, index: number, delta: string) => void,
-  keep: (message_id: string, text: string) => void,
-) {
-  let text: Text | null = null;
-  let last = "";
+export function createTextWriter(listener: TextListener) {
+  let unfinished: UnfinishedText | null = null;
+  /** The AI app's own name of the text. */
+  let source: string | null = null;
+  let timer: NodeJS.Timeout | undefined;
+
+  function keepSoFar(): void {
+    timer = undefined;
+    if (unfinished) listener.soFar(unfinished.text);
+  }
 
   function finish(): void {
-    if (!text) return;
-    const { id, pieces } = text;
-    text = null;
-    last = pieces.join("");
-    keep(id, last);
+    if (!unfinished) return;
+    const { message_id, text } = unfinished;
+    unfinished = null;
+    clearTimeout(timer);
+    timer = undefined;
+    listener.whole(message_id, text);
   }
 
   return {
-    /** `source` is the AI app's own name of the text; another one begins a new text. */
-    write(delta: string, source: string | null): void {
+    /** A piece from another source than the last one begins a new text. */
+    write(delta: string, from: string | null): void {
       if (delta === "") return;
-      if (text && text.source !== source) finish();
-      text ??= { id: `txt_${newUuidV7()}`, source, pieces: [] };
-      text.pieces.push(delta);
-      tellPiece(text.id, text.pieces.length - 1, delta);
+      if (from !== source || (unfinished && unfinished.text.length >= MAX_LENGTH)) finish();
+      source = from;
+      const { message_id, text } = unfinished ?? { message_id: `txt_${newUuidV7()}`, text: "" };
+      unfinished = { message_id, text: text + delta };
+      timer ??= setTimeout(keepSoFar, KEPT_EVERY_MS);
+      listener.piece(message_id, delta);
     },
     finish,
-    /** The text that was finished last since this was asked for; empty for none. */
-    takeLast(): string {
-      const taken = last;
-      last = "";
-      return taken;
-    },
+    unfinished: () => unfinished,
   };
 }
