@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -12,6 +12,7 @@ beforeAll(async () => {
   await writeFile(join(folder, "web/index.html"), "the page");
   await writeFile(join(folder, "web/assets/a b.js"), "a script");
   await writeFile(join(folder, "secret.txt"), "a secret");
+  await symlink(join(folder, "secret.txt"), join(folder, "web/assets/link.js"));
 });
 afterAll(() => rm(folder, { recursive: true }));
 
@@ -28,6 +29,7 @@ describe("a bundle", () => {
     ["mivo://app/chats/7", "the page"],
     ["mivo://app/%2e%2e/secret.txt", "the page"],
     ["mivo://app/..%2fsecret.txt", "the page"],
+    ["mivo://app/assets/link.js", "the page"],
     ["mivo://app/%E0%A4%A", "the page"],
     ["mivo://other/assets/a%20b.js", ""],
   ])("answers %s with %j, under the page's policy", async (url, text) => {
@@ -35,6 +37,26 @@ describe("a bundle", () => {
     expect(await response.text()).toBe(text);
     expect(response.status).toBe(text ? 200 : 404);
     expect(response.headers.get("Content-Security-Policy")).toBe(APP_PAGE_CSP);
+  });
+
+  it("finds the files that an update brings while the page is open", async () => {
+    const root = join(folder, "updated");
+    const handle = createSchemeHandler({ kind: "bundle", root }, readAddress);
+    const read = async (path: string) => (await handle(new Request(`mivo://app${path}`))).text();
+    const build = async (version: string) => {
+      await rm(root, { recursive: true, force: true });
+      await mkdir(root);
+      await writeFile(join(root, "index.html"), `page ${version}`);
+      await writeFile(join(root, `${version}.js`), `script ${version}`);
+    };
+    await build("1");
+    expect([await read("/"), await read("/1.js")]).toEqual(["page 1", "script 1"]);
+    await build("2");
+    expect([await read("/2.js"), await read("/"), await read("/1.js")]).toEqual([
+      "script 2",
+      "page 2",
+      "page 2",
+    ]);
   });
 
   it("fails as the network does when there is none", async () => {

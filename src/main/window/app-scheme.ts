@@ -65,9 +65,16 @@ const devServer =
     return fetch(address.href);
   };
 
+const PAGE = "index.html";
+
 function bundle(root: string, fetch: HostNetwork["fetch"]): PageLoader {
-  const files = listAppFiles(root);
-  return async ({ pathname }) => fetch(pathToFileURL(resolveAppFile(root, pathname, await files)).href);
+  let files: ReadonlySet<string> = new Set();
+  return async ({ pathname }) => {
+    const find = () => resolveAppFile(root, pathname, files);
+    // An update may replace the files while Mivo runs: a page that is loaded again finds the new ones.
+    if (find() === join(root, PAGE)) files = await listAppFiles(root);
+    return fetch(pathToFileURL(find()).href);
+  };
 }
 
 /** Every regular file below the root. A bundle that cannot be listed has none. */
@@ -86,7 +93,7 @@ export async function listAppFiles(root: string): Promise<ReadonlySet<string>> {
 /** The file of an address: one of the listed files, and for everything else the page itself. */
 export function resolveAppFile(root: string, path: string, files: ReadonlySet<string>): string {
   const file = join(root, decodePath(path));
-  return file.startsWith(root + sep) && files.has(file) ? file : join(root, "index.html");
+  return file.startsWith(root + sep) && files.has(file) ? file : join(root, PAGE);
 }
 
 function decodePath(path: string): string {
