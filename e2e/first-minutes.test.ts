@@ -73,6 +73,15 @@ it("comes back with the person signed in", async () => {
   await sidebar().getByText("Cassandra").waitFor();
 });
 
+it("keeps the keyboard where it was when the sidebar collapses and opens", async () => {
+  const { page } = mivo;
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+  await page.getByRole("button", { name: "Collapse sidebar" }).press("Enter");
+  await expect.poll(focused).toBe("Expand sidebar");
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Collapse sidebar");
+});
+
 /** As if the person had come through the first run. */
 async function finishFirstRun() {
   const [reply, place] = await mivo.page.evaluate(() =>

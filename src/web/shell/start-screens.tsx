@@ -9,7 +9,7 @@ import { bridgeOf } from "../runtime/bridge";
 import type { WebConnectionProblem } from "../runtime/computer-presence";
 import type { RecordsError } from "../stores/records";
 import { Button } from "../ui/button";
-import { clipboardWriter, copyToClipboard } from "../ui/clipboard";
+import { CopyButton } from "../ui/copy-button";
 import { Icon } from "../ui/icon";
 import type { IconName } from "../ui/icons";
 import { MascotIllustration, MascotMark } from "../ui/mascot/pictures";
@@ -26,8 +26,6 @@ export const boldSegments = (text: string): ReactNode =>
     // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of one text never change places.
     return <Fragment key={index}>{isBold ? <strong>{segment}</strong> : segment}</Fragment>;
   });
-
-export const copyStartupError = (text: string): Promise<boolean> => copyToClipboard(text, clipboardWriter());
 
 const CREDENTIAL_POLL_MS = 250;
 
@@ -167,14 +165,7 @@ export function ConnectionErrorScreen(props: ConnectionErrorProps) {
         <Button variant="primary" track="common.tryAgain" availableReadOnly onClick={onRetry}>
           {text("common.tryAgain")}
         </Button>
-        <Button
-          variant="secondary"
-          track="common.copyErrorDetails"
-          availableReadOnly
-          onClick={() => void copyStartupError(copied)}
-        >
-          {text("common.copyErrorDetails")}
-        </Button>
+        <CopyButton label="common.copyErrorDetails" content={copied} />
         {ReportThisButton && (
           <ReportThisButton report={{ title, code, key: titleKey }} setup={isSetup} availableReadOnly />
         )}

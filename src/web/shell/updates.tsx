@@ -6,13 +6,14 @@ import { SETTINGS_ABOUT_HASH } from "../router/hashes";
 import { bridgeOf } from "../runtime/bridge";
 import { Banner } from "../ui/banner";
 import { Button } from "../ui/button";
+import { CopyButton } from "../ui/copy-button";
 import { Icon } from "../ui/icon";
 import { NavLink } from "../ui/nav-link";
 import { SCREEN_BODY_CLASS } from "../ui/page-classes";
 import { performUpdate, type UpdateAction, useDesktopUpdate } from "./desktop-update";
 import { DesktopDownloadLink } from "./download-link";
 import { DOWNLOAD_PAGE_URLS } from "./homepage";
-import { copyStartupError, IconDisc, ScreenMessage } from "./start-screens";
+import { IconDisc, ScreenMessage } from "./start-screens";
 import { TopNotice } from "./top-notice";
 import { isBuildStale } from "./update-status";
 import { FramedPage } from "./window-chrome";
@@ -151,15 +152,7 @@ export function ManualUpdateNotice({ status, pending, compact = false, banner = 
             {text("updateReady.manual.install")}
           </Button>
         )}
-        <Button
-          variant="secondary"
-          size="sm"
-          track="updateReady.manual.copy"
-          availableReadOnly
-          onClick={() => void copyStartupError(command)}
-        >
-          {text("updateReady.manual.copy")}
-        </Button>
+        <CopyButton size="sm" label="updateReady.manual.copy" content={command} />
       </span>
     </span>
   );
