@@ -1,3 +1,4 @@
+import { format } from "node:util";
 import { errorText } from "./log";
 import { startDaemon } from "./start-daemon";
 
@@ -23,6 +24,8 @@ try {
   const daemon = await startDaemon({ directory, onStopped: exit });
   if (daemon) {
     // One piece of work that fails must not take everybody else's with it.
+    // Libraries tell the console of what they come across.
+    console.error = (...words) => daemon.context.log("warn", format(...words));
     for (const event of ["unhandledRejection", "uncaughtException"] as const) {
       process.on(event, (reason: unknown) => {
         daemon.context.log("error", "Something failed unnoticed", { error: errorText(reason) });
