@@ -29,7 +29,7 @@ let features: Partial<MivoBridge["features"]> = {};
 beforeEach(() => {
   asked = [];
   features = { localHost: true };
-  vi.stubGlobal("window", new EventTarget());
+  vi.stubGlobal("window", Object.assign(new EventTarget(), { location: { hash: "#/chat/1" } }));
   setBridgeSource({
     features,
     async account(request: AccountRequest) {
@@ -65,7 +65,9 @@ it("drops what the page shows as soon as another person or organization is signe
   const accepted = { ok: true, offline: false } as const;
   expect(resetsAfter({ ...accepted, account })).toBe(true);
   expect(resetsAfter({ ...accepted, account: { ...account, email: "new@example.org" } })).toBe(false);
+  expect(window.location.hash).toBe("#/chat/1");
   expect(resetsAfter({ ...accepted, account: { ...account, organization_id: "p" } })).toBe(true);
+  expect(window.location.hash).toBe("#/");
   expect(resetsAfter({ ...accepted, account: null })).toBe(true);
   stop();
 });

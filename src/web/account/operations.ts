@@ -56,6 +56,8 @@ export function applyAccountReply({ account, offline, emailLink, profile }: Acce
     known.account?.organization_id === account?.organization_id;
   // The next account's workspace reads its own records.
   if (!isSameOwner) resetAppStores();
+  // Nor does it begin on a screen, or at a chat, of the one before.
+  if (!isSameOwner && known.account) window.location.hash = "#/";
   profileStore.set(profile ?? null);
   accountStore.set({
     phase: account ? "signedIn" : "signedOut",
