@@ -1,4 +1,8 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { buildProgram, startProgram } from "../storage/testing";
 import { observeHandledErrors } from "./errors";
 import { createLineRunner } from "./line-runner";
 import { createProcessRunner, type RunOptions } from "./runner";
@@ -85,6 +89,35 @@ it("ends the whole tree of a run that takes too long, in whatever group", async 
   });
   expect(result).toEqual({ status: "failed", message: "timed out after 300 ms" });
   expect(pids.map(isPidInUse)).toEqual([false, false]);
+});
+
+/** An app that ends while tools run which ignore every signal: two that have time left, one that is being ended. */
+const APP = `
+import { createProcessRunner } from "./../process/runner";
+
+const run = createProcessRunner(process.env);
+const script = "trap '' TERM INT HUP; sleep 60 & echo $$ $!; while :; do wait; done";
+const start = (options) =>
+  new Promise((resolve) => run("bash", ["-c", script], { ...options, onOutput: resolve }));
+const pids = await Promise.all([{ timeoutMs: 60000 }, { timeoutMs: 500 }, { outlivesApp: true }].map(start));
+setTimeout(() => {
+  console.log(pids.join(""));
+  process.exit();
+}, 1000);
+`;
+
+it("leaves no program behind when the app ends, but one that must come to its end", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "mivo-runner-"));
+  const output = await startProgram(await buildProgram(folder, APP)).output;
+  const pids = output.trim().split(/\s+/).map(Number);
+  const running = () => pids.filter(isPidInUse);
+  try {
+    // Whoever adopts ended processes may take its time to see it.
+    await expect.poll(running, { timeout: 15_000 }).toEqual(pids.slice(4));
+  } finally {
+    for (const pid of running()) process.kill(pid, "SIGKILL");
+    await rm(folder, { recursive: true });
+  }
 });
 
 it("lets an aborted program end by itself when asked to, and says cancelled even if it ended well", async () => {

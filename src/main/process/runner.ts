@@ -1,6 +1,7 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import type { Readable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
+import { endWithApp } from "./end-with-app";
 import { errorCode, type MainReportContext, reportMainError } from "./errors";
 import {
   killProcessTree,
@@ -48,6 +49,8 @@ export interface RunOptions {
   readonly waitForExit?: boolean;
   /** Together with `waitForExit`: an aborted program first gets the chance to end by itself. */
   readonly gentleAbort?: boolean;
+  /** Goes on when Mivo ends: to stop it halfway would do harm. */
+  readonly outlivesApp?: boolean;
 }
 
 export type ProcessRunner = (
@@ -88,6 +91,7 @@ export function createProcessRunner(env: NodeJS.ProcessEnv, settings: RunnerSett
         windowsHide: true,
         detached: isGroupLeader,
       }) as ChildProcessWithoutNullStreams;
+      if (!options.outlivesApp) endChildWithApp(child, isGroupLeader);
       const ownsTree = isGroupLeader || platform === "win32";
       return await superviseRun(child, options, settings, (graceMs) =>
         ownsTree ? terminateTree(child, graceMs, settings) : killChild(child, graceMs),
@@ -261,6 +265,20 @@ async function terminateTree(child: ChildProcess, graceMs: number, settings: Run
     const data = { pid, cause, code: errorCode(cause), error: String(cause) };
     logger.warn("process tree termination failed", data);
   }
+}
+
+/** A child may ignore signals, or have much of its time left. */
+function endChildWithApp(child: ChildProcess, isGroupLeader: boolean): void {
+  const { pid } = child;
+  if (pid === undefined) return;
+  const hasEnded = endWithApp(() => {
+    try {
+      process.kill(isGroupLeader ? -pid : pid, "SIGKILL");
+    } catch {
+      // It ended a moment ago.
+    }
+  });
+  child.once("exit", hasEnded);
 }
 
 const hasEnded = (child: ChildProcess): boolean => child.exitCode !== null || child.signalCode !== null;

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { endWithApp } from "./end-with-app";
 import { classifyResourceFailure, errorCode, reportMainError } from "./errors";
 import { writeLogLine } from "./log";
 import {
@@ -149,12 +150,11 @@ async function killOnPosix(
     survivors = [{ target: pid, startTimeMs: targets[0]?.startTimeMs }];
 
   // The app may end before the grace does, and then nobody would be left to use force.
-  const forceAll = () => {
+  const graceIsOver = endWithApp(() => {
     for (const { target } of survivors) forced(deps, target);
-  };
-  process.once("exit", forceAll);
+  });
   survivors = await survivorsAfter(options.graceMs, survivors, deps);
-  process.off("exit", forceAll);
+  graceIsOver();
   const reused = await Promise.all(survivors.map((survivor) => isReused(survivor, deps)));
   survivors = survivors.filter(({ target }, index) => !reused[index] && forced(deps, target));
   survivors = await survivorsAfter(options.graceMs, survivors, deps);

@@ -188,7 +188,8 @@ export async function runStoreCommand(
   args: readonly string[],
   isLimited: boolean,
 ): Promise<string> {
-  const result = await run(command, args, isLimited ? { timeoutMs: COMMAND_LIMIT_MS } : {});
+  const options = isLimited ? { timeoutMs: COMMAND_LIMIT_MS } : { outlivesApp: true };
+  const result = await run(command, args, options);
   if (result.status === "exited" && result.code === 0) return result.stdout;
   const detail = result.status === "exited" ? `exit ${result.code}` : result.status;
   throw new Error(`App store preparation command failed (${detail})`);
