@@ -1,8 +1,7 @@
 import { reportMainError } from "../process/errors";
+import { runPatiently } from "../process/patient-run";
 import type { ProcessRunner } from "../process/runner";
 import { runtimeTomlPath } from "./paths";
-
-const TIMEOUT_MS = 10_000;
 
 export const DEV_RELAY_UNSUPPORTED =
   "it writes relay as a dotted key, an inline table, a subtable, a quoted header or an array of tables, or holds a multi-line string (a line of it could pass for a table); write a plain [relay] table and no multi-line string, or remove them";
@@ -26,7 +25,7 @@ export async function applyDevRelayOrExit(
   { report, exit }: DevRelayExit,
 ): Promise<boolean> {
   if (services.runtimeRelay === undefined) return true;
-  const result = await run(command, ["__dev-relay"], { stdin: services.runtimeRelay, timeoutMs: TIMEOUT_MS });
+  const result = await runPatiently(run, command, ["__dev-relay"], { stdin: services.runtimeRelay });
   const answer = result.status === "exited" ? result.stdout.trim() : undefined;
   if (result.status === "exited" && result.code === 0 && answer === "ok") return true;
 

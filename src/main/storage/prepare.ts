@@ -5,6 +5,7 @@ import { z } from "zod";
 import { readTextOrNull } from "../files/shared-file";
 import type { HostApp, HostDialogs } from "../host";
 import { reportMainError } from "../process/errors";
+import { runPatiently } from "../process/patient-run";
 import { createProcessRunner, type ProcessRunner } from "../process/runner";
 import { isPidInUse, ownIdentity } from "../process/start-time";
 import { DaemonRecordSchema } from "../runtime/daemon-record";
@@ -17,7 +18,6 @@ import type { BuildInfo } from "../start/release-channel";
 import { guardsBetaStartup, startStartupRecords } from "./startup-records";
 import { acquireTransferLock, type ProcessIdentity } from "./transfer-lock";
 
-const COMMAND_LIMIT_MS = 10_000;
 const STOP_CHECKS = 100;
 const STOP_CHECK_MS = 100;
 
@@ -188,8 +188,9 @@ export async function runStoreCommand(
   args: readonly string[],
   isLimited: boolean,
 ): Promise<string> {
-  const options = isLimited ? { timeoutMs: COMMAND_LIMIT_MS } : { outlivesApp: true };
-  const result = await run(command, args, options);
+  const result = isLimited
+    ? await runPatiently(run, command, args)
+    : await run(command, args, { outlivesApp: true });
   if (result.status === "exited" && result.code === 0) return result.stdout;
   const detail = result.status === "exited" ? `exit ${result.code}` : result.status;
   throw new Error(`App store preparation command failed (${detail})`);
