@@ -12,6 +12,7 @@ import { createModelPublisher } from "../engines/model-publisher";
 import { hasLeaveGuards } from "../router/leave-guards";
 import { setConnectionResult } from "../stores/connection";
 import { setDiscoveryDelayed } from "../stores/harnesses";
+import { setStale } from "../stores/loaded";
 import { setReadOnly } from "../stores/read-only";
 import { announceRecordChange, setRecordsTools } from "../stores/record-session";
 import { savedRecordsShownStore } from "../stores/saved-records";
@@ -29,7 +30,7 @@ import { isConnection, readConnection, reconnectRuntime } from "./connection";
 import { classifyOpenFailure, createConnectionLoop, publishOpenFailure } from "./connection-loop";
 import { createConnectionOwner } from "./connection-owner";
 import { createConnectionScope } from "./connection-scope";
-import { setCurrentRuntime } from "./current";
+import { currentRuntime, setCurrentRuntime } from "./current";
 import type { Schedule } from "./event-batcher";
 import { createEventSocketClient } from "./event-socket";
 import { createHistoryPages } from "./history-pages";
@@ -158,6 +159,9 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
         diagnostics.stream(state);
         wakeTracker.stream(state);
         if (state !== "ready") setDiscoveryDelayed(false);
+        // Without a caller, the records that are read with the next one end it.
+        if (state === "reconnecting") setStale(true);
+        else if (state === "ready" && currentRuntime()) setStale(false);
       },
       onConnection,
       onEvent: (frame) => streams.onEvent(frame),
