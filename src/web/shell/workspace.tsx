@@ -1,5 +1,6 @@
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { useEffect } from "react";
+import { useEngineErrorLog } from "../chat/notices/engine-error-log";
 import { useRegionSettingSync } from "../i18n/region-record";
 import { startStartupSpan } from "../report/traces";
 import { useHasLeaveGuard } from "../router/leave-guards";
@@ -36,6 +37,7 @@ function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly
   const retries = useStore(runtimeRetryCount);
   useEffect(() => startRecordTables({ user_id, organization_id }), [user_id, organization_id]);
   useEffect(() => startRuntimeSession({ refresh: retries > 0, startSpan: startStartupSpan }), [retries]);
+  useEngineErrorLog();
   useEffect(() => {
     setSessionRestartHandler(restartRuntimeSession);
     return () => setSessionRestartHandler(() => {});

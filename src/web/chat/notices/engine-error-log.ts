@@ -12,7 +12,8 @@ export function useEngineErrorLog(clock: () => number = Date.now): void {
     const since = clock() - ENGINE_ERROR_LOG_WINDOW_MS;
     const noted = new Set<string>();
     return onNewSessionEvents((added) => {
-      for (const sessionId of added.keys()) {
+      for (const [sessionId, events] of added) {
+        if (!events.some(({ type }) => type === "error" || type === "done")) continue;
         const error = classifyEngineError(getSessionEvents(sessionId));
         if (!error || error.at < since) continue;
         const key = `${sessionId}:${error.seq}`;
