@@ -2,8 +2,9 @@ import { writeSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { writeDevRelay } from "../relay/configuration";
+import { exhaustedResource } from "../store/exhausted-resource";
 import { RUNTIME_VERSION } from "../version";
-import { connectDaemon, DaemonStartError, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
+import { connectDaemon, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
 import { readInstallId, readVaultKey } from "./own-files";
 import { runRelayCommand } from "./relay-commands";
 import { setPassword, setSecret } from "./secret-commands";
@@ -99,10 +100,4 @@ async function showStatus(directory: string, isJson: boolean, terminal: Terminal
     terminal.write(daemon ? `Running since ${daemon.started_at} (process ${daemon.pid}).` : "Not running.");
   }
   return 0;
-}
-
-function exhaustedResource(error: unknown): "disk" | "memory" | null {
-  const code = error instanceof DaemonStartError ? error.code : (error as NodeJS.ErrnoException).code;
-  if (code === "ENOSPC" || code === "EDQUOT" || code === "SQLITE_FULL") return "disk";
-  return code === "ENOMEM" || code === "SQLITE_NOMEM" ? "memory" : null;
 }

@@ -6,6 +6,7 @@ import { NodeStreamableHTTPServerTransport } from "@modelcontextprotocol/node";
 import { type Tool as McpTool, ProtocolError, Server } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
+import { exhaustedResource } from "../store/exhausted-resource";
 import { Refusal, type Tool, type ToolAudience } from "../tools/tool";
 import { RUNTIME_VERSION } from "../version";
 import type { Caller } from "./access";
@@ -168,10 +169,16 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
 }
 
 function toProtocolError(error: unknown): ProtocolError {
-  const { code, message, details } =
-    error instanceof Refusal ? error : new Refusal("internal_error", "The Runtime failed");
+  const { code, message, details } = error instanceof Refusal ? error : refusalOf(error);
   const data = { code, message, ...(details === undefined ? {} : { details }) };
   return new ProtocolError(errorNumber(code), message, data);
+}
+
+function refusalOf(error: unknown): Refusal {
+  const resource = exhaustedResource(error);
+  if (resource === null) return new Refusal("internal_error", "The Runtime failed");
+  const message = resource === "disk" ? "The disk is full" : "There is not enough memory";
+  return new Refusal("out_of_resources", message, { resource });
 }
 
 function errorNumber(code: RuntimeErrorCode): number {

@@ -184,6 +184,16 @@ describe("the tools", () => {
     expect(await put({ if_version: 0 })).toMatchObject({ version: 4 });
   });
 
+  it("say that the disk is full", async () => {
+    const { database } = daemon.context;
+    database.pragma(`max_page_count = ${database.pragma("page_count", { simple: true })}`);
+    const large = { ...draft, value: { ...value, text: "x".repeat(200_000) } };
+    await expect(app.call("records_put", large)).rejects.toMatchObject({
+      code: -32063,
+      data: { code: "out_of_resources", details: { resource: "disk" } },
+    });
+  });
+
   it("list records in pages", async () => {
     for (const id of ["b", "a", "c"]) await app.call("records_put", { collection: "drafts", id, value });
     const list = (after?: string) => app.call("records_list", { collection: "drafts", limit: 2, after });

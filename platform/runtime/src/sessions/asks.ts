@@ -17,6 +17,10 @@ const QUESTION_OPEN_MS = 24 * 60 * 60_000;
 /** Stores the events together with the change, then tells of both. */
 export type Record = (events: readonly NormalisedEvent[], change?: () => void) => void;
 
+type QuestionEnd =
+  | { readonly state: "answered"; readonly answers: QuestionAnswers }
+  | { readonly state: "expired" | "cancelled"; readonly answers: null };
+
 /** What a session waits for the person to decide or to answer. */
 export function createAsks(id: string, store: SessionStore, record: Record, now: () => number) {
   const permissions = new Map<
@@ -32,15 +36,44 @@ export function createAsks(id: string, store: SessionStore, record: Record, now:
     }
   >();
 
-  function closeQuestion(request_id: string, state: "expired" | "cancelled"): void {
+  /** Stores the end of a request, which stays open when that fails. */
+  function close<Open>(
+    open: Map<string, Open>,
+    id: string,
+    event: NormalisedEvent,
+    change: () => void,
+  ): void {
+    const closing = open.get(id) as Open;
+    open.delete(id);
+    try {
+      record([event], change);
+    } catch (error) {
+      open.set(id, closing);
+      throw error;
+    }
+  }
+
+  function closePermission(
+    request_id: string,
+    decision: PermissionDecision,
+    event: NormalisedEvent = cancelledPermission(request_id),
+  ): void {
+    const open = permissions.get(request_id);
+    close(permissions, request_id, event, () =>
+      store.decidePermission(request_id, decision === "cancelled" ? "expired" : decision),
+    );
+    open?.settle(decision);
+  }
+
+  function closeQuestion(request_id: string, end: QuestionEnd): void {
     const open = questions.get(request_id);
     if (!open) return;
-    questions.delete(request_id);
+    const kept =
+      end.state === "answered" ? { ...end, answers: withoutSecrets(open.request, end.answers) } : end;
+    const event: NormalisedEvent = { type: "question_resolved", payload: { request_id, ...kept } };
+    close(questions, request_id, event, () => store.settleQuestion(request_id, kept.state, kept.answers));
     clearTimeout(open.timer);
-    record([{ type: "question_resolved", payload: { request_id, state, answers: null } }], () =>
-      store.settleQuestion(request_id, state, null),
-    );
-    open.settle(null);
+    open.settle(end.answers);
   }
 
   return {
@@ -59,26 +92,21 @@ export function createAsks(id: string, store: SessionStore, record: Record, now:
       });
     },
     answerPermission({ request_id, decision, instead }: PermissionReply): void {
-      const open = permissions.get(request_id);
-      if (!open) refuse("permission_not_found", "The request is not open any more", { request_id });
-      permissions.delete(request_id);
-      record(
-        [
-          {
-            type: "permission_resolved",
-            payload: { request_id, decision, instead: instead ?? null, by: "user" },
-          },
-        ],
-        () => store.decidePermission(request_id, decision),
-      );
-      open.settle(decision);
+      if (!permissions.has(request_id)) {
+        refuse("permission_not_found", "The request is not open any more", { request_id });
+      }
+      const payload = { request_id, decision, instead: instead ?? null, by: "user" } as const;
+      closePermission(request_id, decision, { type: "permission_resolved", payload });
     },
 
     askQuestion(asked: AgentQuestions): Promise<QuestionAnswers | null> {
       const request_id = `req_${newUuidV7(now())}`;
       const request: QuestionPayload = { request_id, ...asked, expires_at: now() + QUESTION_OPEN_MS };
       return new Promise((settle) => {
-        const timer = setTimeout(() => closeQuestion(request_id, "expired"), QUESTION_OPEN_MS);
+        const timer = setTimeout(
+          () => closeQuestion(request_id, { state: "expired", answers: null }),
+          QUESTION_OPEN_MS,
+        );
         questions.set(request_id, { request, settle, timer });
         record([{ type: "question", payload: request }], () => store.askQuestion(id, request_id, request));
       });
@@ -89,23 +117,15 @@ export function createAsks(id: string, store: SessionStore, record: Record, now:
       if (!validQuestionAnswers(open.request, answers)) {
         refuse("invalid_params", "The answers do not fit the questions", { request_id });
       }
-      questions.delete(request_id);
-      clearTimeout(open.timer);
-      const kept = withoutSecrets(open.request, answers);
-      record([{ type: "question_resolved", payload: { request_id, state: "answered", answers: kept } }], () =>
-        store.settleQuestion(request_id, "answered", kept),
-      );
-      open.settle(answers);
+      closeQuestion(request_id, { state: "answered", answers });
     },
 
     /** The turn that asked is over. */
     cancelAll(): void {
-      for (const [request_id, { settle }] of permissions) {
-        permissions.delete(request_id);
-        record([cancelledPermission(request_id)], () => store.decidePermission(request_id, "expired"));
-        settle("cancelled");
+      for (const request_id of [...permissions.keys()]) closePermission(request_id, "cancelled");
+      for (const request_id of [...questions.keys()]) {
+        closeQuestion(request_id, { state: "cancelled", answers: null });
       }
-      for (const request_id of questions.keys()) closeQuestion(request_id, "cancelled");
     },
   };
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionMode } from "@mivo/shared/runtime/enums";
 import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/events";
@@ -22,6 +23,7 @@ import { createTextWriter } from "./text-writer";
 
 const SILENT_MS = 5 * 60_000;
 const IDLE_MS = 15 * 60_000;
+const RETRY_MS = 2000;
 
 interface Turn {
   readonly number: number;
@@ -188,8 +190,13 @@ export function createLiveSession(id: string, { context, store, record, firstMes
         else store.keepSendKey(id, message);
       });
     };
-    // A first message stays with its chat until the AI app is there to take it.
-    if (!message.isFirst) accept();
+    try {
+      // A first message stays with its chat until the AI app is there to take it.
+      if (!message.isFirst) accept();
+    } catch (error) {
+      turn = null;
+      throw error;
+    }
     current.ended = take(current, accept).catch((error: unknown) => {
       context.log("error", "A turn could not be settled", { session_id: id, error: String(error) });
     });
@@ -214,10 +221,26 @@ export function createLiveSession(id: string, { context, store, record, firstMes
         error instanceof AgentError ? error.failure : { type: "failed", message: String(error), code: null };
     }
     if (isAbandoned) return;
-    // One that was stopped before it got anywhere goes out when the session is resumed.
-    if (!hasStarted && message.isFirst && !current.stop && "message" in end)
-      firstMessageSettled(message, end);
-    settle(current, end, hasStarted);
+    await untilStored(() => {
+      // One that was stopped before it got anywhere goes out when the session is resumed.
+      if (!hasStarted && message.isFirst && !current.stop && "message" in end)
+        firstMessageSettled(message, end);
+      settle(current, end, hasStarted);
+    });
+    await untilStored(takeNext);
+  }
+
+  /** A full disk must not leave a session busy for ever: its turn goes on to its end once there is room. */
+  async function untilStored(change: () => void): Promise<void> {
+    while (!isAbandoned) {
+      try {
+        change();
+        return;
+      } catch (error) {
+        context.log("error", "A turn could not be settled", { session_id: id, error: String(error) });
+        await sleep(RETRY_MS, undefined, { ref: false });
+      }
+    }
   }
 
   function settle(current: Turn, end: TurnEnd, hasStarted: boolean): void {
@@ -229,21 +252,21 @@ export function createLiveSession(id: string, { context, store, record, firstMes
     const isCancelled = current.stop === "cancelled" || current.stop === "cancelled_by_person";
     const state = isCancelled ? "cancelled" : end.type === "failed" ? "failed" : "done";
     const events = endEvents(end, harness, current.stop, hasStarted);
-    turn = null;
     record(events, () => {
       store.change(id, { state, ended_at: state === "done" ? null : now() });
       // They go out with the next message, once the person has seen why the session stands still.
       if (state !== "done" || end.type === "login_required" || end.type === "rate_limited")
         store.stopHeld(id);
     });
-    if (state === "done") takeNext();
+    turn = null;
   }
 
   function takeNext(): void {
+    if (turn) return;
     const waiting = store.held(id).filter((message) => message.state === "held");
     const next = waiting.find(({ key }) => key === steeredKey) ?? waiting[0];
-    steeredKey = null;
     if (next) begin(next, true);
+    steeredKey = null;
   }
 
   function heldReason(): HeldReason {
@@ -359,7 +382,11 @@ export function createLiveSession(id: string, { context, store, record, firstMes
 
     /** Leaves everything as it is, for the next daemon to go on from. */
     async abandon(): Promise<void> {
-      writer.finish();
+      try {
+        writer.finish();
+      } catch (error) {
+        context.log("error", "A text could not be kept", { session_id: id, error: String(error) });
+      }
       isAbandoned = true;
       opening?.abort.abort();
       await rest();

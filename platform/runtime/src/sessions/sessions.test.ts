@@ -247,6 +247,18 @@ describe("a session", () => {
     await expect(client.call(tool, { ...place, ...args })).rejects.toMatchObject({ code });
   });
 
+  it("ends a turn that could not be stored as soon as the store takes it", async () => {
+    const { database } = daemon.context;
+    const id = await spawn("say I am here and there");
+    await until(async () => expect(deltasOf(id)).not.toEqual([]));
+    database.pragma("query_only = on");
+    await until(async () => expect(deltasOf(id).join("")).toBe("I am here and there"));
+    await sleep(200);
+    database.pragma("query_only = off");
+    await untilState(id, "done");
+    expect(await saidIn(id)).toEqual(["I am here and there"]);
+  });
+
   it("survives the end of the daemon in the middle of a turn", async () => {
     const id = await spawn("say first\nwait 60 seconds");
     await until(async () => expect(await typesOf(id)).toContain("message_delivery"));

@@ -31,11 +31,10 @@ export function createTextWriter(listener: TextListener) {
 
   function finish(): void {
     if (!unfinished) return;
-    const { message_id, text } = unfinished;
-    unfinished = null;
     clearTimeout(timer);
     timer = undefined;
-    listener.whole(message_id, text);
+    listener.whole(unfinished.message_id, unfinished.text);
+    unfinished = null;
   }
 
   return {
