@@ -4,8 +4,6 @@ import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { runAppCommand } from "./app-command";
 import { writeCommands } from "./commands";
 import { stateFolder } from "./condition";
-import { startInstallServer } from "./install-server";
-import { startModelServer } from "./model-server";
 
 const USAGE = `Scripted AI apps.
   ai-apps commands <folder> [<app>…]  writes a command for each app into the folder, to stand first on PATH
@@ -40,9 +38,11 @@ if (app.success) {
   writeCommands(resolve(folder), { ...places, apps });
   console.log(`Wrote ${apps?.join(", ") ?? "the scripted apps"} to ${resolve(folder)}.`);
 } else if (what === "install-server") {
+  const { startInstallServer } = await import("./install-server");
   const { url, antigravity } = await startInstallServer({ ...places, port: Number(args[0] ?? 0) });
   console.log(`The install scripts are at ${url}; Antigravity's download is ${JSON.stringify(antigravity)}.`);
 } else if (what === "model-server") {
+  const { startModelServer } = await import("./model-server");
   const { url } = await startModelServer({ port: Number(args[0] ?? 0) });
   console.log(`The scripted model answers at ${url}.`);
 } else {

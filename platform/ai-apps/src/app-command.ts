@@ -1,5 +1,4 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import { serveAgent } from "./agent";
 import { SCRIPTED_APPS } from "./apps";
 import { changeCondition, readCondition } from "./condition";
 import { SIGN_INS, type Terminal } from "./sign-in";
@@ -21,6 +20,8 @@ export async function runAppCommand(
     return condition.health === "broken" ? 1 : 0;
   }
   if (args.includes("--acp") || words === "acp") {
+    // Most commands only say a word, and are asked for it all the time.
+    const { serveAgent } = await import("./agent");
     await serveAgent({ app, stateFolder: folder });
     return 0;
   }

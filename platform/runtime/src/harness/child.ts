@@ -1,4 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { constants, setPriority } from "node:os";
 
 const KILL_AFTER_MS = 2000;
 const KEPT_ERROR_OUTPUT = 4000;
@@ -67,7 +68,17 @@ export interface ProgramEnd {
   readonly errorOutput: string;
 }
 
-/** Runs a program to its end; null when it could not be started or took too long. */
+/** Lets everything that the person waits for go first. */
+function yieldToOthers(pid: number | undefined): void {
+  if (pid === undefined) return;
+  try {
+    setPriority(pid, constants.priority.PRIORITY_LOW);
+  } catch {
+    // It has ended by itself.
+  }
+}
+
+/** Runs a program to its end, in the background; null when it could not be started or took too long. */
 export async function runToEnd(
   command: string,
   args: readonly string[],
@@ -78,6 +89,7 @@ export async function runToEnd(
   }: { readonly env: Record<string, string>; readonly cwd: string; readonly timeoutMs: number },
 ): Promise<ProgramEnd | null> {
   const child = startChild(command, args, { cwd, env });
+  yieldToOthers(child.process.pid);
   child.process.stdin.end();
   let output = "";
   child.process.stdout.on("data", (chunk: Buffer) => {

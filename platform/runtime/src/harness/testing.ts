@@ -13,7 +13,7 @@ export async function installScriptedApps(folder: string): Promise<Record<string
     platform: "node",
     logLevel: "warn",
   });
-  await bundle.write({ file: program, format: "esm" });
+  await bundle.write({ file: program, format: "esm", codeSplitting: false });
   await bundle.close();
   const env = { ...process.env, MIVO_AI_APPS_STATE: join(folder, "state") } as Record<string, string>;
   const commands = join(folder, "commands");
