@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { AccountRequest } from "@mivo/shared/account/contract";
 import { withDesktopVersionHeaders } from "../account/api";
 import { createAvatarCache } from "../account/avatar";
 import { accountEventSender, registerAccountIpc } from "../account/channel";
@@ -116,12 +117,13 @@ export async function openAccountRecords(startup: Startup, parts: AccountSidePar
   );
   const publication = runMarketplaceExport({ owner: roots.owner, tools, marketplace: marketplace.request });
   registerMarketplaceExportIpc(channels, publication);
-  registerAccountIpc(channels, {
-    async request(request) {
-      const reply = await account.request(request);
-      writeMachinePolicy(reply);
-      return reply;
-    },
-  });
+  const request = async (request: AccountRequest) => {
+    const reply = await account.request(request);
+    writeMachinePolicy(reply);
+    return reply;
+  };
+  registerAccountIpc(channels, { request });
+  // The page begins with the same question. By then the service has most often answered.
+  void request({ op: "read" });
   return roots.database;
 }
