@@ -73,6 +73,7 @@ type SessionChange = Partial<
 
 const HEARTBEAT_S = 300;
 const MAX_DEPTH = 3;
+const MAX_PAGE_LENGTH = 4_000_000;
 
 export type SessionStore = ReturnType<typeof createSessionStore>;
 
@@ -237,9 +238,9 @@ export function createSessionStore(database: Database, now: () => number) {
       return { ...event, seq, at };
     },
     eventsAfter: (id: string, seq: number, limit: number) =>
-      sql.eventsAfter.all(id, seq, limit).map(readEvent),
+      readPage(sql.eventsAfter.iterate(id, seq, limit)),
     eventsBefore: (id: string, seq: number, limit: number) =>
-      sql.eventsBefore.all(id, seq, limit).reverse().map(readEvent),
+      readPage(sql.eventsBefore.iterate(id, seq, limit)).reverse(),
     lastError(id: string) {
       const row = sql.lastFailure.get(id);
       const event = row && readEvent(row);
@@ -316,6 +317,18 @@ interface HeldRow {
   readonly state: "held" | "stopped";
   readonly accepted_at: number;
   readonly context_json: string;
+}
+
+/** Reads no further than one answer can reasonably carry: an event may hold a long text or a tool's whole output. */
+function readPage(rows: Iterable<EventRow>): SessionEvent[] {
+  const events: SessionEvent[] = [];
+  let length = 0;
+  for (const row of rows) {
+    events.push(readEvent(row));
+    length += row.payload_json.length;
+    if (length > MAX_PAGE_LENGTH) break;
+  }
+  return events;
 }
 
 /** Rows were written by `append`, so they are what the type says. */
