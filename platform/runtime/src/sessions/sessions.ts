@@ -51,7 +51,10 @@ export interface Sessions {
     readonly before?: string | undefined;
     readonly limit: number;
   }): SessionPage;
-  /** The events behind number `seq`, in order; at most `limit`, and fewer where they are long. Empty for a session that does not exist. */
+  /**
+   * The events behind number `seq`, in order; at most `limit`, and fewer where they are long. Empty for a session
+   * that does not exist.
+   */
   eventsAfter(id: string, seq: number, limit?: number): readonly SessionEvent[];
   /** The last events before number `seq`, in order, cut in the same way. */
   eventsBefore(id: string, seq: number, limit: number): readonly SessionEvent[];
