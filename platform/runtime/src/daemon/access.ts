@@ -34,6 +34,9 @@ export function createTokens(appToken: string): Tokens {
   };
 }
 
+/** The path as it was sent; as an address it might not even be valid. */
+export const pathOf = ({ url = "" }: IncomingMessage): string => url.split("?", 1)[0] ?? "";
+
 export function bearerToken({ headers }: IncomingMessage): string {
   return /^Bearer (.+)$/i.exec(headers.authorization ?? "")?.[1] ?? "";
 }

@@ -8,7 +8,7 @@ import {
 } from "@mivo/shared/runtime/socket-frames";
 import { type RawData, type WebSocket, WebSocketServer } from "ws";
 import type { Notice, RuntimeContext } from "../context";
-import { isFromHere, type Tokens } from "./access";
+import { isFromHere, pathOf, type Tokens } from "./access";
 
 const AUTHENTICATION_MS = 10_000;
 /** A client that reads more slowly than this many unsent bytes gets its events from the store, page by page. */
@@ -29,9 +29,8 @@ interface Subscription {
 export function serveEventSocket(server: Server, context: RuntimeContext, tokens: Tokens): { close(): void } {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES });
   server.on("upgrade", (request: IncomingMessage, connection, head) => {
-    const { pathname } = new URL(request.url ?? "/", "http://localhost");
-    if (pathname !== "/ws" || !isFromHere(request)) {
-      connection.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+    if (pathOf(request) !== "/ws" || !isFromHere(request)) {
+      connection.on("error", () => {}).end("HTTP/1.1 403 Forbidden\r\n\r\n");
       return;
     }
     sockets.handleUpgrade(request, connection, head, (socket) =>

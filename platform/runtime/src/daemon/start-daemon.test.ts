@@ -65,6 +65,7 @@ describe("the server", () => {
       [403, "/health", { authorization: coworker }],
       [404, "/mcp", { authorization, "mcp-session-id": "unknown" }],
       [404, "/nowhere", { authorization }],
+      [404, "//", { authorization }],
     ];
     for (const [status, path, headers] of cases) {
       expect([path, headers, (await send(path, { headers })).status]).toEqual([path, headers, status]);

@@ -18,6 +18,7 @@ import {
   crossOriginHeaders,
   isFromHere,
   newToken,
+  pathOf,
   preflightHeaders,
 } from "./access";
 import { removeDaemonRecord, writeDaemonRecord } from "./daemon-record";
@@ -100,7 +101,7 @@ async function startLocked({
   const health = { pid: process.pid, started_at, version: RUNTIME_VERSION, telemetry_off: true };
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { pathname } = new URL(request.url ?? "/", "http://localhost");
+    const pathname = pathOf(request);
     const end = (status: number, body?: object) => {
       response.writeHead(status, body ? { "content-type": "application/json" } : {});
       response.end(body && JSON.stringify(body));
@@ -171,9 +172,10 @@ async function readJson(request: IncomingMessage): Promise<unknown> {
   let bytes = 0;
   for await (const chunk of request as AsyncIterable<Buffer>) {
     bytes += chunk.length;
-    if (bytes > MAX_MESSAGE_BYTES) return undefined;
-    chunks.push(chunk);
+    // The rest is read all the same: the client may use the connection again.
+    if (bytes <= MAX_MESSAGE_BYTES) chunks.push(chunk);
   }
+  if (bytes > MAX_MESSAGE_BYTES) return undefined;
   try {
     return JSON.parse(Buffer.concat(chunks).toString("utf8"));
   } catch {
