@@ -99,6 +99,8 @@ while :; do sleep 0.2; done
       return false;
     }
   };
-  expect((await readFile(pids, "utf8")).trim().split("\n").filter(isRunning)).toEqual([]);
+  const left = async () => (await readFile(pids, "utf8")).trim().split("\n").filter(isRunning);
+  // What Mivo ended at its very last is there until the system has noticed.
+  await expect.poll(left, { timeout: 5000 }).toEqual([]);
   await mivo.stop();
 });

@@ -121,17 +121,19 @@ function fingerprint(sources) {
 }
 
 export async function buildChanged() {
+  const changed = TARGETS.flatMap(({ name, sources, result, build }) => {
+    const stamp = join(root, ".cache/built", name.replaceAll(" ", "-"));
+    const current = fingerprint(sources);
+    const isBuilt =
+      existsSync(join(root, result)) && existsSync(stamp) && readFileSync(stamp, "utf8") === current;
+    return isBuilt ? [] : [{ name, stamp, current, build }];
+  });
+  if (changed.length > 0) console.log(`Building the ${changed.map(({ name }) => name).join(", the ")}...`);
   await Promise.all(
-    TARGETS.map(async ({ name, sources, result, build }) => {
-      const stamp = join(root, ".cache/built", name.replaceAll(" ", "-"));
-      const current = fingerprint(sources);
-      if (existsSync(join(root, result)) && existsSync(stamp) && readFileSync(stamp, "utf8") === current)
-        return;
-      const started = performance.now();
+    changed.map(async ({ stamp, current, build }) => {
       await build();
       mkdirSync(dirname(stamp), { recursive: true });
       writeFileSync(stamp, current);
-      console.log(`Built the ${name} in ${Math.round(performance.now() - started)} ms.`);
     }),
   );
   // Tells a running main process that the page beside it is newer.

@@ -14,12 +14,13 @@ const state = (name) => join(root, ".cache/start", name);
 const servicesPort = 4817;
 const services = `http://127.0.0.1:${servicesPort}`;
 
-/** One set of online services serves every Mivo that runs from here. */
-async function startServices() {
-  const running = await fetch(`${services}/health`).catch(() => null);
-  if (running?.ok) return null;
-  return run("services/services.js", ["--port", servicesPort, "--folder", state("services")]);
-}
+// Every start brings the online services along. One of them answers for all; when it ends, the next takes over.
+// They end with this process, and not by Ctrl+C: Mivo has a last word for them when it quits.
+run("services/services.js", ["--port", servicesPort, "--folder", state("services")], {
+  detached: true,
+  windowsHide: true,
+  stdio: ["ignore", "inherit", "inherit", "ipc"],
+});
 
 /** Scripted AI apps, for the ones that are not installed: a real app is found first. */
 const scriptedApps = state("ai-apps/bin");
@@ -28,7 +29,6 @@ run("ai-apps/ai-apps.js", ["commands", scriptedApps], {
   stdio: ["ignore", "ignore", "inherit"],
 });
 
-const ownServices = await startServices();
 const given = process.argv.slice(2);
 const split = given.includes("--") ? given.indexOf("--") : given.length;
 const host = run(
@@ -45,7 +45,4 @@ const host = run(
 // Ctrl+C reaches the whole group: the host quits in order and this process ends with it.
 for (const signal of ["SIGINT", "SIGTERM"])
   process.on(signal, () => signal === "SIGTERM" && host.kill(signal));
-host.on("exit", (code, signal) => {
-  ownServices?.kill();
-  process.exit(code ?? (signal ? 1 : 0));
-});
+host.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
