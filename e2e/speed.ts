@@ -1,0 +1,179 @@
+import { mkdtemp, readdir, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { basename, dirname, join } from "node:path";
+import { ConnectionSchema } from "@mivo/shared/bridge/contract";
+import { ChatSchema } from "@mivo/shared/records/chat";
+import { chromium, type Page } from "playwright-core";
+import { openBrowser } from "../platform/desktop-host/src/browser/browser";
+import { findChromium } from "../platform/desktop-host/src/chromium";
+import { installScriptedApps } from "../platform/runtime/src/harness/testing";
+import { connectClient, type TestClient } from "../platform/runtime/src/testing";
+import { startServices } from "../platform/services/src/server";
+import { addLongChat, lastWords } from "./long-chats";
+import { type RunningMivo, startMivo } from "./mivo";
+import { signInWithCoworker } from "./sign-in";
+
+// How long a person waits, in the application as it is built for them. It reports and never judges: the numbers
+// of one run stand beside each other, since another run may have a busier computer.
+
+const LENGTHS = [20, 500, 2000];
+const ROUNDS = 5;
+const SCROLLED_FRAMES = 400;
+const PIXELS_PER_FRAME = 80;
+
+const sorted = (values: readonly number[]) => values.toSorted((a, b) => a - b);
+const share = (values: readonly number[], part: number) =>
+  sorted(values)[Math.min(values.length - 1, Math.floor(values.length * part))] ?? Number.NaN;
+const median = (values: readonly number[]) => share(values, 0.5);
+
+/** Loads the page anew at a chat; how many milliseconds pass until its last answer can be read. */
+async function openCold(page: Page, chatId: string, turns: number): Promise<number> {
+  await page.evaluate((id) => history.replaceState(null, "", `#/chat/${id}`), chatId);
+  await page.reload({ waitUntil: "commit" });
+  return page.evaluate(
+    (words) =>
+      new Promise<number>((resolve) => {
+        const look = () => {
+          const isThere = document.querySelector("[data-virtual-turns]")?.textContent?.includes(words);
+          // What was drawn before this frame is on the screen with the next one.
+          if (isThere) requestAnimationFrame(() => resolve(performance.now()));
+          else requestAnimationFrame(look);
+        };
+        look();
+      }),
+    lastWords(turns),
+  );
+}
+
+/** Scrolls up from the end at a steady, quick pace; how long each frame took. */
+async function scroll(page: Page): Promise<number[]> {
+  await page.locator("[data-virtual-turns]").hover();
+  await page.mouse.wheel(0, -100);
+  return page.evaluate(
+    ([frames, pixels]) =>
+      new Promise<number[]>((resolve) => {
+        const view = document.querySelector("[data-virtual-turns]")?.parentElement;
+        const times: number[] = [];
+        const step = (now: number) => {
+          times.push(now);
+          view?.scrollBy(0, -pixels);
+          if (times.length <= frames) requestAnimationFrame(step);
+          else resolve(times.slice(1).map((time, index) => time - (times[index] ?? 0)));
+        };
+        requestAnimationFrame(step);
+      }),
+    [SCROLLED_FRAMES, PIXELS_PER_FRAME] as const,
+  );
+}
+
+async function measureChats({ page }: RunningMivo, chats: ReadonlyMap<number, string>) {
+  const openings = new Map(LENGTHS.map((turns) => [turns, [] as number[]]));
+  const frames = new Map<number, number[]>();
+  // Taken in turns, so that a busy moment of the computer meets all of them.
+  for (let round = 0; round <= ROUNDS; round += 1) {
+    for (const [turns, id] of chats) {
+      const took = await openCold(page, id, turns);
+      if (round > 0) openings.get(turns)?.push(took);
+      if (round === ROUNDS) frames.set(turns, await scroll(page));
+    }
+  }
+  console.log("\nA chat, opened from a cold page until the last answer shows, then scrolled");
+  console.table(
+    LENGTHS.map((turns) => ({
+      turns,
+      "open (ms)": Math.round(median(openings.get(turns) ?? [])),
+      "slowest (ms)": Math.round(Math.max(...(openings.get(turns) ?? []))),
+      "frame, median (ms)": Number(median(frames.get(turns) ?? []).toFixed(1)),
+      "frame, 95th percentile (ms)": Number(share(frames.get(turns) ?? [], 0.95).toFixed(1)),
+    })),
+  );
+}
+
+/** When the page last painted something of that kind, in milliseconds since the epoch. */
+const lastPaint = (type: "paint" | "largest-contentful-paint") => `new Promise((resolve) => {
+  new PerformanceObserver((list) => resolve(performance.timeOrigin + list.getEntries().at(-1).startTime))
+    .observe({ type: "${type}", buffered: true });
+})`;
+
+/** An empty window of the same Chromium, with nothing of Mivo. */
+async function startEmptyWindow(): Promise<number> {
+  const profile = await mkdtemp(join(tmpdir(), "mivo-empty-"));
+  const startedAt = Date.now();
+  const browser = await openBrowser({
+    ...{ program: findChromium(process.env), profile, headless: true, devtoolsPort: null, switches: [] },
+    firstPage: "data:text/html,<title>Empty</title><button>Press</button>",
+  });
+  // The window begins with a document of its own, which ends while it is asked.
+  const ask = () =>
+    browser.session.send("Runtime.evaluate", { expression: lastPaint("paint"), awaitPromise: true });
+  const painted = await ask().catch(ask);
+  await browser.close();
+  await rm(profile, { recursive: true, force: true });
+  return Number(painted.result.value) - startedAt;
+}
+
+async function measureStart(start: () => Promise<RunningMivo>) {
+  const empty: number[] = [];
+  const whole: number[] = [];
+  for (let round = 0; round <= ROUNDS; round += 1) {
+    const emptyTook = await startEmptyWindow();
+    const startedAt = Date.now();
+    const mivo = await start();
+    const button = mivo.page.getByRole("button", { name: "New chat" });
+    await button.waitFor();
+    const paintedAt = Number(await mivo.page.evaluate(lastPaint("largest-contentful-paint")));
+    await button.click();
+    await mivo.stop();
+    if (round === 0) continue;
+    empty.push(emptyTook);
+    whole.push(paintedAt - startedAt);
+  }
+  console.log("\nFrom the start of the process until the page answers a click");
+  console.table({
+    "an empty window": {
+      "median (ms)": Math.round(median(empty)),
+      "slowest (ms)": Math.round(Math.max(...empty)),
+    },
+    Mivo: { "median (ms)": Math.round(median(whole)), "slowest (ms)": Math.round(Math.max(...whole)) },
+  });
+}
+
+async function connectRuntime({ page }: RunningMivo): Promise<TestClient> {
+  return connectClient(ConnectionSchema.parse(await page.evaluate(() => window.mivo?.connection())));
+}
+
+export async function measureSpeed(): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), "mivo-speed-"));
+  Object.assign(process.env, await installScriptedApps(folder));
+  const services = await startServices();
+  const browser = await chromium.launch({ executablePath: findChromium(process.env) });
+  const start = () => startMivo({ data: join(folder, "data"), services: services.origin });
+  let mivo = await start();
+  try {
+    await signInWithCoworker(mivo, browser, "Ana");
+    await mivo.page.getByRole("textbox", { name: "Message Ana" }).fill("say Hello there");
+    await mivo.page.keyboard.press("Enter");
+    await mivo.page.getByText("Hello there", { exact: true }).waitFor();
+
+    const files = await readdir(folder, { recursive: true });
+    const store = files.find((path) => basename(path) === "store.db") ?? "";
+    const runtime = await connectRuntime(mivo);
+    const { records } = await runtime.call("records_list", { collection: "chats" });
+    const like = ChatSchema.parse((records as { value: unknown }[])[0]?.value);
+    const chats = new Map<number, string>();
+    for (const turns of LENGTHS)
+      chats.set(turns, await addLongChat(runtime, dirname(join(folder, store)), like, turns));
+    await runtime.client.close();
+
+    await measureChats(mivo, chats);
+    await mivo.stop();
+    await measureStart(async () => {
+      mivo = await start();
+      return mivo;
+    });
+  } finally {
+    await mivo.stop();
+    await Promise.all([browser.close(), services.close()]);
+    await rm(folder, { recursive: true, force: true });
+  }
+}
