@@ -1,7 +1,7 @@
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { Database } from "better-sqlite3";
-import { findCoworkerFolder, isFolder } from "../sessions/folders";
-import { refuse } from "../tools/tool";
+import { findCoworkerFolder, isFolder } from "../folders/own-folders";
+import { refuse } from "../refusal";
 
 export interface SelectedAccount {
   /** Rises with each selection. */

@@ -1,7 +1,7 @@
 import { realpathSync } from "node:fs";
 import { isAbsolute, relative, sep } from "node:path";
 import type { Database } from "better-sqlite3";
-import { isFolder, ownWorkFolders } from "../sessions/folders";
+import { isFolder, ownWorkFolders } from "./own-folders";
 
 /** Whether a path lies in a folder or is it. Both have to be real paths. */
 export function isWithin(folder: string, path: string): boolean {

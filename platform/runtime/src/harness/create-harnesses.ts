@@ -11,7 +11,7 @@ import {
   type RoutingReason,
 } from "@mivo/shared/runtime/tools";
 import type { RuntimeContext } from "../context";
-import { refuse } from "../tools/tool";
+import { refuse } from "../refusal";
 import { type Agent, AgentError, type AgentListener } from "./agent";
 import { AI_APPS, absenceOf } from "./apps";
 import { appEnvironment, type Environment, findCommand } from "./environment";

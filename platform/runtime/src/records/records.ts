@@ -2,7 +2,7 @@ import { MAX_RECORD_BYTES } from "@mivo/shared/records/envelope";
 import type { JsonValue } from "@mivo/shared/runtime/json";
 import type { Database } from "better-sqlite3";
 import type { Notices } from "../context";
-import { refuse } from "../tools/tool";
+import { refuse } from "../refusal";
 
 export interface StoredRecord {
   readonly id: string;

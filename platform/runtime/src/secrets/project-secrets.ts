@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { ProjectSecretsProtocol, ProjectSecretsReply } from "@mivo/shared/connectors/credentials";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
-import { refuse } from "../tools/tool";
+import { refuse } from "../refusal";
 import { hasSecret, readSecret, removeSecret } from "./secret-files";
 
 const COLLECTION = "_project_secrets";

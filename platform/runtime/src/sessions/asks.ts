@@ -8,7 +8,7 @@ import {
   validQuestionAnswers,
 } from "@mivo/shared/runtime/questions";
 import type { AgentQuestions, PermissionDecision, PermissionQuestion } from "../harness/agent";
-import { refuse } from "../tools/tool";
+import { refuse } from "../refusal";
 import type { PermissionReply } from "./sessions";
 import type { SessionStore } from "./store";
 

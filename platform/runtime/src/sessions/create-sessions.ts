@@ -9,7 +9,7 @@ import type { SpawnOutput } from "@mivo/shared/runtime/tools";
 import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
 import { refuseForAgent } from "../harness/create-harnesses";
-import { refuse } from "../tools/tool";
+import { refuse } from "../refusal";
 import { cancelledPermission } from "./asks";
 import { keepInstructions } from "./conversation-context";
 import { createFirstDeliveries } from "./first-delivery";

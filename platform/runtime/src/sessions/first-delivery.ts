@@ -6,7 +6,7 @@ import type { JsonValue } from "@mivo/shared/runtime/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import type { AgentFailure } from "../harness/agent";
-import { refuse } from "../tools/tool";
+import { refuse } from "../refusal";
 import type { FirstDelivery, SpawnRequest } from "./requests";
 import type { Outgoing } from "./store";
 

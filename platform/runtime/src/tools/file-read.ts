@@ -3,10 +3,11 @@ import { resolve } from "node:path";
 import { IdSchema } from "@mivo/shared/records/envelope";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
+import { findCoworkerFolder } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
-import { findCoworkerFolder } from "../sessions/folders";
+import { refuse } from "../refusal";
 import { recordedFolder } from "./folders";
-import { defineTool, refuse } from "./tool";
+import { defineTool } from "./tool";
 
 const PAGE_BYTES = 65_536;
 

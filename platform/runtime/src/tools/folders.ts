@@ -15,9 +15,10 @@ import {
   makeChatFolder,
   makeCoworkerFolder,
   skillFolders,
-} from "../sessions/folders";
-import { syncConflicts, syncProviderOf } from "../sessions/sync-folders";
-import { defineTool, refuse } from "./tool";
+} from "../folders/own-folders";
+import { syncConflicts, syncProviderOf } from "../folders/sync-folders";
+import { refuse } from "../refusal";
+import { defineTool } from "./tool";
 
 const CoworkerSchema = z.object({ coworker_id: IdSchema });
 const CHAT_KEYS = "_chat_keys";

@@ -3,8 +3,9 @@ import { TABLES } from "@mivo/shared/records/tables";
 import type { JsonValue } from "@mivo/shared/runtime/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
-import { isFolder } from "../sessions/folders";
-import { defineTool, refuse } from "./tool";
+import { isFolder } from "../folders/own-folders";
+import { refuse } from "../refusal";
+import { defineTool } from "./tool";
 
 /** The application's collections, and the language in which each account's phone is notified. */
 const CollectionSchema = z.enum([...TABLES, "phone_notice_locale"]);

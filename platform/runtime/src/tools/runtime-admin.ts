@@ -2,8 +2,9 @@ import { ProjectSecretsProtocolSchema } from "@mivo/shared/connectors/credential
 import { SessionIdSchema } from "@mivo/shared/runtime/ids";
 import { z } from "zod";
 import { isNetworkFolder } from "../folders/network-folder";
-import { projectCandidates } from "../sessions/project-candidates";
-import { defineTool, refuse } from "./tool";
+import { projectCandidates } from "../folders/project-candidates";
+import { refuse } from "../refusal";
+import { defineTool } from "./tool";
 
 const MAX_PAGE = 500;
 

@@ -3,13 +3,14 @@ import { SessionIdSchema } from "@mivo/shared/runtime/ids";
 import { QuestionReplySchema } from "@mivo/shared/runtime/questions";
 import { ReadMessageSchema } from "@mivo/shared/runtime/tools";
 import { z } from "zod";
+import { refuse } from "../refusal";
 import {
   AppScopeSchema,
   MAX_MESSAGE_LENGTH,
   SendRequestSchema,
   SpawnRequestSchema,
 } from "../sessions/requests";
-import { defineTool, refuse } from "./tool";
+import { defineTool } from "./tool";
 
 const SessionSchema = z.object({ session_id: SessionIdSchema });
 

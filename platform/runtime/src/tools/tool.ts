@@ -1,4 +1,3 @@
-import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
 import type { z } from "zod";
 import type { RuntimeContext } from "../context";
 
@@ -33,21 +32,4 @@ export interface Tool<Input extends z.ZodObject = z.ZodObject> {
 /** Keeps the input's type between the schema and `run`. */
 export function defineTool<Input extends z.ZodObject>(tool: Tool<Input>): Tool {
   return tool as unknown as Tool;
-}
-
-/** A refusal that reaches the caller with its code, its message and its details. */
-export class Refusal extends Error {
-  readonly code: RuntimeErrorCode;
-  readonly details: unknown;
-
-  constructor(code: RuntimeErrorCode, message: string, details?: unknown) {
-    super(message);
-    this.name = "Refusal";
-    this.code = code;
-    this.details = details;
-  }
-}
-
-export function refuse(code: RuntimeErrorCode, message: string, details?: unknown): never {
-  throw new Refusal(code, message, details);
 }

@@ -1,6 +1,6 @@
 import { lstatSync, mkdirSync, readdirSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { refuse } from "../tools/tool";
+import { refuse } from "../refusal";
 
 // Where coworkers work within the Runtime folder: each has a folder of its own, and so has each chat outside
 // projects.

@@ -1,0 +1,18 @@
+import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
+
+/** A refusal that reaches the caller with its code, its message and its details. */
+export class Refusal extends Error {
+  readonly code: RuntimeErrorCode;
+  readonly details: unknown;
+
+  constructor(code: RuntimeErrorCode, message: string, details?: unknown) {
+    super(message);
+    this.name = "Refusal";
+    this.code = code;
+    this.details = details;
+  }
+}
+
+export function refuse(code: RuntimeErrorCode, message: string, details?: unknown): never {
+  throw new Refusal(code, message, details);
+}
