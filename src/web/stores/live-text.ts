@@ -43,7 +43,8 @@ export function applyTextDeltas(deltas: readonly TextDelta[]): void {
 
 function withDelta(live: LiveText | undefined, { message_id, index, delta }: TextDelta): LiveText {
   const next = index + 1;
-  if (live?.messageId !== message_id)
+  // After an outage the Runtime gives all of the text again, as its first piece.
+  if (index === 0 || live?.messageId !== message_id)
     return { messageId: message_id, text: index === 0 ? delta : "", next, frozen: index !== 0 };
   if (live.frozen || index !== live.next) return { ...live, next, frozen: true };
   return { ...live, text: live.text + delta, next };

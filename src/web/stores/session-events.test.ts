@@ -119,6 +119,7 @@ it.each([
   ["with a gap", [delta(0, "a"), delta(2, "c"), delta(3, "d")], "a", true],
   ["with a repeat", [delta(0, "a"), delta(1, "b"), delta(1, "b"), delta(2, "c")], "ab", true],
   ["from the middle", [delta(4, "x"), delta(5, "y")], "", true],
+  ["anew after an outage", [delta(0, "a"), delta(2, "c"), delta(0, "abc"), delta(1, "d")], "abcd", false],
   ["of a second block", [delta(0, "a"), delta(0, "z", "m2")], "z", false],
 ])("puts live text together that comes %s", (_case, deltas, written, frozen) => {
   applyTextDeltas(deltas);
