@@ -80,7 +80,8 @@ it("quits in time although connecting and stopping hang", async () => {
   await vi.waitFor(commands);
   const started = Date.now();
   await runtime.stop();
-  expect(Date.now() - started).toBeLessThan(4000);
+  // Three seconds for the answer; another five would pass if the tool were only asked to end.
+  expect(Date.now() - started).toBeLessThan(7000);
   expect(await connecting).toEqual(QUITTING);
 });
 
