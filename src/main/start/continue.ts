@@ -5,7 +5,6 @@ import { registerCredentialsIpc } from "../connectors/credentials";
 import { registerOpenLocalPathIpc } from "../files/local-path";
 import { createCodeTerminal, registerCodeTerminalIpc } from "../process/code-terminal";
 import { createProcessRunner } from "../process/runner";
-import { applyDevRelayOrExit } from "../runtime/dev-relay";
 import { locatedRuntimeEnvironment } from "../runtime/environment";
 import { runningMivo } from "../runtime/locate";
 import { watchDesktopPresence } from "../runtime/presence";
@@ -23,7 +22,7 @@ import { publishSystemLocale } from "./locale";
 import { openMainWindow } from "./main-window";
 import { connectToRuntime } from "./runtime-connection";
 import { openRuntimeSide } from "./runtime-side";
-import { type StartStop, serviceUrlsOrExit } from "./services";
+import { serviceUrlsOrExit, startStop } from "./services";
 import type { Startup } from "./startup";
 import { followUpdates, openUpdater } from "./updates";
 
@@ -32,10 +31,9 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
   const { host, build, location, locator, quit, diagnostics, telemetryPolicy } = startup;
   const { telemetry } = diagnostics;
   const { app, channels } = host;
-  const startStop: StartStop = { report: (line) => process.stderr.write(`${line}\n`), exit: app.exit };
 
   if (!(await startup.storage) || quit.isQuitting()) return;
-  const services = serviceUrlsOrExit(app.argv, build.packaged, startStop);
+  const services = serviceUrlsOrExit(app.argv, build.packaged, startStop(app));
   if (!services) return;
 
   denyAllPermissions(host.permissions);
@@ -51,7 +49,7 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
   const { runtime, vault } = await openRuntimeSide(startup, command, run);
   const updater = openUpdater(startup);
   registerUpdateIpc(channels, updater);
-  if (!(await applyDevRelayOrExit({ location, services, command, run }, startStop))) return;
+  if (!(await startup.relay)) return;
   if (quit.isQuitting()) return;
 
   const tool = { command, environment, run };

@@ -1,8 +1,11 @@
 import { getActiveResourcesInfo } from "node:process";
 import type { DesktopHost } from "../host";
 import { writeLogLine } from "../process/log";
+import { createProcessRunner } from "../process/runner";
 import { ownStartTime } from "../process/start-time";
-import type { DesktopLocation } from "../runtime/environment";
+import { applyDevRelayOrExit } from "../runtime/dev-relay";
+import { type DesktopLocation, locatedRuntimeEnvironment } from "../runtime/environment";
+import { locateMivo } from "../runtime/locate";
 import { createRuntimeTelemetryPolicy } from "../runtime/telemetry-policy";
 import { startDesktopStorage } from "../storage/prepare";
 import { MIVO_SCHEME } from "../window/app-scheme";
@@ -22,6 +25,7 @@ import { applyLinuxGraphics } from "./linux-graphics";
 import { readSystemFormats } from "./locale";
 import { createQuitState, installQuit, type QuitState } from "./quit";
 import { type BuildInfo, buildChannel } from "./release-channel";
+import { resolveServiceUrls, startStop } from "./services";
 import { createLifetime, createSignal, type Lifetime } from "./startup";
 
 /** Starts Mivo: settles all that must stand before the host is ready, and goes on once it is. */
@@ -103,10 +107,18 @@ export function startDesktop(host: DesktopHost): void {
   const storage = startDesktopStorage({
     ...{ app, dialogs: host.dialogs, build, location, locator, primary, isQuitting, startedAt },
   });
+  // The Runtime hears of it before it starts, and the host has time enough to start meanwhile.
+  const relay = storage.then(async (isReady) => {
+    const services = resolveServiceUrls(app.argv, build.packaged);
+    if (!isReady || isQuitting() || !services.ok) return false;
+    const run = createProcessRunner(locatedRuntimeEnvironment(location, locator));
+    const tool = { location, services: services.urls, command: locateMivo(locator), run };
+    return applyDevRelayOrExit(tool, startStop(app));
+  });
 
   const startup = {
     ...{ host, platform, build, buildId, channel, formats, locator, diagnostics },
-    ...{ location, telemetryPolicy, links, storage, viewFrames, lifetime, quit, quitAfterStop },
+    ...{ location, telemetryPolicy, links, storage, relay, viewFrames, lifetime, quit, quitAfterStop },
     windowShown: createSignal(),
   };
   void app.whenReady().then(() => continueAfterReady(startup));

@@ -1,3 +1,4 @@
+import type { HostApp } from "../host";
 import { buildSettings } from "./build-settings";
 
 /** The makers' online services that this run talks to. */
@@ -63,6 +64,11 @@ export interface StartStop {
   readonly report: (line: string) => void;
   readonly exit: (code: number) => void;
 }
+
+export const startStop = ({ exit }: Pick<HostApp, "exit">): StartStop => ({
+  report: (line) => process.stderr.write(`${line}\n`),
+  exit,
+});
 
 export function serviceUrlsOrExit(
   argv: readonly string[],

@@ -51,6 +51,8 @@ export interface Startup {
   readonly links: ReturnLinks;
   /** Whether the user-data folder is ready; false when this start has come to its end. */
   readonly storage: Promise<boolean>;
+  /** Whether the Runtime knows the relay that this run names, if it does; false when this start has come to its end. */
+  readonly relay: Promise<boolean>;
   readonly viewFrames: ViewFrameRegistry;
   readonly lifetime: Lifetime;
   readonly quit: QuitState;
