@@ -13,7 +13,7 @@ it.each<[string, string | undefined, NodeJS.Platform, string | undefined]>([
   ["/c:/notes/", undefined, "win32", "c:\\notes"],
   ["C:/", undefined, "win32", "C:\\"],
   ["/a/../b%25", undefined, "linux", "/b%"],
-  ["notes/a.txt", "/work", "linux", "/work/notes/a.txt"],
+  ["notes/a.txt", "/projects", "linux", "/projects/notes/a.txt"],
   ["notes/a.txt", "work", "linux", undefined],
   ["notes/a.txt", undefined, "linux", undefined],
   ["file://server/share/a.exe", undefined, "win32", "\\\\server\\share\\a.exe"],

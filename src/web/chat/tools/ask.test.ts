@@ -25,10 +25,10 @@ it.each([
 });
 
 it("compares folders of either system", () => {
-  expect(isSameFolder("C:\\Work\\", "c:/work/.")).toBe(true);
-  expect(isSameFolder("/work", "/work/a")).toBe(false);
-  expect(isInsideFolder("a", "/work", "/work")).toBe(true);
-  expect(isInsideFolder("a", "", "/work")).toBe(false);
+  expect(isSameFolder("C:\\Projects\\", "c:/projects/.")).toBe(true);
+  expect(isSameFolder("/projects", "/projects/a")).toBe(false);
+  expect(isInsideFolder("a", "/projects", "/work")).toBe(true);
+  expect(isInsideFolder("a", "", "/projects")).toBe(false);
 });
 
 describe("a request to read", () => {
