@@ -27,7 +27,7 @@ it.each([
 it("compares folders of either system", () => {
   expect(isSameFolder("C:\\Projects\\", "c:/projects/.")).toBe(true);
   expect(isSameFolder("/projects", "/projects/a")).toBe(false);
-  expect(isInsideFolder("a", "/projects", "/work")).toBe(true);
+  expect(isInsideFolder("a", "/projects", "/projects")).toBe(true);
   expect(isInsideFolder("a", "", "/projects")).toBe(false);
 });
 
