@@ -1,5 +1,5 @@
 import { gzipSync } from "node:zlib";
-import { packTar } from "./tar";
+import { packTar } from "@mivo/shared/values/tar";
 
 const tarball = (path: string, text: string) => gzipSync(packTar([{ path, content: Buffer.from(text) }]));
 

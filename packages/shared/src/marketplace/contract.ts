@@ -15,9 +15,10 @@ import { boundedText, normalisedText, sizeExcessOf, within } from "./size-limits
 
 /** The largest archive, compressed, in bytes. */
 export const ARCHIVE_BYTES = 4 * 1024 * 1024;
-const VERSION_BYTES = 16 * 1024 * 1024;
-const FILE_BYTES = 1024 * 1024;
-const VERSION_FILES = 127;
+/** The largest version and the largest file in it, uncompressed, and how many files it may have. */
+export const VERSION_BYTES = 16 * 1024 * 1024;
+export const FILE_BYTES = 1024 * 1024;
+export const VERSION_FILES = 127;
 const LIST_ITEMS = 50;
 
 export const ListingIdSchema = idSchema("listing_");

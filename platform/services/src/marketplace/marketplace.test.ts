@@ -5,11 +5,11 @@ import { join } from "node:path";
 import { gunzipSync, gzipSync } from "node:zlib";
 import type { Detail, Download, List, MarketplaceAction, Metadata } from "@mivo/shared/marketplace/contract";
 import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import { unpackTar } from "@mivo/shared/values/tar";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { createMarketplaceClient } from "../../../../src/main/marketplace/client";
 import type { Authorize } from "../authorize";
 import { Refusal, type Route, readRequest, type ServiceReply } from "../http";
-import { packTar, unpackTar } from "../tar";
 import { connectorRoutes } from "./connectors";
 import { createMarketplace } from "./marketplace";
 import { packItem } from "./package";
@@ -176,12 +176,4 @@ it("has a directory of connectors, with those for this computer on request", asy
     ok: true,
     value: { avatar: expect.stringMatching(/^data:image\/svg/) },
   });
-});
-
-it("packs long paths, and unpacks no links", () => {
-  const path = `${"folder/".repeat(20)}file.md`;
-  const archive = packTar([{ path, content: Buffer.from("text") }]);
-  expect(unpackTar(archive)).toEqual([{ path, content: Buffer.from("text") }]);
-  archive.write("2", 156);
-  expect(() => unpackTar(archive)).toThrow("no plain file");
 });

@@ -12,11 +12,12 @@ import {
   SubmissionSchema,
   type Version,
 } from "@mivo/shared/marketplace/contract";
+import { PackageFault } from "@mivo/shared/marketplace/package";
 import { newUuidV7 } from "@mivo/shared/runtime/ids";
 import type { z } from "zod";
 import type { Authorize } from "../authorize";
 import { Refusal, type Route, type ServiceReply, type ServiceRequest } from "../http";
-import { digestOf, inspectPackage, PackageFault, packItem } from "./package";
+import { digestOf, inspectPackage, packItem } from "./package";
 import { SAMPLES, type Sample } from "./samples";
 
 const PAGE_ITEMS = 20;
@@ -133,7 +134,8 @@ export function createMarketplace({ folder, authorize, now = Date.now }: Marketp
     const archive = Buffer.from(archive_base64, "base64");
     let outcome: Pick<Publication, "state" | "failure"> = { state: "published", failure: null };
     try {
-      if (digestOf(archive) !== sha256) throw new PackageFault("The archive has another digest");
+      if (digestOf(archive) !== sha256)
+        throw new PackageFault("package_content", "The archive has another digest");
       const facts = inspectPackage(archive, metadata.kind);
       const versions = stored.versions[listing_id] ?? [];
       const version: Version = {
@@ -148,7 +150,7 @@ export function createMarketplace({ folder, authorize, now = Date.now }: Marketp
       };
     } catch (error) {
       if (!(error instanceof PackageFault)) throw error;
-      outcome = { state: "failed", failure: { code: "package_content", reason: error.message } };
+      outcome = { state: "failed", failure: { code: error.reason, reason: error.message } };
     }
     const finished = { ...publication, ...outcome };
     stored.publications[submission_id] = finished;
