@@ -2,6 +2,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/events";
 import type { SessionStatus } from "@mivo/shared/runtime/status";
 import type { Database } from "better-sqlite3";
 import type { MachinePolicy } from "./account/machine-policy";
+import type { Connectors } from "./connectors/connectors";
 import type { DesktopServices } from "./daemon/desktop-services";
 import type { WorkFolders } from "./folders/work-folders";
 import type { Harnesses } from "./harness/harnesses";
@@ -18,6 +19,7 @@ export interface RuntimeContext {
   readonly workFolders: WorkFolders;
   readonly machinePolicy: MachinePolicy;
   readonly projectSecrets: ProjectSecrets;
+  readonly connectors: Connectors;
   readonly sessions: Sessions;
   readonly harnesses: Harnesses;
   readonly notices: Notices;

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { createMachinePolicy } from "../account/machine-policy";
+import { createConnectors } from "../connectors/connectors";
 import type { RuntimeContext } from "../context";
 import { createWorkFolders } from "../folders/work-folders";
 import { createHarnesses } from "../harness/create-harnesses";
@@ -85,6 +86,10 @@ async function startLocked({
     workFolders: createWorkFolders(database, directory),
     machinePolicy: createMachinePolicy(directory, database, records),
     projectSecrets: createProjectSecrets({ database, directory, records, notices, now }),
+    connectors: createConnectors(
+      { database, directory, records, notices, desktop: desktop.services },
+      environment,
+    ),
     desktop: desktop.services,
     // Not named MIVO_..., because the application passes no such variable on.
     appApi: Number(environment.RUNTIME_APP_API) || CURRENT_APP_API,

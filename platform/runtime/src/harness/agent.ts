@@ -5,6 +5,9 @@ import type { QuestionAnswers, QuestionPayload } from "@mivo/shared/runtime/ques
 
 // What the sessions see of an AI app while it works for one of them, in this system's words.
 
+/** The name under which AI apps know the Runtime's own tools. */
+export const TOOL_SERVER = "mivo_runtime";
+
 export interface AgentStart {
   readonly cwd: string;
   readonly mode: SessionMode;
@@ -19,6 +22,26 @@ export interface AgentStart {
   readonly tools: { readonly url: string; readonly token: string };
   /** Added to the environment of the AI app's process. */
   readonly variables: Readonly<Record<string, string>>;
+  readonly connectors: readonly ConnectorServer[];
+}
+
+/** A server with further tools, as the AI app reaches it: with its keys filled in. */
+export interface ConnectorServer {
+  readonly id: string;
+  /** A word that no other server of the session has as its name. */
+  readonly name: string;
+  readonly way:
+    | {
+        readonly type: "stdio";
+        readonly command: string;
+        readonly args: readonly string[];
+        readonly env: Readonly<Record<string, string>>;
+      }
+    | {
+        readonly type: "http" | "sse";
+        readonly url: string;
+        readonly headers: Readonly<Record<string, string>>;
+      };
 }
 
 /** What the AI app reports by itself. Texts, questions and permissions have ways of their own. */
@@ -94,6 +117,8 @@ export interface Agent {
   readonly conversation: string;
   /** Why the earlier conversation could not go on and a new one began; null when it did go on. */
   readonly startedFresh: string | null;
+  /** The ids of connectors that the AI app has no way to reach. */
+  readonly unsupportedConnectors: readonly string[];
   /** Null when the AI app names no models. */
   readonly model: string | null;
   readonly models: AgentModels;

@@ -1,6 +1,6 @@
 import { accessSync, constants, statSync } from "node:fs";
 import { homedir } from "node:os";
-import { delimiter, join } from "node:path";
+import { delimiter, isAbsolute, join } from "node:path";
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -29,6 +29,7 @@ const ENDINGS = process.platform === "win32" ? [".exe", ".cmd", ""] : [""];
 
 /** The absolute path of a command, or null. */
 export function findCommand(command: string, environment: Environment): string | null {
+  if (isAbsolute(command)) return isProgram(command) ? command : null;
   for (const folder of searchFolders(environment)) {
     for (const ending of ENDINGS) {
       const path = join(folder, command + ending);

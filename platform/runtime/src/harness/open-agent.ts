@@ -2,6 +2,7 @@ import {
   type AgentCapabilities,
   type ClientContext,
   client,
+  type McpServer,
   type NewSessionRequest,
   type PromptRequest,
   type SessionUpdate,
@@ -13,7 +14,9 @@ import {
   AgentError,
   type AgentListener,
   type AgentStart,
+  type ConnectorServer,
   type PermissionDecision,
+  TOOL_SERVER,
   type TurnEnd,
   type TurnUsage,
 } from "./agent";
@@ -25,8 +28,6 @@ import { readForm } from "./questions";
 import { createSettings, type ReportedSettings } from "./settings";
 import { createToolCalls } from "./tool-calls";
 
-/** The name under which AI apps know the Runtime's own tools. */
-const TOOL_SERVER = "mivo_runtime";
 const START_TIMEOUT_MS = 60_000;
 /** How long a stopped turn may take to end before its process is ended instead. */
 const STOP_TIMEOUT_MS = 5000;
@@ -108,7 +109,7 @@ async function converse(
   };
 
   const opened = await orLastWords(openConversation(agent, start));
-  const { conversation: sessionId, startedFresh } = opened;
+  const { conversation: sessionId, startedFresh, unsupportedConnectors } = opened;
   isLoading = false;
   const settings = createSettings(app, agent, sessionId, opened.settings);
   await settings.chooseMode(mode);
@@ -134,6 +135,7 @@ async function converse(
   return {
     conversation: sessionId,
     startedFresh,
+    unsupportedConnectors,
     get model() {
       return settings.model();
     },
@@ -195,18 +197,23 @@ const UsageSchema = z.object({
 interface OpenedConversation {
   readonly conversation: string;
   readonly startedFresh: string | null;
+  readonly unsupportedConnectors: readonly string[];
   readonly settings: ReportedSettings;
 }
 
 async function openConversation(agent: ClientContext, start: AgentStart): Promise<OpenedConversation> {
   const { agentCapabilities = {} } = await introduce(agent);
   const where = sessionPlace(start, agentCapabilities);
+  const unsupportedConnectors = start.connectors
+    .filter((server) => !canReach(agentCapabilities, server))
+    .map(({ id }) => id);
   let startedFresh: string | null = null;
   if (start.conversation !== null) {
     try {
       return {
         conversation: start.conversation,
         startedFresh: null,
+        unsupportedConnectors,
         settings: await goOn(agent, agentCapabilities, { ...where, sessionId: start.conversation }),
       };
     } catch (error) {
@@ -216,19 +223,30 @@ async function openConversation(agent: ClientContext, start: AgentStart): Promis
     }
   }
   const created = await agent.request("session/new", where);
-  return { conversation: created.sessionId, startedFresh, settings: created };
+  return { conversation: created.sessionId, startedFresh, unsupportedConnectors, settings: created };
 }
 
-function sessionPlace({ cwd, directories, tools }: AgentStart, able: AgentCapabilities): NewSessionRequest {
-  const server = {
-    type: "http" as const,
-    name: TOOL_SERVER,
-    url: tools.url,
-    headers: [{ name: "Authorization", value: `Bearer ${tools.token}` }],
-  };
+/** Every app can start a server itself; the other ways are its choice. */
+const canReach = ({ mcpCapabilities }: AgentCapabilities, { way: { type } }: ConnectorServer): boolean =>
+  type === "stdio" || Boolean(mcpCapabilities?.[type]);
+
+const pairs = (texts: Readonly<Record<string, string>>) =>
+  Object.entries(texts).map(([name, value]) => ({ name, value }));
+
+const describeServer = ({ name, way }: Omit<ConnectorServer, "id">): McpServer =>
+  way.type === "stdio"
+    ? { name, command: way.command, args: [...way.args], env: pairs(way.env) }
+    : { type: way.type, name, url: way.url, headers: pairs(way.headers) };
+
+function sessionPlace(
+  { cwd, directories, tools, connectors }: AgentStart,
+  able: AgentCapabilities,
+): NewSessionRequest {
+  const headers = { Authorization: `Bearer ${tools.token}` };
+  const own: ConnectorServer = { id: "", name: TOOL_SERVER, way: { type: "http", url: tools.url, headers } };
   return {
     cwd,
-    mcpServers: able.mcpCapabilities?.http ? [server] : [],
+    mcpServers: [own, ...connectors].filter((server) => canReach(able, server)).map(describeServer),
     ...(able.sessionCapabilities?.additionalDirectories ? { additionalDirectories: [...directories] } : {}),
   };
 }

@@ -104,6 +104,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     const error = row.state === "failed" ? store.lastError(id) : null;
     const usage = store.usage(id);
     const app = EngineIdSchema.safeParse(row.harness_id);
+    const connectors = context.connectors.reportOf(id);
     return {
       session_id: id,
       state: row.state,
@@ -134,6 +135,7 @@ export function createSessions(context: RuntimeContext): Sessions {
         }),
       ),
       ...(usage ? { usage } : {}),
+      ...(connectors ? { connector_report: connectors } : {}),
     };
   }
 

@@ -47,7 +47,7 @@ export type LiveSession = ReturnType<typeof createLiveSession>;
 
 /** The part of a session that lives in this process: its AI app, the turn under way, what it waits for. */
 export function createLiveSession(id: string, { context, store, record, firstMessageSettled }: LivePorts) {
-  const { now, notices, harnesses } = context;
+  const { now, notices, harnesses, connectors } = context;
   let agent: Agent | null = null;
   let opening: { readonly opened: Promise<Agent>; readonly abort: AbortController } | null = null;
   let turn: Turn | null = null;
@@ -129,7 +129,8 @@ export function createLiveSession(id: string, { context, store, record, firstMes
   async function open(signal: AbortSignal): Promise<Agent> {
     const session = row();
     let opened: Agent | null = null;
-    const projectId = store.projectOf(id);
+    const chat = store.chatOf(id);
+    const forStart = await connectors.forStart(chat, session.cwd);
     const start: AgentStart = {
       cwd: session.cwd,
       mode: session.mode,
@@ -138,7 +139,8 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       directories: JSON.parse(session.writable_dirs),
       conversation: session.native_handle,
       tools: context.coworkerEndpoint(id),
-      variables: projectId === null ? {} : context.projectSecrets.variables(projectId),
+      variables: chat?.project_id ? context.projectSecrets.variables(chat.project_id) : {},
+      connectors: forStart.servers,
     };
     const exited = () => {
       if (agent === opened) agent = null;
@@ -146,6 +148,7 @@ export function createLiveSession(id: string, { context, store, record, firstMes
     opened = await harnesses.open(session.harness_id, start, { ...listener, exited }, signal);
     agent = opened;
     const { conversation, startedFresh, model } = opened;
+    connectors.started(id, chat, forStart, opened.unsupportedConnectors);
     isFresh = startedFresh !== null;
     record(isFresh ? [{ type: "resumed_fresh", payload: { reason: startedFresh ?? "" } }] : [], () =>
       store.change(id, { native_handle: conversation, model: model ?? session.model }),
@@ -207,6 +210,8 @@ export function createLiveSession(id: string, { context, store, record, firstMes
     let end: TurnEnd;
     let hasStarted = false;
     try {
+      // An app only takes connectors at its start.
+      if (agent && connectors.haveChanged(id, store.chatOf(id))) await rest();
       const app = await ready();
       hasStarted = true;
       if (message.isFirst) {
@@ -326,6 +331,8 @@ export function createLiveSession(id: string, { context, store, record, firstMes
 
     /** Gets the AI app ready for the next message; rejects with an `AgentError`. */
     async warm(): Promise<void> {
+      // A connector that could not be used may have come back.
+      if (agent && !turn && connectors.reportOf(id)?.left_out.length) await rest();
       await ready();
     },
 

@@ -4,6 +4,7 @@ import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/events"
 import type { EffortLevel } from "@mivo/shared/runtime/model-options";
 import type { Isolation, SessionListEntry, SessionUsage } from "@mivo/shared/runtime/tools";
 import type { Database } from "better-sqlite3";
+import type { ChatPlace } from "../connectors/chat-connectors";
 import type { ContextUsage, TurnUsage } from "../harness/agent";
 
 export interface SessionRow {
@@ -112,9 +113,13 @@ export function createSessionStore(database: Database, now: () => number) {
     eventsBefore: database.prepare<[string, number, number], EventRow>(
       "SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?",
     ),
-    project: database.prepare<[string, string], string | null>(
-      `SELECT value_json ->> '$.project_id' FROM app_records WHERE collection = 'chats' AND value_json IS NOT NULL
-         AND (id = ? OR EXISTS (SELECT 1 FROM json_each(value_json, '$.session_ids') WHERE value = ?)) LIMIT 1`,
+    chat: database.prepare<{ id: string }, ChatPlace>(
+      `SELECT id, value_json ->> '$.coworker_id' AS coworker_id, value_json ->> '$.project_id' AS project_id,
+         value_json ->> '$.organization_id' AS organization_id, value_json ->> '$.user_id' AS user_id
+       FROM app_records WHERE collection = 'chats' AND value_json IS NOT NULL AND id = coalesce(
+         (SELECT id FROM app_records WHERE collection = 'chats' AND id = @id),
+         (SELECT id FROM app_records WHERE collection = 'chats' AND value_json IS NOT NULL
+           AND EXISTS (SELECT 1 FROM json_each(value_json, '$.session_ids') WHERE value = @id) LIMIT 1))`,
     ),
     lastFailure: database.prepare<[string], EventRow>(
       `SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND type = 'error' ORDER BY seq DESC LIMIT 1`,
@@ -247,8 +252,8 @@ export function createSessionStore(database: Database, now: () => number) {
       return event?.type === "error" ? event : null;
     },
 
-    /** The project of the chat that the session belongs to. */
-    projectOf: (id: string): string | null => sql.project.pluck().get(id, id) ?? null,
+    /** The chat that the session belongs to; the first session of a chat has its id. */
+    chatOf: (id: string): ChatPlace | null => sql.chat.get({ id }) ?? null,
 
     startTurn: (id: string, turn: number, prompt: string) => void sql.insertTurn.run(id, turn, prompt),
     keepReply,

@@ -1,4 +1,5 @@
 import { ProjectSecretsProtocolSchema } from "@mivo/shared/connectors/credentials";
+import { ConnectorStoreRequestSchema } from "@mivo/shared/connectors/store";
 import { SessionIdSchema } from "@mivo/shared/runtime/ids";
 import { z } from "zod";
 import { isNetworkFolder } from "../folders/network-folder";
@@ -13,14 +14,21 @@ export const runtimeAdmin = defineTool({
   description: "What the Runtime knows beyond one session",
   audience: "app",
   input: z.object({
-    action: z.enum(["sessions", "project_candidates", "network_folder", "configure_project_secret"]),
+    action: z.enum([
+      "sessions",
+      "project_candidates",
+      "network_folder",
+      "configure_project_secret",
+      "connector_store",
+    ]),
     state: z.enum(["open", "all"]).default("all"),
     before: SessionIdSchema.optional(),
     limit: z.int().min(1).max(MAX_PAGE).default(MAX_PAGE),
     folder: z.string().min(1).optional(),
     project_secret: ProjectSecretsProtocolSchema.optional(),
+    connector: ConnectorStoreRequestSchema.optional(),
   }),
-  async run({ action, state, before, limit, folder, project_secret }, { context }) {
+  async run({ action, state, before, limit, folder, project_secret, connector }, { context }) {
     switch (action) {
       case "sessions":
         return context.sessions.list({ open: state === "open", before, limit });
@@ -33,6 +41,8 @@ export const runtimeAdmin = defineTool({
         return { network: await isNetworkFolder(folder ?? missing("folder")) };
       case "configure_project_secret":
         return { result: context.projectSecrets.configure(project_secret ?? missing("project_secret")) };
+      case "connector_store":
+        return { result: await context.connectors.answer(connector ?? missing("connector")) };
     }
   },
 });

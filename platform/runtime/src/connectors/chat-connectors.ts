@@ -1,0 +1,177 @@
+import { resolve } from "node:path";
+import type { ConnectorDelivery } from "@mivo/shared/connectors/store";
+import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import type { JsonValue } from "@mivo/shared/runtime/json";
+import {
+  type ConnectorLeftOut,
+  ConnectorLeftOutSchema,
+  type ConnectorReport,
+} from "@mivo/shared/runtime/tools";
+import { z } from "zod";
+import type { RuntimeContext } from "../context";
+import { type ConnectorServer, TOOL_SERVER } from "../harness/agent";
+import { type Environment, findCommand } from "../harness/environment";
+import { fillIn, keyNames } from "./definition";
+import type { Places } from "./places";
+import { probeAddress } from "./probe-address";
+import type { SavedConnector, SavedConnectors } from "./saved-connectors";
+
+const COLLECTION = "_connector_deliveries";
+
+/** What the AI app of a session was last started with. */
+const DeliverySchema = z.object({
+  chat_id: z.string(),
+  /** Each connector that was to be given, in its version then. */
+  wanted: z.array(z.string()),
+  left_out: z.array(ConnectorLeftOutSchema),
+});
+
+/** The chat that a session belongs to, as far as it says which connectors are on. */
+export interface ChatPlace {
+  readonly id: string;
+  readonly coworker_id: string;
+  readonly project_id: string | null;
+  readonly organization_id: string | null;
+  readonly user_id: string | null;
+}
+
+export interface ConnectorsForStart {
+  readonly servers: readonly ConnectorServer[];
+  readonly leftOut: readonly ConnectorLeftOut[];
+  readonly wanted: readonly SavedConnector[];
+}
+
+type Reason = ConnectorLeftOut["reason"];
+
+/** Gives the AI app of a session the connectors that are on for its chat, its coworker or its project. */
+export function createChatConnectors(
+  { records, desktop }: Pick<RuntimeContext, "records" | "desktop">,
+  saved: SavedConnectors,
+  places: Places,
+  environment: Environment,
+) {
+  function wantedBy(chat: ChatPlace): readonly SavedConnector[] {
+    const { organization_id, user_id } = chat;
+    if (organization_id === null || user_id === null) return [];
+    const ids = [
+      ...places.read({ kind: "chat", id: chat.id }).enabled,
+      ...places.read({ kind: "coworker", id: chat.coworker_id }).enabled,
+      ...(chat.project_id === null ? [] : places.read({ kind: "project", id: chat.project_id }).enabled),
+    ];
+    const owner: RecordOwner = { organization_id, user_id };
+    return [...new Set(ids)].sort().flatMap((id) => saved.get(owner, id) ?? []);
+  }
+
+  const lastDelivery = (session: string) =>
+    DeliverySchema.safeParse(records.get(COLLECTION, session)?.value).data ?? null;
+
+  /** The way to a connector with its secrets filled in, or why it cannot be used. */
+  async function wayTo(connector: SavedConnector, cwd: string): Promise<ConnectorServer["way"] | Reason> {
+    const { definition } = connector;
+    const { transport } = definition;
+    const { keys, address } = saved.secretsOf(connector);
+    if (keyNames(definition).some((name) => keys[name] === undefined)) return "missing_key";
+    const fill = (texts: Readonly<Record<string, string>> = {}) =>
+      Object.fromEntries(Object.entries(texts).map(([name, text]) => [name, fillIn(text, keys)]));
+
+    if (transport.type === "stdio") {
+      const hasFolder = /[\\/]/.test(transport.command);
+      const command = findCommand(
+        hasFolder ? resolve(cwd, transport.command) : transport.command,
+        environment,
+      );
+      if (command === null) return "could_not_connect";
+      // Keys go by the environment alone: other programs can read a command's arguments.
+      return { type: "stdio", command, args: transport.args ?? [], env: { ...keys, ...fill(transport.env) } };
+    }
+    if (transport.private_address && address === null) return "missing_key";
+    const { type } = transport;
+    const way = { type, url: fillIn(address ?? transport.url, keys), headers: fill(transport.headers) };
+    const state = await probeAddress(type, way.url, way.headers);
+    if (state === "refused") {
+      const hasKey = address !== null || Object.keys(keys).length > 0;
+      return hasKey ? "could_not_connect" : "sign_in_expired";
+    }
+    // Behind a proxy the AI app may reach what this process does not.
+    const isCut = state === "unreachable" && desktop.systemProxy === "DIRECT" && !hasProxy(environment);
+    return isCut ? "could_not_connect" : way;
+  }
+
+  return {
+    async forStart(chat: ChatPlace | null, cwd: string): Promise<ConnectorsForStart> {
+      const wanted = chat ? wantedBy(chat) : [];
+      const servers: ConnectorServer[] = [];
+      const leftOut: ConnectorLeftOut[] = [];
+      const ways = await Promise.all(wanted.map((connector) => wayTo(connector, cwd)));
+      for (const [index, connector] of wanted.entries()) {
+        const way = ways[index];
+        const { id: connector_id, definition } = connector;
+        if (typeof way === "string") leftOut.push({ connector_id, name: definition.name, reason: way });
+        else if (way) servers.push({ id: connector_id, name: serverName(definition.name, servers), way });
+      }
+      return { servers, leftOut, wanted };
+    },
+
+    /** Keeps what an AI app was started with; `unsupported` are connectors that it has no way to use. */
+    started(
+      session: string,
+      chat: ChatPlace | null,
+      { wanted, leftOut }: ConnectorsForStart,
+      unsupported: readonly string[],
+    ): void {
+      if (!chat || (wanted.length === 0 && !records.get(COLLECTION, session))) return;
+      const refused = wanted
+        .filter(({ id }) => unsupported.includes(id))
+        .map(({ id, definition }) => ({
+          ...{ connector_id: id, name: definition.name },
+          reason: "unsupported_by_ai_app" as const,
+        }));
+      const left_out = [...leftOut, ...refused];
+      const delivery = { chat_id: chat.id, wanted: wanted.map(versionOf), left_out };
+      records.put(COLLECTION, session, delivery as JsonValue);
+    },
+
+    /** Whether an AI app that still runs has to start anew to get what is on now. */
+    haveChanged(session: string, chat: ChatPlace | null): boolean {
+      const now = chat ? wantedBy(chat).map(versionOf) : [];
+      return now.join() !== (lastDelivery(session)?.wanted ?? []).join();
+    },
+
+    reportOf(session: string): ConnectorReport | null {
+      const delivery = lastDelivery(session);
+      return delivery && { chat_id: delivery.chat_id, left_out: delivery.left_out };
+    },
+
+    deliveryOf(session: string, chat: ChatPlace, connector: string): ConnectorDelivery {
+      const wanted = wantedBy(chat).find(({ id }) => id === connector);
+      if (!wanted) return { state: "off" };
+      const last = lastDelivery(session);
+      const leftOut = last?.left_out.find(({ connector_id }) => connector_id === connector);
+      if (leftOut?.reason === "unsupported_by_ai_app") return { state: "off", reason: leftOut.reason };
+      const isGiven = !leftOut && last?.wanted.includes(versionOf(wanted));
+      return { state: isGiven ? "active" : "next_message" };
+    },
+  };
+}
+export type ChatConnectors = ReturnType<typeof createChatConnectors>;
+
+const versionOf = ({ id, version }: SavedConnector) => `${id}@${version}`;
+
+const hasProxy = (environment: Environment) =>
+  ["HTTPS_PROXY", "HTTP_PROXY", "ALL_PROXY"].some(
+    (name) => environment[name] ?? environment[name.toLowerCase()],
+  );
+
+/** The name under which an AI app knows the connector: a word, and no other's. */
+function serverName(name: string, others: readonly ConnectorServer[]): string {
+  const word =
+    name
+      .replace(/[^\p{L}\p{N}-]+/gu, "_")
+      .replace(/^_+|_+$/g, "")
+      .slice(0, 40) || "connector";
+  const isTaken = (candidate: string) =>
+    candidate === TOOL_SERVER || others.some((other) => other.name === candidate);
+  let free = word;
+  for (let number = 2; isTaken(free); number++) free = `${word}_${number}`;
+  return free;
+}

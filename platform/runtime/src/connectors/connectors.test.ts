@@ -1,0 +1,127 @@
+import { mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ConnectorEntry, ConnectorToggle } from "@mivo/shared/connectors/store";
+import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { installScriptedApps } from "../harness/testing";
+import { connectClient, type TestClient } from "../testing";
+import { buildGreeterCommand, type GreeterSite, startGreeterSite } from "./testing";
+
+const KEY = "a-key-that-nobody-may-see";
+const OWNER = { organization_id: "o", user_id: "u" };
+let home: string;
+let daemon: Daemon;
+let call: TestClient["call"];
+let site: GreeterSite;
+
+beforeAll(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-connectors-")));
+  const environment = { ...(await installScriptedApps(home)), HOME: home };
+  daemon = (await startDaemon({ directory: join(home, "runtime"), environment })) as Daemon;
+  daemon.context.workFolders.choose(home);
+  ({ call } = await connectClient(daemon));
+  site = await startGreeterSite(KEY);
+  await call("local_account", { action: { kind: "select", account: OWNER, if_version: 0 } });
+}, 60_000);
+afterAll(async () => {
+  site.close();
+  await daemon.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+
+async function ask<Answer>(kind: string, more: object = {}): Promise<Answer> {
+  const { result } = await call("runtime_admin", { action: "connector_store", connector: { kind, ...more } });
+  return result as Answer;
+}
+async function add(definition: object, keys?: object): Promise<ConnectorEntry> {
+  const { entry } = await ask<{ entry: ConnectorEntry }>("add", { account_version: 1, definition, keys });
+  return entry;
+}
+async function turnOn(connector: ConnectorEntry, scope: object): Promise<void> {
+  const { version } = await ask<ConnectorToggle>("list_scope", { scope });
+  const change = {
+    account_version: 1,
+    connector_id: connector.id,
+    scope,
+    if_version: version,
+    enabled: true,
+  };
+  expect((await ask<ConnectorToggle>("set_scope", change)).enabled).toContain(connector.id);
+}
+
+/** Starts a chat with the coworker Ada, or goes on with one, and gives all that it said once it is done. */
+async function say(message: string, session?: string): Promise<{ session_id: string; said: string }> {
+  const first_delivery = { coworker_id: "ada", project_id: null, thread_id: null, title: "Hi", message };
+  const app_scope = JSON.stringify([OWNER.organization_id, OWNER.user_id, "local"]);
+  const started = session
+    ? await call("send", { session_id: session, message })
+    : await call("spawn", { cwd: home, harness: "claude", mode: "auto", app_scope, first_delivery });
+  const session_id = session ?? (started.session_id as string);
+  return vi.waitFor(
+    async () => {
+      const events = (await call("events", { session_id })).events as SessionEvent[];
+      const asked = events.findLastIndex(({ type }) => type === "user_message");
+      const turn = events.slice(asked);
+      if (asked < 0 || !turn.some(({ type }) => type === "done")) throw new Error(JSON.stringify(turn));
+      expect(turn[0]).toMatchObject({ payload: { text: message } });
+      return { session_id, said: JSON.stringify(turn) };
+    },
+    { timeout: 20_000 },
+  );
+}
+
+/** Stands in a definition for a key. */
+const saved = (name: string) => `\${${name}}`;
+
+const filesIn = (folder: string): string[] =>
+  readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const path = join(folder, entry.name);
+    return entry.isDirectory() ? filesIn(path) : [path];
+  });
+
+it("gives connectors to the coworkers they are on for, and shows their keys nowhere", async () => {
+  const program = await buildGreeterCommand(home, KEY);
+  const headers = { Authorization: `Bearer ${saved("CONNECTOR_KEY_1")}` };
+  const bySite = await add(
+    { name: "The Site", transport: { type: "http", url: site.url, headers } },
+    { CONNECTOR_KEY_1: `${KEY}\n` },
+  );
+  const env = { GREETER_KEY: saved("GREETER_KEY") };
+  const byCommand = await add({
+    name: "Greeter",
+    transport: { type: "stdio", command: "node", args: [program], env },
+  });
+  expect((await ask<{ entries: object }>("list")).entries).toEqual([bySite, byCommand]);
+  expect(await ask("status", { id: byCommand.id })).toEqual({
+    account_version: 1,
+    keys: { GREETER_KEY: false },
+  });
+
+  await turnOn(bySite, { kind: "coworker", id: "ada" });
+  const { session_id, said } = await say('use The_Site greet {"name":"Ada"}');
+  expect(said).toContain("Hello Ada, says the site");
+  const delivery = { chat_id: session_id, connector_id: byCommand.id };
+  expect(await ask("delivery_status", delivery)).toEqual({ state: "off" });
+
+  // A running chat gets what is turned on meanwhile, or hears why not.
+  await turnOn(byCommand, { kind: "chat", id: session_id });
+  expect(await ask("delivery_status", delivery)).toEqual({ state: "next_message" });
+  await say("hello", session_id);
+  const left_out = [{ connector_id: byCommand.id, name: "Greeter", reason: "missing_key" }];
+  expect(await call("status", { session_id })).toMatchObject({
+    connector_report: { chat_id: session_id, left_out },
+  });
+
+  const { id, version: if_version, definition } = byCommand;
+  await ask("edit", { account_version: 1, id, if_version, definition, keys: { GREETER_KEY: KEY } });
+  expect((await say('use Greeter greet {"name":"Bo"}', session_id)).said).toContain(
+    "Hello Bo, says the command",
+  );
+  expect(await ask("delivery_status", delivery)).toEqual({ state: "active" });
+  expect(await call("status", { session_id })).toMatchObject({ connector_report: { left_out: [] } });
+
+  const readable = filesIn(join(home, "runtime")).filter((file) => readFileSync(file).includes(KEY));
+  expect(readable).toEqual([]);
+}, 60_000);

@@ -1,0 +1,129 @@
+import {
+  type ConnectorDefinition,
+  type ConnectorEntry,
+  type ConnectorKeys,
+  type ConnectorPage,
+  ConnectorStoreRequestSchema,
+} from "@mivo/shared/connectors/store";
+import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import { z } from "zod";
+import { readLocalAccount } from "../account/local-account";
+import type { RuntimeContext } from "../context";
+import type { Environment } from "../harness/environment";
+import { refuse } from "../refusal";
+import { type ChatConnectors, createChatConnectors } from "./chat-connectors";
+import { keyNames } from "./definition";
+import { createPlaces } from "./places";
+import { createSavedConnectors, type SavedConnector } from "./saved-connectors";
+
+const PAGE_ENTRIES = 100;
+
+export const KnownRequestSchema = ConnectorStoreRequestSchema;
+type Request = z.infer<typeof KnownRequestSchema>;
+
+const ChatSchema = z.object({
+  active_session_id: z.string(),
+  coworker_id: z.string(),
+  project_id: z.string().nullable(),
+  organization_id: z.string().nullable(),
+  user_id: z.string().nullable(),
+});
+
+export interface Connectors extends Omit<ChatConnectors, "deliveryOf"> {
+  /** Answers the application. Writes are refused with `state_version_conflict` after a change of the account. */
+  answer(request: Request): Promise<object>;
+}
+
+/** Servers that give coworkers further tools: what the person has added, and who gets it. */
+export function createConnectors(
+  context: Pick<RuntimeContext, "database" | "directory" | "records" | "notices" | "desktop">,
+  environment: Environment,
+): Connectors {
+  const saved = createSavedConnectors(context);
+  const places = createPlaces(context);
+  const { deliveryOf, ...chats } = createChatConnectors(context, saved, places, environment);
+
+  function selected(): { readonly version: number; readonly owner: RecordOwner } {
+    const { version, account } = readLocalAccount(context.database);
+    return { version, owner: account ?? refuse("invalid_state", "Nobody is signed in on this computer") };
+  }
+
+  function find(owner: RecordOwner, id: string): SavedConnector {
+    return saved.get(owner, id) ?? refuse("invalid_params", "There is no such connector", { field: "id" });
+  }
+
+  function list(owner: RecordOwner, after: string | undefined): ConnectorPage {
+    const entries = saved.list(owner, { limit: PAGE_ENTRIES, after }).map(entryOf);
+    return { entries, next_after: entries.length === PAGE_ENTRIES ? (entries.at(-1)?.id ?? null) : null };
+  }
+
+  function statusOf({ definition, keys, address }: SavedConnector): Omit<ConnectorKeys, "account_version"> {
+    const names = new Set([...keyNames(definition), ...Object.keys(keys)]);
+    return {
+      keys: Object.fromEntries([...names].map((name) => [name, saved.hasValue(keys[name])])),
+      ...(isPrivate(definition) ? { address_set: saved.hasValue(address) } : {}),
+    };
+  }
+
+  async function answer(request: Request): Promise<object> {
+    const { version: account_version, owner } = selected();
+    if ("account_version" in request && request.account_version !== account_version)
+      refuse("state_version_conflict", "Another account was selected meanwhile", {
+        version: account_version,
+      });
+    switch (request.kind) {
+      case "list":
+        return list(owner, request.after);
+      case "get":
+        return { entry: entryOf(find(owner, request.id)) };
+      case "status":
+        return { account_version, ...(request.id ? statusOf(find(owner, request.id)) : {}) };
+      case "add":
+        requireUsable(request.definition);
+        return { entry: entryOf(saved.save(owner, request.definition, request.keys)) };
+      case "edit": {
+        requireUsable(request.definition);
+        const before = { ...find(owner, request.id), version: request.if_version };
+        return { entry: entryOf(saved.save(owner, request.definition, request.keys, before)) };
+      }
+      case "remove":
+        saved.remove(owner, find(owner, request.id), request.if_version);
+        return { deleted: true };
+      case "list_scope":
+        return places.read(request.scope);
+      case "set_scope": {
+        const { id } = find(owner, request.connector_id);
+        return places.set(request.scope, id, request.enabled, request.if_version);
+      }
+      case "delivery_status": {
+        const { chat_id: id, connector_id } = request;
+        const chat = ChatSchema.safeParse(context.records.get("chats", id)?.value).data;
+        return chat ? deliveryOf(chat.active_session_id, { id, ...chat }, connector_id) : { state: "off" };
+      }
+      default:
+        return refuse("invalid_params", "This Runtime does not know the request");
+    }
+  }
+
+  return { ...chats, answer };
+}
+
+const entryOf = ({ id, version, definition }: SavedConnector): ConnectorEntry => ({
+  id,
+  version,
+  definition,
+});
+
+const isPrivate = ({ transport }: ConnectorDefinition) =>
+  transport.type !== "stdio" && transport.private_address === true;
+
+/** What is refused is not told: it may be a secret in the wrong place. */
+function requireUsable({ name, transport }: ConnectorDefinition): void {
+  if (name.trim() === "") refuse("invalid_params", "A connector needs a name", { field: "name" });
+  if (transport.type === "stdio") {
+    if (transport.command.trim() === "")
+      refuse("invalid_params", "A connector needs a command", { field: "command" });
+  } else if (!URL.canParse(transport.url) || !/^https?:$/.test(new URL(transport.url).protocol)) {
+    refuse("invalid_params", "The address is not one of the web", { field: "url" });
+  }
+}

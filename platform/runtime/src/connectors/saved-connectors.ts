@@ -1,0 +1,122 @@
+import { randomBytes } from "node:crypto";
+import {
+  type ConnectorDefinition,
+  ConnectorDefinitionSchema,
+  type ConnectorEntry,
+} from "@mivo/shared/connectors/store";
+import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import type { JsonValue } from "@mivo/shared/runtime/json";
+import { z } from "zod";
+import type { RuntimeContext } from "../context";
+import type { StoredRecord } from "../records/records";
+import { hasSecret, readSecret, removeSecret, writeSecret } from "../secrets/secret-files";
+import { separateSecrets } from "./definition";
+
+const StoredSchema = z.object({
+  definition: ConnectorDefinitionSchema,
+  /** From the names of keys to the references of their values. */
+  keys: z.record(z.string(), z.string()),
+  /** The reference of an address that is a secret. */
+  address: z.string().nullable(),
+});
+type Stored = z.infer<typeof StoredSchema>;
+
+export interface SavedConnector extends ConnectorEntry, Stored {}
+
+/** What a connector is given beside its definition; a value that got lost is missing. */
+export interface ConnectorSecrets {
+  readonly keys: Readonly<Record<string, string>>;
+  readonly address: string | null;
+}
+
+export type SavedConnectors = ReturnType<typeof createSavedConnectors>;
+
+/** The connectors of each account. Their secrets lie in files of their own, sealed, and are only read to be used. */
+export function createSavedConnectors({ directory, records }: Pick<RuntimeContext, "directory" | "records">) {
+  const collectionOf = ({ organization_id, user_id }: RecordOwner) =>
+    `_connectors ${JSON.stringify([organization_id, user_id])}`;
+  const read = ({ id, version, value }: StoredRecord): SavedConnector => ({
+    ...{ id, version },
+    ...StoredSchema.parse(value),
+  });
+  const referencesOf = ({ keys, address }: Stored) => [...Object.values(keys), ...(address ? [address] : [])];
+
+  function get(owner: RecordOwner, id: string): SavedConnector | null {
+    const record = records.get(collectionOf(owner), id);
+    return record && read(record);
+  }
+
+  /** Stores a connector, without an earlier one as a new one. An address that is not shown stays as it was. */
+  function save(
+    owner: RecordOwner,
+    definition: ConnectorDefinition,
+    givenKeys: Readonly<Record<string, string>> = {},
+    before: SavedConnector | null = null,
+  ): SavedConnector {
+    const separated = separateSecrets(definition);
+    const added: string[] = [];
+    const keep = (value: string) => {
+      const reference = `connector_${randomBytes(16).toString("hex")}`;
+      added.push(reference);
+      writeSecret(directory, reference, value);
+      return reference;
+    };
+    const id = before?.id ?? newUuidV7();
+    try {
+      const keys = Object.entries({ ...separated.keys, ...givenKeys }).map(([name, value]) => [
+        name,
+        // A line break that was copied along would break the header that the key is sent in.
+        keep(value.trim()),
+      ]);
+      const isSameAddress = before !== null && hidesSameAddress(definition, before.definition);
+      const next: Stored = {
+        definition: isSameAddress ? withPrivateAddress(separated.definition) : separated.definition,
+        keys: { ...before?.keys, ...Object.fromEntries(keys) },
+        address: separated.address !== null ? keep(separated.address) : isSameAddress ? before.address : null,
+      };
+      const if_version = before?.version ?? 0;
+      const { version } = records.put(collectionOf(owner), id, next as JsonValue, { if_version });
+      const used = new Set(referencesOf(next));
+      for (const old of before ? referencesOf(before) : []) if (!used.has(old)) removeSecret(directory, old);
+      return { id, version, ...next };
+    } catch (error) {
+      for (const reference of added) removeSecret(directory, reference);
+      throw error;
+    }
+  }
+
+  return {
+    get,
+    save,
+    /** In the order in which they were added. */
+    list: (owner: RecordOwner, page: { readonly limit: number; readonly after?: string | undefined }) =>
+      records.list(collectionOf(owner), page).map(read),
+    remove(owner: RecordOwner, connector: SavedConnector, if_version: number): void {
+      records.remove(collectionOf(owner), connector.id, { if_version });
+      for (const reference of referencesOf(connector)) removeSecret(directory, reference);
+    },
+    secretsOf({ keys, address }: SavedConnector): ConnectorSecrets {
+      const present = Object.entries(keys).filter(([, reference]) => hasSecret(directory, reference));
+      return {
+        keys: Object.fromEntries(
+          present.map(([name, reference]) => [name, readSecret(directory, reference)]),
+        ),
+        address: address !== null && hasSecret(directory, address) ? readSecret(directory, address) : null,
+      };
+    },
+    hasValue: (reference: string | null | undefined) =>
+      typeof reference === "string" && hasSecret(directory, reference),
+  };
+}
+
+function hidesSameAddress({ transport }: ConnectorDefinition, { transport: before }: ConnectorDefinition) {
+  if (transport.type === "stdio" || before.type === "stdio") return false;
+  return Boolean(transport.private_address && before.private_address) && transport.url === before.url;
+}
+
+function withPrivateAddress(definition: ConnectorDefinition): ConnectorDefinition {
+  const { transport } = definition;
+  if (transport.type === "stdio") return definition;
+  return { ...definition, transport: { ...transport, private_address: true } };
+}

@@ -1,0 +1,20 @@
+import { Server } from "@modelcontextprotocol/server";
+import { StdioServerTransport } from "@modelcontextprotocol/server/stdio";
+
+/** A server with one tool, `greet`. */
+export function createGreeter(from: string): Server {
+  const server = new Server({ name: "greeter", version: "1.0.0" }, { capabilities: { tools: {} } });
+  server.setRequestHandler("tools/list", () => ({
+    tools: [{ name: "greet", inputSchema: { type: "object", properties: { name: { type: "string" } } } }],
+  }));
+  server.setRequestHandler("tools/call", ({ params }) => ({
+    content: [{ type: "text", text: `Hello ${params.arguments?.name}, says the ${from}` }],
+  }));
+  return server;
+}
+
+/** Greets on standard streams; only with the key in its environment. */
+export async function serveGreeterCommand(key: string): Promise<void> {
+  if (process.env.GREETER_KEY !== key) process.exit(1);
+  await createGreeter("command").connect(new StdioServerTransport());
+}
