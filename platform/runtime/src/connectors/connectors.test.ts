@@ -1,7 +1,20 @@
-import { mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { ConnectorEntry, ConnectorToggle } from "@mivo/shared/connectors/store";
+import type {
+  ConnectorEntry,
+  ConnectorImportResult,
+  ConnectorToggle,
+  FoundConnector,
+} from "@mivo/shared/connectors/store";
 import type { SessionEvent } from "@mivo/shared/runtime/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
@@ -125,3 +138,73 @@ it("gives connectors to the coworkers they are on for, and shows their keys nowh
   const readable = filesIn(join(home, "runtime")).filter((file) => readFileSync(file).includes(KEY));
   expect(readable).toEqual([]);
 }, 60_000);
+
+it("brings in connectors of the AI apps without showing their keys", async () => {
+  const greeter = {
+    command: "npx",
+    args: ["-y", "greeter", "--api-key", KEY],
+    env: { TOKEN: KEY, LEVEL: "1" },
+  };
+  const site = {
+    type: "http",
+    url: "https://greeter.example/mcp",
+    headers: { Authorization: `Bearer ${KEY}` },
+  };
+  const settings = { mcpServers: { greeter, site }, projects: { "/plans": { mcpServers: { greeter } } } };
+  writeFileSync(join(home, ".claude.json"), JSON.stringify(settings));
+  mkdirSync(join(home, ".cursor"));
+  writeFileSync(
+    join(home, ".cursor/mcp.json"),
+    JSON.stringify({ mcpServers: { greeter, off: { disabled: true } } }),
+  );
+
+  const { found } = await ask<{ found: readonly FoundConnector[] }>("found");
+  const env = { TOKEN: saved("TOKEN"), LEVEL: "1" };
+  const headers = { Authorization: `Bearer ${saved("CONNECTOR_KEY_1")}` };
+  expect(found).toMatchObject([
+    {
+      sources: [{ app: "claude" }, { app: "claude", project: "/plans" }, { app: "cursor" }],
+      definition: { name: "greeter", transport: { command: "npx", args: ["-y", "greeter"], env } },
+      flagged_keys: ["api-key"],
+    },
+    { definition: { transport: { headers } }, flagged_keys: [] },
+  ]);
+  expect(JSON.stringify(found)).not.toContain(KEY);
+
+  const ids = [...found.map(({ id }) => id), "0".repeat(64)];
+  const bring = async () => {
+    const reply = await ask<ConnectorImportResult>("import", { account_version: 1, ids, confirm: [] });
+    return reply.results.map(({ status }) => status);
+  };
+  expect(await bring()).toEqual(["imported", "imported", "missing"]);
+  expect(await bring()).toEqual(["exists", "exists", "missing"]);
+  const { entries } = await ask<{ entries: readonly ConnectorEntry[] }>("list");
+  const added = entries.find(({ definition }) => definition.name === "greeter");
+  expect(await ask("status", { id: added?.id })).toMatchObject({ keys: { TOKEN: true } });
+});
+
+it("keeps an address with a key to itself, and what another account has added", async () => {
+  const url = `https://greeter.example/mcp?token=${KEY}`;
+  const entry = await add({ name: "Private", transport: { type: "http", url } });
+  const shown = { type: "http", url: "https://greeter.example/…", private_address: true };
+  expect(entry.definition.transport).toEqual(shown);
+  const { id, version: if_version, definition } = entry;
+  const renamed = { ...definition, name: "Renamed" };
+  await ask("edit", { account_version: 1, id, if_version, definition: renamed });
+  expect(await ask("status", { id })).toMatchObject({ address_set: true });
+  const refused = (code: string) => ({ data: { code } });
+  const again = ask("edit", { account_version: 1, id, if_version, definition });
+  await expect(again).rejects.toMatchObject(refused("record_version_conflict"));
+
+  await call("local_account", {
+    action: { kind: "select", account: { ...OWNER, user_id: "v" }, if_version: 1 },
+  });
+  expect(await ask("list")).toEqual({ entries: [], next_after: null });
+  const late = ask("remove", { account_version: 1, id, if_version: 2 });
+  await expect(late).rejects.toMatchObject(refused("state_version_conflict"));
+  await call("local_account", { action: { kind: "select", account: OWNER, if_version: 2 } });
+  const secrets = () => readdirSync(join(home, "runtime/secrets")).length;
+  const before = secrets();
+  expect(await ask("remove", { account_version: 3, id, if_version: 2 })).toEqual({ deleted: true });
+  expect(secrets()).toBe(before - 1);
+});

@@ -1,25 +1,25 @@
-import {
-  type ConnectorDefinition,
-  type ConnectorEntry,
-  type ConnectorKeys,
-  type ConnectorPage,
-  ConnectorStoreRequestSchema,
+import type {
+  ConnectorDefinition,
+  ConnectorEntry,
+  ConnectorImportResult,
+  ConnectorKeys,
+  ConnectorPage,
+  ConnectorStoreRequest,
 } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { z } from "zod";
 import { readLocalAccount } from "../account/local-account";
 import type { RuntimeContext } from "../context";
+import { errorText } from "../daemon/log";
 import type { Environment } from "../harness/environment";
 import { refuse } from "../refusal";
 import { type ChatConnectors, createChatConnectors } from "./chat-connectors";
 import { keyNames } from "./definition";
+import { findConnectors } from "./found-connectors";
 import { createPlaces } from "./places";
 import { createSavedConnectors, type SavedConnector } from "./saved-connectors";
 
 const PAGE_ENTRIES = 100;
-
-export const KnownRequestSchema = ConnectorStoreRequestSchema;
-type Request = z.infer<typeof KnownRequestSchema>;
 
 const ChatSchema = z.object({
   active_session_id: z.string(),
@@ -31,12 +31,12 @@ const ChatSchema = z.object({
 
 export interface Connectors extends Omit<ChatConnectors, "deliveryOf"> {
   /** Answers the application. Writes are refused with `state_version_conflict` after a change of the account. */
-  answer(request: Request): Promise<object>;
+  answer(request: ConnectorStoreRequest): Promise<object>;
 }
 
 /** Servers that give coworkers further tools: what the person has added, and who gets it. */
 export function createConnectors(
-  context: Pick<RuntimeContext, "database" | "directory" | "records" | "notices" | "desktop">,
+  context: Pick<RuntimeContext, "database" | "directory" | "records" | "notices" | "desktop" | "log">,
   environment: Environment,
 ): Connectors {
   const saved = createSavedConnectors(context);
@@ -65,7 +65,32 @@ export function createConnectors(
     };
   }
 
-  async function answer(request: Request): Promise<object> {
+  /** A connector counts as the same when it is reached in the same way. */
+  function has(owner: RecordOwner, { transport }: ConnectorDefinition): boolean {
+    const way = JSON.stringify(transport);
+    return saved
+      .list(owner, { limit: Number.MAX_SAFE_INTEGER })
+      .some(({ definition }) => JSON.stringify(definition.transport) === way);
+  }
+
+  async function bringIn(owner: RecordOwner, ids: readonly string[]): Promise<ConnectorImportResult> {
+    const servers = new Map((await findConnectors(environment)).map((server) => [server.found.id, server]));
+    const results = ids.map((id): ConnectorImportResult["results"][number] => {
+      const server = servers.get(id);
+      if (!server) return { id, status: "missing" };
+      if (has(owner, server.found.definition)) return { id, status: "exists" };
+      try {
+        saved.save(owner, server.definition);
+        return { id, status: "imported" };
+      } catch (error) {
+        context.log("error", "A connector could not be brought in", { error: errorText(error) });
+        return { id, status: "failed" };
+      }
+    });
+    return { results };
+  }
+
+  async function answer(request: ConnectorStoreRequest): Promise<object> {
     const { version: account_version, owner } = selected();
     if ("account_version" in request && request.account_version !== account_version)
       refuse("state_version_conflict", "Another account was selected meanwhile", {
@@ -78,6 +103,10 @@ export function createConnectors(
         return { entry: entryOf(find(owner, request.id)) };
       case "status":
         return { account_version, ...(request.id ? statusOf(find(owner, request.id)) : {}) };
+      case "found":
+        return { found: (await findConnectors(environment)).map(({ found }) => found) };
+      case "import":
+        return bringIn(owner, request.ids);
       case "add":
         requireUsable(request.definition);
         return { entry: entryOf(saved.save(owner, request.definition, request.keys)) };

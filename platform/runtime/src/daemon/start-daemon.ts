@@ -87,7 +87,7 @@ async function startLocked({
     machinePolicy: createMachinePolicy(directory, database, records),
     projectSecrets: createProjectSecrets({ database, directory, records, notices, now }),
     connectors: createConnectors(
-      { database, directory, records, notices, desktop: desktop.services },
+      { database, directory, records, notices, desktop: desktop.services, log },
       environment,
     ),
     desktop: desktop.services,

@@ -1,0 +1,155 @@
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { isCredentialName, redactedConnectorUrl } from "@mivo/shared/connectors/address";
+import type { ConnectorDefinition, ConnectorTransport, FoundConnector } from "@mivo/shared/connectors/store";
+import type { EngineId } from "@mivo/shared/records/product-fields";
+import { z } from "zod";
+import type { Environment } from "../harness/environment";
+import { separateSecrets } from "./definition";
+
+const TextsSchema = z.record(z.string(), z.string()).optional();
+
+/** A server in an AI app's settings. The apps agree on most names. */
+const ServerSchema = z.looseObject({
+  type: z.string().optional(),
+  command: z.union([z.string(), z.array(z.string()).nonempty()]).optional(),
+  args: z.array(z.string()).optional(),
+  env: TextsSchema,
+  environment: TextsSchema,
+  url: z.string().optional(),
+  serverUrl: z.string().optional(),
+  headers: TextsSchema,
+  enabled: z.boolean().optional(),
+  disabled: z.boolean().optional(),
+});
+type Server = z.infer<typeof ServerSchema>;
+
+const ServersSchema = z.record(z.string(), z.unknown()).catch({});
+const SettingsSchema = z.looseObject({
+  mcpServers: ServersSchema,
+  mcp: ServersSchema,
+  projects: z.record(z.string(), z.looseObject({ mcpServers: ServersSchema })).catch({}),
+});
+
+/** Where the apps that write their settings as JSON keep them, from the person's folder on. */
+const SETTINGS_FILES: Readonly<Partial<Record<EngineId, string>>> = {
+  claude: ".claude.json",
+  copilot: ".copilot/mcp-config.json",
+  cursor: ".cursor/mcp.json",
+  opencode: ".config/opencode/opencode.json",
+  antigravity: ".gemini/antigravity/mcp_config.json",
+};
+
+/** A connector of another app, with its secrets still in the definition. */
+export interface FoundServer {
+  readonly found: FoundConnector;
+  readonly definition: ConnectorDefinition;
+}
+
+/** The connectors that the person's AI apps have, each once. */
+export async function findConnectors({ HOME = homedir() }: Environment): Promise<readonly FoundServer[]> {
+  const found = new Map<string, FoundServer>();
+  const files = Object.entries(SETTINGS_FILES) as [EngineId, string][];
+  const settings = await Promise.all(files.map(([, file]) => readSettings(join(HOME, file))));
+  for (const [index, [app]] of files.entries()) {
+    const { mcpServers = {}, mcp = {}, projects = {} } = settings[index] ?? {};
+    const places = [
+      { source: { app }, servers: { ...mcpServers, ...mcp } },
+      ...Object.entries(projects).map(([project, own]) => ({
+        source: { app, project },
+        servers: own.mcpServers,
+      })),
+    ];
+    for (const { source, servers } of places) {
+      for (const [name, value] of Object.entries(servers)) {
+        const server = ServerSchema.safeParse(value).data;
+        const read = server && readServer(name, server, source);
+        if (!read) continue;
+        const { id, sources } = read.found;
+        const known = found.get(id);
+        found.set(id, known ? withSources(known, sources) : read);
+      }
+    }
+  }
+  return [...found.values()];
+}
+
+const withSources = (server: FoundServer, sources: FoundConnector["sources"]): FoundServer => ({
+  ...server,
+  found: { ...server.found, sources: [...server.found.sources, ...sources] },
+});
+
+async function readSettings(file: string): Promise<z.infer<typeof SettingsSchema> | null> {
+  try {
+    return SettingsSchema.parse(JSON.parse(await readFile(file, "utf8")));
+  } catch {
+    // The app is not there, or its settings are its own affair.
+    return null;
+  }
+}
+
+function readServer(
+  name: string,
+  server: Server,
+  source: FoundConnector["sources"][number],
+): FoundServer | null {
+  const { disabled, enabled = true } = server;
+  const read = readTransport(server);
+  if (!read || disabled || !enabled || name.trim() === "") return null;
+  const definition = { name, transport: read.transport };
+  const separated = separateSecrets(definition);
+  const isSiteWithoutKey =
+    read.transport.type !== "stdio" && separated.address === null && Object.keys(separated.keys).length === 0;
+  const ignored = (["cwd", "timeout", "default"] as const).filter((setting) => setting in server);
+  return {
+    definition,
+    found: {
+      id: createHash("sha256").update(JSON.stringify(separated.definition)).digest("hex"),
+      sources: [source],
+      definition: separated.definition,
+      flagged_keys: [...read.flagged],
+      sign_in: false,
+      ...(isSiteWithoutKey ? { sign_in_unknown: true } : {}),
+      ...(ignored.length > 0 ? { ignored } : {}),
+    },
+  };
+}
+
+function readTransport(
+  server: Server,
+): { readonly transport: ConnectorTransport; readonly flagged: readonly string[] } | null {
+  const url = server.url ?? server.serverUrl;
+  if (server.command !== undefined) {
+    const [command = "", ...first] = [server.command].flat();
+    const { args, flagged } = withoutKeys([...first, ...(server.args ?? [])]);
+    const env = server.env ?? server.environment;
+    return { transport: { type: "stdio", command, args, ...(env ? { env } : {}) }, flagged };
+  }
+  if (url === undefined || !/^https?:/.test(url) || !URL.canParse(url)) return null;
+  const type = server.type === "sse" ? "sse" : "http";
+  return { transport: { type, url, ...(server.headers ? { headers: server.headers } : {}) }, flagged: [] };
+}
+
+/** Leaves out the keys among a command's arguments, which every program on the computer can read. */
+function withoutKeys(all: readonly string[]): {
+  readonly args: string[];
+  readonly flagged: readonly string[];
+} {
+  const args: string[] = [];
+  const flagged: string[] = [];
+  for (let index = 0; index < all.length; index++) {
+    const arg = all[index] ?? "";
+    const [, option = "", value] = /^--([^\s=]+)(?:=(.*))?$/s.exec(arg) ?? [];
+    const next = all[index + 1];
+    const site = redactedConnectorUrl(arg);
+    const hasNext = next !== undefined && !/^(?:--[a-z][a-z0-9-]*(?:=.*)?|-[a-z])$/is.test(next);
+    if (option !== "" && isCredentialName(option, "named") && (value !== undefined || hasNext)) {
+      flagged.push(option);
+      if (value === undefined) index += 1;
+    } else if (site !== null) flagged.push(site);
+    else args.push(arg);
+  }
+  return { args, flagged };
+}
