@@ -1,6 +1,8 @@
 import { resolve } from "node:path";
+import type { ConnectorChatSetup } from "@mivo/shared/connectors/setup";
 import type { ConnectorDelivery } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import { untilAborted } from "@mivo/shared/runtime/call";
 import type { JsonValue } from "@mivo/shared/runtime/json";
 import {
   type ConnectorLeftOut,
@@ -12,6 +14,7 @@ import type { RuntimeContext } from "../context";
 import { type ConnectorServer, TOOL_SERVER } from "../harness/agent";
 import { type Environment, findCommand } from "../harness/environment";
 import { fillIn, keyNames } from "./definition";
+import type { Packages, Program } from "./packages";
 import type { Places } from "./places";
 import { probeAddress } from "./probe-address";
 import type { SavedConnector, SavedConnectors } from "./saved-connectors";
@@ -41,15 +44,29 @@ export interface ConnectorsForStart {
   readonly wanted: readonly SavedConnector[];
 }
 
-type Reason = ConnectorLeftOut["reason"];
+/** What a session is about to start its AI app for. */
+export interface StartPlace {
+  readonly session: string;
+  readonly chat: ChatPlace | null;
+  readonly cwd: string;
+  readonly signal: AbortSignal;
+  /** Hears that the session begins or ends to wait for a package. */
+  readonly waits: () => void;
+}
+
+type Problem = Pick<ConnectorLeftOut, "reason" | "setup_failure">;
 
 /** Gives the AI app of a session the connectors that are on for its chat, its coworker or its project. */
 export function createChatConnectors(
   { records, desktop }: Pick<RuntimeContext, "records" | "desktop">,
   saved: SavedConnectors,
   places: Places,
+  packages: Packages,
   environment: Environment,
 ) {
+  /** What sessions wait for until their AI app can start. */
+  const setups = new Map<string, ConnectorChatSetup>();
+
   function wantedBy(chat: ChatPlace): readonly SavedConnector[] {
     const { organization_id, user_id } = chat;
     if (organization_id === null || user_id === null) return [];
@@ -65,49 +82,71 @@ export function createChatConnectors(
   const lastDelivery = (session: string) =>
     DeliverySchema.safeParse(records.get(COLLECTION, session)?.value).data ?? null;
 
+  /** The program of a connector, or why it has none. */
+  async function programOf(
+    { definition: { transport, registry_package: selection } }: SavedConnector,
+    { session, cwd, signal, waits }: StartPlace,
+  ): Promise<Program | Problem> {
+    if (transport.type !== "stdio") throw new Error("The connector is no program");
+    const { command, args = [] } = transport;
+    if (!selection) return { command: /[\\/]/.test(command) ? resolve(cwd, command) : command, args };
+    const isWaiting = packages.status(selection).state === "installing";
+    if (isWaiting) {
+      setups.set(session, { runtime: selection.registry === "npm" ? "node" : "uv", state: "setting_up" });
+      waits();
+    }
+    const program = await untilAborted(packages.programOf(selection), signal);
+    if (isWaiting && setups.delete(session)) waits();
+    if (program === null) return { reason: "could_not_connect" };
+    return "cause" in program ? { reason: "setup_failed", setup_failure: program } : program;
+  }
+
   /** The way to a connector with its secrets filled in, or why it cannot be used. */
-  async function wayTo(connector: SavedConnector, cwd: string): Promise<ConnectorServer["way"] | Reason> {
+  async function wayTo(
+    connector: SavedConnector,
+    place: StartPlace,
+  ): Promise<ConnectorServer["way"] | Problem> {
     const { definition } = connector;
     const { transport } = definition;
     const { keys, address } = saved.secretsOf(connector);
-    if (keyNames(definition).some((name) => keys[name] === undefined)) return "missing_key";
+    if (keyNames(definition).some((name) => keys[name] === undefined)) return { reason: "missing_key" };
     const fill = (texts: Readonly<Record<string, string>> = {}) =>
       Object.fromEntries(Object.entries(texts).map(([name, text]) => [name, fillIn(text, keys)]));
 
     if (transport.type === "stdio") {
-      const hasFolder = /[\\/]/.test(transport.command);
-      const command = findCommand(
-        hasFolder ? resolve(cwd, transport.command) : transport.command,
-        environment,
-      );
-      if (command === null) return "could_not_connect";
+      const program = await programOf(connector, place);
+      if ("reason" in program) return program;
+      const command = findCommand(program.command, environment);
+      if (command === null) return { reason: "could_not_connect" };
       // Keys go by the environment alone: other programs can read a command's arguments.
-      return { type: "stdio", command, args: transport.args ?? [], env: { ...keys, ...fill(transport.env) } };
+      return { type: "stdio", command, args: program.args, env: { ...keys, ...fill(transport.env) } };
     }
-    if (transport.private_address && address === null) return "missing_key";
+    if (transport.private_address && address === null) return { reason: "missing_key" };
     const { type } = transport;
     const way = { type, url: fillIn(address ?? transport.url, keys), headers: fill(transport.headers) };
     const state = await probeAddress(type, way.url, way.headers);
     if (state === "refused") {
       const hasKey = address !== null || Object.keys(keys).length > 0;
-      return hasKey ? "could_not_connect" : "sign_in_expired";
+      return { reason: hasKey ? "could_not_connect" : "sign_in_expired" };
     }
     // Behind a proxy the AI app may reach what this process does not.
     const isCut = state === "unreachable" && desktop.systemProxy === "DIRECT" && !hasProxy(environment);
-    return isCut ? "could_not_connect" : way;
+    return isCut ? { reason: "could_not_connect" } : way;
   }
 
   return {
-    async forStart(chat: ChatPlace | null, cwd: string): Promise<ConnectorsForStart> {
+    async forStart(place: StartPlace): Promise<ConnectorsForStart> {
+      const { chat } = place;
       const wanted = chat ? wantedBy(chat) : [];
       const servers: ConnectorServer[] = [];
       const leftOut: ConnectorLeftOut[] = [];
-      const ways = await Promise.all(wanted.map((connector) => wayTo(connector, cwd)));
+      const ways = await Promise.all(wanted.map((connector) => wayTo(connector, place)));
       for (const [index, connector] of wanted.entries()) {
         const way = ways[index];
         const { id: connector_id, definition } = connector;
-        if (typeof way === "string") leftOut.push({ connector_id, name: definition.name, reason: way });
-        else if (way) servers.push({ id: connector_id, name: serverName(definition.name, servers), way });
+        if (!way) continue;
+        if ("reason" in way) leftOut.push({ connector_id, name: definition.name, ...way });
+        else servers.push({ id: connector_id, name: serverName(definition.name, servers), way });
       }
       return { servers, leftOut, wanted };
     },
@@ -136,6 +175,8 @@ export function createChatConnectors(
       const now = chat ? wantedBy(chat).map(versionOf) : [];
       return now.join() !== (lastDelivery(session)?.wanted ?? []).join();
     },
+
+    setupOf: (session: string): ConnectorChatSetup | null => setups.get(session) ?? null,
 
     reportOf(session: string): ConnectorReport | null {
       const delivery = lastDelivery(session);

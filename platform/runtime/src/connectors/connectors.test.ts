@@ -17,21 +17,29 @@ import type {
 } from "@mivo/shared/connectors/store";
 import type { SessionEvent } from "@mivo/shared/runtime/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { startPrivateEndpoint } from "../../../../src/main/runtime/private-endpoint";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
 import { connectClient, type TestClient } from "../testing";
-import { buildGreeterCommand, type GreeterSite, startGreeterSite } from "./testing";
+import { buildGreeterCommand, startCatalog, startGreeterSite, type TestSite } from "./testing";
 
 const KEY = "a-key-that-nobody-may-see";
 const OWNER = { organization_id: "o", user_id: "u" };
 let home: string;
 let daemon: Daemon;
 let call: TestClient["call"];
-let site: GreeterSite;
+let site: TestSite;
+let catalog: TestSite;
+let program: string;
 
 beforeAll(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-connectors-")));
-  const environment = { ...(await installScriptedApps(home)), HOME: home };
+  program = await buildGreeterCommand(home, KEY);
+  catalog = await startCatalog(readFileSync(program));
+  const environment = {
+    ...(await installScriptedApps(home)),
+    ...{ HOME: home, npm_config_registry: catalog.url, npm_config_cache: join(home, "npm") },
+  };
   daemon = (await startDaemon({ directory: join(home, "runtime"), environment })) as Daemon;
   daemon.context.workFolders.choose(home);
   ({ call } = await connectClient(daemon));
@@ -40,6 +48,7 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(async () => {
   site.close();
+  catalog.close();
   await daemon.stop();
   rmSync(home, { recursive: true, force: true });
 });
@@ -64,9 +73,13 @@ async function turnOn(connector: ConnectorEntry, scope: object): Promise<void> {
   expect((await ask<ConnectorToggle>("set_scope", change)).enabled).toContain(connector.id);
 }
 
-/** Starts a chat with the coworker Ada, or goes on with one, and gives all that it said once it is done. */
-async function say(message: string, session?: string): Promise<{ session_id: string; said: string }> {
-  const first_delivery = { coworker_id: "ada", project_id: null, thread_id: null, title: "Hi", message };
+/** Starts a chat, or goes on with one, and gives all that it said once it is done. */
+async function say(
+  message: string,
+  session?: string,
+  coworker_id = "ada",
+): Promise<{ session_id: string; said: string }> {
+  const first_delivery = { coworker_id, project_id: null, thread_id: null, title: "Hi", message };
   const app_scope = JSON.stringify([OWNER.organization_id, OWNER.user_id, "local"]);
   const started = session
     ? await call("send", { session_id: session, message })
@@ -95,7 +108,6 @@ const filesIn = (folder: string): string[] =>
   });
 
 it("gives connectors to the coworkers they are on for, and shows their keys nowhere", async () => {
-  const program = await buildGreeterCommand(home, KEY);
   const headers = { Authorization: `Bearer ${saved("CONNECTOR_KEY_1")}` };
   const bySite = await add(
     { name: "The Site", transport: { type: "http", url: site.url, headers } },
@@ -137,6 +149,30 @@ it("gives connectors to the coworkers they are on for, and shows their keys nowh
 
   const readable = filesIn(join(home, "runtime")).filter((file) => readFileSync(file).includes(KEY));
   expect(readable).toEqual([]);
+}, 60_000);
+
+it("installs a package of the catalog, and gives it to the coworkers", async () => {
+  const platform = { platform_url: catalog.url, token: "token" };
+  const endpoint = await startPrivateEndpoint(home, async () => platform);
+  const headers = { authorization: `Bearer ${daemon.token}`, "content-type": "application/json" };
+  const body = JSON.stringify({ path: endpoint.path, secret: endpoint.secret });
+  await fetch(`${daemon.url}/app/model-metadata-host`, { method: "POST", headers, body });
+  const choice = { account_version: 1, name: "Packed", keys: { GREETER_KEY: KEY } };
+  const unknown = ask("add_registry", { ...choice, registry_id: "unknown" });
+  await expect(unknown).rejects.toMatchObject({ data: { code: "invalid_params" } });
+  const { entry } = await ask<{ entry: ConnectorEntry }>("add_registry", {
+    ...choice,
+    registry_id: "greeter",
+  });
+  await endpoint.stop();
+  expect(await ask("setup_status", { id: entry.id })).toEqual({ setup: { state: "installing" } });
+
+  // The chat waits until the package is there.
+  await turnOn(entry, { kind: "coworker", id: "bo" });
+  expect((await say('use Packed greet {"name":"Bo"}', undefined, "bo")).said).toContain(
+    "Hello Bo, says the command",
+  );
+  expect(await ask("setup_status", { id: entry.id })).toEqual({ setup: { state: "ready" } });
 }, 60_000);
 
 it("brings in connectors of the AI apps without showing their keys", async () => {

@@ -13,9 +13,11 @@ import type { RuntimeContext } from "../context";
 import { errorText } from "../daemon/log";
 import type { Environment } from "../harness/environment";
 import { refuse } from "../refusal";
+import { findCatalogEntry } from "./catalog";
 import { type ChatConnectors, createChatConnectors } from "./chat-connectors";
-import { keyNames } from "./definition";
+import { keyNames, referenceTo } from "./definition";
 import { findConnectors } from "./found-connectors";
+import { createPackages } from "./packages";
 import { createPlaces } from "./places";
 import { createSavedConnectors, type SavedConnector } from "./saved-connectors";
 
@@ -32,6 +34,8 @@ const ChatSchema = z.object({
 export interface Connectors extends Omit<ChatConnectors, "deliveryOf"> {
   /** Answers the application. Writes are refused with `state_version_conflict` after a change of the account. */
   answer(request: ConnectorStoreRequest): Promise<object>;
+  /** Ends what is still being installed. */
+  stop(): Promise<void>;
 }
 
 /** Servers that give coworkers further tools: what the person has added, and who gets it. */
@@ -41,7 +45,8 @@ export function createConnectors(
 ): Connectors {
   const saved = createSavedConnectors(context);
   const places = createPlaces(context);
-  const { deliveryOf, ...chats } = createChatConnectors(context, saved, places, environment);
+  const packages = createPackages(context.directory, environment);
+  const { deliveryOf, ...chats } = createChatConnectors(context, saved, places, packages, environment);
 
   function selected(): { readonly version: number; readonly owner: RecordOwner } {
     const { version, account } = readLocalAccount(context.database);
@@ -90,6 +95,22 @@ export function createConnectors(
     return { results };
   }
 
+  const setupOf = ({ definition: { registry_package } }: SavedConnector) =>
+    registry_package ? packages.status(registry_package) : null;
+
+  /** A local package of the catalog as a connector. Sites are added by their address. */
+  async function definitionOf(registry_id: string, name: string): Promise<ConnectorDefinition> {
+    const entry = await findCatalogEntry(context.desktop, registry_id);
+    if (entry?.transport.type !== "stdio")
+      return refuse("invalid_params", "The catalog has no such package", { field: "registry_id" });
+    const { registry, package: packageName, version, key } = entry.transport;
+    const registry_package = { registry, package: packageName, ...(version ? { version } : {}) };
+    const env = key ? { env: { [key.name]: referenceTo(key.name) } } : {};
+    const command = registry === "npm" ? "npx" : "uvx";
+    const transport = { type: "stdio" as const, command, args: [packageName], ...env };
+    return { name, description: entry.description, registry_id, registry_package, transport };
+  }
+
   async function answer(request: ConnectorStoreRequest): Promise<object> {
     const { version: account_version, owner } = selected();
     if ("account_version" in request && request.account_version !== account_version)
@@ -129,12 +150,22 @@ export function createConnectors(
         const chat = ChatSchema.safeParse(context.records.get("chats", id)?.value).data;
         return chat ? deliveryOf(chat.active_session_id, { id, ...chat }, connector_id) : { state: "off" };
       }
-      default:
-        return refuse("invalid_params", "This Runtime does not know the request");
+      case "add_registry": {
+        const definition = await definitionOf(request.registry_id, request.name);
+        const connector = saved.save(owner, definition, request.keys);
+        setupOf(connector);
+        return { entry: entryOf(connector) };
+      }
+      case "setup_status":
+        return { setup: setupOf(find(owner, request.id)) };
+      case "retry_setup": {
+        const { registry_package } = find(owner, request.id).definition;
+        return { setup: registry_package ? packages.tryAgain(registry_package) : null };
+      }
     }
   }
 
-  return { ...chats, answer };
+  return { ...chats, answer, stop: packages.stop };
 }
 
 const entryOf = ({ id, version, definition }: SavedConnector): ConnectorEntry => ({

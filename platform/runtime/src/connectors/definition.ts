@@ -3,7 +3,7 @@ import type { ConnectorDefinition, ConnectorTransport } from "@mivo/shared/conne
 
 /** Stands in a definition where a saved key belongs. */
 const REFERENCE = /\$\{([A-Za-z_][A-Za-z0-9_]*)\}/g;
-const referenceTo = (key: string) => `\${${key}}`;
+export const referenceTo = (key: string) => `\${${key}}`;
 
 type Texts = Readonly<Record<string, string>>;
 

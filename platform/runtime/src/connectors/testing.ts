@@ -1,20 +1,22 @@
 import { randomUUID } from "node:crypto";
 import { writeFileSync } from "node:fs";
-import { createServer } from "node:http";
+import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { gzipSync } from "node:zlib";
+import { packTar } from "@mivo/shared/values/tar";
 import { NodeStreamableHTTPServerTransport } from "@modelcontextprotocol/node";
 import { rolldown } from "rolldown";
 import { createGreeter } from "./testing-greeter";
 
-export interface GreeterSite {
+export interface TestSite {
   readonly url: string;
   close(): void;
 }
 
 /** Greets those who send the key. */
-export async function startGreeterSite(key: string): Promise<GreeterSite> {
+export async function startGreeterSite(key: string): Promise<TestSite> {
   const transports = new Map<string, NodeStreamableHTTPServerTransport>();
   const site = createServer(async (request, response) => {
     if (request.headers.authorization !== `Bearer ${key}`) return void response.writeHead(401).end();
@@ -28,12 +30,51 @@ export async function startGreeterSite(key: string): Promise<GreeterSite> {
     if (!known) await createGreeter("site").connect(transport);
     await transport.handleRequest(request, response);
   });
-  await new Promise<void>((listening) => site.listen(0, "127.0.0.1", listening));
+  return listen(site, "/mcp");
+}
+
+async function listen(server: Server, path: string): Promise<TestSite> {
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
   const close = () => {
-    site.close();
-    site.closeAllConnections();
+    server.close();
+    server.closeAllConnections();
   };
-  return { url: `http://127.0.0.1:${(site.address() as AddressInfo).port}/mcp`, close };
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`, close };
+}
+
+/** A connector catalog with one package, `greeter`, and the package registry that it comes from. */
+export async function startCatalog(program: Buffer): Promise<TestSite> {
+  const manifest = { name: "greeter", version: "1.0.0", bin: "greeter.mjs" };
+  const archive = gzipSync(
+    packTar([
+      { path: "package/package.json", content: Buffer.from(JSON.stringify(manifest)) },
+      { path: "package/greeter.mjs", content: program },
+    ]),
+  );
+  const transport = { type: "stdio", registry: "npm", package: "greeter", version: "1.0.0" };
+  const entry = {
+    ...{ id: "greeter", name: "Greeter", description: "Greets", avatar: null, needs_key: true },
+    publisher: { kind: "github", name: "greeter" },
+    transport: { ...transport, key: { name: "GREETER_KEY" } },
+  };
+  const server = createServer((request, response) => {
+    const { pathname, searchParams, origin } = new URL(request.url ?? "", `http://${request.headers.host}`);
+    if (pathname === "/greeter.tgz") return void response.end(archive);
+    const answers: Readonly<Record<string, object>> = {
+      "/connectors/directory": searchParams.has("cursor")
+        ? { entries: [entry], next_cursor: null }
+        : { entries: [], next_cursor: "1" },
+      "/greeter": {
+        name: "greeter",
+        "dist-tags": { latest: "1.0.0" },
+        versions: { "1.0.0": { ...manifest, dist: { tarball: `${origin}/greeter.tgz` } } },
+      },
+    };
+    const answer = answers[pathname];
+    response.writeHead(answer ? 200 : 404, { "content-type": "application/json" });
+    response.end(JSON.stringify(answer ?? {}));
+  });
+  return listen(server, "");
 }
 
 /** Builds that command and gives the path of its program. */

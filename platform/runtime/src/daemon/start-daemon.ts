@@ -152,6 +152,7 @@ async function startLocked({
       socket.close();
       await context.sessions.stop();
       await context.harnesses.stop();
+      await context.connectors.stop();
       await mcp.close();
       server.closeAllConnections();
       database.close();

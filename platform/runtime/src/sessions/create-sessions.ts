@@ -105,6 +105,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     const usage = store.usage(id);
     const app = EngineIdSchema.safeParse(row.harness_id);
     const connectors = context.connectors.reportOf(id);
+    const setup = context.connectors.setupOf(id);
     return {
       session_id: id,
       state: row.state,
@@ -135,6 +136,7 @@ export function createSessions(context: RuntimeContext): Sessions {
         }),
       ),
       ...(usage ? { usage } : {}),
+      ...(setup ? { connector_setup: setup } : {}),
       ...(connectors ? { connector_report: connectors } : {}),
     };
   }

@@ -130,7 +130,10 @@ export function createLiveSession(id: string, { context, store, record, firstMes
     const session = row();
     let opened: Agent | null = null;
     const chat = store.chatOf(id);
-    const forStart = await connectors.forStart(chat, session.cwd);
+    const forStart = await connectors.forStart({
+      ...{ session: id, chat, cwd: session.cwd, signal },
+      waits: () => record([], () => {}),
+    });
     const start: AgentStart = {
       cwd: session.cwd,
       mode: session.mode,
