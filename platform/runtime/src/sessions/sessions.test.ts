@@ -200,10 +200,9 @@ describe("a session", () => {
   });
 
   it("changes its model and its mode, and is found again in the lists", async () => {
-    // A folder for temporary files is nobody's project.
-    const cache = join(import.meta.dirname, "../../../../.cache");
-    mkdirSync(cache, { recursive: true });
-    const folder = mkdtempSync(join(cache, "project-"));
+    const folder = mkdtempSync(join(tmpdir(), "mivo-project-"));
+    // What lies among temporary files, as the other sessions' folder now does, is nobody's project.
+    vi.stubEnv("TMPDIR", home);
     try {
       daemon.context.workFolders.choose(folder);
       const id = await spawn("say hi", { cwd: folder });
@@ -223,6 +222,7 @@ describe("a session", () => {
         expect.objectContaining({ path: folder, harnesses: ["claude"], session_count: 1 }),
       ]);
     } finally {
+      vi.unstubAllEnvs();
       rmSync(folder, { recursive: true });
     }
   });
