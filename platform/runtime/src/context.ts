@@ -6,6 +6,7 @@ import type { Connectors } from "./connectors/connectors";
 import type { DesktopServices } from "./daemon/desktop-services";
 import type { WorkFolders } from "./folders/work-folders";
 import type { Harnesses } from "./harness/harnesses";
+import type { Marketplace } from "./marketplace/marketplace";
 import type { Records } from "./records/records";
 import type { ProjectSecrets } from "./secrets/project-secrets";
 import type { Sessions } from "./sessions/sessions";
@@ -20,6 +21,7 @@ export interface RuntimeContext {
   readonly machinePolicy: MachinePolicy;
   readonly projectSecrets: ProjectSecrets;
   readonly connectors: Connectors;
+  readonly marketplace: Marketplace;
   readonly sessions: Sessions;
   readonly harnesses: Harnesses;
   readonly notices: Notices;

@@ -1,3 +1,5 @@
+import { Refusal, type Route, readRequest, type ServiceReply } from "./http";
+
 export const formPost = (fields: Record<string, string>) => ({
   method: "POST",
   body: new URLSearchParams(fields),
@@ -24,4 +26,29 @@ export function openBrowser(origin: string) {
     }
     return { url, text: "" };
   };
+}
+
+/** Answers a request as the server does, without a connection. */
+export async function answerLocally(
+  routes: readonly Route[],
+  url: URL,
+  { method = "GET", body }: RequestInit,
+): Promise<Response> {
+  const route = routes.find(
+    ({ path, ...one }) =>
+      one.method === method && (typeof path === "string" ? path === url.pathname : path.test(url.pathname)),
+  );
+  const message = { method, url: url.href, headers: {}, [Symbol.asyncIterator]: () => chunks() };
+  async function* chunks() {
+    yield Buffer.from(String(body ?? ""));
+  }
+  let reply: ServiceReply;
+  try {
+    reply = (await route?.handle(readRequest(message as never, url.origin))) ?? { status: 404 };
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    reply = error.reply;
+  }
+  const content = reply.body instanceof Uint8Array ? new Uint8Array(reply.body) : JSON.stringify(reply.body);
+  return new Response(content, { status: reply.status ?? 200, headers: reply.headers ?? {} });
 }

@@ -5,6 +5,7 @@ import { createConnectors } from "../connectors/connectors";
 import type { RuntimeContext } from "../context";
 import { createWorkFolders } from "../folders/work-folders";
 import { createHarnesses } from "../harness/create-harnesses";
+import { createMarketplace } from "../marketplace/marketplace";
 import { createNotices } from "../notices";
 import { createRecords } from "../records/records";
 import { createProjectSecrets } from "../secrets/project-secrets";
@@ -90,6 +91,7 @@ async function startLocked({
       { database, directory, records, notices, desktop: desktop.services, log },
       environment,
     ),
+    marketplace: createMarketplace({ directory, database, records, now, log }),
     desktop: desktop.services,
     // Not named MIVO_..., because the application passes no such variable on.
     appApi: Number(environment.RUNTIME_APP_API) || CURRENT_APP_API,
@@ -154,6 +156,7 @@ async function startLocked({
       await context.harnesses.stop();
       await context.connectors.stop();
       await mcp.close();
+      await context.marketplace.installs.stop();
       server.closeAllConnections();
       database.close();
       unlock();

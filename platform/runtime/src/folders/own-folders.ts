@@ -13,7 +13,7 @@ export const ownWorkFolders = (directory: string): readonly string[] => [
   coworkersRoot(directory),
 ];
 
-const isRealFolder = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+export const isRealFolder = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 export const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
 function makeFolder(path: string): string {
@@ -35,7 +35,7 @@ export function chatFolders(
     .filter(({ folder }) => isRealFolder(folder));
 }
 
-function coworkerFolder(directory: string, coworker_id: string): string {
+export function coworkerFolder(directory: string, coworker_id: string): string {
   const root = coworkersRoot(directory);
   const folder = join(root, coworker_id);
   // An id is any text; one that leads elsewhere names no coworker.

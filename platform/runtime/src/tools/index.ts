@@ -11,6 +11,7 @@ import {
   workspaceSkills,
 } from "./folders";
 import { listHarnesses, listSupportedModels, modelPicksGet, modelPicksSet } from "./harnesses";
+import { marketplaceInstall, marketplacePreview, marketplacePublication } from "./marketplace";
 import { recordsDelete, recordsGet, recordsList, recordsPut, subscribeRecords } from "./records";
 import { runtimeAdmin } from "./runtime-admin";
 import {
@@ -68,4 +69,7 @@ export const TOOLS: readonly Tool[] = [
   scheduleAccount,
   appMachinePolicy,
   appSystemLocale,
+  marketplacePublication,
+  marketplacePreview,
+  marketplaceInstall,
 ];

@@ -7,8 +7,11 @@ import { isFolder } from "../folders/own-folders";
 import { refuse } from "../refusal";
 import { defineTool } from "./tool";
 
-/** The application's collections, and the language in which each account's phone is notified. */
-const CollectionSchema = z.enum([...TABLES, "phone_notice_locale"]);
+/**
+ * The application's collections, the language in which each account's phone is notified, and where installed
+ * coworkers and tasks came from.
+ */
+const CollectionSchema = z.enum([...TABLES, "phone_notice_locale", "marketplace_sources"]);
 const RecordIdSchema = z.string().min(1);
 const VersionSchema = z.int().min(0);
 

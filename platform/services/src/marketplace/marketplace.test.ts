@@ -9,7 +9,8 @@ import { unpackTar } from "@mivo/shared/values/tar";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { createMarketplaceClient } from "../../../../src/main/marketplace/client";
 import type { Authorize } from "../authorize";
-import { Refusal, type Route, readRequest, type ServiceReply } from "../http";
+import { Refusal } from "../http";
+import { answerLocally } from "../testing";
 import { connectorRoutes } from "./connectors";
 import { createMarketplace } from "./marketplace";
 import { packItem } from "./package";
@@ -34,24 +35,8 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-/** Answers the application's own client as the server does, without a connection. */
-async function answer(url: URL, { method = "GET", body }: RequestInit): Promise<Response> {
-  const routes: readonly Route[] = [...market.routes, ...connectorRoutes(authorize)];
-  const route = routes.find(
-    ({ path, ...one }) =>
-      one.method === method && (typeof path === "string" ? path === url.pathname : path.test(url.pathname)),
-  );
-  const message = { method, url: url.href, headers: {}, [Symbol.asyncIterator]: () => chunks() };
-  async function* chunks() {
-    yield Buffer.from(String(body ?? ""));
-  }
-  const reply: ServiceReply = await (async () =>
-    route?.handle(readRequest(message as never, url.origin)) ?? { status: 404 })().catch((error: Refusal) =>
-    error.reply ? error.reply : Promise.reject(error),
-  );
-  const content = reply.body instanceof Uint8Array ? new Uint8Array(reply.body) : JSON.stringify(reply.body);
-  return new Response(content, { status: reply.status ?? 200, headers: reply.headers ?? {} });
-}
+const answer = (url: URL, init: RequestInit) =>
+  answerLocally([...market.routes, ...connectorRoutes(authorize)], url, init);
 
 async function ask<Value = unknown>(request: MarketplaceAction) {
   const client = createMarketplaceClient({

@@ -1,0 +1,44 @@
+import { z } from "zod";
+import { DigestSchema } from "./contract";
+
+// Installing a version: the page plans which records a copy needs, the Runtime writes them together with the files.
+
+const place = {
+  /** What a copy consists of: itself, the tasks it brings, and where each came from. */
+  collection: z.enum(["coworkers", "trained_tasks", "marketplace_sources"]),
+  id: z.string().min(1),
+};
+const guarded = { ...place, if_version: z.int().nonnegative() };
+
+export const MarketplaceInstallPlanSchema = z.strictObject({
+  action: z.literal("install"),
+  contract_version: z.literal(1),
+  operation_id: z.uuid(),
+  /** The folder that the archive's files go to, below the Runtime's. */
+  destination: z.string(),
+  /** Of the archive. */
+  sha256: DigestSchema,
+  /** Records that must still have their version. */
+  guards: z.array(z.strictObject(guarded)),
+  /** Records to write. */
+  records: z.array(z.strictObject({ ...guarded, value: z.json() })).min(1),
+  /** Files beside those of the archive. */
+  extra_files: z.array(
+    z.strictObject({
+      path: z.string(),
+      bytes: z.int().nonnegative(),
+      sha256: DigestSchema,
+      base64: z.base64(),
+    }),
+  ),
+});
+export type MarketplaceInstallPlan = z.infer<typeof MarketplaceInstallPlanSchema>;
+
+export const MarketplaceInstallStatusSchema = z.object({
+  state: z.enum(["pending", "committed", "rolled_back", "repair_required"]),
+  /** What the install wrote. */
+  records: z.array(z.object({ collection: z.string(), id: z.string() })),
+  /** "name_conflict": the folder exists; "cas": a record had another version. */
+  failure: z.object({ reason: z.string() }).nullable(),
+});
+export type MarketplaceInstallStatus = z.infer<typeof MarketplaceInstallStatusSchema>;

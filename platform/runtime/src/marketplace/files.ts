@@ -1,0 +1,83 @@
+import { createHash } from "node:crypto";
+import { constants } from "node:fs";
+import { open, readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { gunzip } from "node:zlib";
+import { FILE_BYTES, type ItemKind } from "@mivo/shared/marketplace/contract";
+import type { ExportFile } from "@mivo/shared/marketplace/export";
+import {
+  MANIFEST_FILE,
+  PackageFault,
+  UNCOMPRESSED_PACKAGE_BYTES,
+  unpackPackage,
+} from "@mivo/shared/marketplace/package";
+import { isPrivateExportPath } from "@mivo/shared/marketplace/private-files";
+import type { TarFile } from "@mivo/shared/values/tar";
+
+export const digestOf = (content: Uint8Array): string => createHash("sha256").update(content).digest("hex");
+
+function textOf(content: Uint8Array): string | null {
+  try {
+    const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(content);
+    return text.includes("\0") ? null : text;
+  } catch {
+    return null;
+  }
+}
+
+export const toExportFile = ({ path, content }: TarFile): ExportFile => ({
+  path,
+  bytes: content.length,
+  sha256: digestOf(content),
+  text: textOf(content),
+});
+
+/** A file of a coworker or task on this computer. */
+export interface ItemFile {
+  readonly file: ExportFile;
+  /** Null for a file that is too large to be published. */
+  readonly content: Uint8Array | null;
+}
+
+/** The files in an item's folder that may be published, by their paths. Links are not followed. */
+export async function readItemFiles(folder: string, kind: ItemKind): Promise<readonly ItemFile[]> {
+  async function list(below: string): Promise<string[]> {
+    const entries = await readdir(join(folder, below), { withFileTypes: true });
+    const lists = entries.map(async (entry) => {
+      const path = `${below}${entry.name}`;
+      if (path === MANIFEST_FILE || isPrivateExportPath(path, kind)) return [];
+      if (entry.isDirectory()) return list(`${path}/`);
+      return entry.isFile() ? [path] : [];
+    });
+    return (await Promise.all(lists)).flat();
+  }
+  const files: ItemFile[] = [];
+  for (const path of (await list("")).sort()) files.push(await readItemFile(folder, path));
+  return files;
+}
+
+async function readItemFile(folder: string, path: string): Promise<ItemFile> {
+  // The file may have become a link since it was listed. Windows has no such flag.
+  const file = await open(join(folder, path), constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
+  const hash = createHash("sha256");
+  const chunks: Buffer[] = [];
+  let bytes = 0;
+  for await (const chunk of file.createReadStream() as AsyncIterable<Buffer>) {
+    hash.update(chunk);
+    bytes += chunk.length;
+    if (bytes <= FILE_BYTES) chunks.push(chunk);
+  }
+  const content = bytes <= FILE_BYTES ? Buffer.concat(chunks) : null;
+  return { file: { path, bytes, sha256: hash.digest("hex"), text: content && textOf(content) }, content };
+}
+
+/** The files of a downloaded archive, its manifest among them. Fails with a `PackageFault` on a wrong one. */
+export async function unpackArchive(archive: Buffer, sha256: string): Promise<readonly TarFile[]> {
+  if (digestOf(archive) !== sha256)
+    throw new PackageFault("package_content", "The archive has another digest");
+  const tar = await promisify(gunzip)(archive, { maxOutputLength: UNCOMPRESSED_PACKAGE_BYTES }).catch(() => {
+    throw new PackageFault("package_content", "The archive cannot be read");
+  });
+  return unpackPackage(tar);
+}

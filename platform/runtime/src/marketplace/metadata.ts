@@ -1,0 +1,30 @@
+import type { Metadata } from "@mivo/shared/marketplace/contract";
+import type { ExportFile } from "@mivo/shared/marketplace/export";
+import type { Item } from "./items";
+
+/** The names of the skills among a coworker's files. */
+export const skillNames = (files: readonly { readonly path: string }[]): string[] =>
+  files.flatMap(({ path }) => /^skills\/([^/]+)\/SKILL\.md$/.exec(path)?.[1] ?? []).sort();
+
+/** The beginning of a text, without half a character at its end. */
+const clip = (text: string, bytes: number) =>
+  new TextDecoder().decode(Buffer.from(text.normalize("NFC")).subarray(0, bytes), { stream: true });
+
+/** What the publish dialog begins with: the words of the last publication, else what the files say. */
+export function proposeMetadata(item: Item, files: readonly ExportFile[], last: Metadata | null): Metadata {
+  const { kind, name, skill } = item;
+  const own = { kind, skill, skills: kind === "coworker" ? skillNames(files).slice(0, 63) : [] };
+  // Each version has a name of its own.
+  if (last) return { ...last, ...own, version_label: "" };
+  const text = files.find(({ path }) => path === (kind === "skill" ? "SKILL.md" : "AGENTS.md"))?.text ?? "";
+  const title = kind === "skill" ? /^# +(.+)$/m.exec(text)?.[1] : undefined;
+  const frontMatter = text.startsWith("---") ? (text.split(/^---\s*$/m)[1] ?? "") : "";
+  const description = /^description: *(.+)$/m.exec(frontMatter)?.[1] ?? "";
+  return {
+    ...own,
+    title: clip(title ?? name, 200),
+    description: clip(description.replace(/^(["'])(.*)\1$/, "$2"), 4096),
+    ...{ inputs: "", outputs: "", requirements: "", author: "", licence: "MIT", version_label: "1.0" },
+    notices: [],
+  };
+}
