@@ -40,7 +40,7 @@ async function build(): Promise<string> {
         external: ["better-sqlite3"],
         logLevel: "warn",
       });
-      await bundle.write({ file: join(folder, output), format: "esm" });
+      await bundle.write({ file: join(folder, output), format: "esm", codeSplitting: false });
       await bundle.close();
     }),
   );
