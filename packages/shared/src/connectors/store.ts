@@ -194,3 +194,26 @@ export const ConnectorStoreRequestSchema = z.discriminatedUnion("kind", [
   z.strictObject({ kind: z.literal("retry_setup"), account_version, id }),
 ]);
 export type ConnectorStoreRequest = z.infer<typeof ConnectorStoreRequestSchema>;
+
+// Signing in to a connector's service (`runtime_admin` with the action "connector_sign_in")
+
+export const ConnectorSignInStateSchema = z.discriminatedUnion("state", [
+  /** The person is signing in, at the address that a start gives. */
+  z.strictObject({ state: z.literal("pending"), authorization_url: z.url().optional() }),
+  z.strictObject({ state: z.literal("signed_in") }),
+  z.strictObject({ state: z.literal("signed_out") }),
+  z.strictObject({ state: z.literal("expired") }),
+]);
+export type ConnectorSignInState = z.infer<typeof ConnectorSignInStateSchema>;
+
+/** The scheme of the links that lead back to the application, by its release channel. */
+export const ConnectorReturnSchemeSchema = z.enum(["mivo", "mivo-alpha", "mivo-beta"]);
+
+export const ConnectorSignInRequestSchema = z.strictObject({
+  id,
+  account_version,
+  kind: z.enum(["start", "status", "cancel", "sign_out"]),
+  /** Goes with a start: the browser then leads back to the application by itself. */
+  app: ConnectorReturnSchemeSchema.optional(),
+});
+export type ConnectorSignInRequest = z.infer<typeof ConnectorSignInRequestSchema>;

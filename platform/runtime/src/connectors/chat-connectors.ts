@@ -1,8 +1,8 @@
+import { once } from "node:events";
 import { resolve } from "node:path";
 import type { ConnectorChatSetup } from "@mivo/shared/connectors/setup";
 import type { ConnectorDelivery } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
-import { untilAborted } from "@mivo/shared/runtime/call";
 import type { JsonValue } from "@mivo/shared/runtime/json";
 import {
   type ConnectorLeftOut,
@@ -18,6 +18,7 @@ import type { Packages, Program } from "./packages";
 import type { Places } from "./places";
 import { probeAddress } from "./probe-address";
 import type { SavedConnector, SavedConnectors } from "./saved-connectors";
+import type { SignIns } from "./sign-ins";
 
 const COLLECTION = "_connector_deliveries";
 
@@ -62,6 +63,7 @@ export function createChatConnectors(
   saved: SavedConnectors,
   places: Places,
   packages: Packages,
+  signIns: SignIns,
   environment: Environment,
 ) {
   /** What sessions wait for until their AI app can start. */
@@ -77,6 +79,11 @@ export function createChatConnectors(
     ];
     const owner: RecordOwner = { organization_id, user_id };
     return [...new Set(ids)].sort().flatMap((id) => saved.get(owner, id) ?? []);
+  }
+
+  function versionOf({ id, version, definition: { transport } }: SavedConnector): string {
+    const signIn = transport.type === "stdio" ? "" : signIns.stampOf(id, transport.url);
+    return `${id}@${version}${signIn && `+${signIn}`}`;
   }
 
   const lastDelivery = (session: string) =>
@@ -95,7 +102,7 @@ export function createChatConnectors(
       setups.set(session, { runtime: selection.registry === "npm" ? "node" : "uv", state: "setting_up" });
       waits();
     }
-    const program = await untilAborted(packages.programOf(selection), signal);
+    const program = await Promise.race([packages.programOf(selection), whenAborted(signal)]);
     if (isWaiting && setups.delete(session)) waits();
     if (program === null) return { reason: "could_not_connect" };
     return "cause" in program ? { reason: "setup_failed", setup_failure: program } : program;
@@ -123,7 +130,10 @@ export function createChatConnectors(
     }
     if (transport.private_address && address === null) return { reason: "missing_key" };
     const { type } = transport;
-    const way = { type, url: fillIn(address ?? transport.url, keys), headers: fill(transport.headers) };
+    const token = await signIns.tokenFor(connector.id, transport.url);
+    const headers = fill(transport.headers);
+    if (token !== null) headers.Authorization ??= `Bearer ${token}`;
+    const way = { type, url: fillIn(address ?? transport.url, keys), headers };
     const state = await probeAddress(type, way.url, way.headers);
     if (state === "refused") {
       const hasKey = address !== null || Object.keys(keys).length > 0;
@@ -196,7 +206,10 @@ export function createChatConnectors(
 }
 export type ChatConnectors = ReturnType<typeof createChatConnectors>;
 
-const versionOf = ({ id, version }: SavedConnector) => `${id}@${version}`;
+const whenAborted = async (signal: AbortSignal): Promise<null> => {
+  if (!signal.aborted) await once(signal, "abort");
+  return null;
+};
 
 const hasProxy = (environment: Environment) =>
   ["HTTPS_PROXY", "HTTP_PROXY", "ALL_PROXY"].some(

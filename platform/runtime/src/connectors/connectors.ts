@@ -1,9 +1,13 @@
+import { isPlainHttpsAddress } from "@mivo/shared/connectors/address";
+import type { ConnectorAuthorization } from "@mivo/shared/connectors/registry";
 import type {
   ConnectorDefinition,
   ConnectorEntry,
   ConnectorImportResult,
   ConnectorKeys,
   ConnectorPage,
+  ConnectorSignInRequest,
+  ConnectorSignInState,
   ConnectorStoreRequest,
 } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
@@ -19,7 +23,10 @@ import { keyNames, referenceTo } from "./definition";
 import { findConnectors } from "./found-connectors";
 import { createPackages } from "./packages";
 import { createPlaces } from "./places";
+import { probeAddress } from "./probe-address";
+import { returnPage } from "./return-page";
 import { createSavedConnectors, type SavedConnector } from "./saved-connectors";
+import { createSignIns } from "./sign-ins";
 
 const PAGE_ENTRIES = 100;
 
@@ -34,22 +41,42 @@ const ChatSchema = z.object({
 export interface Connectors extends Omit<ChatConnectors, "deliveryOf"> {
   /** Answers the application. Writes are refused with `state_version_conflict` after a change of the account. */
   answer(request: ConnectorStoreRequest): Promise<object>;
+  signIn(request: ConnectorSignInRequest): Promise<ConnectorSignInState>;
+  /** Whether the server at an address lets in those who have not signed in. */
+  authorizationOf(address: string): Promise<ConnectorAuthorization>;
+  /** Takes in what the browser brings back from a sign-in, and gives the page that it shows then. */
+  signedIn(answer: URLSearchParams): Promise<string>;
   /** Ends what is still being installed. */
   stop(): Promise<void>;
 }
 
 /** Servers that give coworkers further tools: what the person has added, and who gets it. */
 export function createConnectors(
-  context: Pick<RuntimeContext, "database" | "directory" | "records" | "notices" | "desktop" | "log">,
+  context: Pick<RuntimeContext, "database" | "directory" | "records" | "notices" | "desktop" | "log" | "now">,
   environment: Environment,
+  returnAddress: () => string,
 ): Connectors {
   const saved = createSavedConnectors(context);
   const places = createPlaces(context);
   const packages = createPackages(context.directory, environment);
-  const { deliveryOf, ...chats } = createChatConnectors(context, saved, places, packages, environment);
+  const signIns = createSignIns(context, returnAddress);
+  const { deliveryOf, ...chats } = createChatConnectors(
+    context,
+    saved,
+    places,
+    packages,
+    signIns,
+    environment,
+  );
 
-  function selected(): { readonly version: number; readonly owner: RecordOwner } {
+  /** The account that a request is for. Each write names the one that it was made for. */
+  function accountFor(request: ConnectorStoreRequest | ConnectorSignInRequest): {
+    readonly version: number;
+    readonly owner: RecordOwner;
+  } {
     const { version, account } = readLocalAccount(context.database);
+    if ("account_version" in request && request.account_version !== version)
+      refuse("state_version_conflict", "Another account was selected meanwhile", { version });
     return { version, owner: account ?? refuse("invalid_state", "Nobody is signed in on this computer") };
   }
 
@@ -112,11 +139,7 @@ export function createConnectors(
   }
 
   async function answer(request: ConnectorStoreRequest): Promise<object> {
-    const { version: account_version, owner } = selected();
-    if ("account_version" in request && request.account_version !== account_version)
-      refuse("state_version_conflict", "Another account was selected meanwhile", {
-        version: account_version,
-      });
+    const { version: account_version, owner } = accountFor(request);
     switch (request.kind) {
       case "list":
         return list(owner, request.after);
@@ -138,6 +161,7 @@ export function createConnectors(
       }
       case "remove":
         saved.remove(owner, find(owner, request.id), request.if_version);
+        signIns.forget(request.id);
         return { deleted: true };
       case "list_scope":
         return places.read(request.scope);
@@ -165,7 +189,30 @@ export function createConnectors(
     }
   }
 
-  return { ...chats, answer, stop: packages.stop };
+  return {
+    ...chats,
+    answer,
+    async signIn(request) {
+      const { transport } = find(accountFor(request).owner, request.id).definition;
+      if (transport.type === "stdio" || transport.private_address)
+        return refuse("invalid_params", "The connector has no sign-in", { field: "id" });
+      return signIns.answer(request, transport.url);
+    },
+    async authorizationOf(address) {
+      if (!isPlainHttpsAddress(address))
+        refuse("invalid_params", "This is no plain https address", { field: "prepare_address" });
+      const state = await probeAddress("http", address);
+      const answers = {
+        open: "public",
+        refused: "required",
+        unreachable: "unknown",
+        unknown: "unknown",
+      } as const;
+      return { authorization: answers[state] };
+    },
+    signedIn: async (answer) => returnPage(await signIns.finish(answer), context.desktop.systemLocale),
+    stop: packages.stop,
+  };
 }
 
 const entryOf = ({ id, version, definition }: SavedConnector): ConnectorEntry => ({

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { writeFileSync } from "node:fs";
-import { createServer, type Server } from "node:http";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -15,11 +15,10 @@ export interface TestSite {
   close(): void;
 }
 
-/** Greets those who send the key. */
-export async function startGreeterSite(key: string): Promise<TestSite> {
+/** Answers the requests of a site that greets. */
+export function greetOverHttp() {
   const transports = new Map<string, NodeStreamableHTTPServerTransport>();
-  const site = createServer(async (request, response) => {
-    if (request.headers.authorization !== `Bearer ${key}`) return void response.writeHead(401).end();
+  return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const known = transports.get(String(request.headers["mcp-session-id"]));
     const transport =
       known ??
@@ -29,6 +28,15 @@ export async function startGreeterSite(key: string): Promise<TestSite> {
       });
     if (!known) await createGreeter("site").connect(transport);
     await transport.handleRequest(request, response);
+  };
+}
+
+/** Greets those who send the key. */
+export function startGreeterSite(key: string): Promise<TestSite> {
+  const greet = greetOverHttp();
+  const site = createServer(async (request, response) => {
+    if (request.headers.authorization === `Bearer ${key}`) await greet(request, response);
+    else response.writeHead(401).end();
   });
   return listen(site, "/mcp");
 }

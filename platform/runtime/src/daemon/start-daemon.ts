@@ -31,6 +31,8 @@ import { createMcpServer } from "./mcp-server";
 
 const CURRENT_APP_API = 137;
 const MAX_MESSAGE_BYTES = 64 * 1024;
+/** Where the person's browser comes back from a connector's sign-in. */
+const SIGNED_IN_PATH = "/connectors/signed-in";
 
 export interface DaemonOptions {
   readonly directory: string;
@@ -88,8 +90,9 @@ async function startLocked({
     machinePolicy: createMachinePolicy(directory, database, records),
     projectSecrets: createProjectSecrets({ database, directory, records, notices, now }),
     connectors: createConnectors(
-      { database, directory, records, notices, desktop: desktop.services, log },
+      { database, directory, records, notices, desktop: desktop.services, log, now },
       environment,
+      () => url + SIGNED_IN_PATH,
     ),
     marketplace: createMarketplace({ directory, database, records, now, log }),
     desktop: desktop.services,
@@ -119,6 +122,13 @@ async function startLocked({
       response.writeHead(204, preflightHeaders(request)).end();
       return;
     }
+    if (pathname === SIGNED_IN_PATH && request.method === "GET") {
+      // A browser has no token; what it brings names a sign-in that was begun here.
+      const page = await context.connectors.signedIn(new URL(request.url ?? "", url).searchParams);
+      response.writeHead(200, { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" });
+      response.end(page);
+      return;
+    }
     const caller = tokens.callerOf(bearerToken(request));
     if (!caller) return end(401);
     if (pathname === "/mcp") return mcp.handle(request, response, caller);
@@ -136,7 +146,7 @@ async function startLocked({
 
   const server = createServer((request, response) => {
     answer(request, response).catch((error: unknown) => {
-      log("error", "A request failed", { path: request.url, error: errorText(error) });
+      log("error", "A request failed", { path: pathOf(request), error: errorText(error) });
       if (!response.headersSent) response.writeHead(500);
       response.end();
     });

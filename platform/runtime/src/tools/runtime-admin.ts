@@ -1,5 +1,5 @@
 import { ProjectSecretsProtocolSchema } from "@mivo/shared/connectors/credentials";
-import { ConnectorStoreRequestSchema } from "@mivo/shared/connectors/store";
+import { ConnectorSignInRequestSchema, ConnectorStoreRequestSchema } from "@mivo/shared/connectors/store";
 import { SessionIdSchema } from "@mivo/shared/runtime/ids";
 import { z } from "zod";
 import { isNetworkFolder } from "../folders/network-folder";
@@ -20,6 +20,8 @@ export const runtimeAdmin = defineTool({
       "network_folder",
       "configure_project_secret",
       "connector_store",
+      "connector_sign_in",
+      "connector_registry",
     ]),
     state: z.enum(["open", "all"]).default("all"),
     before: SessionIdSchema.optional(),
@@ -27,8 +29,14 @@ export const runtimeAdmin = defineTool({
     folder: z.string().min(1).optional(),
     project_secret: ProjectSecretsProtocolSchema.optional(),
     connector: ConnectorStoreRequestSchema.optional(),
+    sign_in: ConnectorSignInRequestSchema.optional(),
+    prepare_address: z.string().max(4096).optional(),
+    authorization_result: z.literal(true).optional(),
   }),
-  async run({ action, state, before, limit, folder, project_secret, connector }, { context }) {
+  async run(
+    { action, state, before, limit, folder, project_secret, connector, sign_in, prepare_address },
+    { context },
+  ) {
     switch (action) {
       case "sessions":
         return context.sessions.list({ open: state === "open", before, limit });
@@ -43,6 +51,12 @@ export const runtimeAdmin = defineTool({
         return { result: context.projectSecrets.configure(project_secret ?? missing("project_secret")) };
       case "connector_store":
         return { result: await context.connectors.answer(connector ?? missing("connector")) };
+      case "connector_sign_in":
+        return { result: await context.connectors.signIn(sign_in ?? missing("sign_in")) };
+      case "connector_registry":
+        return {
+          result: await context.connectors.authorizationOf(prepare_address ?? missing("prepare_address")),
+        };
     }
   },
 });
