@@ -21,6 +21,7 @@ import type { SavedConnector, SavedConnectors } from "./saved-connectors";
 import type { SignIns } from "./sign-ins";
 
 const COLLECTION = "_connector_deliveries";
+const MAX_NAME_CHARACTERS = 24;
 
 /** What the AI app of a session was last started with. */
 const DeliverySchema = z.object({
@@ -137,6 +138,7 @@ export function createChatConnectors(
     const state = await probeAddress(type, way.url, way.headers);
     if (state === "refused") {
       const hasKey = address !== null || Object.keys(keys).length > 0;
+      if (!hasKey) signIns.refused(connector.id, transport.url);
       return { reason: hasKey ? "could_not_connect" : "sign_in_expired" };
     }
     // Behind a proxy the AI app may reach what this process does not.
@@ -216,13 +218,16 @@ const hasProxy = (environment: Environment) =>
     (name) => environment[name] ?? environment[name.toLowerCase()],
   );
 
-/** The name under which an AI app knows the connector: a word, and no other's. */
+/**
+ * The name under which an AI app knows the connector: a word, and no other's. Models take tools only with short
+ * names in plain letters, and this becomes a part of each.
+ */
 function serverName(name: string, others: readonly ConnectorServer[]): string {
   const word =
     name
-      .replace(/[^\p{L}\p{N}-]+/gu, "_")
+      .replace(/[^A-Za-z0-9-]+/g, "_")
       .replace(/^_+|_+$/g, "")
-      .slice(0, 40) || "connector";
+      .slice(0, MAX_NAME_CHARACTERS) || "connector";
   const isTaken = (candidate: string) =>
     candidate === TOOL_SERVER || others.some((other) => other.name === candidate);
   let free = word;

@@ -148,6 +148,11 @@ export function createSignIns(
     return { state: "pending", authorization_url: authorizationUrl.href };
   }
 
+  /** The service takes neither the token nor another one for it. */
+  function end(connector: string, { refresh_token: _, ...ticket }: Ticket): void {
+    keep(connector, { ...ticket, expires_at: now(), renew_at: now() });
+  }
+
   async function renew(connector: string, ticket: Ticket, refreshToken: string): Promise<string | null> {
     const client = await import("@modelcontextprotocol/client");
     const { server, resource } = ticket;
@@ -162,11 +167,9 @@ export function createSignIns(
       return tokens.access_token;
     } catch (error) {
       // Only the service's own word ends a sign-in, not a network that is down.
-      if (error instanceof client.OAuthError) {
-        const { refresh_token: _, ...rest } = ticket;
-        keep(connector, { ...rest, expires_at: Math.min(ticket.expires_at ?? 0, now()) });
-      }
-      return null;
+      const isOver = error instanceof client.OAuthError && error.code === client.OAuthErrorCode.InvalidGrant;
+      if (isOver) end(connector, ticket);
+      return !isOver && (ticket.expires_at ?? 0) > now() ? ticket.access_token : null;
     }
   }
 
@@ -225,6 +228,12 @@ export function createSignIns(
         renew(connector, ticket, refresh_token).finally(() => renewals.delete(connector));
       renewals.set(connector, renewal);
       return renewal;
+    },
+
+    /** The service refused the token that it was sent. */
+    refused(connector: string, address: string): void {
+      const ticket = ticketOf(connector, address);
+      if (ticket) end(connector, ticket);
     },
 
     /** Changes whenever an AI app needs another token than the one it was given. */
