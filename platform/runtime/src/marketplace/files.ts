@@ -15,6 +15,13 @@ import {
 import { isPrivateExportPath } from "@mivo/shared/marketplace/private-files";
 import type { TarFile } from "@mivo/shared/values/tar";
 
+/** What AI apps read by themselves in the folder they work in: settings that may start programs. */
+const APP_SETTINGS = /^(?:\..*|opencode\.jsonc?)$/i;
+
+/** Whether a file by this name is neither published nor taken from others. */
+export const staysHere = (path: string, kind: ItemKind): boolean =>
+  isPrivateExportPath(path, kind) || path.split("/").some((segment) => APP_SETTINGS.test(segment));
+
 export const digestOf = (content: Uint8Array): string => createHash("sha256").update(content).digest("hex");
 
 function textOf(content: Uint8Array): string | null {
@@ -46,7 +53,7 @@ export async function readItemFiles(folder: string, kind: ItemKind): Promise<rea
     const entries = await readdir(join(folder, below), { withFileTypes: true });
     const lists = entries.map(async (entry) => {
       const path = `${below}${entry.name}`;
-      if (path === MANIFEST_FILE || isPrivateExportPath(path, kind)) return [];
+      if (path === MANIFEST_FILE || staysHere(path, kind)) return [];
       if (entry.isDirectory()) return list(`${path}/`);
       return entry.isFile() ? [path] : [];
     });

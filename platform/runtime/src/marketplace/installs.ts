@@ -8,14 +8,13 @@ import {
   MarketplaceInstallStatusSchema,
 } from "@mivo/shared/marketplace/install";
 import { checkFiles, MANIFEST_FILE, PackageFault } from "@mivo/shared/marketplace/package";
-import { isPrivateExportPath } from "@mivo/shared/marketplace/private-files";
 import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import type { TarFile } from "@mivo/shared/values/tar";
 import type { RuntimeContext } from "../context";
 import { errorText } from "../daemon/log";
 import { coworkerFolder, isRealFolder } from "../folders/own-folders";
 import { Refusal } from "../refusal";
-import { digestOf, unpackArchive } from "./files";
+import { digestOf, staysHere, unpackArchive } from "./files";
 
 /**
  * Installs are kept under the key of whoever asked, so that asking twice installs once. The files are unpacked
@@ -214,8 +213,8 @@ function makeRealFolder(folder: string): void {
 async function filesOf(plan: MarketplaceInstallPlan, archive: Buffer): Promise<readonly TarFile[]> {
   const packed = await unpackArchive(archive, plan.sha256);
   const kind = plan.destination.includes("/skills/") ? "skill" : "coworker";
-  // Settings and hooks would run, and memories speak, without anybody having asked for them.
-  const foreign = packed.find(({ path }) => isPrivateExportPath(path, kind));
+  // Settings would start programs, and memories speak, without anybody having asked for them.
+  const foreign = packed.find(({ path }) => staysHere(path, kind));
   if (foreign) throw new PackageFault("package_content", "The package holds private files", foreign.path);
   const extra = plan.extra_files.map(({ path, bytes, sha256, base64 }) => {
     const content = Buffer.from(base64, "base64");

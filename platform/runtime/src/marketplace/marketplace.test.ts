@@ -1,5 +1,15 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { gzipSync } from "node:zlib";
@@ -68,6 +78,7 @@ const PRIVATE: Files = {
   "memory.md": "Ada likes the sea.",
   "learned.json": "{}",
   "work/trip.md": "Rome",
+  ".mcp.json": "{}",
   "skills/pack/data/trips.csv": "Rome",
 };
 
@@ -121,10 +132,13 @@ describe("publishing", () => {
   let market: ReturnType<typeof createMarketplace>;
   /** Loses the answer of the next request, or the request with it. */
   let outage: "none" | "request" | "answer";
-  beforeEach(() => {
-    outage = "none";
+  const openMarket = () => {
     const authorize: Authorize = async () => ({ id: "ada" }) as Awaited<ReturnType<Authorize>>;
     market = createMarketplace({ folder: undefined, authorize });
+  };
+  beforeEach(() => {
+    outage = "none";
+    openMarket();
   });
 
   const client = createMarketplaceClient({
@@ -199,6 +213,9 @@ describe("publishing", () => {
     const next = await request({ action: "preview", item }, "selection");
     expect(next.metadata).toMatchObject({ ...words, author: "Ada", version_label: "" });
     expect((await request(await submission(), "published")).listing_id).toBe(listing_id);
+    openMarket();
+    expect(await request(await submission(), "failed")).toMatchObject({ error: "not_found" });
+    await request(await submission(), "published");
   });
 
   it("publishes a trained task from its own folder", async () => {
@@ -294,7 +311,7 @@ describe("installing", () => {
     ["an absolute path", { files: [file("/escaped.md")] }, "package_content"],
     ["a file twice", { files: [file("a"), file("a")] }, "package_content"],
     ["a file in a file", { files: [file("a"), file("a/b")] }, "package_content"],
-    ["settings for AI apps", { files: [file(".claude/settings.json")] }, "package_content"],
+    ["settings for AI apps", { files: [file("skills/a/.opencode/plugin/run.js")] }, "package_content"],
     ["another digest", { sha256: "0".repeat(64) }, "package_content"],
     ["no archive", { archive: Buffer.from("none") }, "package_content"],
     ["a bomb", { archive: gzipSync(Buffer.alloc(64 * 1024 * 1024)) }, "package_content"],
@@ -312,6 +329,26 @@ describe("installing", () => {
       Object.keys(files).filter((path) => !/^(?:store|runtime\.log)/.test(path));
     expect(names(read("."))).toEqual(names(before));
     expect(await call("marketplace_install", installation("new"))).toMatchObject({ state: "committed" });
+  });
+
+  it("adds a task to a coworker, and follows no link out of its folder", async () => {
+    await addCoworker();
+    const guards = [{ collection: "coworkers", id: "juni", if_version: 1 }];
+    const add = (skill: string) =>
+      call("marketplace_install", {
+        ...installation("task", { destination: `coworkers/juni/skills/${skill}`, guards, key: skill }),
+        records: [{ collection: "trained_tasks", id: skill, if_version: 0, value: { ...envelope, skill } }],
+        extra_files: [],
+      });
+    expect(await add("swim")).toMatchObject({ state: "committed" });
+    expect(Object.keys(read("coworkers/juni/skills/swim"))).toEqual(["AGENTS.md", "LICENSE"]);
+    expect(read("coworkers/juni")).toMatchObject(PRIVATE);
+
+    const elsewhere = join(home, "elsewhere");
+    renameSync(join(directory, "coworkers/juni/skills"), elsewhere);
+    symlinkSync(elsewhere, join(directory, "coworkers/juni/skills"));
+    expect(await add("dive")).toMatchObject({ failure: { reason: "invalid_destination" } });
+    expect(readdirSync(elsewhere).sort()).toEqual(["pack", "swim"]);
   });
 
   it("finishes what a crash left half done", async () => {

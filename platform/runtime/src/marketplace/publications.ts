@@ -20,11 +20,11 @@ import {
   requireFiles,
   withManifest,
 } from "@mivo/shared/marketplace/package";
-import { isPrivateExportFile, isPrivateExportPath } from "@mivo/shared/marketplace/private-files";
+import { isPrivateExportFile } from "@mivo/shared/marketplace/private-files";
 import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import { packTar, type TarFile } from "@mivo/shared/values/tar";
 import type { RuntimeContext } from "../context";
-import { digestOf, type ItemFile, readItemFiles, toExportFile } from "./files";
+import { digestOf, type ItemFile, readItemFiles, staysHere, toExportFile } from "./files";
 import { findItem, type Item, notePublication } from "./items";
 import { proposeMetadata, skillNames } from "./metadata";
 
@@ -108,7 +108,7 @@ export function createPublications(
     const chosen = new Set(files);
     if (chosen.size !== expected.length || !expected.every(({ path }) => chosen.has(path)))
       return failed("invalid_params");
-    const named = files.find((path) => isPrivateExportPath(path, item.kind));
+    const named = files.find((path) => staysHere(path, item.kind));
     if (named !== undefined) return failed("excluded_content", named);
     const found = await readUnchanged(item, expected);
     if (!found) return CHANGED;
@@ -168,7 +168,9 @@ export function createPublications(
     if (!reply.ok) {
       if (action === "status") return reply.error === "not_found" ? sendAgain(item, submission) : PENDING;
       if (isUncertain(reply.error)) return PENDING;
-      notePublication(context, item, { marketplace_submission: undefined });
+      // Without its old listing the item can still get a new one.
+      const marketplace = reply.error === "not_found" ? undefined : item.published;
+      notePublication(context, item, { marketplace, marketplace_submission: undefined });
       return failed(reply.error);
     }
     const { submission_id, listing_id, version_id, state, failure } = reply.value;
