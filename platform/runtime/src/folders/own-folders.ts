@@ -13,7 +13,8 @@ export const ownWorkFolders = (directory: string): readonly string[] => [
   coworkersRoot(directory),
 ];
 
-export const isRealFolder = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+export const isRealFolder = (path: string) =>
+  lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 export const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
 function makeFolder(path: string): string {
