@@ -240,7 +240,10 @@ export function createSessions(context: RuntimeContext): Sessions {
       });
       for (const row of store.open()) {
         if (row.state === "done") {
-          deliverFirst(row.id);
+          const [next] = store.held(row.id);
+          if (next?.isFirst) deliverFirst(row.id);
+          // The daemon ended with the turn that this one waited for.
+          else if (next?.state === "held") liveSession(row.id).deliverNext();
           continue;
         }
         const permissions = store.openPermissions(row.id);

@@ -344,6 +344,9 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       if (!turn) begin(message, true);
     },
 
+    /** Goes on with the messages that have waited for a turn to end. */
+    deliverNext: () => void untilStored(takeNext),
+
     answerPermission(reply: PermissionReply): void {
       asks.answerPermission(reply);
       if (reply.decision === "allow" || !reply.instead) return;

@@ -15,6 +15,7 @@ import type { Notice } from "../context";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
 import { connectClient, insertSession, startTestRuntime, type TestClient } from "../testing";
+import { createSessionStore } from "./store";
 
 let home: string;
 let directory: string;
@@ -275,6 +276,16 @@ describe("a session", () => {
     await until(async () => expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2));
     expect((await saidIn(id)).slice(-2)).toEqual(["later", "now"]);
     expect(await typesOf(id)).not.toContain("resumed_fresh");
+  });
+
+  it("sends a message that waited for a turn with which the daemon ended", async () => {
+    const id = await spawn("say first");
+    await untilState(id, "done");
+    const message = { key: randomUUID(), text: "say later", personText: null, isFirst: false };
+    createSessionStore(daemon.context.database, Date.now).hold(id, message);
+    await daemon.stop();
+    await start();
+    await until(async () => expect(await saidIn(id)).toEqual(["first", "later"]));
   });
 });
 

@@ -76,14 +76,19 @@ async function insist(text: string) {
   for (await send(); !result?.ok; await send()) await new Promise((resolve) => setTimeout(resolve, 100));
 }
 
-it.each([3, 30])(
-  "brings a message to its session once when the daemon is killed %d ms after it set out",
+it.each([3, 30, 60])(
+  "brings each message to its session once and in order when the daemon is killed %d ms after the first set out",
   async (delay) => {
-    setTimeout(() => stores.runtime().kill(), delay);
+    const killed = new Promise<void>((resolve) => {
+      setTimeout(() => resolve(stores.runtime().kill()), delay);
+    });
     await insist("say more");
     await insist("say even more");
-    await until(() => expect(received()).toContain("say even more"));
-    expect(received()).toEqual(["say more", "say even more"]);
+    await killed;
+    // What still waited behind a turn that the crash ended goes out with the next message.
+    await insist("say it all");
+    await until(() => expect(received()).toContain("say it all"));
+    expect(received()).toEqual(["say more", "say even more", "say it all"]);
     expect(getSendQueue(chatId).failure).toBeNull();
   },
 );
