@@ -1,14 +1,9 @@
-import { writeSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { writeDevRelay } from "../relay/configuration";
 import { exhaustedResource } from "../store/exhausted-resource";
 import { RUNTIME_VERSION } from "../version";
-import { connectDaemon, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
-import { readInstallId, readVaultKey } from "./own-files";
-import { runRelayCommand } from "./relay-commands";
-import { setPassword, setSecret } from "./secret-commands";
-import { runStoreCommand } from "./store-commands";
+import { readInstallId } from "./own-files";
 
 export interface Terminal {
   readonly environment: Readonly<Record<string, string | undefined>>;
@@ -32,45 +27,13 @@ const USAGE = `Usage: mivo <command>
   telemetry status
   --version`;
 
-/** Where the application expects the key to its account file. */
-const VAULT_PIPE = 3;
-
 /** Runs one command and gives the exit code. */
 export async function runCommandLine(args: readonly string[], terminal: Terminal): Promise<number> {
   const { MIVO_RUNTIME_DIR } = terminal.environment;
   const directory = resolve(MIVO_RUNTIME_DIR || join(homedir(), ".mivo", "runtime"));
-  const [command, action, ...rest] = args;
-  const isJson = rest.includes("--json");
   try {
-    switch (`${command} ${action ?? ""}`.trim()) {
-      case "--version":
-        terminal.write(`mivo ${RUNTIME_VERSION}`);
-        return 0;
-      case "daemon connect":
-        return await connect(directory, isJson, terminal);
-      case "daemon status":
-        return await showStatus(directory, isJson, terminal);
-      case "daemon stop":
-        terminal.write((await stopDaemon(directory)) ? "The daemon has stopped." : "No daemon is running.");
-        return 0;
-      case "telemetry status":
-        terminal.write("telemetry: off");
-        terminal.write(`install id: ${readInstallId(directory)}`);
-        return 0;
-      case "secret set":
-        setSecret(directory, rest[0], terminal.readInput());
-        return 0;
-      case "__project-password":
-        setPassword(directory, terminal.readInput());
-        terminal.write("ok");
-        return 0;
-      case "__dev-relay":
-        terminal.write(writeDevRelay(directory, terminal.readInput().trim()));
-        return 0;
-    }
-    const relayCode = command === "relay" ? await runRelayCommand(directory, args.slice(1), terminal) : null;
-    if (relayCode !== null) return relayCode;
-    if (command?.startsWith("__store-")) return runStoreCommand(directory, args, terminal);
+    const code = await runCommand(directory, args, terminal);
+    if (code !== null) return code;
     terminal.writeError(USAGE);
     return 2;
   } catch (error) {
@@ -81,23 +44,39 @@ export async function runCommandLine(args: readonly string[], terminal: Terminal
   }
 }
 
-async function connect(directory: string, isJson: boolean, terminal: Terminal): Promise<number> {
-  const daemon = await connectDaemon(directory, () => {
-    terminal.writeError(isJson ? JSON.stringify({ state: "starting" }) : "Starting the daemon...");
-  });
-  if (terminal.environment.MIVO_DESKTOP_VAULT_PIPE === "1") writeSync(VAULT_PIPE, readVaultKey(directory));
-  const url = daemonUrl(daemon);
-  terminal.write(isJson ? JSON.stringify({ url, token: daemon.token }) : `The daemon answers at ${url}.`);
-  return 0;
-}
-
-async function showStatus(directory: string, isJson: boolean, terminal: Terminal): Promise<number> {
-  const daemon = await findDaemon(directory);
-  if (isJson) {
-    const { pid, started_at, port } = daemon ?? {};
-    terminal.write(JSON.stringify({ running: daemon !== null, pid, started_at, port }));
-  } else {
-    terminal.write(daemon ? `Running since ${daemon.started_at} (process ${daemon.pid}).` : "Not running.");
+/** Loads only what the command needs: the application waits for several of them while it starts. */
+async function runCommand(
+  directory: string,
+  args: readonly string[],
+  terminal: Terminal,
+): Promise<number | null> {
+  const [command, ...rest] = args;
+  switch (command) {
+    case "--version":
+      terminal.write(`mivo ${RUNTIME_VERSION}`);
+      return 0;
+    case "daemon":
+      return (await import("./daemon-commands")).runDaemonCommand(directory, rest, terminal);
+    case "relay":
+      return (await import("./relay-commands")).runRelayCommand(directory, rest, terminal);
+    case "telemetry":
+      if (rest[0] !== "status") return null;
+      terminal.write("telemetry: off");
+      terminal.write(`install id: ${readInstallId(directory)}`);
+      return 0;
+    case "secret":
+      if (rest[0] !== "set") return null;
+      (await import("./secret-commands")).setSecret(directory, rest[1], terminal.readInput());
+      return 0;
+    case "__project-password":
+      (await import("./secret-commands")).setPassword(directory, terminal.readInput());
+      terminal.write("ok");
+      return 0;
+    case "__dev-relay":
+      terminal.write(writeDevRelay(directory, terminal.readInput().trim()));
+      return 0;
+    default:
+      if (!command?.startsWith("__store-")) return null;
+      return (await import("./store-commands")).runStoreCommand(directory, args, terminal);
   }
-  return 0;
 }

@@ -1,0 +1,47 @@
+import { writeSync } from "node:fs";
+import type { Terminal } from "./command-line";
+import { connectDaemon, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
+import { readVaultKey } from "./own-files";
+
+/** Where the application expects the key to its account file. */
+const VAULT_PIPE = 3;
+
+export async function runDaemonCommand(
+  directory: string,
+  [action, ...options]: readonly string[],
+  terminal: Terminal,
+): Promise<number | null> {
+  const isJson = options.includes("--json");
+  switch (action) {
+    case "connect":
+      await connect(directory, isJson, terminal);
+      return 0;
+    case "status":
+      await showStatus(directory, isJson, terminal);
+      return 0;
+    case "stop":
+      terminal.write((await stopDaemon(directory)) ? "The daemon has stopped." : "No daemon is running.");
+      return 0;
+    default:
+      return null;
+  }
+}
+
+async function connect(directory: string, isJson: boolean, terminal: Terminal): Promise<void> {
+  const daemon = await connectDaemon(directory, () => {
+    terminal.writeError(isJson ? JSON.stringify({ state: "starting" }) : "Starting the daemon...");
+  });
+  if (terminal.environment.MIVO_DESKTOP_VAULT_PIPE === "1") writeSync(VAULT_PIPE, readVaultKey(directory));
+  const url = daemonUrl(daemon);
+  terminal.write(isJson ? JSON.stringify({ url, token: daemon.token }) : `The daemon answers at ${url}.`);
+}
+
+async function showStatus(directory: string, isJson: boolean, terminal: Terminal): Promise<void> {
+  const daemon = await findDaemon(directory);
+  if (isJson) {
+    const { pid, started_at, port } = daemon ?? {};
+    terminal.write(JSON.stringify({ running: daemon !== null, pid, started_at, port }));
+  } else {
+    terminal.write(daemon ? `Running since ${daemon.started_at} (process ${daemon.pid}).` : "Not running.");
+  }
+}
