@@ -180,6 +180,7 @@ async function startLocked({
   });
   const { port } = server.address() as AddressInfo;
   url = `http://127.0.0.1:${port}`;
+  context.harnesses.start();
   await context.sessions.start();
   writeDaemonRecord(directory, { pid: process.pid, started_at, port, token });
   log("info", "The Runtime has started", { pid: process.pid, port, version: RUNTIME_VERSION });

@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ModelPicksSchema } from "@mivo/shared/engines/contract";
@@ -16,11 +16,13 @@ import { type Agent, AgentError, type AgentListener } from "./agent";
 import { AI_APPS, absenceOf } from "./apps";
 import { appEnvironment, type Environment, findCommand } from "./environment";
 import type { Harnesses, PastWork } from "./harnesses";
-import { openAgent } from "./open-agent";
-import { type Probe, probeApp } from "./probe";
-import { type LaunchCommand, listConversations } from "./protocol";
+import type { Probe } from "./probe";
+import { createProbes } from "./probes";
+import type { LaunchCommand } from "./protocol";
 
 const PICKS = "_model_picks";
+/** The window that opens with the Runtime comes first, and the first chat still finds the answers. */
+const ASK_AFTER_MS = 3000;
 
 const SILENT: AgentListener = {
   text() {},
@@ -34,9 +36,10 @@ const SILENT: AgentListener = {
 
 export function createHarnesses(context: RuntimeContext, environment: Environment = process.env): Harnesses {
   const { database, records, now } = context;
-  const probes = new Map<EngineId, Promise<Probe>>();
+  const probes = createProbes(context, environment);
   const modelReads = new Map<EngineId, Promise<ModelsOutput>>();
   const agents = new Set<Agent>();
+  let asking: NodeJS.Timeout | undefined;
 
   const selectLimit = database.prepare<[string], { at: number; resets_at: number | null }>(
     `SELECT at, json_extract(payload_json, '$.resets_at') AS resets_at FROM events
@@ -54,14 +57,6 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
      ON CONFLICT DO UPDATE SET fingerprint = excluded.fingerprint, value_json = excluded.value_json`,
   );
 
-  function probe(id: EngineId, refresh = false): Promise<Probe> {
-    const known = probes.get(id);
-    if (known && !refresh) return known;
-    const reading = probeApp(AI_APPS[id], environment);
-    probes.set(id, reading);
-    return reading;
-  }
-
   /** When the usage limit that the app last reported ends; null when there is none, or it has worked since. */
   function limitedUntil(id: EngineId): number | null {
     const { at, resets_at } = selectLimit.get(id) ?? { at: 0, resets_at: null };
@@ -69,9 +64,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     return resets_at;
   }
 
-  async function describe(id: EngineId, refresh: boolean): Promise<Harness> {
+  function describe(id: EngineId, found: Probe): Harness {
     const { capabilities, steering } = AI_APPS[id];
-    const found = await probe(id, refresh);
     const resets_at = limitedUntil(id);
     const unknown = { used_percent: 100, resets_at };
     return {
@@ -125,17 +119,21 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       listener.exited();
     };
     const env = { ...launch.env, ...start.variables };
+    // The protocol takes long to load, and nobody speaks it while the Runtime starts.
+    const { openAgent } = await import("./open-agent");
     agent = await openAgent(AI_APPS[id], { ...launch, env }, start, { ...listener, exited }, signal);
     agents.add(agent);
     return agent;
   };
 
   async function readModels(id: EngineId): Promise<ModelsOutput> {
-    const found = await probe(id);
+    const { probe: found } = await probes.recall(id);
     const fingerprint = JSON.stringify([found.path, found.version]);
     const stored = selectModels.get(id, fingerprint);
     if (stored) return ModelsOutputSchema.parse(JSON.parse(stored.value_json));
-    const cwd = await mkdtemp(join(tmpdir(), "mivo-models-"));
+    // An empty folder of its own: the app has nothing to look at.
+    const cwd = join(context.directory, "models");
+    await mkdir(cwd, { recursive: true });
     let agent: Agent | undefined;
     try {
       agent = await open(
@@ -161,19 +159,32 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       return output;
     } finally {
       await agent?.close();
-      await rm(cwd, { recursive: true, force: true });
     }
   }
 
   return {
+    start() {
+      asking = setTimeout(() => {
+        probes.askAll().catch((error: unknown) => {
+          context.log("warn", "The AI apps could not be looked at", { error: String(error) });
+        });
+      }, ASK_AFTER_MS);
+      asking.unref();
+    },
     async list({ refresh = false, harness } = {}) {
       const ids = harness === undefined ? ENGINE_IDS : [idOf(harness)];
-      return Promise.all(ids.map((id) => describe(id, refresh)));
+      return Promise.all(
+        ids.map(async (id) => {
+          if (refresh || harness !== undefined) return describe(id, await probes.ask(id, refresh));
+          const { probe, isStale } = await probes.recall(id);
+          return { ...describe(id, probe), ...(isStale && { stale: true }) };
+        }),
+      );
     },
     async models(harness) {
       const id = idOf(harness);
-      const { path } = await probe(id);
-      if (path === null) refuse("harness_not_installed", "The AI app is not installed", { harness });
+      const { probe } = await probes.recall(id);
+      if (probe.path === null) refuse("harness_not_installed", "The AI app is not installed", { harness });
       let reading = modelReads.get(id);
       if (!reading) {
         reading = readModels(id).finally(() => modelReads.delete(id));
@@ -192,7 +203,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     async route({ harness, requires }) {
       const named = harness === null ? null : idOf(harness);
       const found = await Promise.all(
-        (named === null ? ENGINE_IDS : [named]).map((id) => describe(id, false)),
+        (named === null ? ENGINE_IDS : [named]).map(async (id) => describe(id, await probes.ask(id))),
       );
       const candidates = found.map(({ id, capabilities, routing_reason }): RoutingCandidate => {
         const isAble = requires.every((capability) => capabilities.includes(capability));
@@ -214,6 +225,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     async pastWork() {
       const works = ENGINE_IDS.map(async (harness) => {
         const launch = launchOf(harness);
+        const { listConversations } = await import("./protocol");
         const conversations = launch ? await listConversations(launch, tmpdir()) : [];
         return conversations.map(({ cwd, updatedAt }): PastWork => {
           const at = Date.parse(updatedAt ?? "");
@@ -223,6 +235,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       return (await Promise.all(works)).flat();
     },
     async stop() {
+      clearTimeout(asking);
       await Promise.all([...agents].map((agent) => agent.close()));
     },
   };

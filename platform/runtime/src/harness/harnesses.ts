@@ -22,6 +22,8 @@ export interface PastWork {
 
 /** The AI apps of this computer: what is installed, which takes work, and the way to start one. */
 export interface Harnesses {
+  /** Lets every app say what it can do, in the background. Until then the list may be from an earlier start. */
+  start(): void;
   list(options?: {
     readonly refresh?: boolean;
     readonly harness?: string | undefined;

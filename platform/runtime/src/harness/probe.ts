@@ -1,4 +1,5 @@
 import { tmpdir } from "node:os";
+import { z } from "zod";
 import { type AiApp, absenceOf } from "./apps";
 import { type ProgramEnd, runToEnd } from "./child";
 import { appEnvironment, type Environment, findCommand } from "./environment";
@@ -6,16 +7,17 @@ import { appEnvironment, type Environment, findCommand } from "./environment";
 const PROBE_TIMEOUT_MS = 15_000;
 
 /** What this computer has of an AI app. */
-export interface Probe {
-  readonly path: string | null;
+export const ProbeSchema = z.object({
+  path: z.string().nullable(),
   /** Null when the app could not tell. */
-  readonly version: string | null;
-  readonly signedIn: boolean | null;
-  readonly canSpeak: boolean;
-  readonly isHealthy: boolean;
+  version: z.string().nullable(),
+  signedIn: z.boolean().nullable(),
+  canSpeak: z.boolean(),
+  isHealthy: z.boolean(),
   /** What keeps the app from working, for whoever has to find out why. */
-  readonly diagnostic: string | null;
-}
+  diagnostic: z.string().nullable(),
+});
+export type Probe = Readonly<z.infer<typeof ProbeSchema>>;
 
 const ABSENT: Probe = {
   ...{ path: null, version: null, signedIn: null },

@@ -234,10 +234,6 @@ export function createSessions(context: RuntimeContext): Sessions {
 
   return {
     start() {
-      // Asking every AI app takes a moment, which the first chat should not have to wait for.
-      context.harnesses.list().catch((error: unknown) => {
-        context.log("warn", "The AI apps could not be looked at", { error: String(error) });
-      });
       for (const row of store.open()) {
         if (row.state === "done") {
           const [next] = store.held(row.id);

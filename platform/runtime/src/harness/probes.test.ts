@@ -1,0 +1,54 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import type { Notice } from "../context";
+import { createNotices } from "../notices";
+import { openStore } from "../store/store";
+import { createProbes } from "./probes";
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "mivo-probes-"));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const install = (words: string) =>
+  writeFileSync(join(folder, "opencode"), `#!/bin/sh\n${words}\n`, { mode: 0o755 });
+
+/** What one run of the Runtime knows. */
+function startRun() {
+  const database = openStore(join(folder, "runtime"));
+  const notices = createNotices((error) => {
+    throw error;
+  });
+  const told: Notice[] = [];
+  notices.subscribe((notice) => void told.push(notice));
+  const probes = createProbes({ database, notices }, { PATH: `${folder}:/usr/bin:/bin`, HOME: folder });
+  return { probes, told, end: () => database.close() };
+}
+
+it("tells at the next start what an app said before, until all were asked anew", async () => {
+  install("echo 1.2.3");
+  const first = startRun();
+  const known = { probe: { version: "1.2.3", isHealthy: true }, isStale: false };
+  expect(await first.probes.recall("opencode")).toMatchObject(known);
+  await first.probes.askAll();
+  expect(first.told).toEqual([]);
+  first.end();
+
+  // Whoever waited for this one would wait for long.
+  install("sleep 1; echo 2.0.0");
+  const next = startRun();
+  expect(await next.probes.recall("opencode")).toMatchObject({ ...known, isStale: true });
+  await next.probes.askAll();
+  expect(next.told).toEqual([{ type: "tools" }]);
+  expect(await next.probes.recall("opencode")).toMatchObject({ probe: { version: "2.0.0" }, isStale: false });
+  next.end();
+
+  // One that was removed is not remembered.
+  rmSync(join(folder, "opencode"));
+  const last = startRun();
+  expect(await last.probes.recall("opencode")).toMatchObject({ probe: { path: null }, isStale: false });
+  last.end();
+});
