@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, onTestFinished } from "vitest";
 import { runtimeEnvironment } from "./environment";
 import { createRuntimeTelemetryPolicy } from "./telemetry-policy";
 
@@ -42,7 +42,11 @@ it.each([
 describe("the telemetry policy", () => {
   const ada = { user_id: "ada", organization_id: "o" };
   const bob = { user_id: "bob", organization_id: "o" };
-  const folder = () => mkdtempSync(join(tmpdir(), "mivo-policy-"));
+  const folder = () => {
+    const userData = mkdtempSync(join(tmpdir(), "mivo-policy-"));
+    onTestFinished(() => rmSync(userData, { recursive: true }));
+    return userData;
+  };
 
   it("follows the account of now, across runs", () => {
     const userData = folder();
