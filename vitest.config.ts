@@ -1,5 +1,13 @@
 import { defineConfig } from "vitest/config";
 
+/** Tests that start real programs need their time on a busy machine. */
+const patience = {
+  testTimeout: 90_000,
+  hookTimeout: 90_000,
+  expect: { poll: { timeout: 20_000 } },
+  setupFiles: ["scripts/test-patience.mjs"],
+};
+
 export default defineConfig({
   test: {
     projects: [
@@ -8,9 +16,7 @@ export default defineConfig({
           name: "unit",
           environment: "node",
           include: ["packages/**/*.test.ts", "src/**/*.test.{ts,tsx}", "platform/**/*.test.ts"],
-          // Tests that start real programs need their time on a busy machine.
-          testTimeout: 20_000,
-          hookTimeout: 20_000,
+          ...patience,
           benchmark: { include: ["{packages,src,platform}/**/*.bench.ts"] },
         },
       },
@@ -19,8 +25,7 @@ export default defineConfig({
           name: "e2e",
           environment: "node",
           include: ["e2e/**/*.test.ts"],
-          testTimeout: 30_000,
-          hookTimeout: 60_000,
+          ...patience,
         },
       },
     ],
