@@ -18,7 +18,13 @@ beforeEach(() => {
   vi.useFakeTimers({ now: NOW });
   chats = [row({ last_read_at: 50 })];
   writes = [];
-  const save = (_table: unknown, _id: string, { last_read_at: at }: MarkedValue, mark: ReadMark) =>
+  const save = (
+    _table: unknown,
+    _id: string,
+    { last_read_at: at }: MarkedValue,
+    _base: unknown,
+    mark: ReadMark,
+  ) =>
     new Promise<boolean>((resolve) => {
       const end = async (saved: boolean) => {
         if (saved) chats = [row({ last_read_at: at ?? undefined })];

@@ -17,6 +17,8 @@ type Save = <T extends MarkedTable>(
   table: T,
   id: string,
   value: MarkedValue<T>,
+  /** What the mark was put on: whatever changed since then stays as it is. */
+  base: MarkedValue<T>,
   readMark: ReadMark,
 ) => Promise<boolean>;
 
@@ -37,7 +39,7 @@ export function createReadMarkQueue(caches: Caches, save: Save) {
     do {
       written = entry.at;
       const value = unreadValue(table, id, written);
-      if (!value || !(await save(table, id, { ...value, last_read_at: written }, readMark))) break;
+      if (!value || !(await save(table, id, { ...value, last_read_at: written }, value, readMark))) break;
     } while (!signal.aborted && entry.at > written);
     if (!signal.aborted) entries[table].delete(id);
   }
@@ -81,8 +83,10 @@ export function createReadMarkQueue(caches: Caches, save: Save) {
   };
 }
 
-const queue = createReadMarkQueue({ chats: getChats, threads: getThreads }, (table, id, value, readMark) =>
-  saveRecord(table, id, value, undefined, { operation: "thread-read", readMark }),
+const queue = createReadMarkQueue(
+  { chats: getChats, threads: getThreads },
+  (table, id, value, base, readMark) =>
+    saveRecord(table, id, value, base, { operation: "thread-read", readMark }),
 );
 chatsStore.subscribe(() => queue.cancelGone("chats"));
 threadsStore.subscribe(() => queue.cancelGone("threads"));

@@ -122,6 +122,18 @@ it("does not bring a deleted chat back with a read mark", async () => {
   expect((await stored("chats", id)).data.version).toBe(0);
 });
 
+it("leaves what has changed since in a chat that is marked as read", async () => {
+  const id = `ses_${newUuidV7()}`;
+  const starting = { ...newChat(id), pending_first_message: "Hello" };
+  await mine.put("chats", id, starting);
+  await mine.put("chats", id, { ...starting, pending_first_message: null }, starting);
+  await mine.put("chats", id, { ...starting, last_read_at: 5 }, starting, { operation: "thread-read" });
+  expect((await stored("chats", id)).data.value).toMatchObject({
+    pending_first_message: null,
+    last_read_at: 5,
+  });
+});
+
 it("accepts a mark that another writer has set, without writing again", async () => {
   const id = `ses_${newUuidV7()}`;
   const chat = newChat(id);

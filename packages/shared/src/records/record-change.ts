@@ -115,9 +115,10 @@ function saveChat({ base: given, value, operation, readPosition, confirmMove }: 
 
 function markThreadRead({ base: given, value, readPosition }: SaveRequest): RecordChange {
   let base = given as Thread | undefined;
-  const local = value as Thread;
+  let local = value as Thread;
   return {
     start(known) {
+      if (known && base) local = mergeRecordValue(base, local, known) as Thread;
       base = (known as Thread | undefined) ?? base;
       return { write: { ...local, ...(known && mergeReadMark(local, known)) } };
     },
