@@ -39,17 +39,10 @@ const transcript = () =>
 const said = (text: string) => transcript().getByText(text, { exact: true });
 const button = (name: string) => mivo.page.getByRole("button", { name, exact: true });
 
-/** Types where the focus is, and sends it: a chat that still starts takes its next message a moment later. */
+/** Types where the focus is. */
 async function type(message: string) {
   await mivo.page.keyboard.insertText(message);
-  const isSent = async () => {
-    await mivo.page.keyboard.press("Enter");
-    return mivo.page.evaluate(
-      (text) => (document.activeElement as HTMLTextAreaElement | null)?.value !== text,
-      message,
-    );
-  };
-  await expect.poll(isSent, { interval: 1000 }).toBe(true);
+  await mivo.page.keyboard.press("Enter");
 }
 async function write(message: string) {
   await composer().focus();

@@ -3,6 +3,7 @@ import type { SessionState } from "@mivo/shared/runtime/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
 import type { SessionStatus } from "@mivo/shared/runtime/status";
 import { CLAUDE_DISCOVERY_FAILED } from "../../engines/claude-discovery";
+import type { EventLog } from "../../stores/event-log";
 import type { SendQueue } from "../../stores/send-queue";
 import {
   composerBlock,
@@ -53,6 +54,13 @@ export function firstMessageState(
   return { reserved, starting: isPending && mayStart && (state === null || !isEndedState(state)) };
 }
 
+/** The session tells of the message a little earlier than the chat's record does. */
+function hasFirstMessage(events: EventLog, chat: Chat | null): boolean {
+  const key = chat?.pending_first_message_key;
+  if (key === undefined) return false;
+  return events.findLast(({ type, payload }) => type === "user_message" && payload.key === key) !== undefined;
+}
+
 /** A refusal that says no more than what the chat shows already. */
 const isShownOtherwise = ({ code, message }: RuntimeErrorData, hasEnded: boolean): boolean =>
   message === EXPLICIT_STOP_ERROR.message ||
@@ -76,7 +84,12 @@ export function useChatDelivery(
     resuming || archived || !chat ? null : firstDeliveryFailure({ id: chatId, value: chat });
   const retryFirst = firstFailure?.retry;
 
-  const first = firstMessageState(chat, state, status?.details?.reason, archived);
+  const first = firstMessageState(
+    hasFirstMessage(events, chat) ? null : chat,
+    state,
+    status?.details?.reason,
+    archived,
+  );
   const starting = resuming || (first.starting && !firstFailure);
   const firstDeliveryPending = starting && !resuming && chat?.first_delivery_state === undefined;
   const isAntigravity = starting && harness === "antigravity" && !first.reserved;
