@@ -50,7 +50,8 @@ export const spanOf = ({ spans }: TracedText, start: number, end: number): Span 
 });
 
 const JSON_ESCAPE = /\\(?:u[0-9a-fA-F]{4}|["\\/bfnrt])/g;
-const GRAPHEMES = new Intl.Segmenter();
+/** Made when it is first needed: that alone takes longer than most that happens while Mivo starts. */
+let graphemes: Intl.Segmenter | undefined;
 
 /** The forms in which two texts are equal when only letter case, slashes or JSON escapes differ. */
 export function foldedForms(text: string): readonly TracedText[] {
@@ -61,11 +62,9 @@ export function foldedForms(text: string): readonly TracedText[] {
 }
 
 function fold(source: TracedText): TracedText {
-  const graphemes = Array.from(GRAPHEMES.segment(source.text), ({ segment, index }) => ({
-    0: segment,
-    index,
-  }));
-  const letters = rewritePieces(source, graphemes, foldLetter);
+  graphemes ??= new Intl.Segmenter();
+  const pieces = Array.from(graphemes.segment(source.text), ({ segment, index }) => ({ 0: segment, index }));
+  const letters = rewritePieces(source, pieces, foldLetter);
   const slashes = rewritePieces(letters, letters.text.matchAll(/[\\/]+/g), () => "/");
   // The shell of Git for Windows writes C:/ as /c/.
   const drives = slashes.text.matchAll(/(?<![\p{L}\p{N}_])\/\p{L}\//gu);
