@@ -48,6 +48,9 @@ function switches(options: ChromiumOptions): string[] {
     "--password-store=basic",
     "--use-mock-keychain",
     "--autoplay-policy=no-user-gesture-required",
+    // Else the first error that a script makes, be it only to keep it, has all of the script parsed again: the
+    // DevTools protocol wants to know its line.
+    "--js-flags=--no-enable-lazy-source-positions",
     // The page may talk to 127.0.0.1 unasked, and a page that was left is gone.
     "--disable-features=LocalNetworkAccessChecks,BackForwardCache,Translate,MediaRouter,OptimizationHints",
     ...(options.headless ? ["--headless=new", "--screen-info={1920x1080}"] : []),
