@@ -1,7 +1,5 @@
-import { createReadStream } from "node:fs";
-import { stat } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
-import { Readable } from "node:stream";
 import { fileURLToPath } from "node:url";
 import type { HostNetwork } from "../../../../src/main/host";
 import { createRequest } from "./requests";
@@ -37,11 +35,12 @@ export function createNetwork(isOnline: () => boolean): HostNetwork {
 
 async function fetchFile(url: string): Promise<Response> {
   const path = fileURLToPath(url);
-  const { size } = await stat(path);
-  return new Response(Readable.toWeb(createReadStream(path)) as ReadableStream, {
+  // Whole, since it is handed on whole: in pieces, the page's script would take several times as long.
+  const bytes = await readFile(path);
+  return new Response(bytes, {
     headers: {
       "content-type": CONTENT_TYPES[extname(path).toLowerCase()] ?? "application/octet-stream",
-      "content-length": String(size),
+      "content-length": String(bytes.length),
     },
   });
 }
