@@ -81,7 +81,15 @@ export async function createHost(options: HostOptions, program: string): Promise
   const extension = new Promise<Extension>((resolve) => {
     announceExtension = resolve;
   });
-  const callExtension = (async (name, ...args) => (await extension).call(name, ...args)) as Extension["call"];
+  let wantExtension: () => void;
+  /** Its start would hold up the page's, so it comes after that, or when something else is to be shown before. */
+  const extensionWanted = new Promise<void>((resolve) => {
+    wantExtension = resolve;
+  });
+  const callExtension = (async (name, ...args) => {
+    wantExtension();
+    return (await extension).call(name, ...args);
+  }) as Extension["call"];
 
   const schemes = new Set<string>();
   const addresses = createAddresses(schemes);
@@ -104,7 +112,8 @@ export async function createHost(options: HostOptions, program: string): Promise
     scheme,
     permissions,
     menus,
-    callExtension,
+    // Chromium remembers it from last time, so that nobody needs the extension for it yet.
+    setZoom: (factor) => void extension.then(({ call }) => call("setZoom", factor)).catch(ignoreGone),
     browser: () => browser,
     toImage: images.fromPng,
   });
@@ -180,7 +189,7 @@ export async function createHost(options: HostOptions, program: string): Promise
       clipboard: createClipboard(desk, hasDisplay),
       screens: createScreens(() => browser?.displays ?? []),
       power,
-      preferences: createPreferences(() => browser?.prefersDarkColors ?? false),
+      preferences: createPreferences(() => browser?.prefersDarkColors() ?? false),
       safeStorage: createSafeStorage(join(options.data, "host", "key")),
       crashReporter: createCrashReporter(profile),
       updater: createUpdater({
@@ -209,6 +218,8 @@ export async function createHost(options: HostOptions, program: string): Promise
         ],
         firstPage: `data:text/html,<meta name="color-scheme" content="light dark"><title>Mivo</title>`,
       });
+      // Node loads its own with the first request. Chromium's start leaves the time for it.
+      fetch("data:,").catch(() => {});
       browser = await starting;
       const { connection, closed, exited, extensionWorker } = browser;
       closed.then(endWindows);
@@ -220,13 +231,13 @@ export async function createHost(options: HostOptions, program: string): Promise
         endWindows();
         app.browserGone();
       });
-      loadExtension(connection, profile(), scheme.hosts(), extensionWorker, follow).then(
-        announceExtension,
-        (error) => {
+      void windows.first.then(({ page }) => page.painted).then(wantExtension);
+      extensionWanted
+        .then(() => loadExtension(connection, profile(), scheme.hosts(), extensionWorker, follow))
+        .then(announceExtension, (error) => {
           if (!(error instanceof TargetGoneError))
             console.error(`Zoom and notifications will not work: ${error.message}`);
-        },
-      );
+        });
       app.becomeReady();
     },
     devtools,

@@ -20,7 +20,8 @@ export interface Browser extends Chromium {
   readonly surface: Surface;
   readonly bounds: Rectangle;
   readonly displays: readonly Display[];
-  readonly prefersDarkColors: boolean;
+  /** False until Chromium's first page can tell. Nobody waits for that: it follows the system by itself. */
+  readonly prefersDarkColors: () => boolean;
   /** The worker of the host's extension, once that has been loaded. */
   readonly extensionWorker: Promise<Session>;
   /** Takes over the next window that the host itself has opened. */
@@ -67,10 +68,17 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
 
   const { targetId, session } = await window.value;
   const { browser } = chromium.connection;
-  const [{ windowId: surfaceId, bounds }, { screenInfos }, dark] = await Promise.all([
+  let isDark = false;
+  session.send("Runtime.evaluate", { expression: "matchMedia('(prefers-color-scheme: dark)').matches" }).then(
+    ({ result }) => {
+      isDark = result.value === true;
+    },
+    // The page was left before.
+    () => {},
+  );
+  const [{ windowId: surfaceId, bounds }, { screenInfos }] = await Promise.all([
     browser.send("Browser.getWindowForTarget", { targetId }),
     session.send("Emulation.getScreenInfos"),
-    session.send("Runtime.evaluate", { expression: "matchMedia('(prefers-color-scheme: dark)').matches" }),
   ]).catch((error: Error) => {
     throw new StartError(`Mivo needs a newer Chromium than ${options.program} (${error.message}).`);
   });
@@ -84,7 +92,7 @@ export async function openBrowser(options: ChromiumOptions): Promise<Browser> {
     nextPopUp: () => new Promise((resolve) => awaited.push(resolve)),
     bounds: { x, y, width, height },
     displays: screenInfos.toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary)).map(toDisplay),
-    prefersDarkColors: dark.result.value === true,
+    prefersDarkColors: () => isDark,
     surface: {
       setBounds: (change) => browser.send("Browser.setWindowBounds", { windowId: surfaceId, bounds: change }),
       readBounds: async () => (await browser.send("Browser.getWindowForTarget", { targetId })).bounds,

@@ -1,7 +1,5 @@
 import type { HostImage, HostWindows } from "../../../../src/main/host";
 import type { Browser } from "../browser/browser";
-import { ignoreGone } from "../browser/connection";
-import type { Extension } from "../browser/extension";
 import type { App } from "../desktop/app";
 import type { Desk } from "../desktop/desk";
 import type { Menus } from "../desktop/menus";
@@ -28,7 +26,7 @@ export interface WindowParts {
   readonly permissions: Permissions;
   readonly menus: Menus;
   readonly browser: () => Browser | null;
-  readonly callExtension: Extension["call"];
+  readonly setZoom: (factor: number) => void;
   readonly toImage: (png: Buffer) => HostImage;
 }
 
@@ -56,7 +54,6 @@ export function createWindows(parts: WindowParts): Windows {
         connection,
         bridgeScript: options.bridgeScript,
         pageArguments: options.pageArguments,
-        setZoom: (factor) => void parts.callExtension("setZoom", factor).catch(ignoreGone),
         settlePermissions: (url) =>
           permissions.settle(connection.browser, new URL(addresses.toBrowser(url)).origin, url),
         onAccelerator: menus.pressAccelerator,
