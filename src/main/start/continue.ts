@@ -6,7 +6,7 @@ import { registerOpenLocalPathIpc } from "../files/local-path";
 import { createCodeTerminal, registerCodeTerminalIpc } from "../process/code-terminal";
 import { createProcessRunner } from "../process/runner";
 import { locatedRuntimeEnvironment } from "../runtime/environment";
-import { runningMivo } from "../runtime/locate";
+import { locateMivo } from "../runtime/locate";
 import { watchDesktopPresence } from "../runtime/presence";
 import { processRunnerWithProxy } from "../runtime/system-proxy";
 import { recordPageConsole } from "../telemetry/app-log";
@@ -41,7 +41,7 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
   registerViewFrameIpc(channels, startup.viewFrames);
   registerHealthIpc(channels, diagnostics.health);
 
-  const command = runningMivo(locator);
+  const command = locateMivo(locator);
   const environment = locatedRuntimeEnvironment(location, locator);
   const run = processRunnerWithProxy(environment, createProcessRunner);
   registerCodeTerminalIpc(channels, createCodeTerminal(run));

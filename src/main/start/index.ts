@@ -5,7 +5,7 @@ import { createProcessRunner } from "../process/runner";
 import { ownStartTime } from "../process/start-time";
 import { applyDevRelayOrExit } from "../runtime/dev-relay";
 import { type DesktopLocation, locatedRuntimeEnvironment } from "../runtime/environment";
-import { locateMivo } from "../runtime/locate";
+import { runningMivo } from "../runtime/locate";
 import { createRuntimeTelemetryPolicy } from "../runtime/telemetry-policy";
 import { startDesktopStorage } from "../storage/prepare";
 import { MIVO_SCHEME } from "../window/app-scheme";
@@ -18,7 +18,6 @@ import { createViewFrameRegistry, type ViewFrameRegistry } from "../window/view-
 import { buildSettings } from "./build-settings";
 import { readOwnBuildId } from "./build-status";
 import { applyCheckoutUserData } from "./checkout-user-data";
-import { continueAfterReady } from "./continue";
 import { startDiagnostics } from "./diagnostics";
 import { installReturnLinks } from "./instance";
 import { applyLinuxGraphics } from "./linux-graphics";
@@ -112,7 +111,7 @@ export function startDesktop(host: DesktopHost): void {
     const services = resolveServiceUrls(app.argv, build.packaged);
     if (!isReady || isQuitting() || !services.ok) return false;
     const run = createProcessRunner(locatedRuntimeEnvironment(location, locator));
-    const tool = { location, services: services.urls, command: locateMivo(locator), run };
+    const tool = { location, services: services.urls, command: runningMivo(locator), run };
     return applyDevRelayOrExit(tool, startStop(app));
   });
 
@@ -121,7 +120,8 @@ export function startDesktop(host: DesktopHost): void {
     ...{ location, telemetryPolicy, links, storage, relay, viewFrames, lifetime, quit, quitAfterStop },
     windowShown: createSignal(),
   };
-  void app.whenReady().then(() => continueAfterReady(startup));
+  const next = import("./continue");
+  void app.whenReady().then(async () => (await next).continueAfterReady(startup));
 }
 
 /** Stops what runs beside the main process. */
