@@ -163,8 +163,8 @@ describe("a running beta app", { timeout: 30_000 }, () => {
     await betaRuns();
     const file = join(beta, "transfer-quit.json");
     await writeFile(file, JSON.stringify({ nonce: "n", requestedAt: Date.now() + offset }));
-    await vi.waitFor(async () => expect(await readdir(beta)).not.toContain("transfer-quit.json"), 10_000);
+    const left = ["app-info.json", "instance.json"];
+    await vi.waitFor(async () => expect(await readdir(beta)).toEqual(left), 10_000);
     expect(child.exitCode).toBe(null);
-    expect(await readdir(beta)).toEqual(["app-info.json", "instance.json"]);
   });
 });
