@@ -1,4 +1,7 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
+import { useEffect, useRef, useState } from "react";
+
+const COPIED_SHOWN_MS = 2000;
 
 type ClipboardWriter = (text: string) => Promise<void>;
 
@@ -23,4 +26,19 @@ export async function copyToClipboard(
     if (!sensitive && !refused) reportHandledError(error, { site: "shell.clipboard" });
     return false;
   }
+}
+
+/** Copies what a person asks for; `isCopied` stays true for a moment after it worked. */
+export function useCopy() {
+  const [isCopied, setIsCopied] = useState(false);
+  const timer = useRef<number | undefined>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const copy = async (text: string): Promise<boolean> => {
+    const worked = await copyToClipboard(text, clipboardWriter());
+    clearTimeout(timer.current);
+    setIsCopied(worked);
+    if (worked) timer.current = window.setTimeout(() => setIsCopied(false), COPIED_SHOWN_MS);
+    return worked;
+  };
+  return { isCopied, copy };
 }

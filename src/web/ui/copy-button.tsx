@@ -1,10 +1,7 @@
-import { useEffect, useState } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { Button } from "./button";
-import { clipboardWriter, copyToClipboard } from "./clipboard";
-
-const COPIED_SHOWN_MS = 2000;
+import { useCopy } from "./clipboard";
 
 interface CopyButtonProps {
   readonly label: MessageKey;
@@ -16,19 +13,14 @@ interface CopyButtonProps {
 /** Copies a text that is on screen, and says for a moment that it did. */
 export function CopyButton({ label, content, size }: CopyButtonProps) {
   const { text } = useI18n();
-  const [isCopied, setIsCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return;
-    const timer = setTimeout(() => setIsCopied(false), COPIED_SHOWN_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
+  const { isCopied, copy } = useCopy();
   return (
     <Button
       variant="secondary"
       size={size}
       track={label}
       availableReadOnly
-      onClick={async () => setIsCopied(await copyToClipboard(content, clipboardWriter()))}
+      onClick={() => void copy(content)}
     >
       {/* Both in one place, so that the buttons beside it stay where they are. */}
       <span aria-live="polite" className="grid *:col-start-1 *:row-start-1">

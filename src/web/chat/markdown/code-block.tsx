@@ -1,15 +1,13 @@
 import { CodeTerminalResultSchema } from "@mivo/shared/bridge/code-terminal";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { bridgeOf, featureOff } from "../../runtime/bridge";
 import { Button, IconButton } from "../../ui/button";
-import { clipboardWriter, copyToClipboard } from "../../ui/clipboard";
+import { clipboardWriter, copyToClipboard, useCopy } from "../../ui/clipboard";
 import { isDesktopPlatform, isWindowsPlatform } from "../../ui/platform";
 import { type MarkupElement, nodeText } from "./markup";
 import { terminalCommand } from "./terminal-rule";
-
-const COPIED_SHOWN_MS = 2000;
 
 /** A code block of a markdown text; what is copied is its text without the marks of a search. */
 export function MarkdownPre({
@@ -43,14 +41,9 @@ export function CodeBlock({ text: code, language, children }: CodeBlockProps) {
   const { text } = useI18n();
   const [status, setStatus] = useState<CodeStatus | null>(null);
   const [isOpening, setOpening] = useState(false);
-  const copied = useCopiedMark();
+  const { isCopied, copy } = useCopy();
   const command = isDesktopPlatform() && !featureOff("openLocally") ? terminalCommand(language, code) : null;
 
-  const copy = async () => {
-    const ok = await copyToClipboard(code, clipboardWriter());
-    setStatus(ok ? null : "copyFailed");
-    if (ok) copied.show();
-  };
   const openTerminal = async (wanted: string) => {
     setOpening(true);
     setStatus(null);
@@ -65,12 +58,12 @@ export function CodeBlock({ text: code, language, children }: CodeBlockProps) {
           {children}
         </pre>
         <IconButton
-          icon={copied.isShown ? "check" : "copy"}
-          label={text(copied.isShown ? "chat.code.copied" : "chat.code.copy")}
+          icon={isCopied ? "check" : "copy"}
+          label={text(isCopied ? "chat.code.copied" : "chat.code.copy")}
           track="chat.code.copy"
           availableReadOnly
           className="m-space-6"
-          onClick={copy}
+          onClick={async () => setStatus((await copy(code)) ? null : "copyFailed")}
         />
       </div>
       {command !== null && (
@@ -91,21 +84,6 @@ export function CodeBlock({ text: code, language, children }: CodeBlockProps) {
       </p>
     </div>
   );
-}
-
-/** Says for a moment that something was copied. */
-function useCopiedMark() {
-  const [isShown, setShown] = useState(false);
-  const timer = useRef<number | undefined>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-  return {
-    isShown,
-    show() {
-      clearTimeout(timer.current);
-      setShown(true);
-      timer.current = window.setTimeout(() => setShown(false), COPIED_SHOWN_MS);
-    },
-  };
 }
 
 /** Gives what the person has to be told; null when the command stands in the terminal. */
