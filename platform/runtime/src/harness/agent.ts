@@ -125,6 +125,7 @@ export interface Agent {
   send(message: AgentMessage): Promise<TurnEnd>;
   /** Asks the AI app to end its turn; `send` then answers "stopped". */
   interrupt(): void;
+  /** Rejects with an `AgentError` when the AI app does not take the mode. */
   setMode(mode: SessionMode): Promise<void>;
   /** Rejects with an `AgentError` when the AI app does not know the model. */
   setModel(model: string): Promise<void>;

@@ -63,7 +63,6 @@ async function converse(
   start: AgentStart,
   listener: AgentListener,
 ): Promise<Agent> {
-  let mode = start.mode;
   let isStopping = false;
   /** An app repeats the conversation that it loads; the chat has all of that already. */
   let isLoading = true;
@@ -78,8 +77,7 @@ async function converse(
       } else tell(update, listener);
     })
     .onRequest("session/request_permission", async ({ params: { toolCall, options } }) => {
-      const question = calls.question(toolCall);
-      const decision = mode === "yolo" ? "allow" : await listener.permission(question);
+      const decision = await listener.permission(calls.question(toolCall));
       const option = ANSWERS[decision]
         .map((kind) => options.find((candidate) => candidate.kind === kind))
         .find((found) => found !== undefined);
@@ -112,7 +110,7 @@ async function converse(
   const { conversation: sessionId, startedFresh, unsupportedConnectors } = opened;
   isLoading = false;
   const settings = createSettings(app, agent, sessionId, opened.settings);
-  await settings.chooseMode(mode);
+  await settings.chooseMode(start.mode);
   if (start.model !== null) await settings.chooseModel(start.model);
   if (start.effort !== null) await settings.chooseEffort(start.effort);
 
@@ -155,22 +153,17 @@ async function converse(
       agent.notify("session/cancel", { sessionId }).catch(() => {});
       stopTimer = setTimeout(() => void child.kill(), STOP_TIMEOUT_MS);
     },
-    async setMode(next) {
-      mode = next;
-      await settings.chooseMode(next);
-    },
-    async setModel(model) {
-      try {
-        await settings.chooseModel(model);
-      } catch (error) {
-        throw new AgentError(readFailure(error));
-      }
-    },
+    setMode: (mode) => settings.chooseMode(mode).catch(failAsAgent),
+    setModel: (model) => settings.chooseModel(model).catch(failAsAgent),
     async close() {
       clearTimeout(stopTimer);
       await child.kill();
     },
   };
+}
+
+function failAsAgent(error: unknown): never {
+  throw new AgentError(readFailure(error));
 }
 
 const TokensSchema = z.int().min(0).nullish();

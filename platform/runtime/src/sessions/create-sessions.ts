@@ -14,7 +14,7 @@ import { cancelledPermission } from "./asks";
 import { keepInstructions } from "./conversation-context";
 import { createFirstDeliveries } from "./first-delivery";
 import { createLiveSession, type LiveSession } from "./live-session";
-import type { SpawnRequest } from "./requests";
+import type { SendOutcome, SendRequest, SpawnRequest } from "./requests";
 import type { Sessions } from "./sessions";
 import { createSessionStore, type Outgoing, type SessionRow } from "./store";
 
@@ -48,17 +48,15 @@ export function createSessions(context: RuntimeContext): Sessions {
     };
   }
 
-  function firstMessageSettled(
-    id: string,
-    message: Outgoing,
-    failure: Parameters<typeof deliveries.settle>[2],
-  ) {
-    deliveries.settle(id, message, failure);
-    if (!failure) return;
-    // Sending it again uses the same key.
-    store.release(id, message.key, "cancelled");
-    store.forgetSendKey(id, message.key);
-  }
+  const firstMessageSettled = database.transaction(
+    (id: string, message: Outgoing, failure: Parameters<typeof deliveries.settle>[2]) => {
+      deliveries.settle(id, message, failure);
+      if (!failure) return;
+      // Sending it again uses the same key.
+      store.release(id, message.key, "cancelled");
+      store.forgetSendKey(id, message.key);
+    },
+  );
 
   function liveSession(id: string): LiveSession {
     const known = live.get(id);
@@ -129,23 +127,29 @@ export function createSessions(context: RuntimeContext): Sessions {
       pending_permission: session?.asks.permission() ?? null,
       pending_question: session?.asks.question() ?? null,
       ...(app.success ? { steering: AI_APPS[app.data].steering } : {}),
-      pending: store.held(id).map(
-        ({ key, accepted_at, state }): PendingSend => ({
-          ...{ key, accepted_at, state: "held" },
-          reason: state === "stopped" ? "waiting_for_send" : (session?.heldReason() ?? "waiting_for_start"),
-        }),
-      ),
+      // What the person wants instead of a refused call waits beside a full queue.
+      pending: store
+        .held(id)
+        .slice(0, MAX_HELD)
+        .map(
+          ({ key, accepted_at, state }): PendingSend => ({
+            ...{ key, accepted_at, state: "held" },
+            reason: state === "stopped" ? "waiting_for_send" : (session?.heldReason() ?? "waiting_for_start"),
+          }),
+        ),
       ...(usage ? { usage } : {}),
       ...(setup ? { connector_setup: setup } : {}),
       ...(connectors ? { connector_report: connectors } : {}),
     };
   }
 
-  function requireFolder(cwd: string): void {
+  function requireFolders(cwd: string, others: readonly string[] = []): void {
     const isFolder = statSync(cwd, { throwIfNoEntry: false })?.isDirectory();
     if (!isFolder)
       refuse("invalid_params", "The folder does not exist", { reason: "cwd_missing", field: "cwd" });
-    if (!workFolders.allows(cwd)) refuse("cwd_not_allowed", "The person has not chosen this folder", { cwd });
+    const foreign = [cwd, ...others].find((folder) => !workFolders.allows(folder));
+    if (foreign !== undefined)
+      refuse("cwd_not_allowed", "The person has not chosen this folder", { cwd: foreign });
   }
 
   function requireMode(mode: SessionMode | undefined): void {
@@ -179,7 +183,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       });
     const reused = request.key === undefined ? null : store.spawnedBy(caller, request.key);
     if (reused !== null) refuseReused(reused);
-    requireFolder(request.cwd);
+    requireFolders(request.cwd, request.writable_dirs);
     requireMode(request.mode);
     requireRoom();
     const { first_delivery: delivery, mode } = request;
@@ -230,6 +234,44 @@ export function createSessions(context: RuntimeContext): Sessions {
     if (status) notices.publish({ type: "session", status });
     deliverFirst(id);
     return output;
+  }
+
+  async function send(request: SendRequest): Promise<SendOutcome> {
+    const { session_id: id, message, key = randomUUID(), mode, history_content: history, steer } = request;
+    find(id);
+    requireMode(mode);
+    const earlier = store.acceptedBefore(id, { key, text: message });
+    if (earlier === "same") return liveSession(id).outcomeOf(key);
+    if (earlier) {
+      refuse("invalid_params", "The key belongs to another message", { reason: "send_key_reused", key });
+    }
+    const row = findOpen(id);
+    const held = store.held(id);
+    if (held.some(({ isFirst }) => isFirst)) {
+      refuse("session_busy", "The first message is still waiting for delivery", {
+        reason: "first_delivery_pending",
+      });
+    }
+    if (held.length >= MAX_HELD)
+      refuse("session_busy", "Too many messages wait already", { limit: MAX_HELD });
+    const session = liveSession(id);
+    if (!session.hasAgent()) {
+      requireFolders(row.cwd);
+      requireRoom();
+    }
+    if (mode && mode !== row.mode) {
+      await setMode(row, mode);
+      // The same message may have come again meanwhile, and the session may have ended.
+      return send({ ...request, key, mode: undefined });
+    }
+    const personText = history?.origin === "person" ? history.text : null;
+    return session.deliver({ key, text: message, personText, isFirst: false }, steer);
+  }
+
+  async function setMode({ id, harness_id }: SessionRow, mode: SessionMode): Promise<void> {
+    await liveSession(id)
+      .setMode(mode)
+      .catch((error: unknown) => refuseForAgent(error, harness_id));
   }
 
   return {
@@ -294,35 +336,15 @@ export function createSessions(context: RuntimeContext): Sessions {
     unfinishedText: (id) => live.get(id)?.unfinishedText() ?? null,
 
     spawn,
-    async send({ session_id: id, message, key = randomUUID(), mode, history_content: history, steer }) {
-      find(id);
-      requireMode(mode);
-      const earlier = store.acceptedBefore(id, { key, text: message });
-      if (earlier === "same") return liveSession(id).outcomeOf(key);
-      if (earlier) {
-        refuse("invalid_params", "The key belongs to another message", { reason: "send_key_reused", key });
-      }
-      const row = findOpen(id);
-      const held = store.held(id);
-      if (held.some(({ isFirst }) => isFirst)) {
-        refuse("session_busy", "The first message is still waiting for delivery", {
-          reason: "first_delivery_pending",
-        });
-      }
-      if (held.length >= MAX_HELD)
-        refuse("session_busy", "Too many messages wait already", { limit: MAX_HELD });
-      const session = liveSession(id);
-      if (!session.hasAgent()) requireRoom();
-      if (mode && mode !== row.mode) await session.setMode(mode);
-      const personText = history?.origin === "person" ? history.text : null;
-      return session.deliver({ key, text: message, personText, isFirst: false }, steer);
-    },
+    send,
     cancelSend(id, key) {
       find(id);
-      if (!store.release(id, key, "cancelled")) return { state: "uncertain" };
+      const message = store.held(id).find((held) => held.key === key);
+      // The first one belongs to the start of the session, which is under way.
+      if (!message || message.isFirst) return { state: "uncertain" };
       recorder(id)(
         [{ type: "message_delivery", payload: { session_id: id, key, state: "cancelled", at: now() } }],
-        () => {},
+        () => store.release(id, key, "cancelled"),
       );
       return { key, state: "cancelled" };
     },
@@ -338,7 +360,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       if (warm && row.state !== "done")
         refuse("invalid_state", "The session is not idle", { state: row.state });
       if (isOpen && !warm) return;
-      requireFolder(row.cwd);
+      requireFolders(row.cwd, writable_dirs);
       requireMode(mode);
       const session = liveSession(id);
       if (!session.hasAgent()) requireRoom();
@@ -366,9 +388,9 @@ export function createSessions(context: RuntimeContext): Sessions {
       liveSession(id).asks.answerQuestion(reply);
     },
     async setMode(id, mode) {
-      findOpen(id);
+      const row = findOpen(id);
       requireMode(mode);
-      await liveSession(id).setMode(mode);
+      await setMode(row, mode);
     },
     async setModel(id, { model, fast }) {
       const row = findOpen(id);

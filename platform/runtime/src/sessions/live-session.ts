@@ -113,10 +113,12 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       if (!isAbandoned) store.addTurnUsage(id, usage);
     },
     async permission(question) {
+      const { mode } = row();
+      if (mode === "yolo" && !turn?.stop) return "allow";
       if (!turn || turn.stop) return "cancelled";
       noteActivity();
       writer.finish();
-      return asks.askPermission(question, row().mode);
+      return asks.askPermission(question, mode);
     },
     async question(questions) {
       if (!turn || turn.stop) return null;
@@ -156,6 +158,14 @@ export function createLiveSession(id: string, { context, store, record, firstMes
     record(isFresh ? [{ type: "resumed_fresh", payload: { reason: startedFresh ?? "" } }] : [], () =>
       store.change(id, { native_handle: conversation, model: model ?? session.model }),
     );
+    // The person may have wanted to be asked again while the app started.
+    const { mode } = row();
+    if (mode !== session.mode) {
+      await opened.setMode(mode).catch(async (error: unknown) => {
+        await rest();
+        throw error;
+      });
+    }
     return opened;
   }
 
@@ -194,6 +204,7 @@ export function createLiveSession(id: string, { context, store, record, firstMes
         store.startTurn(id, number, text);
         if (wasHeld) store.release(id, key, "sent");
         else store.keepSendKey(id, message);
+        if (isFirst) firstMessageSettled(message, null);
       });
     };
     try {
@@ -217,10 +228,7 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       if (agent && connectors.haveChanged(id, store.chatOf(id))) await rest();
       const app = await ready();
       hasStarted = true;
-      if (message.isFirst) {
-        accept();
-        firstMessageSettled(message, null);
-      }
+      if (message.isFirst) accept();
       const extra = isFresh || current.number === 1 ? conversationContext(context.records, store, id) : null;
       end = current.stop ? { type: "stopped" } : await app.send({ context: extra, text: message.text });
       isFresh = false;
@@ -370,9 +378,13 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       await ended;
     },
 
+    /** Rejects with an `AgentError`. */
     async setMode(mode: SessionMode): Promise<void> {
+      const keep = () => record([], () => store.change(id, { mode }));
+      // To be asked counts at once, whatever the AI app makes of it.
+      if (mode === "auto") keep();
       await agent?.setMode(mode);
-      record([], () => store.change(id, { mode }));
+      if (mode !== "auto") keep();
     },
 
     async setModel(model: string): Promise<void> {

@@ -15,6 +15,7 @@ import type { Notice } from "../context";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
 import { connectClient, insertSession, startTestRuntime, type TestClient } from "../testing";
+import type { SendRequest } from "./requests";
 import { createSessionStore } from "./store";
 
 let home: string;
@@ -125,6 +126,23 @@ describe("a session", () => {
       expect.objectContaining({ tool: "Bash", input: '{"command":"echo hi"}' }),
     ]);
     expect(events.map(({ type }) => type)).not.toContain("permission_request");
+  });
+
+  it("asks as soon as the person wants it to, even if its AI app was started to act without asking", async () => {
+    const id = await spawn("run echo hi", { mode: "yolo" });
+    await client.call("set_mode", { session_id: id, mode: "auto" });
+    await until(async () => expect((await statusOf(id)).pending_permission).toMatchObject({ mode: "auto" }));
+    await client.call("cancel", { session_id: id });
+    expect(await typesOf(id)).not.toContain("done");
+  });
+
+  it("takes a message once that comes again while its new mode is set", async () => {
+    const id = await spawn("say hi");
+    await untilState(id, "done");
+    const message = { session_id: id, message: "say again", key: randomUUID(), mode: "yolo", steer: false };
+    const send = () => daemon.context.sessions.send(message as SendRequest);
+    expect(await Promise.all([send(), send()])).toEqual([{}, {}]);
+    await until(async () => expect(await saidIn(id)).toEqual(["hi", "again"]));
   });
 
   it("puts a question and gives the answer to the AI app", async () => {
@@ -241,11 +259,23 @@ describe("a session", () => {
     ["a message without an end", "spawn", { prompt: "x".repeat(1_000_001) }, -32602],
     ["a folder that is gone", "spawn", { cwd: "/nowhere", harness: "claude", prompt: "hi" }, -32602],
     ["a folder that nobody chose", "spawn", { cwd: "/", harness: "claude", prompt: "hi" }, -32013],
+    [
+      "a further folder that nobody chose",
+      "spawn",
+      { harness: "claude", prompt: "hi", writable_dirs: ["/"] },
+      -32013,
+    ],
     ["an AI app that nobody knows", "spawn", { harness: "nobody", prompt: "hi" }, -32018],
     ["a file that was never uploaded", "spawn", { prompt: "hi", attachments: [{}] }, -32602],
   ])("refuses %s", async (_, tool, args, code) => {
     const place = tool === "spawn" ? { cwd: home } : {};
     await expect(client.call(tool, { ...place, ...args })).rejects.toMatchObject({ code });
+  });
+
+  it("does not go on in a folder that is not the person's choice any more", async () => {
+    const session_id = insertSession(daemon.context.database);
+    const refusal = { data: { code: "cwd_not_allowed", details: { cwd: "/" } } };
+    await expect(client.call("send", { session_id, message: "hi" })).rejects.toMatchObject(refusal);
   });
 
   it("ends a turn that could not be stored as soon as the store takes it", async () => {
@@ -346,6 +376,8 @@ describe("a new chat", () => {
       session_id: chat_id,
       routing_reason: "explicit",
     });
+    // It cannot be taken back from an AI app that is just being started for it.
+    expect(await client.call("cancel_send", { session_id: chat_id, key })).toEqual({ state: "uncertain" });
     const chat = async () =>
       ((await client.call("records_get", { collection: "chats", id: chat_id })) as { value: object }).value;
     expect(await chat()).toMatchObject({ pending_first_message: "say hello", organization_id: "o", folder });

@@ -75,6 +75,12 @@ it("reads a coworker's file page by page, and nothing outside its folder", async
     await expect(read(path)).rejects.toMatchObject({ data: { code: "forbidden" } });
 });
 
+it("reads no file in a folder that only a record names", async () => {
+  await call("records_put", { collection: "chats", id: "elsewhere", value: { folder: "/etc" } });
+  const file = { workspace: { kind: "chat", id: "elsewhere" }, path: "hosts", agent: {} };
+  await expect(call("file_read", file)).rejects.toMatchObject({ data: { code: "forbidden" } });
+});
+
 it("finds the second versions that a synced folder keeps of a file", async () => {
   const folder = join(home, "Mobile Documents/plans");
   mkdirSync(join(folder, "old"), { recursive: true });
