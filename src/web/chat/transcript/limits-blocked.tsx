@@ -1,7 +1,7 @@
 import type { I18n } from "../../i18n/use-i18n";
 import { kindTextValues, permissionBlockedKey } from "../tools/step-keys";
 import type { LimitRefusal } from "./model";
-import { PermissionPrompt } from "./permission/card";
+import { PermissionPrompt } from "./permission/prompt";
 
 interface LimitsBlockedCardProps {
   readonly refusal: LimitRefusal;

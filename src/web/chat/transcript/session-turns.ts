@@ -13,7 +13,8 @@ import type {
 import { createRemember, keepEqual, keepFields, keepList, type Remember, sameElements } from "./remember";
 import { pendingQuestionEvent } from "./requests";
 import { liveUnlessFinal } from "./texts";
-import { buildTurnItems, createTurnMemory, type ParsedTurn, type TurnContext } from "./turn-items";
+import { createTurnMemory, type TurnContext } from "./turn-context";
+import { buildTurnItems, type ParsedTurn } from "./turn-items";
 import { createSessionReader, type SessionReading, type Turn } from "./turns";
 
 export interface SessionModel {
