@@ -1,13 +1,14 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { buffer, text } from "node:stream/consumers";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { buildTestRuntime, connectClient, startTestRuntime } from "../testing";
+import { buildTestRuntime, connectClient, insertSession, startTestRuntime } from "../testing";
 import { runCommandLine } from "./command-line";
 
 /** Starting several programs takes its time on a busy computer. */
@@ -196,17 +197,27 @@ describe("the store commands", PROCESSES, () => {
     await lock(root, "target");
     await lock(source, "source");
     const runtime = await startTestRuntime({ directory: join(source, "runtime") });
-    const value = { version: 1, title: "Moved" };
+    const folder = join(runtime.directory, "scratch/chat");
+    const value = { version: 1, folder };
     await (await connectClient(runtime)).call("records_put", { collection: "drafts", id: "d", value });
     const transfer = () => mivo("__store-transfer", source, "target", "source");
     expect(await transfer()).toMatchObject({ code: 1, error: "The Runtime is still running" });
     await runtime.stop();
     await mkdir(directory, { recursive: true });
     await writeFile(join(directory, "replaced"), "");
+    inStore(runtime.directory, (store) => {
+      const session = insertSession(store);
+      store.prepare("UPDATE sessions SET cwd = ? WHERE id = ?").run(folder, session);
+    });
+    // The application that asks for the transfer still listens here.
+    const listener = createServer().listen(join(runtime.directory, "socket"));
+    await once(listener, "listening");
     expect(await transfer()).toMatchObject({ code: 0, error: "" });
+    listener.close();
     expect((await readdir(directory)).sort()).toEqual(["run", "store.created", "store.db"]);
-    const title = "SELECT value_json ->> 'title' FROM app_records";
-    expect(inStore(directory, (store) => store.prepare(title).pluck().get())).toBe("Moved");
+    const folders = "SELECT value_json ->> 'folder' FROM app_records UNION ALL SELECT cwd FROM sessions";
+    const moved = join(directory, "scratch/chat");
+    expect(inStore(directory, (store) => store.prepare(folders).pluck().all())).toEqual([moved, moved]);
     await rm(source, { recursive: true });
   });
 });

@@ -1,6 +1,7 @@
 import {
   cpSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -8,7 +9,7 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, sep } from "node:path";
 import Database from "better-sqlite3";
 import { lockFolder } from "./folder-lock";
 import { appliedSteps, isNewerStore, openStore, STORE_FILE, STORE_MARK } from "./store";
@@ -142,13 +143,53 @@ export function transferStore(
       mkdirSync(copying, { mode: 0o700 });
       for (const name of readdirSync(source)) {
         if (!STAYING_FILES.includes(name)) {
-          cpSync(join(source, name), join(copying, name), { recursive: true, verbatimSymlinks: true });
+          const options = { recursive: true, verbatimSymlinks: true, filter: isCopyable };
+          cpSync(join(source, name), join(copying, name), options);
         }
       }
+      renameOwnFolders(copying, source, target);
       renameSync(copying, arrivedFolder(target));
       finishTransfer(target);
     }),
   );
+}
+
+/** Sockets and pipes belong to running programs: the application itself has one here. */
+function isCopyable(path: string): boolean {
+  const stats = lstatSync(path);
+  return stats.isFile() || stats.isDirectory() || stats.isSymbolicLink();
+}
+
+/** Chats outside projects work in folders of the Runtime's own, whose paths stand in the store. */
+function renameOwnFolders(copy: string, source: string, target: string): void {
+  const database = new Database(join(copy, STORE_FILE), { fileMustExist: true });
+  try {
+    const paths = { old: source + sep, new: target + sep };
+    const inJson = (path: string) => JSON.stringify(path).slice(1, -1);
+    const texts = { old: inJson(paths.old), new: inJson(paths.new) };
+    database
+      .transaction(() => {
+        database
+          .prepare(
+            "UPDATE sessions SET cwd = @new || substr(cwd, length(@old) + 1) WHERE instr(cwd, @old) = 1",
+          )
+          .run(paths);
+        database
+          .prepare(
+            `UPDATE sessions SET writable_dirs = replace(writable_dirs, @old, @new),
+               ask_paths = replace(ask_paths, @old, @new)`,
+          )
+          .run(texts);
+        database
+          .prepare(
+            "UPDATE app_records SET value_json = replace(value_json, @old, @new) WHERE instr(value_json, @old)",
+          )
+          .run(texts);
+      })
+      .immediate();
+  } finally {
+    database.close();
+  }
 }
 
 /** Each step can be taken again after an interruption. */
