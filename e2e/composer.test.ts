@@ -24,7 +24,8 @@ it("sends with Enter, takes no blank message, and has the focus back for the nex
   await page.keyboard.type("Hello");
   expect(await field.inputValue()).toBe("  \nHello");
   await page.keyboard.press("Enter");
-  await expect.poll(() => field.isDisabled()).toBe(true);
+  // The field is empty from the moment on in which the message is on its way.
+  await expect.poll(() => field.inputValue()).toBe("");
   await expect.poll(() => field.isEnabled()).toBe(true);
   await page.keyboard.type("Next");
   expect(await field.inputValue()).toBe("Next");

@@ -80,14 +80,17 @@ describe("every run has one result", () => {
   });
 });
 
-it("ends the whole tree of a run that takes too long, in whatever group", async () => {
-  const pids: number[] = [];
-  const result = await runScript("setsid sleep 60 & echo $! $$; wait", {
-    timeoutMs: 300,
+it("ends the whole tree of a run that it gives up, in whatever group", async () => {
+  let output = "";
+  const result = await runScript("setsid sleep 60 & echo $! $$ >&2; head -c 1048577 /dev/zero >&2; wait", {
+    timeoutMs: 60_000,
     waitForExit: true,
-    onOutput: (chunk) => pids.push(...chunk.trim().split(" ").map(Number)),
+    onOutput: (chunk) => {
+      output ||= chunk;
+    },
   });
-  expect(result).toEqual({ status: "failed", message: "timed out after 300 ms" });
+  expect(result).toEqual({ status: "failed", message: "stderr maxBuffer length exceeded" });
+  const pids = output.split("\n", 1).join().split(" ").map(Number);
   expect(pids.map(isPidInUse)).toEqual([false, false]);
 });
 
@@ -96,12 +99,16 @@ const APP = `
 import { createProcessRunner } from "./../process/runner";
 
 const run = createProcessRunner(process.env);
-const script = "trap '' TERM INT HUP; sleep 60 & echo $$ $!; while :; do wait; done";
-const start = (options) =>
-  new Promise((resolve) => run("bash", ["-c", script], { ...options, onOutput: resolve }));
-const pids = await Promise.all([{ timeoutMs: 60000 }, { timeoutMs: 500 }, { outlivesApp: true }].map(start));
+const tooMuch = "head -c 1048577 /dev/zero >&2; ";
+const start = (options, more = "") =>
+  new Promise((resolve) => {
+    const script = "trap '' TERM INT HUP; sleep 60 & echo $$ $! >&2; " + more + "while :; do wait; done";
+    run("bash", ["-c", script], { ...options, onOutput: (text) => resolve(text.split("\\n", 1)) });
+  });
+const limited = { timeoutMs: 60000 };
+const pids = await Promise.all([start(limited), start(limited, tooMuch), start({ outlivesApp: true })]);
 setTimeout(() => {
-  console.log(pids.join(""));
+  console.log(pids.join(" "));
   process.exit();
 }, 1000);
 `;

@@ -19,7 +19,7 @@ afterEach(() => {
 
 /** A shell that leads a group and starts a child in it and one in a group of its own, and prints all their ids. */
 async function startTree(trap = ""): Promise<readonly [number, number, number]> {
-  const script = `${trap} sleep 60 & a=$!; setsid sleep 60 & sleep 0.1; echo $$ $a $(pgrep -P $$ -n sleep); wait; wait`;
+  const script = `${trap} sleep 60 & a=$! setsid bash -c 'echo $PPID $a $$; exec sleep 60' & wait; wait`;
   const child = spawn("bash", ["-c", script], { detached: true, stdio: ["ignore", "pipe", "ignore"] });
   started.push(child);
   const [line] = await once(child.stdout, "data");
@@ -53,7 +53,7 @@ describe("a recorded daemon", () => {
   it("ends, unless its id belongs to a later process", async () => {
     const [root] = await startTree();
     const soon = () => Date.now() + 5000;
-    await killRuntimeProcess({ pid: root, started_at: new Date(Date.now() - 4000).toISOString() }, soon());
+    await killRuntimeProcess({ pid: root, started_at: new Date(Date.now() - 60_000).toISOString() }, soon());
     expect(isPidInUse(root)).toBe(true);
     await killRuntimeProcess({ pid: root, started_at: new Date().toISOString() }, soon());
     expect(isPidInUse(root)).toBe(false);

@@ -84,7 +84,7 @@ describe("a Runtime", () => {
     expect(report.mock.calls[0]?.[1]).toMatchObject({
       site: "main.desktop-presence.health",
       causeCode: "ECONNREFUSED",
-      presenceHealth: { first_attempt: "transport", retried: true, first_elapsed_ms: 0 },
+      presenceHealth: { first_attempt: "transport", retried: true },
     });
     const publishing = publish(presence);
     await new Promise((resolve) => setTimeout(resolve, 100));

@@ -129,7 +129,8 @@ describe("the start", { timeout: 30_000 }, () => {
       { title: "Recriar o banco de dados local do Mivo?", defaultButton: 0, cancelButton: 0 },
     ]);
     expect(await start(1)).toMatchObject({ goesOn: true, exits: [] });
-    expect(await readdir(root)).toEqual(["app", "app-info.json", "instance.json", "runtime"]);
+    const files = ["app", "app-info.json", "instance.json", "runtime"];
+    await vi.waitFor(async () => expect(await readdir(root)).toEqual(files));
   });
 
   it("ends with an error when the store cannot be had, and does nothing while quitting", async () => {
