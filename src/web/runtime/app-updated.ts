@@ -19,7 +19,6 @@ export type AppUpdateState = "countdown" | "loopGuard" | null;
 const updateStore = createExternalStore<AppUpdateState>(null);
 
 export const appUpdateState = updateStore.getSnapshot;
-export const subscribeAppUpdate = updateStore.subscribe;
 
 export function useAppUpdateState(): AppUpdateState {
   return useStore(updateStore);

@@ -4,7 +4,7 @@ import type { OwnerRecordStore, WriteResult } from "@mivo/shared/records/owner-s
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { isMessageOf } from "@mivo/shared/runtime/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";
-import { useCallback, useMemo, useSyncExternalStore } from "react";
+import { useCallback, useSyncExternalStore } from "react";
 import { attachmentPreviews } from "../chat/attachments/preview-cache";
 import {
   type Draft,
@@ -25,7 +25,6 @@ import { memoizeByObject } from "./memo";
 import { onRecordsToolsChange, ownerRecordStore, recordsOwner } from "./record-session";
 import { forgetRecord, runRecordWrite } from "./record-write";
 import { draftsStore, getDrafts, putCachedRecords } from "./records";
-import { stableSelection } from "./use-store";
 
 // What stands unsent in the composers. The Runtime keeps it; only what it has not taken yet is kept here.
 
@@ -79,18 +78,10 @@ function subscribeDrafts(listener: () => void, id?: string): () => void {
   };
 }
 
-/** What `select` takes from the draft; the view is drawn again only when that holds other data than before. */
-function useDraftSelection<S>(id: string, select: (draft: Draft) => S): S {
+export function useDraftText(id: string): string {
   const subscribe = useCallback((listener: () => void) => subscribeDrafts(listener, id), [id]);
-  const getSelection = useMemo(() => stableSelection(() => currentDraft(id), select), [id, select]);
-  return useSyncExternalStore(subscribe, getSelection);
+  return useSyncExternalStore(subscribe, () => currentDraft(id).text);
 }
-
-const wholeDraft = (draft: Draft) => draft;
-const textOfDraft = ({ text }: Draft) => text;
-
-export const useCurrentDraft = (id: string): Draft => useDraftSelection(id, wholeDraft);
-export const useDraftText = (id: string): string => useDraftSelection(id, textOfDraft);
 
 let filledIds: ReadonlySet<string> = new Set();
 

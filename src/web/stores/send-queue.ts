@@ -67,7 +67,6 @@ onAppDataReset(resetSendQueues);
 export const getSendQueue = (chatId: string): SendQueue => sendQueues.get(chatId) ?? EMPTY_QUEUE;
 export const useSendQueue = (chatId: string | null): SendQueue =>
   useKeyedStore(sendQueues, chatId) ?? EMPTY_QUEUE;
-export const useSendQueues = (): ReadonlyMap<string, SendQueue> => useStore(sendQueues);
 
 const isFull = (messages: readonly OutgoingEntry[]): boolean =>
   messages.filter(({ queued }) => queued).length >= SEND_QUEUE_LIMIT;

@@ -102,10 +102,6 @@ export const useOlderHistory = (sessionId: string | null): OlderHistory | undefi
 
 export const getHistoryLoadState = loadStates.get;
 
-export function useHistoryLoadState(sessionId: string | null): HistoryLoadState | undefined {
-  return useKeyedStore(loadStates, sessionId);
-}
-
 /** In the order of the sessions. */
 export function useHistoryLoadStates(
   sessionIds: readonly string[],

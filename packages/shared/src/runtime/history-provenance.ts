@@ -211,15 +211,3 @@ export function messageSeqMap(events: readonly SessionEvent[]): ReadonlyMap<stri
   }
   return seqs;
 }
-
-const keptSeqMaps = new WeakMap<readonly SessionEvent[], ReadonlyMap<string, number>>();
-
-/** `messageSeqMap`, made once per list. */
-export function keptMessageSeqMap(events: readonly SessionEvent[]): ReadonlyMap<string, number> {
-  let seqs = keptSeqMaps.get(events);
-  if (seqs === undefined) {
-    seqs = messageSeqMap(events);
-    keptSeqMaps.set(events, seqs);
-  }
-  return seqs;
-}
