@@ -1,7 +1,6 @@
 import { isContentField, isStructuredChatContext } from "@mivo/shared/redaction/content-fields";
 import { CREDENTIAL_NAME, isMeasure } from "@mivo/shared/redaction/credential-names";
 import {
-  assignedEnd,
   isCredentialEnvironmentValue,
   isEnvironmentSelector,
   redactRememberedSentrySecrets,
@@ -14,7 +13,7 @@ import {
 import { redactUserFolders } from "@mivo/shared/redaction/personal-text";
 import { redactText } from "@mivo/shared/redaction/report-redact";
 import { INLINE_CREDENTIAL_HEADER, scrubSerializedHeaders } from "@mivo/shared/redaction/serialized-headers";
-import { replaceValues } from "@mivo/shared/redaction/value-end";
+import { matchEnd, quotedEnd, replaceValues } from "@mivo/shared/redaction/value-end";
 import { PageTransitionSchema, VadCaptureSchema } from "@mivo/shared/report/contract";
 import type { Breadcrumb, Client, Event } from "@sentry/core";
 import {
@@ -75,7 +74,9 @@ const URLS = /\b(?:https?|file|app|mivo):\/\/[^\s"'<>]+/gi;
 /** Characters of addresses and their results that are remembered for one text. */
 const URL_MEMORY = 16_384;
 
-const LABELLED = new RegExp(`(^|[\\s{,])([\\w-]*${CREDENTIAL_NAME})([ \\t]*[:=][ \\t]*)`, "gim");
+const LABELLED = new RegExp(`(^|[\\s{"',])([\\w-]*${CREDENTIAL_NAME})([ \\t]*[:=]>?[ \\t]*)`, "gim");
+/** What stands without quotes may have blanks in it, and ends where the text around it goes on. */
+const BARE_VALUE = /(?:\[redacted[^\]\n]*\])?[^\r\n,;}\]"'\\]*(?:\\+(?![\\"'nrt])[^\r\n,;}\]"'\\]*)*/y;
 const MARKS = /\[redacted[^\]\n]*\]|‹secret[^›\n]*›/g;
 
 export function scrubReportText(text: string, scrub: TextScrub, ownEmail?: string | null): string {
@@ -88,7 +89,7 @@ export function scrubReportText(text: string, scrub: TextScrub, ownEmail?: strin
   const labelled = replaceValues(
     scrubEnvironmentAssignments(headers, SECRET),
     LABELLED,
-    assignedEnd,
+    (line, start) => quotedEnd(line, start) ?? matchEnd(BARE_VALUE, line, start),
     ([, before, name, sign], value) => (value === SECRET ? undefined : `${before}${name}${sign}${SECRET}`),
   );
   const known = redactRememberedSentrySecrets(scrubSerializedHeaders(labelled));

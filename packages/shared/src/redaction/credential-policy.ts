@@ -1,5 +1,5 @@
 import { CREDENTIAL_NAME } from "./credential-names";
-import { headerEnd, matchEnd, quotedEnd, replaceValues } from "./value-end";
+import { bareEnd, headerEnd, matchEnd, quotedEnd, replaceValues } from "./value-end";
 
 // Which variables, flags and addresses carry credentials, and the secrets that this process was told to remember.
 // The text functions take the marker that stands for what they remove.
@@ -52,7 +52,7 @@ const BARE_VALUE = /[^\s,;}\]]+/y;
 
 /** The end of an assigned value: of the quoted text at `start`, or of the run of characters there. */
 export const assignedEnd = (text: string, start: number): number =>
-  quotedEnd(text, start) ?? matchEnd(BARE_VALUE, text, start);
+  quotedEnd(text, start) ?? bareEnd(BARE_VALUE, text, start);
 
 /** Hides the value of every upper-case name, whatever it is; plain paths may stay under harmless names. */
 export const scrubEnvironmentAssignments = (text: string, marker: string, keepPlainPaths = false): string =>

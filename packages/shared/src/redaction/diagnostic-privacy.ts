@@ -99,7 +99,7 @@ function textScrub({ home, environment, rememberedText }: DiagnosticPrivacySourc
 }
 
 const LABEL = new RegExp(
-  `(^|[\\s{"',])([\\w-]*${CREDENTIAL_NAME})\\\\*["']?(?!\\s*[:=]\\s*\\\\*["']?‹secret›)[ \\t]*[:=][ \\t]*`,
+  `(^|[\\s{"',])([\\w-]*${CREDENTIAL_NAME})\\\\*["']?(?!\\s*[:=]\\s*\\\\*["']?‹secret›)[ \\t]*[:=]>?[ \\t]*`,
   "gim",
 );
 

@@ -5,7 +5,7 @@ import { matchEnd, quotedEnd, replaceValues } from "./value-end";
 // Values that are secret because of the name before them: a setting, a JSON field, a header, a word of a log line.
 
 const LABEL = new RegExp(
-  `(?<![\\w.-])(?=[\\w.-]*${CREDENTIAL_NAME})([\\w.-]+)(\\\\*["'])?[ \\t]*([:=])([ \\t]*)`,
+  `(?<![\\w.-])(?=[\\w.-]*${CREDENTIAL_NAME})([\\w.-]+)(\\\\*["'])?[ \\t]*([:=])>?([ \\t]*)`,
   "gi",
 );
 

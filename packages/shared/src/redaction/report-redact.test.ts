@@ -10,6 +10,7 @@ it.each<[text: string, redacted: string]>([
   ["password: a long one\nuser: ana", "password: [redacted]\nuser: ana"],
   ["API_TOKEN=abc LLM_PROVIDER=openai PATH=/bin", "API_TOKEN=[redacted] LLM_PROVIDER=openai PATH=/bin"],
   ['{"password":"ab\\"cd","input_tokens":5}', '{"password":"[redacted]","input_tokens":5}'],
+  ['{"msg":"runs with HOST=box","n":1}', '{"msg":"runs with HOST=[redacted]","n":1}'],
   ['["--api-key","abcd1234","--token","--verbose"]', '["--api-key","[redacted]","--token","--verbose"]'],
   ["server --token --verbose", "server --token --verbose"],
   ["Error: Invalid token: expected string", "Error: Invalid token: expected string"],

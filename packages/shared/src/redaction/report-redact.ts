@@ -8,7 +8,7 @@ import {
 import { scrubLabelledSecrets } from "./labelled-secrets";
 import { redactHome, redactUserFolders, replaceEmails } from "./personal-text";
 import { replaceAwsSecrets, replacePrivateKeys, replaceTokens } from "./secret-shapes";
-import { matchEnd, quotedEnd, replaceValues } from "./value-end";
+import { bareEnd, matchEnd, quotedEnd, replaceValues } from "./value-end";
 
 // Free text of a report (logs, configuration, error output, messages) as it may leave the computer.
 
@@ -64,7 +64,7 @@ function redactVariables(text: string, isOneValue: boolean): string {
     if (isPublicEnvironmentAssignment(name)) return start;
     return isOneValue
       ? (quotedEnd(text, start) ?? matchEnd(BARE, text, start))
-      : (quotedEnd(text, start, true) ?? matchEnd(BARE_ON_LINE, text, start));
+      : (quotedEnd(text, start, true) ?? bareEnd(BARE_ON_LINE, text, start));
   };
   return replaceValues(text, VARIABLE, endOf, ([, name]) => `${name}=[redacted]`);
 }

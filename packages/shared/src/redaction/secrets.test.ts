@@ -35,6 +35,7 @@ curl -H "Authorization: Basic hunter2" https://x.example
 {"headers":[["Authorization","hunter2"]],"cookie":"sid=hunter2; theme=dark"}
 {"api_keys":["a","hunter2"]}
 { token: 'hunter2', user: 'ana' }
+Map(1) { 'token' => 'hunter2' }
 time=12:00 level=info user=bob password=hunter2 attempt=2
 GET /p?key=hunter2&page=2 200
 GET https://x.example/p?access_token=hunter2&page=2

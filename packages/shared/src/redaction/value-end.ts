@@ -65,6 +65,14 @@ export function matchEnd(pattern: RegExp, text: string, start: number): number {
   return pattern.test(text) ? pattern.lastIndex : start;
 }
 
+/** Like `matchEnd` for a value without quotes, which does not take the quote that ends the text around it. */
+export function bareEnd(pattern: RegExp, text: string, start: number): number {
+  const end = matchEnd(pattern, text, start);
+  const [closing, quote = ""] = /\\*(["'])$/.exec(text.slice(Math.max(start, end - 8), end)) ?? [];
+  const isOwn = closing === undefined || text.slice(start, end).split(quote).length % 2 === 1;
+  return isOwn ? end : end - closing.length;
+}
+
 /**
  * Rewrites every value that follows a match of `label`, a global pattern. `endOf` tells where the value ends, at its
  * start when there is none; `rewrite` gives the text in place of label and value, or undefined to leave both.
