@@ -53,10 +53,16 @@ it("answers a first message, and the next one from where the person was typing",
   const isFocused = () => composer().evaluate((field) => field === document.activeElement);
   await expect.poll(isFocused).toBe(true);
   await type("say Hello there");
+  // Nothing typed is lost while a message sets out, nor while its chat opens.
+  await mivo.page.keyboard.type("say And hello again", { delay: 20 });
   await said("Hello there").waitFor();
   await expect.poll(isFocused).toBe(true);
-  await type("say And hello again");
+  await mivo.page.keyboard.press("Enter");
+  await mivo.page.keyboard.type("say A last hello", { delay: 5 });
   await said("And hello again").waitFor();
+  expect(await composer().inputValue()).toBe("say A last hello");
+  await mivo.page.keyboard.press("Enter");
+  await said("A last hello").waitFor();
   expect(await said("say Hello there").count()).toBe(1);
 });
 
@@ -72,7 +78,9 @@ it("takes a message while it works, and stops when the person says so", async ()
   await button("Stop Ana").waitFor();
   await write("say I heard you");
   await said("I heard you").waitFor();
-  await write("wait 60 seconds");
+  // Before it has begun with this one, the button would stop the last one.
+  await write("say Off I go\nwait 60 seconds");
+  await said("Off I go").waitFor();
   await button("Stop Ana").click();
   await said("You stopped this reply.").waitFor();
 });

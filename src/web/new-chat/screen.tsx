@@ -86,7 +86,7 @@ function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker
       onBlur: draft.flush,
       onSend: start.send,
       sendLabel: text("chat.composer.send"),
-      disabled: isStarting,
+      sendDisabled: isStarting,
       focusRequest,
       ...(isHeld && { pendingLabel: text("newChat.held") }),
     }),
@@ -102,7 +102,9 @@ function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker
       title={text("newChat.title")}
       notice={notice}
       sent={isStarting ? 1 : 0}
-      composer={<DraftComposer composer={composer} draftId={draftId} hidden={isStarting} />}
+      composer={
+        <DraftComposer composer={composer} draftId={draftId} sending={isStarting ? state.start.text : null} />
+      }
     >
       {isStarting ? (
         <>

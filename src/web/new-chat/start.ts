@@ -10,7 +10,7 @@ import type { ChatStartPlanner, Row, StartFailure } from "../chat/delivery/start
 import { createStartAbandoner } from "../chat/delivery/thread/abandon";
 import { openStartedChat } from "../router/router";
 import { currentRuntime, onRuntimeChange } from "../runtime/current";
-import { referencesOf } from "../stores/draft";
+import { referencesOf, textBehind } from "../stores/draft";
 import { appendToDraft, personalDraftKey } from "../stores/drafts";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, getChats, getCoworkers } from "../stores/records";
@@ -144,7 +144,11 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
     if (wasThere && message !== "" && findChat(sessionId)?.value.first_message !== text)
       await sendInto(sessionId, text, message, inNewFolder);
     else {
+      const typed = textBehind(draft.read().text, (part) => part === text);
       draft.clearSent(message, references);
+      // What the person wrote since belongs into the chat that they see next.
+      if (typed && isShown)
+        void appendToDraft(draftId, sessionId, typed, [], { message: typed.trim(), references: [] });
       open(sessionId);
     }
     return null;

@@ -62,8 +62,18 @@ export function mergeAttachments(
   return merged;
 }
 
+const GAP = "\n\n";
+
 export const joinTexts = (text: string, added: string): string =>
-  text === "" || added === "" ? text + added : `${text}\n\n${added}`;
+  text === "" || added === "" ? text + added : `${text}${GAP}${added}`;
+
+/** What was joined to the text that went out; null where the whole does not begin with that any more. */
+export function textBehind(text: string, isSent: (part: string) => boolean): string | null {
+  if (isSent(text.trim())) return "";
+  for (let end = text.indexOf(GAP); end !== -1; end = text.indexOf(GAP, end + 1))
+    if (isSent(text.slice(0, end))) return text.slice(end + GAP.length);
+  return isSent("") ? text : null;
+}
 
 /** Both drafts, one behind the other. */
 export function joinDrafts(draft: Draft, added: Draft): Draft {

@@ -192,7 +192,10 @@ it("reserves one key per message, until it was sent", async () => {
   await flushDraft(id);
   expect((await stored(id)).value).toMatchObject({ text: "Hello, one more thing" });
   expect((await stored(id)).value?.send_key).toBeUndefined();
-  clearSent(id, "Hello, one more thing", []);
+  setDraftText(id, "Hello\n\nyou\n\nWhat I typed\n\nmeanwhile");
+  clearSent(id, "Hello\n\nyou", []);
+  expect(currentDraft(id).text).toBe("What I typed\n\nmeanwhile");
+  clearSent(id, "What I typed\n\nmeanwhile", []);
   await flushDraft(id);
   expect((await stored(id)).version).toBe(0);
 

@@ -17,6 +17,7 @@ import {
   mergeAttachments,
   recordOfDraft,
   referencesOf,
+  textBehind,
 } from "./draft";
 import { createKeyedStore } from "./keyed-store";
 import { onAppDataReset, onRecordGone } from "./lifecycle";
@@ -339,15 +340,16 @@ export function clearSendKey(id: string): void {
   void flushDraft(id);
 }
 
-/** The message was sent: empties the draft, unless the person has changed it since. */
+/** The message was sent: only what was typed behind it stays, or all of it where the person has changed it since. */
 export function clearSent(id: string, message: string, references: readonly UploadedReference[]): void {
   for (const { kind, attachment_id } of references)
     if (kind === "image") attachmentPreviews.handoff(attachment_id);
   const { text, attachments } = currentDraft(id);
   const targets = attachments.map(({ target }) => target);
-  const isUnchanged =
-    isMessageOf(message, text.trim(), targets) && structurallyEqual(referencesOf(attachments), references);
-  editDraft(id, isUnchanged ? EMPTY_DRAFT : NOT_SENDING);
+  const typed = structurallyEqual(referencesOf(attachments), references)
+    ? textBehind(text, (part) => isMessageOf(message, part, targets))
+    : null;
+  editDraft(id, typed === null ? NOT_SENDING : { ...EMPTY_DRAFT, text: typed });
   void flushDraft(id);
 }
 

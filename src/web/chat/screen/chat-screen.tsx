@@ -144,9 +144,10 @@ export const ChatScreen = memo(function ChatScreen(props: ChatScreenProps) {
     text,
     outgoing,
   );
-  const isPending = pendingLabel !== undefined;
+  // The draft still holds what was delivered until the command ends.
+  const onItsWay = outgoing.findLast(({ pending }) => pending ?? commands.inFlight);
   const isFull = composerState(archived, capacity.full, isRunning) === "full";
-  const isDisabled = isReadOnly || commands.inFlight || isPending || isFull;
+  const isDisabled = isReadOnly || isFull;
   const isEmpty = model.turns.length === 0 && model.queued.length === 0;
   const placeholder = isReadOnly
     ? text("web.copy.placeholder")
@@ -163,7 +164,7 @@ export const ChatScreen = memo(function ChatScreen(props: ChatScreenProps) {
       workingHint,
       pendingLabel,
       keyHint: history.ready && isEmpty,
-      sendDisabled: !history.ready || delivery.firstDeliveryPending,
+      sendDisabled: !history.ready || delivery.firstDeliveryPending || commands.inFlight,
       disabled: isDisabled,
       focusRequest,
     }),
@@ -179,6 +180,7 @@ export const ChatScreen = memo(function ChatScreen(props: ChatScreenProps) {
       history.ready,
       isEmpty,
       delivery.firstDeliveryPending,
+      commands.inFlight,
       isDisabled,
       focusRequest,
     ],
@@ -226,7 +228,11 @@ export const ChatScreen = memo(function ChatScreen(props: ChatScreenProps) {
       sent={sent}
       composer={
         archived ? null : (
-          <DraftComposer composer={composer} draftId={chatDraftKey(chatId)} hidden={isPending} />
+          <DraftComposer
+            composer={composer}
+            draftId={chatDraftKey(chatId)}
+            sending={onItsWay ? (onItsWay.options?.personText ?? onItsWay.text) : null}
+          />
         )
       }
     >
