@@ -3,9 +3,6 @@ import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, delimiter, join } from "node:path";
 import { promisify } from "node:util";
-import { ConnectionSchema } from "@mivo/shared/bridge/contract";
-import { LOCAL_RECORD_ID, ownerScopedKey, type RecordOwner } from "@mivo/shared/records/owner-scope";
-import { createMcpClient, createRuntimeTransport } from "@mivo/shared/runtime/mcp-client";
 import { type Browser, chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { findChromium } from "../platform/desktop-host/src/chromium";
@@ -16,10 +13,11 @@ let services: Services;
 let browser: Browser;
 let data: string;
 let mivo: RunningMivo;
+const mailedCodes: string[] = [];
 const start = () => startMivo({ data, services: services.origin });
 
 beforeAll(async () => {
-  services = await startServices();
+  services = await startServices({ sendMail: (_email, code) => mailedCodes.push(code) });
   browser = await chromium.launch({ executablePath: findChromium(process.env) });
   data = await mkdtemp(join(tmpdir(), "mivo-first-minutes-"));
   const apps = join(data, "ai-apps");
@@ -42,12 +40,31 @@ const files = async () => {
 };
 const sidebar = () => mivo.page.getByRole("navigation");
 
-it("takes a new person from the sign-in to a first teammate, though the Runtime dies meanwhile", async () => {
-  await mivo.page.getByRole("button", { name: "Continue in browser" }).click();
-  const { opened } = await mivo.desktop.until((state) => state.opened.length > 0);
+/** Presses the button that has focus, and signs in on the page that it opens in the browser. */
+async function continueInBrowser(times: number) {
+  await mivo.page.keyboard.press("Enter");
+  const { opened } = await mivo.desktop.until((state) => state.opened.length === times);
   const signIn = await browser.newPage();
-  await signIn.goto(opened[0]?.target ?? "");
-  await signIn.getByRole("button", { name: "Continue with GitHub" }).click();
+  await signIn.goto(opened.at(-1)?.target ?? "");
+  await signIn.getByRole("button", { name: "Continue with Microsoft" }).click();
+}
+
+it("signs a new person in by the keyboard alone, with a code from their mail", async () => {
+  const { page } = mivo;
+  await page.getByRole("button", { name: "Continue in browser" }).focus();
+  await continueInBrowser(1);
+  await page.getByText("We sent a code").waitFor();
+  const code = mailedCodes.at(-1) ?? "";
+  await page.keyboard.type(`${code.slice(0, 3)} ${code.slice(3)}`);
+  await page.keyboard.press("Enter");
+  await page.getByText("Email verified").waitFor();
+  await continueInBrowser(2);
+  await page.getByText("No teammates yet").waitFor();
+});
+
+it("leads from the settings to a first teammate, though the Runtime dies meanwhile", async () => {
+  await mivo.page.getByRole("link", { name: "Settings" }).click();
+  await mivo.page.getByRole("button", { name: "Add teammate" }).click();
   await mivo.page.getByRole("textbox", { name: "Name" }).fill("Cassandra");
 
   const record = (await files()).find((file) => basename(file) === "daemon.json") ?? "";
@@ -82,22 +99,7 @@ it("keeps the keyboard where it was when the sidebar collapses and opens", async
   await expect.poll(focused).toBe("Collapse sidebar");
 });
 
-/** As if the person had come through the first run. */
-async function finishFirstRun() {
-  const [reply, place] = await mivo.page.evaluate(() =>
-    Promise.all([window.mivo?.account({ op: "read" }), window.mivo?.connection()]),
-  );
-  const { user_id, organization_id } = (reply as { account: RecordOwner }).account;
-  const client = createMcpClient();
-  await client.connect(createRuntimeTransport(ConnectionSchema.parse(place)));
-  const id = ownerScopedKey("first_run", LOCAL_RECORD_ID, { user_id, organization_id });
-  const value = { version: 1, user_id, organization_id, step: "done" };
-  await client.callTool({ name: "records_put", arguments: { collection: "first_run", id, value } });
-  await client.close();
-}
-
 it("hides the window when it is closed, and shows it again from the tray", async () => {
-  await finishFirstRun();
   await mivo.desktop.send("window", { do: "close" });
   await mivo.desktop.until(({ windows }) => windows[0]?.visible === false);
   await mivo.desktop.send("press-tray", { path: ["Open Mivo"] });

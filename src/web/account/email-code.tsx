@@ -1,5 +1,5 @@
 import type { AccountReply, EmailLink } from "@mivo/shared/account/contract";
-import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type FormEvent, type Ref, useEffect, useEffectEvent, useRef, useState } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { Button } from "../ui/button";
@@ -44,12 +44,17 @@ function useSecondsLeft(limit: Limit): number {
   return typeof limit === "number" ? Math.max(0, Math.ceil((limit - now) / 1000)) : 0;
 }
 
+interface EmailCodeSignInProps {
+  readonly link: EmailLink;
+  readonly ref: Ref<HTMLElement>;
+}
+
 /** Confirms the e-mail address that an account from elsewhere is linked by. */
-export function EmailCodeSignIn({ link }: { readonly link: EmailLink }) {
+export function EmailCodeSignIn({ link, ref }: EmailCodeSignInProps) {
   const { text } = useI18n();
   const isVerified = link.phase === "verified";
   return (
-    <main className="flex w-filter-panel max-w-full flex-col gap-space-16">
+    <main ref={ref} className="flex w-filter-panel max-w-full flex-col gap-space-16">
       <div className="flex flex-col items-center gap-space-16 text-center">
         <MascotIllustration pose={isVerified ? "waving" : "laptop"} size={isVerified ? "md" : "sm"} />
         <h1 className="text-balance font-strong text-title">
@@ -83,7 +88,9 @@ export function EmailCodeSignIn({ link }: { readonly link: EmailLink }) {
 /** `email` is where a code was sent to; null before that. */
 function CodeForm({ email }: { readonly email: string | null }) {
   const { text } = useI18n();
-  const [code, setCode] = useState("");
+  const [typed, setTyped] = useState("");
+  // Mail programs show and copy a code in groups.
+  const code = typed.replaceAll(/\s/g, "");
   const [state, setState] = useState(START);
   const field = useRef<HTMLInputElement>(null);
   const { busy, error, attemptsUsedUp, limit } = state;
@@ -97,7 +104,8 @@ function CodeForm({ email }: { readonly email: string | null }) {
       kind === "send" ? { op: "sendEmailCode" } : { op: "verifyEmailCode", code },
     );
     setState((known) => afterCodeReply(known, kind, reply));
-    if (kind === "verify" && !reply.ok) field.current?.focus();
+    // The button that was pressed may have gone, or be of no use for a while.
+    if ((kind === "verify" && !reply.ok) || document.activeElement === document.body) field.current?.focus();
   }
   const sendFirstCode = useEffectEvent(() => {
     if (!isSent && takeFirstCodeSend()) void run("send");
@@ -150,9 +158,9 @@ function CodeForm({ email }: { readonly email: string | null }) {
         errorRole="alert"
         autoComplete="one-time-code"
         private
-        value={code}
+        value={typed}
         onChange={(value) => {
-          setCode(value);
+          setTyped(value);
           if (error === "invalid" || error === "unavailable") setState({ ...state, error: null });
         }}
       />

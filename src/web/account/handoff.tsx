@@ -4,10 +4,10 @@ import { Icon } from "../ui/icon";
 import { cancelHandoff, reopenHandoff } from "./operations";
 import { useAccountFlow } from "./store";
 
-/** Whether the browser is being opened for this sign-in, before the person can go on there. */
-export function useHandoffOpening(key: string): boolean {
+/** Whether the browser is being opened for this, or the person goes on there already. */
+export function useHandoffPhase(key: string): "opening" | "waiting" | null {
   const { active } = useAccountFlow();
-  return active?.key === key && active.phase === "opening";
+  return active?.key === key ? active.phase : null;
 }
 
 export function HandoffSpinner() {

@@ -1,34 +1,47 @@
-import { useEffect, useRef } from "react";
+import { type Ref, useEffect, useRef } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { type I18n, useI18n } from "../i18n/use-i18n";
 import { bridgeOf } from "../runtime/bridge";
 import { FramedPage } from "../shell/window-chrome";
 import { Banner } from "../ui/banner";
 import { Button } from "../ui/button";
+import { focusableElements } from "../ui/focus";
+import { useKeptFocus } from "../ui/kept-focus";
 import { MascotIllustration } from "../ui/mascot/pictures";
 import { dismissToastsByTitle, showErrorToast } from "../ui/toasts";
 import { EmailCodeSignIn } from "./email-code";
-import { HandoffActions, HandoffSpinner, useHandoffOpening } from "./handoff";
+import { HandoffActions, HandoffSpinner, useHandoffPhase } from "./handoff";
 import { retryFailedHandoff, SIGN_IN, startSignIn } from "./operations";
 import { type AccountState, accountFlowStore, useAccount, useAccountFlow } from "./store";
 
 /** Where everybody who is not signed in begins. */
 export function SignInScreen() {
   const { emailLink } = useAccount();
-  return <FramedPage>{emailLink ? <EmailCodeSignIn link={emailLink} /> : <Welcome />}</FramedPage>;
+  const handoff = useHandoffPhase(SIGN_IN.key);
+  const main = useRef<HTMLElement>(null);
+  useKeptFocus(emailLink?.phase ?? handoff, () => focusableElements(main.current)[0]);
+  return (
+    <FramedPage>
+      {emailLink ? <EmailCodeSignIn ref={main} link={emailLink} /> : <Welcome ref={main} handoff={handoff} />}
+    </FramedPage>
+  );
 }
 
-function Welcome() {
+interface WelcomeProps {
+  readonly ref: Ref<HTMLElement>;
+  readonly handoff: ReturnType<typeof useHandoffPhase>;
+}
+
+function Welcome({ ref, handoff }: WelcomeProps) {
   const { text } = useI18n();
   const { phase, error } = useAccount();
   const { active } = useAccountFlow();
-  const isOpening = useHandoffOpening(SIGN_IN.key);
   const { browserHandoff = false, signIn: canSignIn = false } = bridgeOf()?.features ?? {};
-  const isWaiting = active?.request.op === "signIn" && active.phase === "waiting";
+  const isWaiting = handoff === "waiting";
   const look = isWaiting ? WAITING : error ? FAILED : WELCOME;
   const body = browserHandoff ? "signIn.body" : "signIn.web.body";
   return (
-    <main className="flex w-filter-panel max-w-full flex-col items-center gap-space-24 text-center">
+    <main ref={ref} className="flex w-filter-panel max-w-full flex-col items-center gap-space-24 text-center">
       <SignInErrorNotice />
       <MascotIllustration pose={look.pose} size={look.size} className="mivo-arriving" />
       <div className="flex flex-col gap-space-10" aria-live="polite">
@@ -52,7 +65,7 @@ function Welcome() {
           size="lg"
           track="signIn.continue"
           className="w-full"
-          busy={isOpening}
+          busy={handoff === "opening"}
           busyLabel={text(browserHandoff ? "handoff.opening" : "signIn.web.redirecting")}
           trailingIcon={browserHandoff ? "external-link" : undefined}
           disabled={!canSignIn || phase === "loading" || active !== null}

@@ -3,7 +3,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { personalNewHash } from "../router/hashes";
 import { navigate } from "../router/router";
 import { CenteredBelowTitleBar } from "../shell/window-chrome";
-import { saveRecord } from "../stores/record-write";
+import { saveRecord, updateFirstRun } from "../stores/record-write";
 import { Button } from "../ui/button";
 import { Field } from "../ui/field";
 import { MascotIllustration } from "../ui/mascot/pictures";
@@ -36,7 +36,10 @@ export function FirstCoworkerScreen() {
     setIsSaving(false);
     const detail = { key: "coworkers.saveFailed.body" } as const;
     toggleErrorToast(isSaved, { key: "coworkers.saveFailed.title" }, { detail });
-    if (isSaved) navigate(personalNewHash(id));
+    if (!isSaved) return;
+    // From here on the app opens where the person left it, and goes on in the tray when its window closes.
+    void updateFirstRun({ step: "done", first_coworker_id: id });
+    navigate(personalNewHash(id));
   }
 
   const onSubmit = (event: FormEvent) => {

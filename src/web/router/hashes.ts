@@ -2,6 +2,7 @@ import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import type { Route } from "./parse-route";
 
 export const ALL_PROJECTS_HASH = "#/all-projects";
+export const COWORKERS_HASH = "#/coworkers";
 export const SETTINGS_HASH = "#/settings";
 export const SETTINGS_ABOUT_HASH = "#/settings/about";
 export const SETTINGS_REPORT_HASH = "#/settings/report";

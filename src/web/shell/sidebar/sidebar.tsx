@@ -1,10 +1,11 @@
-import { type KeyboardEvent, type Ref, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, type Ref, useRef } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { useStartupTraceEnd } from "../../report/traces";
-import { isSettingsRoute } from "../../router/hashes";
+import { COWORKERS_HASH, isSettingsRoute } from "../../router/hashes";
 import { type CurrentRoute, navigate } from "../../router/router";
 import { BaseButton, Button, IconButton } from "../../ui/button";
-import { focusElement, trapTabKey } from "../../ui/focus";
+import { trapTabKey } from "../../ui/focus";
+import { useKeptFocus } from "../../ui/kept-focus";
 import { MascotMark } from "../../ui/mascot/pictures";
 import type { WindowPlatform } from "../../ui/platform";
 import { UpdateBanner } from "../updates";
@@ -28,7 +29,9 @@ export const currentChatOf = (route: CurrentRoute): string | null =>
 export function Sidebar(props: SidebarProps) {
   const { text } = useI18n();
   useStartupTraceEnd(props.model.coworkers.length > 0);
-  const toggle = useToggleFocus(props.expanded);
+  // Each look has its own button for the other one.
+  const toggle = useRef<HTMLButtonElement>(null);
+  useKeptFocus(props.expanded, () => toggle.current);
   if (!props.expanded) return <SidebarRail {...props} toggle={toggle} />;
   if (!props.overlay) return <SidebarPanel {...props} toggle={toggle} />;
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
@@ -57,17 +60,10 @@ export function Sidebar(props: SidebarProps) {
   );
 }
 
-/** Each look of the sidebar has its own button for the other one, and focus goes on from one to the next. */
-function useToggleFocus(expanded: boolean): Ref<HTMLButtonElement> {
-  const toggle = useRef<HTMLButtonElement>(null);
-  const shown = useRef(expanded);
-  useLayoutEffect(() => {
-    if (shown.current === expanded) return;
-    shown.current = expanded;
-    const { activeElement: active, body } = document;
-    if (active === body || active?.closest("[inert]")) focusElement(toggle.current);
-  }, [expanded]);
-  return toggle;
+/** The button above everything else: a new chat or, from the settings, the way back to a first coworker. */
+function beginning({ newChat }: SidebarModel, route: CurrentRoute) {
+  if (newChat) return { hash: newChat, label: "sidebar.newChat" } as const;
+  return isSettingsRoute(route) ? ({ hash: COWORKERS_HASH, label: "coworkers.add" } as const) : null;
 }
 
 interface SidebarLookProps extends SidebarProps {
@@ -77,7 +73,7 @@ interface SidebarLookProps extends SidebarProps {
 function SidebarPanel({ model, route, platform, onToggle, toggle }: SidebarLookProps) {
   const { text } = useI18n();
   const hasMacButtons = useMacTitleInset(platform);
-  const { newChat, coworkers } = model;
+  const begin = beginning(model, route);
   return (
     <nav
       aria-label={text("sidebar.phone.label")}
@@ -97,20 +93,20 @@ function SidebarPanel({ model, route, platform, onToggle, toggle }: SidebarLookP
           onClick={onToggle}
         />
       </div>
-      {newChat && (
+      {begin && (
         <div className="px-space-10 pb-space-8">
           <Button
             variant="secondary"
-            track="sidebar.newChat"
+            track={begin.label}
             className="w-full"
-            onClick={() => navigate(newChat)}
+            onClick={() => navigate(begin.hash)}
           >
-            {text("sidebar.newChat")}
+            {text(begin.label)}
           </Button>
         </div>
       )}
       <div className="min-h-0 flex-1 overflow-y-auto px-space-10 pt-space-4 pb-space-12">
-        <CoworkerList coworkers={coworkers} currentChat={currentChatOf(route)} />
+        <CoworkerList coworkers={model.coworkers} currentChat={currentChatOf(route)} />
       </div>
       <div className="flex shrink-0 flex-col gap-space-8 border-subtle border-t p-space-10">
         <UpdateBanner />
@@ -123,7 +119,7 @@ function SidebarPanel({ model, route, platform, onToggle, toggle }: SidebarLookP
 function SidebarRail({ model, route, platform, expanded, onToggle, toggle }: SidebarLookProps) {
   const { text } = useI18n();
   const hasMacButtons = useMacTitleInset(platform);
-  const { newChat } = model;
+  const begin = beginning(model, route);
   return (
     <nav
       aria-label={text("sidebar.phone.label")}
@@ -139,12 +135,12 @@ function SidebarRail({ model, route, platform, expanded, onToggle, toggle }: Sid
         ref={toggle}
         onClick={onToggle}
       />
-      {newChat && (
+      {begin && (
         <IconButton
           icon="plus"
-          label={text("sidebar.newChat")}
-          track="sidebar.newChat"
-          onClick={() => navigate(newChat)}
+          label={text(begin.label)}
+          track={begin.label}
+          onClick={() => navigate(begin.hash)}
         />
       )}
       <span className="flex-1" />
