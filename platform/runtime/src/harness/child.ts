@@ -13,21 +13,30 @@ export interface Child {
   kill(): Promise<void>;
 }
 
-/** Starts a program in a process group of its own, so that its helpers end with it. */
+/**
+ * Becomes a program, and leaves a watcher in its process group. That one waits for the end of a pipe, which also
+ * comes when this process is killed, and then ends the whole group.
+ */
+const WATCHED = `(trap '' HUP INT TERM; read -r end; kill -KILL 0) <&3 3<&- >/dev/null 2>&1 & exec "$@" 3<&-`;
+
+/** Starts a program in a process group of its own. Its helpers end with it, and all of them with this process. */
 export function startChild(
   command: string,
   args: readonly string[],
   { cwd, env }: { readonly cwd: string; readonly env: Record<string, string> },
 ): Child {
   const isWindows = process.platform === "win32";
-  const child = spawn(command, args, {
-    cwd,
-    env,
-    detached: !isWindows,
-    // Windows starts command files only through its shell.
-    shell: isWindows && command.endsWith(".cmd"),
-    windowsHide: true,
-  });
+  const options = { cwd, env, windowsHide: true };
+  const child = isWindows
+    ? // Windows starts command files only through its shell.
+      spawn(command, args, { ...options, shell: command.endsWith(".cmd") })
+    : (spawn("/bin/sh", ["-c", WATCHED, "sh", command, ...args], {
+        ...options,
+        detached: true,
+        stdio: ["pipe", "pipe", "pipe", "pipe"],
+      }) as ChildProcessWithoutNullStreams);
+  const watcher = child.stdio[3];
+  watcher?.on("error", () => {});
   let errors = "";
   child.stderr.on("data", (chunk: Buffer) => {
     errors = (errors + chunk).slice(-KEPT_ERROR_OUTPUT);
@@ -39,7 +48,10 @@ export function startChild(
       errors += error.message;
       resolve(null);
     });
-    child.once("exit", resolve);
+    child.once("exit", (code) => {
+      watcher?.destroy();
+      resolve(code);
+    });
   });
   const signal = (name: NodeJS.Signals) => {
     try {
@@ -54,6 +66,8 @@ export function startChild(
     errorOutput: () => errors.trim(),
     ended,
     async kill() {
+      // Its id may be another's by now.
+      if (child.exitCode !== null || child.signalCode !== null) return;
       signal("SIGTERM");
       const force = setTimeout(() => signal("SIGKILL"), KILL_AFTER_MS);
       await ended;

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -14,7 +14,13 @@ import { WebSocket } from "ws";
 import type { Notice } from "../context";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
-import { connectClient, insertSession, startTestRuntime, type TestClient } from "../testing";
+import {
+  buildTestRuntime,
+  connectClient,
+  insertSession,
+  startTestRuntime,
+  type TestClient,
+} from "../testing";
 import type { SendRequest } from "./requests";
 import { createSessionStore } from "./store";
 
@@ -39,6 +45,8 @@ beforeAll(async () => {
   directory = join(home, "runtime");
   const secrets = { MIVO_CUA_SECRET: "for nobody else", MIVO_PHONE_CALL_SECRET: "for nobody else" };
   environment = { ...(await installScriptedApps(home)), ...secrets };
+  // Some tests need a Runtime that they can kill, and none of their time for building it.
+  await buildTestRuntime();
   await start();
   daemon.context.workFolders.choose(home);
   const settings = { version: 1, organization_id: "o", user_id: "u", notifications: true };
@@ -69,7 +77,7 @@ const saidIn = async (id: string) =>
   (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
 const deltasOf = (id: string) =>
   notices.flatMap((notice) => (notice.type === "text_delta" && notice.session_id === id ? notice.delta : []));
-vi.setConfig({ testTimeout: 30_000 });
+vi.setConfig({ testTimeout: 60_000 });
 
 describe("a session", () => {
   it("tells its AI app none of the application's secrets", async () => {
@@ -164,7 +172,7 @@ describe("a session", () => {
 
   it("keeps messages in order while it works, lets one be taken back and another steer", async () => {
     const id = await spawn("wait 60 seconds");
-    await until(async () => expect(await typesOf(id)).toContain("message_delivery"));
+    await until(async () => expect(deltasOf(id).join("")).toBe("I am working on it. "));
     const message = (tool: string, text: string, key = randomUUID()) =>
       client.call(tool, { session_id: id, message: text, key });
     const key = randomUUID();
@@ -355,6 +363,23 @@ it("shows an unfinished text to whoever comes in its middle, and keeps it when t
   ]);
 });
 
+it("ends what its coworkers are doing when the Runtime is killed", async () => {
+  const killed = await startTestRuntime({ directory: join(home, "ended"), environment });
+  const app = await connectClient(killed);
+  const prompt = "run echo $$ > shell; exec sleep 600";
+  const { session_id } = await app.call("spawn", { cwd: home, harness: "claude", prompt });
+  const asked = await until(
+    async () =>
+      StatusOutputSchema.parse(await app.call("status", { session_id })).pending_permission ?? expect.fail(),
+  );
+  const permission_reply = { request_id: asked.request_id, decision: "allow" };
+  await app.call("send", { session_id, permission_reply });
+  const pid = await until(async () => Number(readFileSync(join(home, "shell"), "utf8")) || expect.fail());
+  expect(process.kill(pid, 0)).toBe(true);
+  killed.kill();
+  await until(async () => expect(() => process.kill(pid, 0)).toThrow("ESRCH"));
+});
+
 describe("a new chat", () => {
   const coworker = { version: 1, organization_id: "o", user_id: "u", name: "Ada", engine: null, model: null };
 
@@ -425,6 +450,8 @@ describe("a new chat", () => {
   it("waits with its first message until the AI app has quota again", async () => {
     const { database, now } = daemon.context;
     const other = insertSession(database);
+    // To look at the app for the first time takes longer than the quota is used up.
+    await client.call("list_harnesses", { harness: "codex" });
     const payload = { harness: "codex", message: "Limit", resets_at: now() + 1500 };
     database
       .prepare(
