@@ -5,7 +5,7 @@ type Definition = z.core.$ZodTypes["_zod"]["def"];
 
 const definitionOf = (shape: Shape): Definition => (shape as z.core.$ZodTypes)._zod.def;
 const accepts = (shape: Shape, value: unknown): boolean => z.safeParse(shape, value).success;
-const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;
+export const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;
 
 /**
  * A copy of a JSON value with every text scrubbed, names of fields included, except what its declared shape

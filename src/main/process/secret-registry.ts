@@ -1,6 +1,6 @@
-import { type JsonValue, JsonValueSchema } from "@mivo/shared/runtime/json";
+import { type JsonValue, JsonValueSchema } from "@mivo/shared/values/json";
 import type { z } from "zod";
-import { scrubJson } from "./scrub-json";
+import { isObject, scrubJson } from "./scrub-json";
 
 const MAX_DEPTH = 256;
 
@@ -140,8 +140,6 @@ function secretPattern(markers: readonly string[], secrets: readonly string[]): 
   const known = [HOOK_MARKER, ...markers].map(literal).join("|");
   return new RegExp([`(${known})`, `(${HOOK_TOKEN})`, ...secrets.map(literal)].join("|"), "g");
 }
-
-const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;
 
 /** The secrets that this process knows. */
 export const mainSecrets = new SecretRegistry();

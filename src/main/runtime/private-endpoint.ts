@@ -3,7 +3,7 @@ import { lstat, mkdir, mkdtemp, rm } from "node:fs/promises";
 import { createServer, type Socket } from "node:net";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { type JsonValue, JsonValueSchema } from "@mivo/shared/runtime/json";
+import { type JsonValue, JsonValueSchema } from "@mivo/shared/values/json";
 import { z } from "zod";
 import { isMissingFileError, type MainReportContext, reportMainError } from "../process/errors";
 

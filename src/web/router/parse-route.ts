@@ -3,6 +3,7 @@ import { ListingIdSchema, VersionIdSchema } from "@mivo/shared/marketplace/contr
 import { type ChangeContext, ChangeContextSchema } from "@mivo/shared/records/limit-change";
 import { type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { SessionIdSchema } from "@mivo/shared/runtime/ids";
+import { parseJson } from "@mivo/shared/values/json";
 
 /** The screens whose hash is "#/" and their name. */
 const PLAIN_SCREENS = [
@@ -101,13 +102,7 @@ function routeOf([screen, ...parameters]: readonly string[]): Route | null {
 }
 
 function changeRoute(coworkerId: string, contextJson: string): Route | null {
-  let context: unknown;
-  try {
-    context = JSON.parse(contextJson);
-  } catch {
-    return null;
-  }
-  const change = ChangeContextSchema.safeParse(context);
+  const change = ChangeContextSchema.safeParse(parseJson(contextJson));
   return change.success ? { name: "change", coworkerId, change: change.data } : null;
 }
 

@@ -1,4 +1,4 @@
-import type { JsonValue } from "../runtime/json";
+import type { JsonValue } from "../values/json";
 import { CREDENTIAL_NAME } from "./credential-names";
 import { isEnvironmentSelector } from "./credential-policy";
 import { applyRedactionRules } from "./report-redact";

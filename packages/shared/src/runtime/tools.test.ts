@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
+import { JsonValueSchema } from "../values/json";
 import { claudeHarnessVersion, rememberHarnesses } from "./app-api";
-import { JsonValueSchema } from "./json";
 import { HarnessSchema, ModelInfoSchema } from "./tools";
 
 const claude = HarnessSchema.parse({

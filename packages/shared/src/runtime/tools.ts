@@ -1,10 +1,10 @@
 import { z } from "zod";
 import { SetupFailureSchema } from "../connectors/setup";
 import { EngineLaunchSchema } from "../engines/contract";
+import { JsonValueSchema } from "../values/json";
 import { CapabilitySchema, SessionModeSchema, type SessionState, SessionStateSchema } from "./enums";
 import { MessageKindSchema } from "./events";
 import { GroupIdSchema, MessageIdSchema, SessionIdSchema } from "./ids";
-import { JsonValueSchema } from "./json";
 import { EffortLevelSchema } from "./model-options";
 
 /** Milliseconds since the epoch. */

@@ -14,8 +14,9 @@ export function structurallyEqual(a: unknown, b: unknown): boolean {
   );
 }
 
-function isPlainObject(value: unknown): value is Readonly<Record<string, unknown>> {
+/** Made by braces, in whichever window or worker. */
+export function isPlainObject(value: unknown): value is Readonly<Record<string, unknown>> {
   if (typeof value !== "object" || value === null) return false;
-  const prototype = Object.getPrototypeOf(value);
-  return prototype === null || prototype === Object.prototype;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === null || Object.getPrototypeOf(prototype) === null;
 }

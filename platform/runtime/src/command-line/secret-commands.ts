@@ -1,4 +1,5 @@
 import { SecretIntakeSchema } from "@mivo/shared/connectors/credentials";
+import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
 import { writeSecret } from "../secrets/secret-files";
 
@@ -23,12 +24,4 @@ export function setPassword(directory: string, input: string): void {
   // The fault itself would quote the input.
   if (!data) throw new Error("The request is not understood");
   writeSecret(directory, data.reference, data.value);
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

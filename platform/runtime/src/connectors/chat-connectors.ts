@@ -3,12 +3,12 @@ import { resolve } from "node:path";
 import type { ConnectorChatSetup } from "@mivo/shared/connectors/setup";
 import type { ConnectorDelivery } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
-import type { JsonValue } from "@mivo/shared/runtime/json";
 import {
   type ConnectorLeftOut,
   ConnectorLeftOutSchema,
   type ConnectorReport,
 } from "@mivo/shared/runtime/tools";
+import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { type ConnectorServer, TOOL_SERVER } from "../harness/agent";

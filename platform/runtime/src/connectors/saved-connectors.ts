@@ -6,7 +6,7 @@ import {
 } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { newUuidV7 } from "@mivo/shared/runtime/ids";
-import type { JsonValue } from "@mivo/shared/runtime/json";
+import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import type { StoredRecord } from "../records/records";

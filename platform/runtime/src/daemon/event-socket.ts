@@ -6,6 +6,7 @@ import {
   SocketClientMessageSchema,
   type SocketServerMessage,
 } from "@mivo/shared/runtime/socket-frames";
+import { parseJson } from "@mivo/shared/values/json";
 import { type RawData, type WebSocket, WebSocketServer } from "ws";
 import type { Notice, RuntimeContext } from "../context";
 import { isFromHere, pathOf, type Tokens } from "./access";
@@ -185,12 +186,4 @@ function serveClient(socket: WebSocket, connection: Duplex, context: RuntimeCont
     stopListening?.();
     subscriptions.clear();
   });
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { ExportItem, MarketplacePublisher } from "@mivo/shared/marketplace/export";
 import { type Coworker, CoworkerSchema } from "@mivo/shared/records/coworker";
 import { type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/trained-task";
-import type { JsonValue } from "@mivo/shared/runtime/json";
+import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { coworkerFolder, isRealFolder } from "../folders/own-folders";
 

@@ -1,5 +1,5 @@
 import { MAX_RECORD_BYTES } from "@mivo/shared/records/envelope";
-import type { JsonValue } from "@mivo/shared/runtime/json";
+import type { JsonValue } from "@mivo/shared/values/json";
 import type { Database } from "better-sqlite3";
 import type { Notices } from "../context";
 import { refuse } from "../refusal";

@@ -2,7 +2,7 @@ import { type Chat, CurrentChatSchema } from "@mivo/shared/records/chat";
 import { CoworkerSchema } from "@mivo/shared/records/coworker";
 import { ThreadSchema } from "@mivo/shared/records/thread";
 import { cutSessionTitle } from "@mivo/shared/runtime/ids";
-import type { JsonValue } from "@mivo/shared/runtime/json";
+import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import type { AgentFailure } from "../harness/agent";

@@ -1,6 +1,6 @@
 import { realpathSync } from "node:fs";
 import { TABLES } from "@mivo/shared/records/tables";
-import type { JsonValue } from "@mivo/shared/runtime/json";
+import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { isFolder } from "../folders/own-folders";

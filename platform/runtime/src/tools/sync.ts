@@ -1,4 +1,4 @@
-import type { JsonValue } from "@mivo/shared/runtime/json";
+import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { defineTool } from "./tool";

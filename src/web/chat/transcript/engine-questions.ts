@@ -1,5 +1,6 @@
 import type { QuestionPayload } from "@mivo/shared/runtime/questions";
 import { allDistinct } from "@mivo/shared/values/distinct";
+import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
 
 // Claude asks through a tool of its own. The Runtime may pass the same questions on as its own request.
@@ -76,12 +77,4 @@ export function sameAskUserQuestion(
       );
     })
   );
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
