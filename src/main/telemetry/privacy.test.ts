@@ -27,7 +27,7 @@ it.each([
   ["Cookie: a=b; c=d\nnext", "Cookie: ‹secret›\nnext"],
   ["run --api-key abc123 now", "run --api-key ‹secret› now"],
   ["GITHUB_PAT=abc db_password: hunter2, x", "GITHUB_PAT=‹secret› db_password: ‹secret›, x"],
-  ["bad passphrase: correct horse\nnext", "bad passphrase: ‹secret›\nnext"],
+  ["failed (passphrase: correct horse\nnext", "failed (passphrase: ‹secret›\nnext"],
   ['{"msg":"PASSPHRASE: correct horse"}', '{"msg":"PASSPHRASE=‹secret›"}'],
   ["GET https://x.example/a?key=1 by bob@example.com", "GET https://x.example/a?key=‹secret› by [email]"],
 ])("hides what is private in %j, also when it passes twice", (text, shown) => {

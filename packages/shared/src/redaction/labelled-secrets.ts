@@ -5,14 +5,14 @@ import { matchEnd, quotedEnd, replaceValues } from "./value-end";
 // Values that are secret because of the name before them: a setting, a JSON field, a header, a word of a log line.
 
 const LABEL = new RegExp(
-  `(?<![\\w.-])(?=[\\w.-]*${CREDENTIAL_NAME})([\\w.-]+)(\\\\*["'])?[ \\t]*([:=])>?([ \\t]*)`,
+  `(?<![\\w.-])(?=[\\w.-]*${CREDENTIAL_NAME})([\\w.-]+)(\\\\*["'])?[ \\t]*([:=])[=>]*([ \\t]*)`,
   "gi",
 );
 
 /** Numbers, flags and the values of selectors stay. */
 export const scrubLabelledSecrets = (text: string, marker: string): string =>
   replaceValues(text, LABEL, valueEnd, ({ 0: label, 3: sign, index }, value) => {
-    if (isPlain(value) || /^(?:\[redacted|‹secret)/.test(value)) return undefined;
+    if (isPlain(value) || matchEnd(HIDDEN, value, 0) > 0) return undefined;
     if (matchEnd(LIST_OF_TEXTS, value, 0) > 0) return label + hideItems(value, marker);
     const quote = OPENING_QUOTE.exec(value)?.[0];
     if (quote !== undefined) return `${label}${quote}${marker}${quote}`;
@@ -21,6 +21,7 @@ export const scrubLabelledSecrets = (text: string, marker: string): string =>
     return isSentence ? undefined : `${label}${marker}`;
   });
 
+const HIDDEN = /\[redacted[^\]\n]*\]|‹secret[^›\n]*›/y;
 const OPENING_QUOTE = /^\\*["']/;
 /** Without lists or records in it, but for a marker. */
 const LIST_OF_TEXTS = /\[\s*(?:\\+[nrt]\s*)*\\*["'][^[\]{}]*(?:\[[a-z ]+\][^[\]{}]*)*\]/y;
@@ -40,10 +41,15 @@ const isPlain = (value: string) => isPlainNumber(value) || /^(?:true|false)$/i.t
 const WORD = /[^\s"'\\,;&)}\]<>]*(?:\\+(?![\\"'nrt])[^\s"'\\,;&)}\]<>]*)*/y;
 const LIST_ON_LINE = /\[[^\]\n]*\]?/y;
 const SETTING = /\S+/y;
+/** As a person writes it into a file, with blanks around the sign and perhaps in the value. */
+const WRITTEN_SETTING = /[^\r\n]+?(?=[ \t]#|[\r\n]|$)/y;
 const REST_OF_LINE = /[^\r\n]+/y;
 
 function valueEnd(text: string, start: number, label: RegExpExecArray): number {
   if (isEnvironmentSelector(label[1] ?? "")) return start;
+  // What follows something hidden may have a label of its own.
+  const hiddenEnd = matchEnd(HIDDEN, text, start);
+  if (hiddenEnd > start) return hiddenEnd;
   const quoted = quotedEnd(text, start, true);
   if (quoted !== undefined) return quoted;
   const listEnd = matchEnd(LIST_OF_TEXTS, text, start);
@@ -54,7 +60,8 @@ function valueEnd(text: string, start: number, label: RegExpExecArray): number {
 
   const wordEnd = matchEnd(WORD, text, start);
   if (isPlain(text.slice(start, wordEnd)) || !startsLine(text, label.index)) return wordEnd;
-  return matchEnd(sign === ":" && blank !== "" ? REST_OF_LINE : SETTING, text, start);
+  if (blank === "") return matchEnd(SETTING, text, start);
+  return matchEnd(sign === ":" ? REST_OF_LINE : WRITTEN_SETTING, text, start);
 }
 
 function startsLine(text: string, index: number): boolean {

@@ -7,6 +7,8 @@ const redact = (text: string) => redactText(text, home, "ana@example.org");
 it.each<[text: string, redacted: string]>([
   ["max_tokens = 100 # enough", "max_tokens = 100 # enough"],
   ["api_key = 8f3a9c1b # mine", 'api_key = "[redacted]" # mine'],
+  ["password = a long one # mine", 'password = "[redacted]" # mine'],
+  ["token: sk-abcdefgh password=hunter2", "token: [redacted] password=[redacted]"],
   ["password: a long one\nuser: ana", "password: [redacted]\nuser: ana"],
   ["API_TOKEN=abc LLM_PROVIDER=openai PATH=/bin", "API_TOKEN=[redacted] LLM_PROVIDER=openai PATH=/bin"],
   ['{"password":"ab\\"cd","input_tokens":5}', '{"password":"[redacted]","input_tokens":5}'],
