@@ -17,7 +17,7 @@ import {
   isNotConnected,
   isRuntimeUnavailableHttp,
   isTimeoutError,
-} from "@mivo/shared/runtime/errors";
+} from "@mivo/shared/runtime/connection-errors";
 import {
   connectRuntimeClient,
   createMcpClient,

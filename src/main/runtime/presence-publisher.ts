@@ -1,12 +1,11 @@
 import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract";
-import { untilAborted } from "@mivo/shared/runtime/call";
 import {
-  causeChain,
-  isTimeoutError,
   PRESENCE_HEALTH_MAX_MS,
   type PresenceHealthSchema,
   TransportCauseCodeSchema,
-} from "@mivo/shared/runtime/errors";
+} from "@mivo/shared/report/runtime-failure";
+import { untilAborted } from "@mivo/shared/runtime/call";
+import { causeChain, isTimeoutError } from "@mivo/shared/runtime/connection-errors";
 import { z } from "zod";
 import { errorCode, isResourceExhausted, type MainReportContext, reportMainError } from "../process/errors";
 import { hasConnectionRefused } from "./system-proxy";

@@ -2,7 +2,7 @@ import { connect } from "node:net";
 import type { Connection } from "@mivo/shared/bridge/contract";
 import type { PowerEvent } from "@mivo/shared/bridge/power-stamps";
 import { untilAborted } from "@mivo/shared/runtime/call";
-import { causeChain, isTimeoutError } from "@mivo/shared/runtime/errors";
+import { causeChain, isTimeoutError } from "@mivo/shared/runtime/connection-errors";
 import type { HostPower } from "../host";
 import { errorCode, type MainReportContext, reportMainError } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";

@@ -12,10 +12,11 @@ import {
   scheduleCheckTimeout,
   timedOutCall,
 } from "@mivo/shared/report/event-shape";
+import { TransportCauseCodeSchema } from "@mivo/shared/report/runtime-failure";
 import { schemaPaths } from "@mivo/shared/report/schema-paths";
 import { errorClassName, errorReportFields } from "@mivo/shared/report/stack";
+import { causeChain } from "@mivo/shared/runtime/connection-errors";
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/error-codes";
-import { causeChain, TransportCauseCodeSchema } from "@mivo/shared/runtime/errors";
 import type { Event } from "@sentry/core";
 import { z } from "zod";
 import { AccountHttpError } from "../account/api";

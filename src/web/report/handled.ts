@@ -2,16 +2,15 @@ import type { HandledReport, ReportContext } from "@mivo/shared/report/contract"
 import { HarnessAdapterSchema } from "@mivo/shared/report/contract";
 import type { HandledContext, HandledFailure } from "@mivo/shared/report/handled";
 import { adminTimeoutOf, handledDetails } from "@mivo/shared/report/handled-detail";
+import { RecordReadErrorSchema } from "@mivo/shared/report/runtime-failure";
 import { schemaPaths } from "@mivo/shared/report/schema-paths";
 import { errorClassName, errorReportFields } from "@mivo/shared/report/stack";
+import { causeChain, isConnectionLost } from "@mivo/shared/runtime/connection-errors";
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/error-codes";
 import {
-  causeChain,
   isAppUpdatedError,
-  isConnectionLost,
   isExpectedRefusal,
   OFFLINE_CODES,
-  RecordReadErrorSchema,
   USER_LIMIT_CODES,
 } from "@mivo/shared/runtime/errors";
 import { SessionIdSchema } from "@mivo/shared/runtime/ids";

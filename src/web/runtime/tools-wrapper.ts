@@ -3,7 +3,7 @@ import { RuntimeAdminActionSchema } from "@mivo/shared/report/contract";
 import { setAdminTimeoutContext } from "@mivo/shared/report/handled-detail";
 import type { RuntimeCaller } from "@mivo/shared/runtime/call";
 import { isTransportFailure } from "@mivo/shared/runtime/call-failure";
-import { isNotConnected, isTimeoutError } from "@mivo/shared/runtime/errors";
+import { isNotConnected, isTimeoutError } from "@mivo/shared/runtime/connection-errors";
 import { pagePowerEpoch } from "@mivo/shared/runtime/power-epoch";
 import type { Client } from "@modelcontextprotocol/client";
 import type { ConnectionOwner } from "./connection-owner";

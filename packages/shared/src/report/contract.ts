@@ -6,19 +6,19 @@ import { ENGINE_IDS } from "../records/product-fields";
 import { TABLES, TableSchema } from "../records/tables";
 import { CopilotIdentityCheckSchema, ResumeRefusalReasonSchema, SessionStateSchema } from "../runtime/enums";
 import { RuntimeErrorCodeSchema } from "../runtime/error-codes";
-import {
-  AttachmentCauseCodeSchema,
-  AttachmentCopyFailureSchema,
-  PresenceHealthSchema,
-  RecordReadErrorSchema,
-  TransportCauseCodeSchema,
-} from "../runtime/errors";
 import { SessionIdSchema } from "../runtime/ids";
 import { RoutingCandidateSchema, SessionUsageShape } from "../runtime/tools";
 import { ActivityListSchema, DictationFeedBreadcrumbSchema } from "./activity";
 import { ScreenNameSchema, UpdateInstallActivitySchema } from "./breadcrumbs";
 import { CallTimingSchema, WakeRecordReadSchema } from "./call-diagnostics";
 import { RuntimeBreadcrumbListSchema } from "./refusals";
+import {
+  AttachmentCauseCodeSchema,
+  AttachmentCopyFailureSchema,
+  PresenceHealthSchema,
+  RecordReadErrorSchema,
+  TransportCauseCodeSchema,
+} from "./runtime-failure";
 
 // What a report of a handled failure says: closed sets, numbers and scrubbed texts. All objects are strict.
 

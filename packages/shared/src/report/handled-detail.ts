@@ -1,13 +1,6 @@
 import type { z } from "zod";
 import { DictationFailureSchema } from "../dictation/failure";
 import { CopilotIdentityCheckSchema, ResumeRefusalReasonSchema } from "../runtime/enums";
-import {
-  AttachmentCauseCodeSchema,
-  AttachmentCopyFailureSchema,
-  PresenceHealthSchema,
-  RecordReadErrorSchema,
-  TransportCauseCodeSchema,
-} from "../runtime/errors";
 import { DictationFeedBreadcrumbSchema } from "./activity";
 import { CallTimingSchema, WakeRecordReadSchema } from "./call-diagnostics";
 import {
@@ -24,6 +17,13 @@ import {
   type VadCapture,
   VadCaptureSchema,
 } from "./contract";
+import {
+  AttachmentCauseCodeSchema,
+  AttachmentCopyFailureSchema,
+  PresenceHealthSchema,
+  RecordReadErrorSchema,
+  TransportCauseCodeSchema,
+} from "./runtime-failure";
 
 /** By what a report may carry a detail or not. */
 type Facts = Pick<HandledReport, "site"> &

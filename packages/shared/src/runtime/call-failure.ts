@@ -2,20 +2,21 @@ import { z } from "zod";
 import { scrubbedRefusalMessage } from "../redaction/refusal";
 import { redactText } from "../redaction/report-redact";
 import type { HandledContext } from "../report/handled";
-import type { RuntimeErrorCode } from "./error-codes";
+import { AttachmentCauseCodeSchema, AttachmentCopyFailureSchema } from "../report/runtime-failure";
 import {
-  APP_UPDATED_FAILURE,
-  AttachmentCauseCodeSchema,
-  AttachmentCopyFailureSchema,
   causeChain,
   failedHttpAnswer,
   hasClientCode,
-  isAppUpdatedError,
   isConnectionLost,
   isNotConnected,
   isTimeoutError,
   isTimeoutException,
   MCP_CLIENT_CODES,
+} from "./connection-errors";
+import type { RuntimeErrorCode } from "./error-codes";
+import {
+  APP_UPDATED_FAILURE,
+  isAppUpdatedError,
   RelayRefusalSchema,
   type RuntimeErrorData,
   RuntimeErrorDataSchema,

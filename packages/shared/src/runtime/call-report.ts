@@ -10,16 +10,15 @@ import {
   isOfflineError,
   isRequestFault,
 } from "./call-failure";
-import type { SessionState } from "./enums";
 import {
   abortedByCaller,
   failedHttpAnswer,
   isNotConnected,
   isRuntimeUnavailableHttp,
   isTimeoutError,
-  type RuntimeErrorData,
-  resumeRefusalReason,
-} from "./errors";
+} from "./connection-errors";
+import type { SessionState } from "./enums";
+import { type RuntimeErrorData, resumeRefusalReason } from "./errors";
 import type { ToolArguments } from "./history-provenance";
 import { runtimePort } from "./port";
 import { RoutingCandidatesSchema } from "./tools";

@@ -1,12 +1,12 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/call";
 import { isOfflineError, toRuntimeError } from "@mivo/shared/runtime/call-failure";
-import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
 import {
   causeChain,
   failedHttpAnswer,
   isRuntimeUnavailableHttp,
   isTimeoutError,
-} from "@mivo/shared/runtime/errors";
+} from "@mivo/shared/runtime/connection-errors";
+import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
 import { ProtocolError } from "@modelcontextprotocol/client";
 
 const REPLY_FAILED = "Question reply failed";
