@@ -4,7 +4,7 @@ import type { FocusRequest } from "../chat/composer/input";
 import type { Row, StartFailure } from "../chat/delivery/start/planner";
 import { WorkingIndicator } from "../chat/notices/working-indicator";
 import { ChatLayout } from "../chat/screen/layout";
-import { StopButton } from "../chat/screen/progress";
+import { StopButton } from "../chat/screen/stop-button";
 import { MessageBubble } from "../chat/transcript/bubbles";
 import { useI18n } from "../i18n/use-i18n";
 import { BelowTitleBar } from "../shell/window-chrome";

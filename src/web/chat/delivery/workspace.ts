@@ -15,8 +15,8 @@ import { helperWork } from "../../coworkers/helper-runs";
 import { featureOff } from "../../runtime/bridge";
 import { currentRuntime } from "../../runtime/current";
 import { findChat, getHardLimits, getProjects } from "../../stores/records";
-import { isTrainingChat } from "../screen/titles";
 import type { SessionPlace } from "../transcript/file-roles";
+import { isTrainingChat } from "./titles";
 
 // Whose a session is, and which folders it works in.
 

@@ -13,10 +13,10 @@ import {
 } from "../../stores/send-queue";
 import { useSessionEvents } from "../../stores/session-events";
 import { turnDoneAfter } from "../../stores/session-status";
+import { isTrainingChat } from "../delivery/titles";
 import { countDones, outgoingTurnIndex } from "../transcript/events";
 import { readSession } from "../transcript/turns";
 import { useReadMarkers, useResultSeen } from "./read-marks";
-import { isTrainingChat } from "./titles";
 import { type ChatViewSource, chatSessionIds } from "./view-source";
 
 export interface ShownChat {

@@ -1,4 +1,4 @@
-import { defaultChatTitle } from "../../screen/titles";
+import { defaultChatTitle } from "../titles";
 import type { StartRequest } from "./planner";
 
 /** Where a new chat belongs. */

@@ -1,6 +1,3 @@
-import { useI18n } from "../../i18n/use-i18n";
-import { Button } from "../../ui/button";
-
 /** What any part of the page can do about a chat's work while its screen is open. */
 export interface ProgressControls {
   readonly stop: () => void;
@@ -18,24 +15,3 @@ export function registerProgressControls(chatId: string, controls: ProgressContr
 
 export const stopChatProgress = (chatId: string): void => controlsByChat.get(chatId)?.stop();
 export const retryChatStart = (chatId: string): void => controlsByChat.get(chatId)?.retry();
-
-interface StopButtonProps {
-  readonly agent: string;
-  readonly onStop: () => void;
-}
-
-export function StopButton({ agent, onStop }: StopButtonProps) {
-  const { text } = useI18n();
-  return (
-    <Button
-      variant="secondary"
-      size="sm"
-      track="chat.progress.stop"
-      label={text("chat.composer.stop", { agent })}
-      title={text("chat.steering.stop", { agent })}
-      onClick={onStop}
-    >
-      {text("chat.progress.stop")}
-    </Button>
-  );
-}

@@ -1,0 +1,23 @@
+import { useI18n } from "../../i18n/use-i18n";
+import { Button } from "../../ui/button";
+
+interface StopButtonProps {
+  readonly agent: string;
+  readonly onStop: () => void;
+}
+
+export function StopButton({ agent, onStop }: StopButtonProps) {
+  const { text } = useI18n();
+  return (
+    <Button
+      variant="secondary"
+      size="sm"
+      track="chat.progress.stop"
+      label={text("chat.composer.stop", { agent })}
+      title={text("chat.steering.stop", { agent })}
+      onClick={onStop}
+    >
+      {text("chat.progress.stop")}
+    </Button>
+  );
+}
