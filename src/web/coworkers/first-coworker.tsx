@@ -37,7 +37,7 @@ export function FirstCoworkerScreen() {
     const detail = { key: "coworkers.saveFailed.body" } as const;
     toggleErrorToast(isSaved, { key: "coworkers.saveFailed.title" }, { detail });
     if (!isSaved) return;
-    // From here on the app opens where the person left it, and goes on in the tray when its window closes.
+    // The first steps are done: from here on the app goes on in the tray when its window closes.
     void updateFirstRun({ step: "done", first_coworker_id: id });
     navigate(personalNewHash(id));
   }

@@ -62,7 +62,7 @@ export function SegmentedControl<Value extends string>(props: SegmentedControlPr
               className={
                 previews
                   ? `w-full text-center text-small ${selected ? "font-semibold" : "text-secondary group-hover:text-primary"}`
-                  : "wrap-anywhere"
+                  : "wrap-break-word"
               }
             >
               {option.label}
@@ -75,7 +75,7 @@ export function SegmentedControl<Value extends string>(props: SegmentedControlPr
 }
 
 const segmentClass = (selected: boolean) =>
-  `mivo-touch min-h-tile min-w-0 rounded-sm border px-space-12 text-small transition-colors duration-(--duration-fast) ease-out ${selected ? "border-strong bg-raised text-primary" : "border-transparent text-secondary hover:text-primary"}`;
+  `mivo-touch min-h-tile rounded-sm border px-space-12 text-small transition-colors duration-(--duration-fast) ease-out ${selected ? "border-strong bg-raised text-primary" : "border-transparent text-secondary hover:text-primary"}`;
 
 interface ThemePreviewProps {
   readonly theme: string;
