@@ -252,7 +252,8 @@ export function createSessions(context: RuntimeContext): Sessions {
         reason: "first_delivery_pending",
       });
     }
-    if (held.length >= MAX_HELD)
+    // Those on hold since a stop go out with this one.
+    if (held.filter(({ state }) => state === "held").length >= MAX_HELD)
       refuse("session_busy", "Too many messages wait already", { limit: MAX_HELD });
     const session = liveSession(id);
     if (!session.hasAgent()) {
