@@ -1,4 +1,3 @@
-import type { RecordConflict } from "../report/contract";
 import type { RuntimeErrorData } from "../runtime/errors";
 import { invalidRecordPaths, reportInvalidRecord } from "./invalid-record";
 import type { FirstRunUpdate, RecordFields } from "./merge";
@@ -18,6 +17,7 @@ import {
   saveChange,
   type WriteOperation,
 } from "./record-change";
+import { type ConflictExit, trackConflict } from "./record-conflict";
 import { type CachedRecord, withRecordMeta } from "./record-meta";
 import type { Table } from "./tables";
 import {
@@ -28,7 +28,6 @@ import {
   type RecordGuard,
   type RecordsTools,
   readRecordForWrite,
-  reportRecordConflict,
   type StoredRecord,
   waitBeforeRelayRetry,
 } from "./tools";
@@ -61,8 +60,6 @@ interface Known {
   readonly record: AppRecord;
   readonly version: number;
 }
-
-type Exit = NonNullable<RecordConflict["exit"]>;
 
 export type OwnerRecordStore = ReturnType<typeof createOwnerRecordStore>;
 
@@ -188,27 +185,16 @@ export function createOwnerRecordStore(
       version,
     });
 
-    let lost: { cause: unknown; expected: number; current: number | null } | null = null;
-    function fail(exit: Exit, result: WriteResult = INVALID, endedBy?: RuntimeErrorData): WriteResult {
-      if (lost) {
-        const outcome =
-          exit === "exhausted" ? "exhausted" : exit === "binding-conflict" ? "binding-conflict" : "failed";
-        reportRecordConflict(
-          lost.cause,
-          {
-            collection,
-            operation,
-            expected_version: lost.expected,
-            current_version: lost.current,
-            outcome,
-            exit,
-          },
-          endedBy,
-        );
-      }
+    const conflict = trackConflict("runtime.records_put", collection, operation);
+    function fail(
+      exit: ConflictExit,
+      result: WriteResult = INVALID,
+      endedBy?: RuntimeErrorData,
+    ): WriteResult {
+      conflict.report(exit, endedBy);
       return isCurrent() ? result : DROPPED;
     }
-    const failMerge = (exit: Exit) =>
+    const failMerge = (exit: ConflictExit) =>
       fail(exit, exit === "binding-conflict" ? { ok: false, error: "binding_conflict" } : INVALID);
 
     const known = knownRecords.get(key);
@@ -253,7 +239,7 @@ export function createOwnerRecordStore(
 
       const failure = classifyWriteFailure(result, guards);
       if (failure.guardConflict) return fail("write-refused", INVALID, failure.error);
-      if (failure.conflict) lost = { cause: failure.cause, expected, current: failure.currentVersion };
+      if (failure.conflict) conflict.note(failure.cause, expected, failure.currentVersion);
       if (!isLive()) return fail("reset");
       const isMark = operation === "thread-read" || operation === "result-seen";
       if (collection === "chats" && isMark && failure.conflict && failure.currentVersion === 0) {
@@ -281,7 +267,7 @@ export function createOwnerRecordStore(
         return fail("read-failed", { ...INVALID, keys: ["(stored row)"] }, stored.failed);
       const leastVersion = Math.max(knownRecords.get(key)?.version ?? 0, failure.currentVersion ?? 0);
       expected = stored.version;
-      if (lost) lost.current = stored.version;
+      conflict.found(stored.version);
 
       const merged = await change.merge(stored.value);
       if ("exit" in merged) return failMerge(merged.exit);

@@ -1,6 +1,4 @@
 import { z } from "zod";
-import type { RecordConflict } from "../report/contract";
-import { reportHandledError } from "../report/handled";
 import {
   callRuntimeTool,
   type RuntimeCaller,
@@ -9,11 +7,12 @@ import {
   type RuntimeCallResult,
 } from "../runtime/call";
 import { ContinuationStatusSchema } from "../runtime/continuation-status";
-import { OFFLINE_CODES, type RuntimeErrorData } from "../runtime/errors";
+import type { RuntimeErrorData } from "../runtime/errors";
 import { relayRetryDelay, waitForRelay } from "../runtime/relay-wait";
 import { localCopyOf } from "./local-copy";
 import type { RecordFields } from "./merge";
 import { isOwnedBy, type RecordOwner } from "./owner-scope";
+import { type ConflictExit, trackConflict } from "./record-conflict";
 import type { Table } from "./tables";
 
 const VersionSchema = z.int().positive();
@@ -232,25 +231,6 @@ export async function waitBeforeRelayRetry(
   return attempt < RELAY_RETRIES && waitForRelay(relayRetryDelay(retryAfterMs, attempt), signal);
 }
 
-/**
- * Reports a write that lost against others, with what is known of the race. One that ended because the Runtime
- * went away is no fault.
- */
-export function reportRecordConflict(
-  error: unknown,
-  recordConflict: RecordConflict,
-  endedBy?: RuntimeErrorData,
-  site = "runtime.records_put",
-): void {
-  if (endedBy && OFFLINE_CODES.has(endedBy.code)) return;
-  reportHandledError(error, {
-    site,
-    code: "record_version_conflict",
-    failure: { kind: "runtime", runtimeCode: "record_version_conflict" },
-    recordConflict,
-  });
-}
-
 interface DeleteControl {
   /** Whether the delete still matters. */
   live(): boolean;
@@ -269,26 +249,13 @@ export async function deleteRecordWithRetry(
   control: DeleteControl,
 ): Promise<DeleteResult> {
   const done: DeleteResult = { ok: true, records: [] };
-  let lost: { readonly cause: unknown; readonly expected: number; readonly current: number | null } | null =
-    null;
-
+  const lost = trackConflict("runtime.records_delete", collection, "save");
   function fail(
-    exit: NonNullable<RecordConflict["exit"]>,
+    exit: ConflictExit,
     endedBy?: RuntimeErrorData,
     report?: RuntimeCallFailure["report"],
   ): DeleteResult {
-    if (lost) {
-      const conflict: RecordConflict = {
-        collection,
-        operation: "save",
-        expected_version: lost.expected,
-        current_version: lost.current,
-        outcome: exit === "exhausted" ? "exhausted" : "failed",
-        exit,
-      };
-      if (report) report(conflict);
-      else reportRecordConflict(lost.cause, conflict, endedBy, "runtime.records_delete");
-    }
+    lost.report(exit, endedBy, report);
     return { ok: false, error: "invalid" };
   }
 
@@ -299,7 +266,7 @@ export async function deleteRecordWithRetry(
     if (stored === "refused") return done;
     if ("failed" in stored) return fail("read-failed", stored.failed, stored.report);
     if (stored.version === 0) return done;
-    const result = await tools.delete(collection, storageId, stored.version, lost !== null);
+    const result = await tools.delete(collection, storageId, stored.version, lost.happened());
     if (!control.live()) {
       if (!result.ok) result.report?.();
       return done;
@@ -310,7 +277,7 @@ export async function deleteRecordWithRetry(
     }
     const { conflict, error, cause, currentVersion } = classifyWriteFailure(result);
     if (!conflict) return fail("write-refused", error, result.report);
-    lost = { cause, expected: stored.version, current: currentVersion };
+    lost.note(cause, stored.version, currentVersion);
   }
   return fail("exhausted");
 }
