@@ -36,6 +36,12 @@ it.each([
   expect(scrubReportText(once, scrub)).toBe(shown);
 });
 
+it("cuts no home directory in two", () => {
+  const home = "C:\\Users\\Ana Lima";
+  const shown = scrubReportText(`ERROR: ${home}\\x is missing`, (text) => redactText(text, home));
+  expect(shown).toBe("ERROR=‹secret› is missing");
+});
+
 it("goes by the names of fields", () => {
   const shared = { a: 1 };
   const value = {

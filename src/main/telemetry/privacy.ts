@@ -80,8 +80,8 @@ const BARE_VALUE = /(?:\[redacted[^\]\n]*\])?[^\r\n,;}\]"'\\]*(?:\\+(?![\\"'nrt]
 const MARKS = /\[redacted[^\]\n]*\]|‹secret[^›\n]*›/g;
 
 export function scrubReportText(text: string, scrub: TextScrub, ownEmail?: string | null): string {
-  // Secrets known by their value go first, before a rule can cut one in two.
-  const folders = redactUserFolders(redactRememberedSentrySecrets(text));
+  // What is known by its value goes first, before a rule can cut it in two: secrets, and the home directory.
+  const folders = redactUserFolders(scrub(redactRememberedSentrySecrets(text)));
   const headers = scrubCredentialFlags(folders, SECRET).replace(
     INLINE_CREDENTIAL_HEADER,
     (line) => `${line.slice(0, line.indexOf(":"))}: ${SECRET}`,
@@ -95,7 +95,7 @@ export function scrubReportText(text: string, scrub: TextScrub, ownEmail?: strin
   const known = redactRememberedSentrySecrets(scrubSerializedHeaders(labelled));
   const scrubPiece = (piece: string) => redactText(scrub(redactRememberedSentrySecrets(piece)), "", ownEmail);
   const addresses = scrubRelativeUrlQueries(scrubUrls(known, scrubPiece), SECRET);
-  return redactText(scrub(addresses), "", ownEmail).replace(MARKS, SECRET);
+  return redactText(addresses, "", ownEmail).replace(MARKS, SECRET);
 }
 
 function scrubUrls(text: string, scrub: TextScrub): string {

@@ -35,10 +35,15 @@ function patternsOf(home: string): readonly RegExp[] {
     const withSlashes = path.replaceAll("\\", "/");
     const [, drive, rest] = /^([a-z]):\/(.*)$/is.exec(withSlashes) ?? [];
     const inShell = drive === undefined ? [] : [`/${drive.toLowerCase()}/${rest}`];
-    return [jsonEscaped(path), path, withSlashes, ...inShell];
+    const inJson = jsonEscaped(path);
+    return [jsonEscaped(inJson), inJson, path, withSlashes, ...inShell];
   });
   const folderName = home.replace(/[^A-Za-z0-9]/g, "-");
+  // Windows names its folder for temporary files by the short form, such as C:\Users\ANALIM~1.
+  const [profiles = ""] = /^[a-z]:\\.*\\/i.exec(home) ?? [];
+  const shortForm = profiles.split("\\").map(escapePattern).join("[\\\\/]+");
   return [
+    ...(profiles === "" ? [] : [new RegExp(`${shortForm}[^\\\\/~\\s]{1,6}~\\d+`, "gi")]),
     ...[...new Set(paths)].map((path) => new RegExp(escapePattern(path), "gi")),
     new RegExp(`(?<![\\w.-])${folderName}(?![A-Za-z0-9])`, "gi"),
   ];

@@ -30,6 +30,8 @@ describe("folders", () => {
   it.each<[text: string, redacted: string]>([
     [String.raw`C:\Users\Ana Lima\x`, String.raw`~\x`],
     [String.raw`"C:\\Users\\ana lima\\x"`, String.raw`"~\\x"`],
+    [String.raw`"{\"cwd\":\"C:\\\\Users\\\\Ana Lima\"}"`, String.raw`"{\"cwd\":\"~\"}"`],
+    [String.raw`C:\Users\ANALIM~1\AppData`, String.raw`~\AppData`],
     ["C:/Users/Ana Lima/x and /c/Users/Ana Lima/y", "~/x and ~/y"],
     [
       String.raw`D:\.claude\projects\C--Users-Ana-Lima-letters\x`,

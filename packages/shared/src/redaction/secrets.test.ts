@@ -55,6 +55,7 @@ Bearer hunter2.a-b
 
 const blocks = [
   "PATH=/usr/bin\nLLM_PROVIDER=\nDB_PASS=hunter2\nLANG=en",
+  'NOTE="a\nhunter2"\nLANG=en',
   'password = """\na hunter2\n"""',
   "-----BEGIN RSA PRIVATE KEY-----\nhunter2\nabcd\n-----END RSA PRIVATE KEY-----",
   "-----BEGIN PRIVATE KEY-----\r\nhunter2\r\nab",

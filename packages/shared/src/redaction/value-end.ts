@@ -41,7 +41,8 @@ export function jsonValueEnd(text: string, start: number, outerEscapes: number):
 
 /**
  * The end of the quoted text that opens at `start`, its quotes escaped or not; undefined when none opens there. Where
- * texts stay `onLine`, one that was cut off ends with its line; only one between three quotes may go on.
+ * texts stay `onLine`, one that was cut off ends with its line; one may go on between three quotes, or when its closing
+ * quote ends a line too.
  */
 export function quotedEnd(text: string, start: number, onLine = false): number | undefined {
   let quoteAt = start;
@@ -54,8 +55,9 @@ export function quotedEnd(text: string, start: number, onLine = false): number |
     const fenceEnd = text.indexOf(fence, start + fence.length);
     return fenceEnd === -1 ? text.length : fenceEnd + fence.length;
   }
-  const { end } = headerEnd(text, quoteAt + 1, quote, quoteAt - start);
-  const lineBreak = onLine ? text.slice(start, end).indexOf("\n") : -1;
+  const { end, closing } = headerEnd(text, quoteAt + 1, quote, quoteAt - start);
+  const endsLine = closing !== "" && /^(?:[\r\n]|$)/.test(text.slice(end, end + 1));
+  const lineBreak = onLine && !endsLine ? text.slice(start, end).indexOf("\n") : -1;
   return lineBreak === -1 ? end : start + lineBreak;
 }
 
