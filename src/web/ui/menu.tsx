@@ -285,18 +285,22 @@ export function MenuItem({ item, noteId, tabIndex, onSelected }: MenuItemProps) 
       )}
       {initial && <Avatar initial={initial} />}
       <span className="min-w-0 flex-1">
-        <span className={`block ${compact ? "truncate" : "wrap-anywhere"} ${detail ? "font-semibold" : ""}`}>
-          {label}
+        <span className="flex items-center gap-space-8">
+          <span
+            className={`min-w-0 ${compact ? "flex-1 truncate" : "wrap-anywhere"} ${detail ? "font-semibold" : ""}`}
+          >
+            {label}
+          </span>
+          {item.badge && (
+            <span
+              className={`inline-flex h-badge shrink-0 items-center rounded-full px-space-8 font-semibold text-caption ${item.badgeTone === "neutral" ? "bg-raised text-secondary" : "bg-accent-soft text-accent-text"}`}
+            >
+              {item.badge}
+            </span>
+          )}
         </span>
         {detail && <span className="wrap-anywhere block text-caption text-secondary">{detail}</span>}
       </span>
-      {item.badge && (
-        <span
-          className={`inline-flex h-badge shrink-0 items-center rounded-full px-space-8 font-semibold text-caption ${item.badgeTone === "neutral" ? "bg-raised text-secondary" : "bg-accent-soft text-accent-text"}`}
-        >
-          {item.badge}
-        </span>
-      )}
     </BaseButton>
   );
 }

@@ -136,10 +136,7 @@ export function BreadcrumbTrail({
     <nav aria-label={text("common.breadcrumb")} className="min-w-0">
       <ol className={`flex min-w-0 items-center gap-x-space-8 text-small ${oneLine ? "" : "flex-wrap"}`}>
         {ancestors.map((ancestor, index) => (
-          <li
-            key={`${ancestor.href} ${ancestor.label}`}
-            className="flex min-w-0 shrink-4 items-center gap-space-8"
-          >
+          <li key={`${ancestor.href} ${ancestor.label}`} className="flex min-w-0 items-center gap-space-8">
             {index > 0 && separator}
             <NavLink
               href={ancestor.href}
@@ -153,7 +150,9 @@ export function BreadcrumbTrail({
           </li>
         ))}
         {(current !== undefined || currentContent) && (
-          <li className="flex min-w-0 items-center gap-space-8">
+          <li
+            className={`flex min-w-0 items-center gap-space-8 ${oneLine && ancestors.length > 0 ? "max-w-2/3 shrink-0" : ""}`}
+          >
             {ancestors.length > 0 && separator}
             <span aria-current="page" title={current} className="min-w-0 truncate font-semibold">
               {currentContent ?? current}

@@ -37,7 +37,7 @@ export function TabList<Id extends string>({ label, tabs, selected, controls, on
         if (key === "ArrowRight") focusElement(buttons[position + 1] ?? buttons[0]);
         if (key === "ArrowLeft") focusElement(buttons.at(position - 1));
       }}
-      className="mivo-tabs flex gap-space-20 overflow-x-auto border-subtle border-b"
+      className="mivo-tabs flex gap-space-12 overflow-x-auto border-subtle border-b"
     >
       {tabs.map((tab) => (
         <BaseButton
@@ -47,7 +47,7 @@ export function TabList<Id extends string>({ label, tabs, selected, controls, on
           controls={controls}
           track={tab.track}
           onClick={() => onSelect(tab.id)}
-          className={`flex min-h-control shrink-0 items-center gap-space-8 whitespace-nowrap border-b-2 font-semibold text-small transition-colors duration-(--duration-fast) ease-out pointer-coarse:min-h-control-lg ${tab.id === selected ? "border-primary text-primary" : "border-transparent text-secondary hover:text-primary"}`}
+          className={`flex min-h-control shrink-0 items-center gap-space-8 whitespace-nowrap border-b-2 px-space-4 font-semibold text-small transition-colors duration-(--duration-fast) ease-out focus-visible:-outline-offset-2 pointer-coarse:min-h-control-lg ${tab.id === selected ? "border-primary text-primary" : "border-transparent text-secondary hover:text-primary"}`}
         >
           {tab.label}
           {tab.end}
