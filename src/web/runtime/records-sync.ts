@@ -43,6 +43,12 @@ interface OwnRow {
   readonly order: number;
 }
 
+/** The pages of a full listing, until it is complete. */
+interface Listing {
+  readonly rows: Map<string, OwnRow>;
+  readonly statuses: Map<string, SessionStatus>;
+}
+
 /** All records and session statuses of the Runtime, brought up to date by what changed since the last time. */
 export function createRecordsSync(
   askCopy: AskCopy | null,
@@ -79,7 +85,7 @@ export function createRecordsSync(
   }
 
   /** Replaces everything with a full listing, in which what this page did meanwhile may be missing. */
-  function takeListing(listed: ReadonlyMap<string, OwnRow>, statuses: Map<string, SessionStatus>): string[] {
+  function takeListing({ rows: listed, statuses }: Listing): string[] {
     const gone = [...sessions.keys()].filter((id) => !statuses.has(id) && !ownStatuses.has(id));
     records = new Map([...listed].map(([key, { row }]) => [key, row]));
     for (const [key, own] of ownRows) {
@@ -91,6 +97,22 @@ export function createRecordsSync(
     }
     sessions = statuses;
     return gone;
+  }
+
+  /** Takes in what a page tells. The pages of a listing change nothing before its last one. */
+  function takePage(page: SyncPage, askedAt: number, listing: Listing | null, deleted: Set<string>): void {
+    for (const id of page.deleted_sessions) deleted.add(id);
+    if (listing) {
+      for (const row of page.records) listing.rows.set(recordRowKey(row), { row, order: askedAt });
+      for (const session of page.sessions) listing.statuses.set(session.session_id, session);
+      if (page.next !== null) return;
+      for (const id of takeListing(listing)) deleted.add(id);
+    } else {
+      for (const row of page.records) keepNewerRow(records, row);
+      for (const session of page.sessions) sessions.set(session.session_id, session);
+    }
+    for (const [id, own] of ownStatuses) sessions.set(id, own);
+    for (const id of deleted) sessions.delete(id);
   }
 
   async function runSync(
@@ -118,8 +140,7 @@ export function createRecordsSync(
     let since = usesMirror ? mirror.cursorFor(storeId) : cursor;
     let request = ask(since, null);
     if (gate && !(await gate)) return CANCELLED;
-    /** The pages of a full listing, until it is complete. */
-    let listing: { rows: Map<string, OwnRow>; statuses: Map<string, SessionStatus> } | null = null;
+    let listing: Listing | null = null;
     const deleted = new Set<string>();
 
     while (true) {
@@ -159,22 +180,9 @@ export function createRecordsSync(
         listing = { rows: new Map(), statuses: new Map() };
         deleted.clear();
       }
-      const { askedAt } = request;
-      const isLast = page.next === null;
-      for (const id of page.deleted_sessions) deleted.add(id);
-      if (listing) {
-        for (const row of page.records) listing.rows.set(recordRowKey(row), { row, order: askedAt });
-        for (const session of page.sessions) listing.statuses.set(session.session_id, session);
-        if (isLast) for (const id of takeListing(listing.rows, listing.statuses)) deleted.add(id);
-      } else {
-        for (const row of page.records) keepNewerRow(records, row);
-        for (const session of page.sessions) sessions.set(session.session_id, session);
-      }
-      if (!listing || isLast) {
-        for (const [id, own] of ownStatuses) sessions.set(id, own);
-        for (const id of deleted) sessions.delete(id);
-      }
+      takePage(page, request.askedAt, listing, deleted);
 
+      const isLast = page.next === null;
       if (!isLast) request = ask(since, page.next);
       if (usesMirror) {
         usesMirror = await mirror.savePage(pageToSave(page, listing !== null, deleted), listing !== null);
