@@ -173,9 +173,12 @@ describe("the account", () => {
     await vi.waitFor(() => expect(heard.events).toHaveLength(1));
     expect(await ask("read")).toEqual(signedOut);
     expect(await ask("reopen")).toEqual(signedOut);
-    expect(heard.opened[0]).toBe(heard.opened[1]);
+    // The page was loaded anew and begins again.
+    waiting.push(ask("signIn"));
+    await vi.waitFor(() => expect(heard.events).toHaveLength(2));
+    expect(heard.opened).toEqual(Array(3).fill(heard.opened[0]));
     expect(await ask("cancel")).toEqual(signedOut);
-    expect(await Promise.all(waiting)).toEqual(Array(2).fill({ ok: false, error: "failed" }));
+    expect(await Promise.all(waiting)).toEqual(Array(3).fill({ ok: false, error: "failed" }));
     expect(await ask("reopen")).toEqual({ ok: false, error: "failed" });
   });
 });
@@ -241,10 +244,8 @@ describe("a stored account", () => {
     expect(await ask("read")).toEqual(signedIn(true));
     await expect(service.platformToken()).rejects.toThrow("Platform unavailable");
 
-    services.fail({ path: "/me", delay_ms: 4000 });
-    const startedAt = Date.now();
+    services.fail({ path: "/me", delay_ms: 60_000 });
     expect(await start().ask("read")).toEqual(signedIn(true));
-    expect(Date.now() - startedAt).toBeLessThan(4000);
   });
 
   it("is forgotten when the service no longer knows it, and kept when only Mivo is too old", async () => {

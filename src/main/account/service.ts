@@ -139,12 +139,16 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
     return reply;
   };
 
+  const showInBrowser = async (url: string) => {
+    await open(url);
+    notify({ event: "opened" });
+  };
+
   const finishSignIn = async (run: SignInRun, direct: boolean): Promise<AccountReply> => {
     const { signal } = run.abort;
-    const openPage = async (url: string) => {
+    const openPage = (url: string) => {
       run.url = url;
-      await open(url);
-      notify({ event: "opened" });
+      return showInBrowser(url);
     };
     const result = await options.signIn({ open: openPage, fetch, signal, direct });
     const { access_token } = result.tokens;
@@ -263,6 +267,8 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
           if (signInRun?.url === undefined) return FAILED;
           return open(signInRun.url).then(current, () => FAILED);
         case "signIn":
+          // A page that was loaded anew does not know of the browser's.
+          if (signInRun?.url !== undefined) void showInBrowser(signInRun.url).catch(() => {});
           signInRun ??= startSignIn();
           return signInRun.reply;
         default:

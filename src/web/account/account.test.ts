@@ -145,6 +145,15 @@ it("asks ever more rarely while our servers are out of reach, and at once when t
   expect(vi.getTimerCount()).toBe(0);
 });
 
+it("finds out, when the person comes back, that a sign-in from before a reload has ended", async () => {
+  replies = [signedOut, signedIn];
+  const stop = followAccount();
+  await vi.waitFor(() => expect(accountStore.getSnapshot().phase).toBe("signedOut"));
+  window.dispatchEvent(new Event("focus"));
+  await vi.waitFor(() => expect(accountStore.getSnapshot().phase).toBe("signedIn"));
+  stop();
+});
+
 it("shows the sign-in when nobody answers", async () => {
   vi.useFakeTimers();
   replies = [new Promise(() => {})];

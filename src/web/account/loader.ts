@@ -17,6 +17,16 @@ const MAX_RETRY_MS = 300_000;
 
 const isSignedIn = () => accountStore.getSnapshot().phase === "signedIn";
 
+/** Whether the account may have become another while the person was in another window. */
+function isWorthReading(): boolean {
+  const { phase, error, emailLink } = accountStore.getSnapshot();
+  // A browser gets a newer version only by loading the page again.
+  if (error === "update_required") return bridgeOf()?.features.localHost === true;
+  // The sign-in that is finished there may have begun before this page was loaded.
+  const mayHaveSignedIn = error === null && !emailLink && !accountFlowStore.getSnapshot().active;
+  return phase === "signedIn" || (phase === "signedOut" && mayHaveSignedIn);
+}
+
 function readIfSignedIn() {
   if (isSignedIn()) void runAccountOperation({ op: "read" });
 }
@@ -90,12 +100,7 @@ export function followAccount(): () => void {
   const stopFollowing = accountStore.subscribe(planRetry);
   const stopEvents = bridgeOf()?.onAccountEvent?.(handleAccountEvent);
   const onFocus = () => {
-    // A browser gets a newer version only by loading the page again.
-    const isWanted =
-      accountStore.getSnapshot().error === "update_required"
-        ? bridgeOf()?.features.localHost === true
-        : isSignedIn();
-    if (isWanted) void read();
+    if (isWorthReading()) void read();
   };
   const onOnline = () => {
     if (!accountStore.getSnapshot().offline) return;
