@@ -214,20 +214,19 @@ export function createOwnerRecordStore(
 
     let record: AppRecord = firstRecord;
     let expected = known?.version ?? 0;
+    const mark = operation === "thread-read" ? readMark : undefined;
+    const conditions = {
+      ...(mark && { call: { signal: mark.signal } }),
+      ...(guards && {
+        guards: guards.map((guard) => ({ ...guard, id: ownerScopedKey(guard.collection, guard.id, by) })),
+      }),
+    };
     let relayWaits = 0;
     for (let attempt = 0; attempt <= RECORD_RETRY_LIMIT; attempt++) {
       if (!isLive()) return fail("reset");
       if (rejected.has(key)) return fail("rejected-row");
-      const result = await tools.put(collection, storageId, record.value, {
-        if_version: expected,
-        ...(operation === "thread-read" && readMark && { call: { signal: readMark.signal } }),
-        ...(guards && {
-          guards: guards.map((guard) => ({
-            ...guard,
-            id: ownerScopedKey(guard.collection, guard.id, by),
-          })),
-        }),
-      });
+      const put = { if_version: expected, ...conditions };
+      const result = await tools.put(collection, storageId, record.value, put);
       if (result.ok) {
         const { version, created_at } = result.data;
         const written = { record, version };
@@ -258,8 +257,7 @@ export function createOwnerRecordStore(
       }
       if (attempt > 0 && change.movesChat?.()) return fail("binding-retry-limit");
 
-      const mode = operation === "thread-read" ? readMark : undefined;
-      const stored = await readRecordForWrite(tools, collection, storageId, by, mode);
+      const stored = await readRecordForWrite(tools, collection, storageId, by, mark);
       if (!isLive()) return fail("reset");
       if (stored === "refused")
         return fail("read-refused", { ...INVALID, keys: ["user_id", "organization_id"] });
