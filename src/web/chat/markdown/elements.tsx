@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { MarkdownPre } from "./code-block";
 import type { ElementRenderer, ElementRenderers } from "./content";
 import { MarkdownImageLink, MarkdownLink } from "./links";
-import type { MarkupElement } from "./markup";
+import { type MarkupElement, nodeText } from "./markup";
 import { MarkdownTable, MarkdownTableCell } from "./table";
 
 /** The rows of a long table that one piece of it holds: its header and first rows, or rows only. */
@@ -24,7 +24,7 @@ const heading =
 
 export function MarkdownQuote({ children }: { readonly children: ReactNode }) {
   return (
-    <blockquote data-block className="border-strong border-l-2 pl-space-12 text-secondary">
+    <blockquote data-block dir="auto" className="border-strong border-s-2 ps-space-12 text-secondary">
       {children}
     </blockquote>
   );
@@ -46,6 +46,9 @@ export function MarkdownListItem({
   );
 }
 
+/** Longer than a name or a figure. */
+const isLongText = (node: MarkupElement): boolean => nodeText(node).length > 24;
+
 const ELEMENTS: ElementRenderers = {
   h1: heading(1),
   h2: heading(2),
@@ -61,9 +64,13 @@ const ELEMENTS: ElementRenderers = {
     ) : (
       <code className={className}>{children}</code>
     ),
-  ul: (_, children) => <ul className="list-disc pl-space-24">{children}</ul>,
+  ul: (_, children) => (
+    <ul dir="auto" className="list-disc ps-space-24">
+      {children}
+    </ul>
+  ),
   ol: ({ properties }, children) => (
-    <ol start={properties.start} className="list-decimal pl-space-24 marker:tabular-nums">
+    <ol dir="auto" start={properties.start} className="list-decimal ps-space-24 marker:tabular-nums">
       {children}
     </ol>
   ),
@@ -74,7 +81,7 @@ const ELEMENTS: ElementRenderers = {
       disabled
       readOnly
       checked={properties.checked ?? false}
-      className="mivo-checkbox -ml-space-24 mr-space-8 align-middle"
+      className="mivo-checkbox -ms-space-24 me-space-8 align-middle"
     />
   ),
   a: (node, children) => (
@@ -85,13 +92,15 @@ const ELEMENTS: ElementRenderers = {
   img: (node) => <MarkdownImageLink node={node} />,
   hr: () => <hr data-block className="border-subtle" />,
   table: (_, children) => <MarkdownTable>{children}</MarkdownTable>,
-  th: ({ properties }, children) => (
-    <MarkdownTableCell header align={properties.align}>
+  th: (node, children) => (
+    <MarkdownTableCell header align={node.properties.align} long={isLongText(node)}>
       {children}
     </MarkdownTableCell>
   ),
-  td: ({ properties }, children) => (
-    <MarkdownTableCell align={properties.align}>{children}</MarkdownTableCell>
+  td: (node, children) => (
+    <MarkdownTableCell align={node.properties.align} long={isLongText(node)}>
+      {children}
+    </MarkdownTableCell>
   ),
   section: (_, children) => (
     <section data-block className="border-subtle border-t pt-space-12 text-secondary text-small">

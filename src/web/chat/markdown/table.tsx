@@ -21,6 +21,8 @@ interface MarkdownTableCellProps {
   readonly align?: MarkupProperties["align"];
   /** The text is shown with all its blanks and broken anywhere. */
   readonly literal?: boolean;
+  /** The text may break in the middle of a word, but is never squeezed into a narrow column. */
+  readonly long?: boolean;
   readonly id?: string;
   readonly describedBy?: string;
   readonly children?: ReactNode;
@@ -29,8 +31,12 @@ interface MarkdownTableCellProps {
 const ALIGN_CLASSES = { left: "text-left", center: "text-center", right: "text-right" } as const;
 
 export function MarkdownTableCell(props: MarkdownTableCellProps) {
-  const { header = false, align = "left", literal = false, id, describedBy, children } = props;
-  const wrapping = literal ? "wrap-anywhere whitespace-pre-wrap" : "wrap-break-word";
+  const { header = false, align = "left", literal = false, long = false, id, describedBy, children } = props;
+  const wrapping = literal
+    ? "wrap-anywhere whitespace-pre-wrap"
+    : long
+      ? "wrap-anywhere min-w-[20ch]"
+      : "wrap-break-word";
   const weight = header ? "border-strong font-semibold" : "border-subtle";
   const Cell = header ? "th" : "td";
   return (

@@ -41,7 +41,7 @@ function UserBubble({ text, queued, children, note }: UserBubbleProps) {
       {...(queued && STATUS_ROW)}
       className="flex max-w-bubble flex-col items-end gap-space-4 self-end phone:max-w-[88%]"
     >
-      <div className={`whitespace-pre-wrap ${USER_BUBBLE_CLASS} ${look}`}>
+      <div className={`[unicode-bidi:plaintext] whitespace-pre-wrap ${USER_BUBBLE_CLASS} ${look}`}>
         {text !== "" && <UserBubbleText text={text} />}
         {children}
       </div>
