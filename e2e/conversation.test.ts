@@ -121,7 +121,7 @@ it("delivers a message once that was written while the Runtime was gone", async 
         if (await retry.isVisible()) await retry.click({ timeout: 500 }).catch(() => {});
         return said("Still here").count();
       },
-      { timeout: 20_000, interval: 500 },
+      { interval: 500 },
     )
     .toBe(1);
   expect(await said("say Still here").count()).toBe(1);

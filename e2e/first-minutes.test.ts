@@ -74,7 +74,7 @@ it("leads from the settings to a first teammate, though the Runtime dies meanwhi
     if (await startChat.isVisible()) await startChat.click({ timeout: 500 }).catch(() => {});
     return sidebar().getByText("Cassandra").isVisible();
   };
-  await expect.poll(isAdded, { timeout: 20_000, interval: 500 }).toBe(true);
+  await expect.poll(isAdded, { interval: 500 }).toBe(true);
 });
 
 it("gets the first message answered", async () => {

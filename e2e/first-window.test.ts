@@ -35,7 +35,7 @@ it("keeps the page's policy: its own files and the local Runtime, nothing else",
     const frame = document.createElement("iframe");
     frame.src = "https://example.invalid/";
     document.body.append(frame);
-    for (let waited = 0; waited < 5000 && !directives.includes("frame-src"); waited += 50)
+    for (let waited = 0; waited < 20_000 && new Set(directives).size < 3; waited += 50)
       await new Promise((resolve) => setTimeout(resolve, 50));
     style.remove();
     frame.remove();
@@ -67,8 +67,11 @@ it("shows a registered view in a frame, without the bridge, and no other", async
     [address, origin] as const,
   );
 
-  const shown = mivo.page.frames().filter((frame) => frame.url() === address);
-  expect(await Promise.all(shown.map((frame) => frame.title()))).toEqual(["undefinedundefined"]);
+  const titles = () => {
+    const shown = mivo.page.frames().filter((frame) => frame.url() === address);
+    return Promise.all(shown.map((frame) => frame.title()));
+  };
+  await expect.poll(titles).toEqual(["undefinedundefined"]);
   const request = { frame: address, channel: APP_VERSION_CHANNEL };
   await expect(mivo.desktop.send("request-as", request)).rejects.toThrow("mivo://app pages only");
   views.close();

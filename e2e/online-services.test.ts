@@ -42,17 +42,16 @@ it("serve every running Mivo until the last one ends, whoever started first", as
       (answer) => answer.text(),
       () => "",
     );
-  const patience = { timeout: 15_000 };
 
   const first = start();
-  await expect.poll(readKeys, patience).toContain("keys");
+  await expect.poll(readKeys).toContain("keys");
   const keys = await readKeys();
   const second = start();
-  await expect.poll(() => output, patience).toContain("printed where the first Mivo was started");
+  await expect.poll(() => output).toContain("printed where the first Mivo was started");
 
   first.disconnect();
   await once(first, "exit");
-  await expect.poll(readKeys, patience).toBe(keys);
+  await expect.poll(readKeys).toBe(keys);
   second.disconnect();
   await once(second, "exit");
   expect(await readKeys()).toBe("");

@@ -66,14 +66,14 @@ it("reports errors once somebody is signed in, and never their words", async () 
     });
   });
   const uncaught = () => events().find(({ exception }) => exception?.values?.[0]?.value === "renderer:error");
-  await expect.poll(uncaught, { timeout: 15_000 }).toMatchObject({
+  await expect.poll(uncaught).toMatchObject({
     exception: { values: [{ type: "RangeError", mechanism: { handled: false } }] },
   });
 
   await breakTransitions();
   await mivo.page.getByRole("link", { name: "Settings" }).click();
   const transition = () => events().find(({ tags }) => tags?.site === "shell.page-transition");
-  await expect.poll(transition, { timeout: 15_000 }).toMatchObject({
+  await expect.poll(transition).toMatchObject({
     tags: { crash_kind: "handled", process: "renderer", os: process.platform },
     contexts: { report: { locale: "en", firstRunKnown: true }, page_transition: { error_name: "TypeError" } },
   });

@@ -184,8 +184,7 @@ describe("the way back", () => {
     const cdp = await page.context().newCDPSession(page);
     for (const type of ["mousePressed", "mouseReleased"] as const)
       await cdp.send("Input.dispatchMouseEvent", { type, x: 5, y: 5, button: "back", clickCount: 1 });
-    await settle();
-    expect(await hash()).toBe("#/projects");
+    await expect.poll(hash).toBe("#/projects");
     await page.keyboard.press("Alt+Shift+ArrowLeft");
     await page.keyboard.press("Meta+[");
     await settle();

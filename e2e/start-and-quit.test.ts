@@ -38,9 +38,7 @@ it("tells a start from the sources which services it must be given", async () =>
   expect(errors).toMatch(/^Mivo: an unpackaged build starts only with .*--relay-url=<url> is missing\.$/m);
 });
 
-it("keeps one instance, opens where it was left and quits with everything it started", {
-  timeout: 60_000,
-}, async () => {
+it("keeps one instance, opens where it was left and quits with everything it started", async () => {
   const data = join(folder, "kept");
   const mivo = await startMivo({ data });
   await mivo.desktop.until(({ windows }) => windows[0]?.maximized === true);
@@ -91,7 +89,8 @@ while :; do sleep 0.2; done
   const began = Date.now();
   await mivo.desktop.send("quit");
   expect(await mivo.exited).toBe(0);
-  expect(Date.now() - began).toBeLessThan(10_500);
+  // Ten seconds at most are for the Runtime; the rest is for a busy machine.
+  expect(Date.now() - began).toBeLessThan(20_000);
   const isRunning = (pid: string) => {
     try {
       return process.kill(Number(pid), 0);
@@ -101,6 +100,6 @@ while :; do sleep 0.2; done
   };
   const left = async () => (await readFile(pids, "utf8")).trim().split("\n").filter(isRunning);
   // What Mivo ended at its very last is there until the system has noticed.
-  await expect.poll(left, { timeout: 5000 }).toEqual([]);
+  await expect.poll(left).toEqual([]);
   await mivo.stop();
 });

@@ -12,7 +12,7 @@ import { openCodeEnvironment } from "./opencode";
 const PACKAGE = dirname(createRequire(import.meta.url).resolve("opencode-ai/package.json"));
 const OPENCODE = join(PACKAGE, "../.bin/opencode");
 
-it("lets the real OpenCode answer and use its tools without an account", { timeout: 60_000 }, async () => {
+it("lets the real OpenCode answer and use its tools without an account", async () => {
   const folder = mkdtempSync(join(tmpdir(), "opencode-"));
   const model = await startModelServer();
   const app = spawn(OPENCODE, ["acp"], {

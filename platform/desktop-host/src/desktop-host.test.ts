@@ -9,8 +9,6 @@ import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import type { ProcessMetric } from "../../../src/main/host";
 import { type ControlClient, connectControl } from "./control-client";
 
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 });
-
 const program = join(import.meta.dirname, "../../../dist/desktop-host/desktop-host.js");
 
 /** An application as small as can be: it writes what it is asked and told, a line each. */
@@ -296,8 +294,8 @@ describe("a running application", () => {
     const who = await tiny.control.send("request-as", { frame: `${view}/first`, channel: "who" });
     expect(who).toMatchObject({ url: `${view}/first`, parent: { url: "mivo://app/", parent: null } });
 
-    const frame = page.frame({ url: `${view}/first` });
-    await frame?.evaluate(() => location.assign("/second"));
+    const frame = await vi.waitFor(() => page.frame({ url: `${view}/first` }) ?? expect.fail());
+    await frame.evaluate(() => location.assign("/second"));
     await tiny.wrote("navigate", `${view}/second`, false, "view", `${view}/first`);
     await page.evaluate((url) => location.assign(`${url}/refused`), view);
     await tiny.wrote("navigate", `${view}/refused`, true, "", "mivo://app/");
@@ -344,7 +342,7 @@ describe("a running application", () => {
     expect(metrics.map(({ type }) => type)).toEqual(expect.arrayContaining(["main", "page", "graphics"]));
     expect(metrics.every(({ memoryKb }) => memoryKb > 0)).toBe(true);
     process.kill(metrics.find(({ type }) => type === "graphics")?.pid ?? 0, "SIGSEGV");
-    await expect.poll(() => posted, { timeout: 10_000 }).toMatch(/name="who"\r\n\r\ntiny\r\n.*\r\nMDMP/s);
+    await expect.poll(() => posted).toMatch(/name="who"\r\n\r\ntiny\r\n.*\r\nMDMP/s);
   });
 
   it("turns a second start away and hears its arguments", async () => {
@@ -360,14 +358,15 @@ it("quits in order and leaves no process behind, also when it is killed", async 
   quitting.host.kill("SIGTERM");
   for (const event of ["before-quit", "will-quit", "quit"]) await quitting.wrote(event);
   expect(await quitting.exited).toBe(0);
-  expect(await processesOf("two")).toEqual([]);
+  // Chromium's own processes end with it, a moment later.
+  await expect.poll(() => processesOf("two")).toEqual([]);
 
   const killed = await run("three");
   await killed.control.until(({ windows }) => windows.length > 0);
   expect(await processesOf("three")).not.toEqual([]);
   killed.host.kill("SIGKILL");
   await killed.exited;
-  await expect.poll(() => processesOf("three"), { timeout: 5000 }).toEqual([]);
+  await expect.poll(() => processesOf("three")).toEqual([]);
 });
 
 it.each([

@@ -15,7 +15,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true }));
 
-it("makes one key for all processes that need it at once", { timeout: 30_000 }, async () => {
+it("makes one key for all processes that need it at once", async () => {
   const script = `import { ensureGrantKey } from "./../folders/grant-key";
     console.log((await ensureGrantKey(process.argv[2])).toString("hex"));`;
   const program = await buildProgram(folder, script);

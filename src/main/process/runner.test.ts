@@ -120,7 +120,7 @@ it("leaves no program behind when the app ends, but one that must come to its en
   const running = () => pids.filter(isPidInUse);
   try {
     // Whoever adopts ended processes may take its time to see it.
-    await expect.poll(running, { timeout: 15_000 }).toEqual(pids.slice(4));
+    await expect.poll(running).toEqual(pids.slice(4));
   } finally {
     for (const pid of running()) process.kill(pid, "SIGKILL");
     await rm(folder, { recursive: true });

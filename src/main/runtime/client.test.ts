@@ -39,7 +39,7 @@ describe("with a real Runtime", () => {
   beforeAll(async () => {
     directory = await mkdtemp(join(tmpdir(), "mivo-client-"));
     tool = await buildTestRuntime();
-  }, 60_000);
+  });
   afterAll(async () => {
     await stopRuntime(tool, run, directory);
     await rm(directory, { recursive: true, force: true });
@@ -72,13 +72,13 @@ describe("with a real Runtime", () => {
     const epoch = client.tools.connectionEpoch();
 
     process.kill((await readDaemonRecord(directory))?.pid ?? 0, "SIGKILL");
-    await vi.waitFor(() => expect(reopened).toHaveBeenCalledTimes(2), 10_000);
+    await vi.waitFor(() => expect(reopened).toHaveBeenCalledTimes(2));
     expect(connect).toHaveBeenCalledTimes(2);
     expect(client.tools.connectionEpoch()).toBeGreaterThan(epoch);
     const later = newUuidV7();
     await client.tools.callTool(draft(later));
     await vi.waitFor(() => expect(changed).toHaveBeenCalledWith(expect.objectContaining({ id: later })));
-  }, 20_000);
+  });
 
   it("stays open after a refusal, and lists the AI apps", async () => {
     const retired = vi.fn();

@@ -67,7 +67,7 @@ it("starts a daemon, joins it again, and stops it; then it needs a restart", asy
   const pid = await daemonPid();
   expect(await runtime.connect()).toEqual(connection);
   await runtime.stop();
-  await vi.waitFor(() => expect(isPidInUse(pid)).toBe(false), 3000);
+  await vi.waitFor(() => expect(isPidInUse(pid)).toBe(false));
   expect(await runtime.connect()).toEqual(QUITTING);
   await runtime.restart();
   expect(await runtime.connect()).toHaveProperty("token");

@@ -7,7 +7,7 @@ let runtime: TestRuntime;
 let records: RecordsRuntime;
 beforeAll(async () => {
   runtime = await startTestRuntime();
-}, 60_000);
+});
 afterAll(() => runtime.stop());
 afterEach(async () => {
   vi.restoreAllMocks();
@@ -54,7 +54,7 @@ it("tells listeners of records, and the Runtime of the endpoints at each connect
   records.reconnect();
   await vi.waitFor(() => expect(taken).toHaveLength(4));
   expect(heard.at(-1)).toBeNull();
-}, 20_000);
+});
 
 it("reports a broker that cannot be handed over, and publishes again after a failure", async () => {
   const sites: string[] = [];
@@ -68,8 +68,8 @@ it("reports a broker that cannot be handed over, and publishes again after a fai
   await expect(records.publishPrivateEndpoint(endpoint)).rejects.toThrow(
     "Could not prepare the private metadata endpoint",
   );
-  await vi.waitFor(() => expect(sites).toContain("main.cua-handoff"), 5000);
+  await vi.waitFor(() => expect(sites).toContain("main.cua-handoff"));
   records.reconnect();
   await vi.waitFor(() => expect(taken).toContain("/app/model-metadata-host 204"));
   observeHandledErrors(async () => {});
-}, 20_000);
+});

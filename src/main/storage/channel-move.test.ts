@@ -58,7 +58,7 @@ async function startBeta(): Promise<RunningProgram> {
   programs.push(program);
   return program;
 }
-const betaRuns = () => vi.waitFor(async () => expect(await readdir(beta)).toContain("app-info.json"), 10_000);
+const betaRuns = () => vi.waitFor(async () => expect(await readdir(beta)).toContain("app-info.json"));
 
 async function runtimeOf(userData: string): Promise<ProcessRunner> {
   const tool = await buildTestRuntime();
@@ -84,7 +84,7 @@ async function createMover(options: Partial<MoveToStableOptions> = {}) {
   return { mover, told };
 }
 
-describe("moving to the beta app", { timeout: 60_000 }, () => {
+describe("moving to the beta app", () => {
   it("ends the running app, takes the data there and opens it again", async () => {
     const run = await runtimeOf(alpha);
     const confirmReset = async () => false;
@@ -142,15 +142,15 @@ describe("moving to the beta app", { timeout: 60_000 }, () => {
   });
 });
 
-describe("a running beta app", { timeout: 30_000 }, () => {
+describe("a running beta app", () => {
   it("leaves a record of itself that outlives only a crash", async () => {
     const { child } = await startBeta();
     await betaRuns();
-    await vi.waitFor(async () => expect((await readInstanceRecord(beta))?.started).toBeTruthy(), 10_000);
+    await vi.waitFor(async () => expect((await readInstanceRecord(beta))?.started).toBeTruthy());
     const instance = await readInstanceRecord(beta);
     expect(instance?.pid).toBe(child.pid);
     child.kill("SIGKILL");
-    await vi.waitFor(() => expect(isPidInUse(child.pid ?? 0)).toBe(false), 10_000);
+    await vi.waitFor(() => expect(isPidInUse(child.pid ?? 0)).toBe(false));
     await requestStableQuit(beta, ownIdentity().isRunning);
     expect(await readInstanceRecord(beta)).toEqual(instance);
   });
@@ -164,7 +164,7 @@ describe("a running beta app", { timeout: 30_000 }, () => {
     const file = join(beta, "transfer-quit.json");
     await writeFile(file, JSON.stringify({ nonce: "n", requestedAt: Date.now() + offset }));
     const left = ["app-info.json", "instance.json"];
-    await vi.waitFor(async () => expect(await readdir(beta)).toEqual(left), 10_000);
+    await vi.waitFor(async () => expect(await readdir(beta)).toEqual(left));
     expect(child.exitCode).toBe(null);
   });
 });

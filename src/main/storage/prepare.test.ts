@@ -26,13 +26,13 @@ beforeEach(async () => {
     commands.push(args[0] === "daemon" ? args.join(" ") : `${args[0]}`);
     return node(process.execPath, [tool, ...args], options);
   };
-}, 60_000);
+});
 afterEach(() => rm(root, { recursive: true, force: true }));
 
 const prepare = () =>
   prepareStoreGeneration({ preserveDevServices: true, command: "mivo", run, confirmReset });
 
-describe("the Runtime's store", { timeout: 30_000 }, () => {
+describe("the Runtime's store", () => {
   it("is made on the first start and left alone on the next", async () => {
     expect(await prepare()).toBe(true);
     expect(commands).toEqual(["__store-plan", "__store-plan", "__store-reset", "__store-plan"]);
@@ -84,7 +84,7 @@ describe("the Runtime's store", { timeout: 30_000 }, () => {
   });
 });
 
-describe("the start", { timeout: 30_000 }, () => {
+describe("the start", () => {
   /** Starts as far as the store, with a person who presses this button. */
   async function start(button: number, isQuitting = false) {
     const appPath = join(root, "app");

@@ -100,7 +100,7 @@ while (Date.now() < end) {
 console.log(entries);
 `;
 
-it("has one holder among processes that race for it and die with it", { timeout: 30_000 }, async () => {
+it("has one holder among processes that race for it and die with it", async () => {
   const program = await buildProgram(folder, CONTENDER);
   const contenders = Array.from({ length: 6 }, () =>
     startProgram(program, join(folder, "locked"), join(folder, "inside")),

@@ -68,7 +68,7 @@ it("restarts into a newer version when the person agrees, and asks again when it
   await aWhile();
   expect(questions).toEqual([]);
   await update();
-  await vi.waitFor(() => expect(told).toEqual([["app", "--x"], "quit"]), 4000);
+  await vi.waitFor(() => expect(told).toEqual([["app", "--x"], "quit"]));
   expect(questions).toHaveLength(2);
   expect(questions[0]).toMatchObject({
     message: "Mivo was updated, restart to finish",
@@ -79,7 +79,7 @@ it("restarts into a newer version when the person agrees, and asks again when it
 it("asks once when the person wants to go on", async () => {
   const questions = await watchWith(1);
   await update();
-  await vi.waitFor(() => expect(questions).toHaveLength(1), 4000);
+  await vi.waitFor(() => expect(questions).toHaveLength(1));
   await aWhile();
   expect([questions.length, told]).toEqual([1, []]);
 });
@@ -87,7 +87,7 @@ it("asks once when the person wants to go on", async () => {
 it("takes the question back when the app quits", async () => {
   const questions = await watchWith(new Promise<number>(() => {}));
   await update();
-  await vi.waitFor(() => expect(questions).toHaveLength(1), 4000);
+  await vi.waitFor(() => expect(questions).toHaveLength(1));
   for (const quit of quitListeners) quit();
   expect(questions[0]?.signal?.aborted).toBe(true);
 });

@@ -11,8 +11,6 @@ import { currentDraft, personalDraftKey } from "../stores/drafts";
 import { getChats, getCoworkers } from "../stores/records";
 import { createNewChatStart } from "./start";
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 let stores: LiveStores;
 let coworker: Row<"coworkers">;
 let leave: (() => void)[] = [];
@@ -22,7 +20,7 @@ beforeAll(async () => {
 });
 afterAll(() => stores.stop());
 
-const until = <T>(read: () => T) => vi.waitFor(read, { timeout: 20_000, interval: 20 });
+const until = <T>(read: () => T) => vi.waitFor(read, { interval: 20 });
 const draftId = () => personalDraftKey(coworker.id);
 
 async function callRuntime(tool: string, args: Record<string, unknown>) {
@@ -53,13 +51,17 @@ afterEach(() => {
 function openScreen(change: (planner: ChatStartPlanner) => ChatStartPlanner = (planner) => planner) {
   const draft = createDraftActions(draftId());
   const getCoworker = () => coworker;
-  const planner = change(createPersonalChatStarter(getCoworker));
+  const changed = change(createPersonalChatStarter(getCoworker));
+  const run = vi.fn(changed.run);
+  const planner = { ...changed, run };
   const start = createNewChatStart({ draftId: draftId(), draft, planner, getCoworker });
   const end = start.show();
   leave.push(end);
   return {
     ...start,
     leave: end,
+    /** The message has its key and sets out. */
+    setsOut: () => until(() => expect(run).toHaveBeenCalled()),
     failure() {
       const state = start.state.getSnapshot();
       return state.phase === "writing" ? state.failure : null;
@@ -98,7 +100,7 @@ it("opens the chat that the message has started", async () => {
 it("goes on with the same chat after a stop", async () => {
   const screen = openScreen();
   const stopped = screen.write("say hello");
-  await until(() => expect(currentDraft(draftId()).sendKey).not.toBeNull());
+  await screen.setsOut();
   screen.stop();
   expect(screen.state.getSnapshot().phase).toBe("writing");
   await stopped;
@@ -122,7 +124,7 @@ it("sends another text behind the first where a stop came too late", async () =>
 it("finds the chat again after a reload in mid-start", async () => {
   const before = openScreen();
   const lost = before.write("say hello");
-  await until(() => expect(currentDraft(draftId()).sendKey).not.toBeNull());
+  await before.setsOut();
   before.leave();
   await openScreen().send();
   await lost;

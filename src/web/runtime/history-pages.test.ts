@@ -12,7 +12,7 @@ import { focusChat } from "./session-follower";
 let stores: LiveStores;
 beforeAll(async () => {
   stores = await startLiveStores();
-}, 60_000);
+});
 afterAll(() => stores?.stop());
 
 it("shows the end of a long history at once, and completes it without a hole", async () => {
@@ -26,22 +26,25 @@ it("shows the end of a long history at once, and completes it without a hole", a
       { type: "done", payload: { summary: null } },
     ] as const;
   insertEvents(database, id, Array.from({ length: TURNS }, (_, index) => turn(index + 1)).flat());
-  await vi.waitFor(() => expect(currentRuntime()).not.toBeNull(), 10_000);
+  await vi.waitFor(() => expect(currentRuntime()).not.toBeNull());
 
-  const lengths: number[] = [];
-  subscribeSessionEvents(id, () => lengths.push(getSessionEvents(id).length));
+  const first = new Promise<ReturnType<typeof getSessionEvents>>((resolve) => {
+    const unsubscribe = subscribeSessionEvents(id, () => {
+      unsubscribe();
+      const events = getSessionEvents(id);
+      queueOutgoingMessage(id, "Written meanwhile", false, events.length / 3);
+      insertEvents(database, id, turn(TURNS + 1));
+      resolve(events);
+    });
+  });
   focusChat(id);
-  await vi.waitFor(() => expect(lengths).toHaveLength(1), 10_000);
-  const first = getSessionEvents(id);
-  expect(first.length).toBeLessThan(600);
-  expect(first.at(0)?.type).toBe("user_message");
-  expect(first.at(-1)?.seq).toBe(3 * TURNS);
-
-  const endedTurns = first.length / 3;
-  queueOutgoingMessage(id, "Written meanwhile", false, endedTurns);
-  insertEvents(database, id, turn(TURNS + 1));
+  const shown = await first;
   database.close();
-  await vi.waitFor(() => expect(getSessionEvents(id).at(0)?.seq).toBe(1), 10_000);
+  expect(shown.length).toBeLessThan(600);
+  expect(shown.at(0)?.type).toBe("user_message");
+  expect(shown.at(-1)?.seq).toBe(3 * TURNS);
+
+  await vi.waitFor(() => expect(getSessionEvents(id).at(0)?.seq).toBe(1));
   expect(
     getSessionEvents(id)
       .slice()

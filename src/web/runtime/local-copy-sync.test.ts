@@ -27,8 +27,6 @@ const names = () =>
     .map(({ value }) => value.name)
     .sort();
 
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
-
 let directory: string;
 let daemon: Daemon;
 let other: TestClient;
@@ -57,21 +55,21 @@ it("shows the account's records, and what this page and others do to them", asyn
   const copy = createLocalCopySync(null, live, () => {});
   const tools = createRuntimeCaller(app.client);
   expect(await copy.load(tools, live, new AbortController().signal)).toBe(true);
-  await vi.waitFor(() => expect(names()).toEqual(["Garden"]), 10_000);
+  await vi.waitFor(() => expect(names()).toEqual(["Garden"]));
 
   expect(await saveRecord("projects", "new", project("Orchard"))).toBe(true);
   expect(names()).toEqual(["Garden", "Orchard"]);
   await other.call("records_delete", { collection: "projects", id: "mine", if_version: 1 });
   copy.notify(tools, { collection: "projects", id: "mine", version: 0 });
   announceRecordChange({ table: "projects", id: "mine", version: 0 });
-  await vi.waitFor(() => expect(names()).toEqual(["Orchard"]), 10_000);
+  await vi.waitFor(() => expect(names()).toEqual(["Orchard"]));
   announceRecordChange(null);
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(names()).toEqual(["Orchard"]);
 
   await write("late", project("Meadow"));
   expect(await copy.catchUp(tools, live, new AbortController().signal)).toBe(true);
-  await vi.waitFor(() => expect(names()).toEqual(["Meadow", "Orchard"]), 10_000);
+  await vi.waitFor(() => expect(names()).toEqual(["Meadow", "Orchard"]));
 });
 
 it("paints what the host kept until the Runtime has answered", async () => {
@@ -87,8 +85,5 @@ it("paints what the host kept until the Runtime has answered", async () => {
   expect([names(), savedRecordsShownStore.getSnapshot()]).toEqual([["Kept"], true]);
 
   await copy.load(createRuntimeCaller(app.client), live, new AbortController().signal);
-  await vi.waitFor(
-    () => expect([names(), savedRecordsShownStore.getSnapshot()]).toEqual([[], false]),
-    10_000,
-  );
+  await vi.waitFor(() => expect([names(), savedRecordsShownStore.getSnapshot()]).toEqual([[], false]));
 });

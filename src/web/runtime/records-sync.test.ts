@@ -6,11 +6,9 @@ import { connectClient, type TestClient } from "@mivo/runtime/src/testing";
 import { attachLocalCopy, type RecordRow } from "@mivo/shared/records/local-copy";
 import { createRecordsTools } from "@mivo/shared/records/tools";
 import { createRuntimeCaller, type RuntimeCaller } from "@mivo/shared/runtime/call";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import type { CopyRequest } from "./records-mirror";
 import { createRecordsSync, type SyncedChange } from "./records-sync";
-
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 let directory: string;
 let daemon: Daemon;

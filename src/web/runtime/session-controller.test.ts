@@ -24,9 +24,7 @@ import { currentRuntime, onRuntimeChange } from "./current";
 import { type RuntimeSessionOptions, useRuntimeSession } from "./session-controller";
 import { focusChat } from "./session-follower";
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 30_000 });
-/** Waits as long as a busy machine may take. */
-const eventually = (check: () => void) => vi.waitFor(check, 20_000);
+const eventually = (check: () => void) => vi.waitFor(check);
 
 let directory: string;
 let daemon: Daemon;

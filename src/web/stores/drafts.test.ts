@@ -29,9 +29,7 @@ import { announceRecordChange, setRecordsOwner, setRecordsTools } from "./record
 import { startRecordTables } from "./record-tables";
 import { getDrafts } from "./records";
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-/** Waits as long as a busy machine may take. */
-const eventually = (check: () => unknown) => vi.waitFor(check, 20_000);
+const eventually = (check: () => unknown) => vi.waitFor(check);
 
 const mia = { user_id: "mia", organization_id: "acme" };
 const leo = { user_id: "leo", organization_id: "acme" };
@@ -86,7 +84,7 @@ it("saves once, shortly after the last letter", async () => {
   const id = newChat();
   for (const text of ["D", "De", "Dear"]) {
     setDraftText(id, text);
-    await new Promise((resolve) => setTimeout(resolve, 10));
+    await new Promise((resolve) => setImmediate(resolve));
   }
   await eventually(async () =>
     expect(await stored(id)).toMatchObject({ version: 1, value: { text: "Dear" } }),

@@ -136,7 +136,7 @@ it("shows in the end what the Runtime holds, in whatever order everything arrive
     release();
     setRecordsTools(null);
   }
-}, 60_000);
+});
 
 it("shows nothing of an account that signed out while its records were on their way", async () => {
   const runtime = createSlowRuntime(seededRandom(1));

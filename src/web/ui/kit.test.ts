@@ -1,15 +1,13 @@
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { type GalleryState, galleryAddress, type RunningGallery, startGallery } from "../../../e2e/gallery";
-
-vi.setConfig({ testTimeout: 30_000 });
 
 let gallery: RunningGallery;
 let page: Page;
 beforeAll(async () => {
   gallery = await startGallery();
   page = await gallery.newPage();
-}, 60_000);
+});
 afterAll(() => gallery?.close());
 
 async function open(state?: GalleryState) {

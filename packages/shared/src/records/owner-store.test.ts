@@ -27,8 +27,6 @@ const newChat = (id: string) =>
     archived: false,
   });
 
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
-
 let directory: string;
 let daemon: Daemon;
 const clients: TestClient[] = [];

@@ -11,9 +11,6 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { buildTestRuntime, connectClient, insertSession, startTestRuntime } from "../testing";
 import { runCommandLine } from "./command-line";
 
-/** Starting several programs takes its time on a busy computer. */
-const PROCESSES = { timeout: 30_000 };
-
 let root: string;
 let directory: string;
 let tool: string;
@@ -59,7 +56,7 @@ async function connectDaemon(environment: Record<string, string> = {}) {
 }
 const json = (result: { readonly out: string } | undefined) => JSON.parse(result?.out ?? "");
 
-describe("the daemon", PROCESSES, () => {
+describe("the daemon", () => {
   it("is one for all who connect at the same time", async () => {
     const answers = await Promise.all(Array.from({ length: 4 }, () => connectDaemon()));
     expect(answers.map(({ code }) => code)).toEqual([0, 0, 0, 0]);
@@ -119,7 +116,7 @@ describe("the command line", () => {
   });
 });
 
-describe("the store commands", PROCESSES, () => {
+describe("the store commands", () => {
   const plan = async () => json(await mivo("__store-plan", "packaged"));
   const lock = (folder: string, nonce: string) =>
     writeFile(join(folder, "transfer.lock"), JSON.stringify({ pid: 1, nonce, source: folder }));

@@ -45,7 +45,7 @@ beforeAll(async () => {
   ({ call } = await connectClient(daemon));
   site = await startGreeterSite(KEY);
   await call("local_account", { action: { kind: "select", account: OWNER, if_version: 0 } });
-}, 60_000);
+});
 afterAll(async () => {
   site.close();
   catalog.close();
@@ -85,17 +85,14 @@ async function say(
     ? await call("send", { session_id: session, message })
     : await call("spawn", { cwd: home, harness: "claude", mode: "auto", app_scope, first_delivery });
   const session_id = session ?? (started.session_id as string);
-  return vi.waitFor(
-    async () => {
-      const events = (await call("events", { session_id })).events as SessionEvent[];
-      const asked = events.findLastIndex(({ type }) => type === "user_message");
-      const turn = events.slice(asked);
-      if (asked < 0 || !turn.some(({ type }) => type === "done")) throw new Error(JSON.stringify(turn));
-      expect(turn[0]).toMatchObject({ payload: { text: message } });
-      return { session_id, said: JSON.stringify(turn) };
-    },
-    { timeout: 20_000 },
-  );
+  return vi.waitFor(async () => {
+    const events = (await call("events", { session_id })).events as SessionEvent[];
+    const asked = events.findLastIndex(({ type }) => type === "user_message");
+    const turn = events.slice(asked);
+    if (asked < 0 || !turn.some(({ type }) => type === "done")) throw new Error(JSON.stringify(turn));
+    expect(turn[0]).toMatchObject({ payload: { text: message } });
+    return { session_id, said: JSON.stringify(turn) };
+  });
 }
 
 /** Stands in a definition for a key. */
@@ -149,7 +146,7 @@ it("gives connectors to the coworkers they are on for, and shows their keys nowh
 
   const readable = filesIn(join(home, "runtime")).filter((file) => readFileSync(file).includes(KEY));
   expect(readable).toEqual([]);
-}, 60_000);
+});
 
 it("installs a package of the catalog, and gives it to the coworkers", async () => {
   const platform = { platform_url: catalog.url, token: "token" };
@@ -173,7 +170,7 @@ it("installs a package of the catalog, and gives it to the coworkers", async () 
     "Hello Bo, says the command",
   );
   expect(await ask("setup_status", { id: entry.id })).toEqual({ setup: { state: "ready" } });
-}, 60_000);
+});
 
 it("brings in connectors of the AI apps without showing their keys", async () => {
   const greeter = {

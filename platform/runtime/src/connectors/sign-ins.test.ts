@@ -139,4 +139,4 @@ it("signs in to a connector's service, and renews the sign-in", async () => {
     site.close();
     rmSync(directory, { recursive: true, force: true });
   }
-}, 20_000);
+});

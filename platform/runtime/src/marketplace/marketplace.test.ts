@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -357,15 +358,17 @@ describe("installing", () => {
     const files = Array.from({ length: 120 }, (_, index) => file(`files/${index}.txt`, "x".repeat(100_000)));
     const plan = installation("new", { files });
     call("marketplace_install", plan).catch(() => {});
-    const staging = join(killed.directory, "installs", plan.operation_id, "files");
-    await expect.poll(() => statSync(staging, { throwIfNoEntry: false }), { interval: 1 }).toBeDefined();
+    // The files lie there only until they are complete.
+    const places = [`installs/${plan.operation_id}/files`, "coworkers/new"];
+    const hasBegun = () => places.some((place) => existsSync(join(killed.directory, place)));
+    await expect.poll(hasBegun, { interval: 1 }).toBe(true);
     killed.kill();
 
     const next = await startTestRuntime({ directory: killed.directory });
     const client = await connectClient(next);
     const status = () =>
       client.call("marketplace_install", { action: "status", contract_version: 1, key: "key" });
-    await expect.poll(status, { timeout: 10_000 }).toMatchObject({ state: "committed" });
+    await expect.poll(status).toMatchObject({ state: "committed" });
     expect(readdirSync(join(next.directory, "coworkers/new/files"))).toHaveLength(files.length);
     await next.stop();
     rmSync(killed.directory, { recursive: true, force: true });

@@ -99,11 +99,11 @@ it("signs one computer in at a time, and asks before it takes the place of anoth
   expect([await stateOf(office), await stateOf(sure)]).toEqual(["stopped", "logged_out"]);
   await services.close();
   expect(await stateOf(office)).toBe("backoff");
-}, 30_000);
+});
 
 it("says that the person declined", async () => {
   const office = computer("office", { onCode: person(false) });
   await office("__dev-relay", `${services.origin.replace("http", "ws")}/runtime`);
   const { code, lines } = await office(LOGIN);
   expect([code, lines.at(-1)]).toEqual([1, { type: "error", code: "access_denied" }]);
-}, 30_000);
+});

@@ -23,7 +23,7 @@ beforeAll(async () => {
   ({ call } = await connectClient(daemon));
   const value = { version: 1, organization_id: "o", user_id: "u", name: "Plans", folder: home };
   await call("records_put", { collection: "projects", id: "plans", value });
-}, 60_000);
+});
 afterAll(async () => {
   await daemon.stop();
   rmSync(home, { recursive: true, force: true });
@@ -71,13 +71,10 @@ it("gives a value to the coworkers of its project, and shows it nowhere", async 
   };
   const { session_id } = await call("spawn", { cwd: home, harness: "claude", first_delivery });
   const find = (type: SessionEvent["type"]) =>
-    vi.waitFor(
-      async () => {
-        const events = (await call("events", { session_id })).events as SessionEvent[];
-        return events.find((event) => event.type === type)?.payload ?? Promise.reject(new Error(type));
-      },
-      { timeout: 20_000 },
-    );
+    vi.waitFor(async () => {
+      const events = (await call("events", { session_id })).events as SessionEvent[];
+      return events.find((event) => event.type === type)?.payload ?? Promise.reject(new Error(type));
+    });
   const { request_id } = (await find("permission_request")) as { request_id: string };
   await call("send", { session_id, permission_reply: { request_id, decision: "allow" } });
   const digest = createHash("sha256").update(VALUE).digest("hex");
@@ -87,7 +84,7 @@ it("gives a value to the coworkers of its project, and shows it nowhere", async 
   expect(readable).toEqual([]);
   const modes = filesIn(join(directory, "secrets")).map((file) => statSync(file).mode & 0o777);
   expect(modes).toEqual([0o600, 0o600]);
-}, 60_000);
+});
 
 it("keeps a password as it is, replaces it, and forgets all with the project", async () => {
   const prepare = (operation: string) =>

@@ -54,7 +54,7 @@ beforeAll(async () => {
   await client.call("records_put", { collection: "settings", id: OWNER_SCOPE, value });
   const account = { scope: OWNER_SCOPE, offline: false };
   await client.call("app_machine_policy", { action: "account", account });
-}, 60_000);
+});
 afterAll(async () => {
   await daemon.stop();
   rmSync(home, { recursive: true, force: true });
@@ -69,15 +69,13 @@ const statusOf = async (session_id: string) =>
 const eventsOf = async (session_id: string) =>
   (await client.call("events", { session_id })).events as SessionEvent[];
 const typesOf = async (id: string) => (await eventsOf(id)).map(({ type }) => type);
-/** Machines that run many tests at once are slow to start a process. */
-const until = <Value>(read: () => Promise<Value>) => vi.waitFor(read, { timeout: 15_000, interval: 20 });
+const until = <Value>(read: () => Promise<Value>) => vi.waitFor(read, { interval: 20 });
 const untilState = (id: string, state: string) =>
   until(async () => expect((await statusOf(id)).state).toBe(state));
 const saidIn = async (id: string) =>
   (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
 const deltasOf = (id: string) =>
   notices.flatMap((notice) => (notice.type === "text_delta" && notice.session_id === id ? notice.delta : []));
-vi.setConfig({ testTimeout: 60_000 });
 
 describe("a session", () => {
   it("tells its AI app none of the application's secrets", async () => {
@@ -199,6 +197,18 @@ describe("a session", () => {
     expect(await client.call("resume", { session_id: id })).toEqual({ session_id: id, state: "done" });
     expect(await client.call("send", { session_id: id, message: "say hi" })).toEqual({});
     await until(async () => expect((await eventsOf(id)).at(-1)?.type).toBe("done"));
+  });
+
+  it("refuses a seventeenth waiting message, but not the one that sends on what a stop put on hold", async () => {
+    const id = await spawn("wait 60 seconds");
+    await until(async () => expect(deltasOf(id).join("")).toBe("I am working on it. "));
+    const send = (message: string) => client.call("send", { session_id: id, message });
+    for (let count = 0; count < 16; count++) await send("say waited");
+    await expect(send("say more")).rejects.toMatchObject({ data: { code: "session_busy" } });
+    await client.call("cancel", { session_id: id, origin: "person" });
+    await client.call("resume", { session_id: id });
+    expect(await send("say more")).toMatchObject({ queued: true });
+    await until(async () => expect((await saidIn(id)).at(-1)).toBe("more"));
   });
 
   it.each([

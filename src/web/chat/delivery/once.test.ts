@@ -19,8 +19,6 @@ import type { Row } from "./start/planner";
 import { stopChat } from "./stop";
 import { firstDeliveryFailure } from "./thread/first-delivery";
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 let stores: LiveStores;
 let chatId: string;
 
@@ -33,7 +31,7 @@ beforeAll(async () => {
 });
 afterAll(() => stores.stop());
 
-const until = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000, interval: 20 });
+const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
 const untilState = (state: SessionState) => until(() => expect(getSessionStatus(chatId)?.state).toBe(state));
 
 async function startChat(prompt: string) {

@@ -12,8 +12,6 @@ import { answerPermission } from "./permission-reply";
 import { createPersonalChatStarter } from "./start/personal";
 import type { Row } from "./start/planner";
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 let stores: LiveStores;
 beforeAll(async () => {
   stores = await startLiveStores();
@@ -23,7 +21,7 @@ beforeAll(async () => {
 });
 afterAll(() => stores.stop());
 
-const until = <Value>(check: () => Value) => vi.waitFor(check, { timeout: 20_000, interval: 20 });
+const until = <Value>(check: () => Value) => vi.waitFor(check, { interval: 20 });
 
 async function startChat(prompt: string): Promise<string> {
   const runtime = currentRuntime();

@@ -1,8 +1,6 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, expect, it } from "vitest";
 import { galleryAddress, type RunningGallery, startGallery } from "../../../../e2e/gallery";
-
-vi.setConfig({ testTimeout: 30_000 });
 
 let gallery: RunningGallery;
 let page: Page;
@@ -22,9 +20,8 @@ beforeAll(async () => {
     const mivo = { features: {}, openLocalPath: askDesktop, openCodeTerminal: askDesktop };
     Object.assign(window, { mivo });
   });
-  page.setDefaultTimeout(15_000);
   await page.goto(galleryAddress());
-}, 60_000);
+});
 afterAll(() => gallery?.close());
 
 const samples = () => page.locator("#markdown");
@@ -66,9 +63,7 @@ it("leads to a footnote without leaving the screen", async () => {
 
 it("cuts a long document in a worker, under the page's own policy", async () => {
   const state = samples().getByText("A long document:");
-  await expect
-    .poll(() => state.textContent(), { timeout: 15_000 })
-    .toBe("A long document: read in 15 blocks");
+  await expect.poll(() => state.textContent()).toBe("A long document: read in 15 blocks");
 });
 
 it("keeps what is drawn while the text grows", async () => {

@@ -23,7 +23,7 @@ beforeAll(async () => {
   daemon = (await startDaemon({ directory, environment: await installScriptedApps(home) })) as Daemon;
   daemon.context.workFolders.choose(home);
   client = await connectClient(daemon);
-}, 60_000);
+});
 afterAll(async () => {
   await daemon.stop();
   await rm(home, { recursive: true, force: true });
@@ -42,7 +42,7 @@ const messagesIn = ({ turns, queued }: TranscriptModel) =>
 it("shows each message once, whatever the Runtime has told of it so far", async () => {
   const { session_id } = await client.call("spawn", { cwd: home, harness: "claude", prompt: "say one" });
   const statusOf = async () => StatusOutputSchema.parse(await client.call("status", { session_id }));
-  const until = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 15_000, interval: 20 });
+  const until = (check: () => Promise<void>) => vi.waitFor(check, { interval: 20 });
   await until(async () => expect((await statusOf()).state).toBe("done"));
 
   const words = ["wait 1 seconds", "say three", "say four"];
@@ -72,4 +72,4 @@ it("shows each message once, whatever the Runtime has told of it so far", async 
   expect(messagesIn(buildTranscript(inputOf(log, { firstMessage: "say one" })))).toEqual(
     ["say one", ...words].sort(),
   );
-}, 30_000);
+});

@@ -1,15 +1,13 @@
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { galleryAddress, type RunningGallery, startGallery } from "../../../../e2e/gallery";
-
-vi.setConfig({ testTimeout: 30_000 });
 
 let gallery: RunningGallery;
 let page: Page;
 beforeAll(async () => {
   gallery = await startGallery();
   page = await gallery.newPage({ viewport: { width: 1100, height: 800 } });
-}, 60_000);
+});
 afterAll(() => gallery?.close());
 beforeEach(async () => {
   await page.goto(galleryAddress());
