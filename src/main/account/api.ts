@@ -4,8 +4,8 @@ import {
   AccountJsonError,
 } from "@mivo/shared/account/contract";
 import { z } from "zod";
+import type { ChannelIdentity, ReleaseChannel } from "../app/release-channel";
 import { type MainReportContext, reportMainError } from "../process/errors";
-import type { ChannelIdentity, ReleaseChannel } from "../start/release-channel";
 
 export type AccountFetch = (url: string, init?: RequestInit) => Promise<Response>;
 

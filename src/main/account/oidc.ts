@@ -1,6 +1,6 @@
 import { PROVIDERS } from "@mivo/shared/account/contract";
 import { z } from "zod";
-import { buildSettings } from "../start/build-settings";
+import { buildSettings } from "../app/build-settings";
 import { type AccountFetch, AccountHttpError, readJsonBody } from "./api";
 import { isPictureUrl, type StoredAccount } from "./vault";
 

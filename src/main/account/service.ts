@@ -6,8 +6,8 @@ import {
   OnboardingSchema,
 } from "@mivo/shared/account/contract";
 import { untilAborted } from "@mivo/shared/runtime/call";
+import { buildSettings } from "../app/build-settings";
 import { waitWithTimeout } from "../process/runner";
-import { buildSettings } from "../start/build-settings";
 import {
   type AccountFetch,
   AccountHttpError,

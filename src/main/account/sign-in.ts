@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { abortError } from "@mivo/shared/runtime/call-failure";
-import { currentLocale } from "../start/locale";
+import { currentLocale } from "../app/locale";
 import type { AccountFetch } from "./api";
 import { type CallbackResult, renderSignInCallbackPage, SIGN_IN_CALLBACK_CSP } from "./callback-page";
 import {

@@ -2,10 +2,10 @@ import { mkdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { PROVIDERS } from "@mivo/shared/account/contract";
 import { z } from "zod";
+import { buildSettings } from "../app/build-settings";
 import { writeFileAtomic } from "../files/atomic";
 import type { HostSafeStorage } from "../host";
 import { isMissingFileError } from "../process/errors";
-import { buildSettings } from "../start/build-settings";
 
 /** Pictures come over https. The sign-in service of a development build serves its own on this computer. */
 export function isPictureUrl(url: string): boolean {

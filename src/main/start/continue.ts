@@ -1,6 +1,7 @@
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import { rememberSentrySecret } from "@mivo/shared/redaction/credential-policy";
 import type { AccountRecords } from "../account/roots-database";
+import { publishSystemLocale } from "../app/locale";
 import { registerCredentialsIpc } from "../connectors/credentials";
 import { registerOpenLocalPathIpc } from "../files/local-path";
 import { createCodeTerminal, registerCodeTerminalIpc } from "../process/code-terminal";
@@ -18,7 +19,6 @@ import { denyAllPermissions } from "../window/permissions";
 import { registerViewFrameIpc } from "../window/view-frames";
 import { openAccountRecords } from "./account-side";
 import { readWebBuildId, registerBuildStatusIpc } from "./build-status";
-import { publishSystemLocale } from "./locale";
 import { openMainWindow } from "./main-window";
 import { connectToRuntime } from "./runtime-connection";
 import { openRuntimeSide } from "./runtime-side";

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { buildSettings } from "../app/build-settings";
 import { observeHandledErrors } from "../process/errors";
 import { createProcessRunner } from "../process/runner";
 import { locatedRuntimeEnvironment } from "../runtime/environment";
@@ -16,7 +17,6 @@ import { createDesktopReportSources, type ReportSources } from "../telemetry/rep
 import { beginDesktopStartup } from "../telemetry/traces";
 import { installMainCrashReports } from "../telemetry/uncaught";
 import { createUsageHost, usageFile } from "../telemetry/usage-host";
-import { buildSettings } from "./build-settings";
 import { resolveServiceUrls } from "./services";
 import type { Startup } from "./startup";
 

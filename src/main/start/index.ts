@@ -1,4 +1,9 @@
 import { getActiveResourcesInfo } from "node:process";
+import { buildSettings } from "../app/build-settings";
+import { readSystemFormats } from "../app/locale";
+import { createQuitState, installQuit, type QuitState } from "../app/quit";
+import { type BuildInfo, buildChannel } from "../app/release-channel";
+import { createSignal } from "../app/signal";
 import type { DesktopHost } from "../host";
 import { writeLogLine } from "../process/log";
 import { createProcessRunner } from "../process/runner";
@@ -15,17 +20,13 @@ import { appIdentity, iconDirectory } from "../window/identity";
 import { guardNavigation } from "../window/navigation";
 import { installedTrayCount } from "../window/tray";
 import { createViewFrameRegistry, type ViewFrameRegistry } from "../window/view-frames";
-import { buildSettings } from "./build-settings";
 import { readOwnBuildId } from "./build-status";
 import { applyCheckoutUserData } from "./checkout-user-data";
 import { startDiagnostics } from "./diagnostics";
 import { installReturnLinks } from "./instance";
 import { applyLinuxGraphics } from "./linux-graphics";
-import { readSystemFormats } from "./locale";
-import { createQuitState, installQuit, type QuitState } from "./quit";
-import { type BuildInfo, buildChannel } from "./release-channel";
 import { resolveServiceUrls, startStop } from "./services";
-import { createLifetime, createSignal, type Lifetime } from "./startup";
+import { createLifetime, type Lifetime } from "./startup";
 
 /** Starts Mivo: settles all that must stand before the host is ready, and goes on once it is. */
 export function startDesktop(host: DesktopHost): void {

@@ -1,5 +1,5 @@
+import { buildSettings } from "../app/build-settings";
 import type { HostApp } from "../host";
-import { buildSettings } from "./build-settings";
 
 /** The makers' online services that this run talks to. */
 export interface ServiceUrls {

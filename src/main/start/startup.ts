@@ -1,3 +1,7 @@
+import type { SystemFormats } from "../app/locale";
+import type { QuitAfterStop, QuitState } from "../app/quit";
+import type { BuildInfo, ChannelIdentity } from "../app/release-channel";
+import type { Signal } from "../app/signal";
 import type { DesktopHost } from "../host";
 import type { DesktopLocation } from "../runtime/environment";
 import type { RuntimeLocator } from "../runtime/locate";
@@ -6,9 +10,6 @@ import type { RuntimeTelemetryPolicy } from "../runtime/telemetry-policy";
 import type { ViewFrameRegistry } from "../window/view-frames";
 import type { Diagnostics } from "./diagnostics";
 import type { ReturnLinks } from "./instance";
-import type { SystemFormats } from "./locale";
-import type { QuitAfterStop, QuitState } from "./quit";
-import type { BuildInfo, ChannelIdentity } from "./release-channel";
 
 /** What must end with the app. Each part puts its own stop here once it runs. */
 export interface Lifetime extends StopSequence {
@@ -21,20 +22,6 @@ export const createLifetime = (): Lifetime => ({
   stopAfterRuntime: (stopRuntime) => stopRuntime(),
   flushWindowState: async () => {},
 });
-
-/** Something that happens once. */
-export interface Signal {
-  readonly happened: Promise<void>;
-  readonly tell: () => void;
-}
-
-export function createSignal(): Signal {
-  let tell = () => {};
-  const happened = new Promise<void>((resolve) => {
-    tell = resolve;
-  });
-  return { happened, tell };
-}
 
 /** What is settled before the host is ready, for everything that comes after. */
 export interface Startup {

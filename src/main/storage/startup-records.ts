@@ -1,5 +1,5 @@
+import { type BuildInfo, buildChannel } from "../app/release-channel";
 import { reportMainError } from "../process/errors";
-import { type BuildInfo, buildChannel } from "../start/release-channel";
 import { writeAppInfo } from "./app-info";
 import { removeInstanceRecord, writeInstanceRecord } from "./instance";
 import { type ProcessIdentity, transferLockHeld } from "./transfer-lock";

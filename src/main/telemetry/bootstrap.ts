@@ -1,6 +1,6 @@
 import { redactText } from "@mivo/shared/redaction/report-redact";
+import { buildSettings } from "../app/build-settings";
 import type { HostCrashReporter } from "../host";
-import { buildSettings } from "../start/build-settings";
 import type { SentryClient } from "./client";
 import {
   buildTags,

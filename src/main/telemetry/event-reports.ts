@@ -20,6 +20,7 @@ import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runt
 import type { Event } from "@sentry/core";
 import { z } from "zod";
 import { AccountHttpError } from "../account/api";
+import type { QuitDiagnostics } from "../app/quit";
 import { DictationInferenceError } from "../dictation/inference-error";
 import { isResourceExhausted, type MainReportContext } from "../process/errors";
 import {
@@ -28,7 +29,6 @@ import {
   startTimeTimeoutDetail,
   startupExitCodesDetail,
 } from "../process/report-details";
-import type { QuitDiagnostics } from "../start/quit";
 import { buildTags, type LaunchContext, releaseOf, type TelemetryConfig } from "./config";
 import { settleWithin } from "./health";
 

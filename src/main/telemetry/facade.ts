@@ -7,9 +7,9 @@ import { type CrashKind, TelemetryRequestSchema, type TelemetryResult } from "@m
 import { causeChain } from "@mivo/shared/runtime/connection-errors";
 import type { Attachment, Event } from "@sentry/core";
 import type { ConfirmedAccount } from "../account/session";
+import type { QuitDiagnostics } from "../app/quit";
 import type { HostCrashReporter } from "../host";
 import type { MainReportContext } from "../process/errors";
-import type { QuitDiagnostics } from "../start/quit";
 import { type EarlySentryBootstrap, type NativeCrashReports, startNativeCrashReports } from "./bootstrap";
 import type { SentryClient } from "./client";
 import {

@@ -1,9 +1,9 @@
 import type { Event } from "@sentry/core";
 import { z } from "zod";
+import { createSignal, type Signal } from "../app/signal";
 import type { HostApp } from "../host";
 import { reportMainError } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
-import { createSignal, type Signal } from "../start/startup";
 import { createResourceMonitor, type ResourceMonitor, resourcePressure } from "./resources";
 
 // What every event says of the computer that it comes from: how loaded it is, and by which id the Runtime knows it.

@@ -3,9 +3,9 @@ import { type UpdateStatus, UpdateStatusSchema, type UpdateStep } from "@mivo/sh
 import { recordUpdateInstallActivity } from "@mivo/shared/report/activity";
 import type { UpdateInstallActivity } from "@mivo/shared/report/breadcrumbs";
 import type { UpdateFailure } from "@mivo/shared/report/contract";
+import type { QuitAfterStop } from "../app/quit";
+import { type BuildInfo, channelForVersion } from "../app/release-channel";
 import type { DownloadedFile, HostApp, HostUpdater, Unsubscribe } from "../host";
-import type { QuitAfterStop } from "../start/quit";
-import { type BuildInfo, channelForVersion } from "../start/release-channel";
 import { relaunchWithoutLoginFlag } from "../window/login-item";
 import {
   AUTHENTICATION_DISMISSED,

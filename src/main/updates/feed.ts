@@ -1,5 +1,5 @@
-import { buildSettings } from "../start/build-settings";
-import type { ReleaseChannel } from "../start/release-channel";
+import { buildSettings } from "../app/build-settings";
+import type { ReleaseChannel } from "../app/release-channel";
 
 /** The folder on the update host that holds a channel's newest release. */
 export const updateFeedUrl = (channel: ReleaseChannel): string =>

@@ -1,8 +1,8 @@
 import { readlink, stat } from "node:fs/promises";
+import { currentLocale } from "../app/locale";
+import { mainMessage } from "../app/messages";
 import type { HostApp, HostDialogs, HostWindow } from "../host";
 import { isMissingFileError, reportMainError } from "../process/errors";
-import { currentLocale } from "../start/locale";
-import { mainMessage } from "../start/messages";
 import { relaunchWithoutLoginFlag } from "../window/login-item";
 
 const PACKAGE_RESTART_POLL_MS = 15_000;

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
+import { shellLabels } from "../app/messages";
 import type { HostImage } from "../host";
-import { shellLabels } from "../start/messages";
 import { applyBadgeCount, drawBadgeBitmap } from "./badge";
 
 /** The dark dots of the text, a line each. */

@@ -1,6 +1,6 @@
 import { formatMessage } from "@mivo/shared/i18n/message-format";
+import type { ShellLabels } from "../app/messages";
 import type { HostImage } from "../host";
-import type { ShellLabels } from "../start/messages";
 
 export interface BadgeServices {
   readonly platform: NodeJS.Platform;

@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import { type BuildInfo, buildChannel, DEV_APP_ID } from "../app/release-channel";
 import type { HostApp } from "../host";
-import { type BuildInfo, buildChannel, DEV_APP_ID } from "../start/release-channel";
 
 /** How a build shows itself on the desktop. */
 export interface AppIdentity {

@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { APP_IDENTITIES } from "../start/release-channel";
+import { APP_IDENTITIES } from "../app/release-channel";
 import { installAppImageDesktop } from "./desktop-entry";
 import { loginItemForStartup, START_AT_LOGIN_FLAG } from "./login-item";
 

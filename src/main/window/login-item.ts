@@ -1,5 +1,5 @@
+import type { ChannelIdentity } from "../app/release-channel";
 import type { HostApp } from "../host";
-import type { ChannelIdentity } from "../start/release-channel";
 import { writeAutostartEntry } from "./desktop-entry";
 
 /** The argument of a start that the system did at login: Mivo stays out of the way then. */

@@ -1,6 +1,6 @@
 import type { MenuCommand } from "@mivo/shared/bridge/contract";
+import type { ShellLabels } from "../app/messages";
 import type { MenuItem, MenuRole } from "../host";
-import type { ShellLabels } from "../start/messages";
 import type { ZoomAction } from "./zoom";
 
 const separator: MenuItem = { type: "separator" };

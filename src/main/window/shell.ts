@@ -7,9 +7,9 @@ import {
 import type { MenuCommand } from "@mivo/shared/bridge/contract";
 import { LoginItemRequestSchema } from "@mivo/shared/bridge/desktop";
 import { LocaleRequestSchema } from "@mivo/shared/i18n/locales";
+import { setCurrentLocale } from "../app/locale";
+import { type ShellLabels, shellLabels } from "../app/messages";
 import type { DesktopHost, HostWindow } from "../host";
-import { setCurrentLocale } from "../start/locale";
-import { type ShellLabels, shellLabels } from "../start/messages";
 import { BADGE_SIZE, drawBadgeBitmap } from "./badge";
 import { registerChannel } from "./channel";
 import { guardWindowClose } from "./close-guard";

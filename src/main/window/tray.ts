@@ -1,7 +1,7 @@
 import { join } from "node:path";
+import type { ShellLabels } from "../app/messages";
 import type { HostImage, HostImages, HostTray, HostTrays } from "../host";
 import { reportMainError } from "../process/errors";
-import type { ShellLabels } from "../start/messages";
 
 export interface TrayLabels {
   readonly open: string;
