@@ -36,7 +36,8 @@ export async function writeFileAtomic(
 ): Promise<void> {
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
-    await writeFile(temporary, data, { flag: "wx", ...(mode !== undefined && { mode }) });
+    // Flushed: after a power cut the name could otherwise stand for a file without its content.
+    await writeFile(temporary, data, { flag: "wx", flush: true, ...(mode !== undefined && { mode }) });
     signal?.throwIfAborted();
     await renameWithRetry(temporary, file, signal);
   } catch (error) {

@@ -13,7 +13,7 @@ export function readOrMake(directory: string, name: string, make: () => Buffer):
   mkdirSync(directory, { recursive: true, mode: 0o700 });
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
-    writeFileSync(temporary, make(), { flag: "wx", mode: 0o600 });
+    writeFileSync(temporary, make(), { flag: "wx", mode: 0o600, flush: true });
     linkSync(temporary, file);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;

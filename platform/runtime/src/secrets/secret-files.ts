@@ -24,7 +24,10 @@ export function writeSecret(directory: string, name: string, value: string): voi
   const iv = randomBytes(IV_BYTES);
   const cipher = createCipheriv(CIPHER, keyOf(directory), iv);
   const sealed = Buffer.concat([cipher.update(value, "utf8"), cipher.final()]);
-  writeFileSync(`${file}.tmp`, Buffer.concat([iv, cipher.getAuthTag(), sealed]), { mode: 0o600 });
+  writeFileSync(`${file}.tmp`, Buffer.concat([iv, cipher.getAuthTag(), sealed]), {
+    mode: 0o600,
+    flush: true,
+  });
   renameSync(`${file}.tmp`, file);
 }
 
