@@ -43,9 +43,12 @@ const THING_COLOURS = {
   danger: "#f87171",
 };
 
-async function draw(picture, size) {
+/** Mivo leans on this one, so nothing of him may show through. */
+const LEDGE_COLOURS = { ...THING_COLOURS, raised: "#b5b3ad" };
+
+async function draw(picture, size, colours = THING_COLOURS) {
   const page = await browser.newPage({ viewport: { width: size, height: size } });
-  const svg = svgFile(picture).replace(/var\(--color-([\w-]+)\)/g, (_, name) => THING_COLOURS[name]);
+  const svg = svgFile(picture).replace(/var\(--color-([\w-]+)\)/g, (_, name) => colours[name]);
   const source = `data:image/svg+xml,${encodeURIComponent(svg)}`;
   await page.setContent(
     `<body style="margin:0"><img src="${source}" width="${size}" height="${size}" style="display:block">`,
@@ -83,8 +86,8 @@ for (const [name, fill] of [
   save(`${name}.ico`, toIco(await draw(tile(fill), 256)));
 }
 
-const dataUrl = async (pose, size) =>
-  `"data:image/png;base64,${(await draw(POSES[pose], size)).toString("base64")}"`;
+const dataUrl = async (pose, size, colours) =>
+  `"data:image/png;base64,${(await draw(POSES[pose], size, colours)).toString("base64")}"`;
 writeFileSync(
   join(root, "src/main/account/callback-pictures.ts"),
   `// Drawn by scripts/icons.mjs.
@@ -92,7 +95,7 @@ export const CALLBACK_PICTURES = {
   done:
     ${await dataUrl("laptop", 320)},
   error:
-    ${await dataUrl("errorMark", 224)},
+    ${await dataUrl("errorMark", 224, LEDGE_COLOURS)},
 };
 `,
 );
