@@ -2,13 +2,13 @@ import { type FormEvent, useEffect, useRef, useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { personalNewHash } from "../router/hashes";
 import { navigate } from "../router/router";
-import { CenteredBelowTitleBar } from "../shell/window-chrome";
 import { saveRecord, updateFirstRun } from "../stores/record-write";
 import { Button } from "../ui/button";
 import { Field } from "../ui/field";
 import { MascotIllustration } from "../ui/mascot/pictures";
 import { SCREEN_BODY_CLASS } from "../ui/page-classes";
 import { toggleErrorToast } from "../ui/toasts";
+import { CenteredBelowTitleBar } from "../window/chrome";
 
 /** For a person who has nobody to chat with yet. */
 export function FirstCoworkerScreen() {

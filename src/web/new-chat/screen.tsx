@@ -7,7 +7,6 @@ import { ChatLayout } from "../chat/screen/layout";
 import { StopButton } from "../chat/screen/stop-button";
 import { MessageBubble } from "../chat/transcript/bubbles";
 import { useI18n } from "../i18n/use-i18n";
-import { BelowTitleBar } from "../shell/window-chrome";
 import { useReadOnly } from "../stores/read-only";
 import { coworkersStore } from "../stores/records";
 import { useStoreSelector } from "../stores/use-store";
@@ -18,6 +17,7 @@ import { initialOf, SCREEN_TITLE_CLASS } from "../ui/page-classes";
 import type { WindowPlatform } from "../ui/platform";
 import { useStableCallback } from "../ui/stable-callback";
 import { dismissToast, showErrorToast } from "../ui/toasts";
+import { BelowTitleBar } from "../window/chrome";
 import { startFailureBanner, startFailureToast } from "./failure-copy";
 import { usePersonalChatStart } from "./start";
 

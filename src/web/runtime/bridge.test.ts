@@ -2,7 +2,7 @@ import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { type HandledContext, installHandledReporter } from "@mivo/shared/report/handled";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { acceptUpdateStatus, isBuildStale, readUpdateStatus } from "../shell/update-status";
-import { bindWindowState, isNaturalScrolling } from "../shell/window-state";
+import { bindWindowState, isNaturalScrolling } from "../window/state";
 import { bridgeOf, featureOff, readAppVersion, setBridgeSource } from "./bridge";
 import {
   COMPUTER_USE_NOTICE_EVENT,

@@ -3,7 +3,6 @@ import { runAccountOperation } from "../account/operations";
 import { useAccountIdentity, useProfile } from "../account/store";
 import { useI18n } from "../i18n/use-i18n";
 import { readAppVersion } from "../runtime/bridge";
-import { BelowTitleBar } from "../shell/window-chrome";
 import { Avatar } from "../ui/avatar";
 import { Button } from "../ui/button";
 import { PageTitle } from "../ui/page-chrome";
@@ -11,6 +10,7 @@ import { initialOf } from "../ui/page-classes";
 import { SegmentedControl } from "../ui/segmented";
 import { SettingsRow } from "../ui/settings-row";
 import { setTheme, type ThemePreference, useTheme } from "../ui/theme";
+import { BelowTitleBar } from "../window/chrome";
 import { LanguagePicker } from "./language-picker";
 
 const THEMES: readonly ThemePreference[] = ["system", "light", "dark"];

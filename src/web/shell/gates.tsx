@@ -8,12 +8,12 @@ import { useCriticalReady } from "../report/traces";
 import { bridgeOf } from "../runtime/bridge";
 import { isConnection, readConnection, reconnectRuntime } from "../runtime/connection";
 import { isMac } from "../ui/platform";
+import { CenteredBelowTitleBar } from "../window/chrome";
 import { accountScreen } from "./app-screen";
 import { SignedOutFooter } from "./signed-out-footer";
 import { boldSegments, RuntimeUnreachableScreen, SplashScreen, useCredentialProgress } from "./start-screens";
 import { unreachableCode } from "./unreachable";
 import { StaleBuildBanner, UpdateCard, UpdateRequiredScreen } from "./updates";
-import { CenteredBelowTitleBar } from "./window-chrome";
 
 interface Gate {
   readonly children: ReactNode;

@@ -5,10 +5,12 @@ import { navigate, subscribeRoute, useRoute } from "../router/router";
 import { rereadRecordTables } from "../stores/record-tables";
 import { useStableCallback } from "../ui/stable-callback";
 import { onNarrowWindowChange, useNarrowWindow, useWidePanel } from "../ui/window-size";
+import { CenteredBelowTitleBar, TitleBarDragArea, WindowControls } from "../window/chrome";
+import { useWindowControls } from "../window/controls";
+import { runMenuCommand } from "../window/menu-commands";
 import { type AppScreen, appScreen } from "./app-screen";
 import { AppFrame } from "./frame";
 import { openHomepage } from "./homepage";
-import { runMenuCommand } from "./menu-commands";
 import { usePhoneLayout } from "./phone";
 import { ReconnectingBar } from "./reconnecting-bar";
 import { RouteScreens } from "./route-screens";
@@ -24,8 +26,6 @@ import {
   StartingScreen,
 } from "./start-screens";
 import { UpdateCard } from "./updates";
-import { CenteredBelowTitleBar, TitleBarDragArea, WindowControls } from "./window-chrome";
-import { useWindowControls } from "./window-controls";
 
 interface SidebarState {
   readonly expanded: boolean;

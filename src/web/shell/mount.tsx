@@ -6,11 +6,11 @@ import { startPageReporting } from "../report/page-telemetry";
 import { watchPower } from "../runtime/bridge";
 import { initTheme } from "../ui/theme";
 import { ToastStack } from "../ui/toast-stack";
+import { bindWindowState } from "../window/state";
 import { keepTextsOverReload, restoreUnsentTexts } from "./app-reload";
 import { AppUpdatedReload } from "./app-updated";
 import { followDesktopUpdate } from "./desktop-update";
 import { AccountGate, LocalRuntimeGate } from "./gates";
-import { bindWindowState } from "./window-state";
 import { Workspace } from "./workspace";
 
 /** Draws the page into its window. */

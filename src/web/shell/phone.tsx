@@ -7,7 +7,7 @@ import type { IconName } from "../ui/icons";
 import { MascotMark } from "../ui/mascot/pictures";
 import { NavLink } from "../ui/nav-link";
 import { BreadcrumbTrail, useCompactHeaderAction, useCompactHeaderChrome } from "../ui/page-chrome";
-import { hasWindowControls } from "./window-state";
+import { hasWindowControls } from "../window/state";
 
 const phoneQuery = () => matchMedia("(max-width: 640px)");
 

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { LocalCopyBanner } from "../chat/screen/local-copy-banner";
 import { ChatRoutes } from "../chat/screen/routes";
 import { FirstCoworkerScreen } from "../coworkers/first-coworker";
 import { NewChatScreen } from "../new-chat/screen";
@@ -7,11 +8,10 @@ import type { CurrentRoute } from "../router/router";
 import { SettingsPage } from "../settings/page";
 import { useReadOnly } from "../stores/read-only";
 import type { WindowPlatform } from "../ui/platform";
-import { LocalCopyBanner } from "./local-copy-banner";
+import { BelowTitleBar } from "../window/chrome";
 import { phoneIndexOf } from "./phone";
 import type { SidebarModel } from "./sidebar/destinations";
 import { AccountRow, CoworkerList } from "./sidebar/rows";
-import { BelowTitleBar } from "./window-chrome";
 
 interface RouteScreensProps {
   readonly route: CurrentRoute;

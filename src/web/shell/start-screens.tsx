@@ -15,9 +15,9 @@ import type { IconName } from "../ui/icons";
 import { MascotIllustration, MascotMark } from "../ui/mascot/pictures";
 import { noticeParts } from "../ui/notice-parts";
 import { SCREEN_BODY_CLASS, SCREEN_TITLE_CLASS } from "../ui/page-classes";
+import { CenteredBelowTitleBar } from "../window/chrome";
 import { DOWNLOAD_PAGE_URLS } from "./homepage";
 import { missingResource } from "./unreachable";
-import { CenteredBelowTitleBar } from "./window-chrome";
 
 /** Draws what stands between two "**" in bold. */
 export const boldSegments = (text: string): ReactNode =>

@@ -10,13 +10,13 @@ import { CopyButton } from "../ui/copy-button";
 import { Icon } from "../ui/icon";
 import { NavLink } from "../ui/nav-link";
 import { SCREEN_BODY_CLASS } from "../ui/page-classes";
+import { FramedPage } from "../window/chrome";
 import { performUpdate, type UpdateAction, useDesktopUpdate } from "./desktop-update";
 import { DesktopDownloadLink } from "./download-link";
 import { DOWNLOAD_PAGE_URLS } from "./homepage";
 import { IconDisc, ScreenMessage } from "./start-screens";
 import { TopNotice } from "./top-notice";
 import { isBuildStale } from "./update-status";
-import { FramedPage } from "./window-chrome";
 
 type ManualUpdate = Extract<UpdateStatus, { readonly state: "manual" }>;
 

@@ -1,12 +1,12 @@
 import type { ReactNode } from "react";
 import { useI18n } from "../../i18n/use-i18n";
-import { LocalCopyBanner } from "../../shell/local-copy-banner";
 import { useReadOnly } from "../../stores/read-only";
 import type { WindowPlatform } from "../../ui/platform";
 import { BannerSlot } from "../notices/banner-slot";
 import type { BannerSpec } from "../notices/banner-spec";
 import { TranscriptScroller } from "../transcript/scroller";
 import { ChatHeader } from "./header";
+import { LocalCopyBanner } from "./local-copy-banner";
 import { ChatTitle } from "./title";
 
 /** What a coworker does just now, for a person who reads elsewhere in the chat. */

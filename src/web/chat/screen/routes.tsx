@@ -1,9 +1,9 @@
 import type { CurrentRoute } from "../../router/router";
-import { TitleBarDragArea } from "../../shell/window-chrome";
 import { chatsStore } from "../../stores/records";
 import { sessionListStore } from "../../stores/sessions";
 import { useStoreSelector } from "../../stores/use-store";
 import type { WindowPlatform } from "../../ui/platform";
+import { TitleBarDragArea } from "../../window/chrome";
 import { ChatScreen } from "./chat-screen";
 import { HelperChatScreen } from "./helper-chat";
 

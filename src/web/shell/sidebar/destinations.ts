@@ -5,7 +5,7 @@ import type { ChatViewRow } from "../../stores/chats-view";
 import { useChatsView, useCoworkers, useProjects } from "../../stores/records";
 import { type StatusDescriptor, sessionStatusDescriptor } from "../../stores/session-status";
 import { useSessionStatus } from "../../stores/sessions";
-import { sidebarTargetForRoute } from "../menu-commands";
+import { sidebarTargetForRoute } from "../../window/menu-commands";
 
 export interface SidebarChat {
   readonly id: string;

@@ -8,8 +8,8 @@ import { trapTabKey } from "../../ui/focus";
 import { useKeptFocus } from "../../ui/kept-focus";
 import { MascotMark } from "../../ui/mascot/pictures";
 import type { WindowPlatform } from "../../ui/platform";
+import { useMacTitleInset } from "../../window/state";
 import { UpdateBanner } from "../updates";
-import { useMacTitleInset } from "../window-state";
 import type { SidebarModel } from "./destinations";
 import { AccountRow, CoworkerList } from "./rows";
 

@@ -1,5 +1,5 @@
 import { useI18n } from "../../i18n/use-i18n";
-import { CaptionButtons, FramedPage } from "../../shell/window-chrome";
+import { CaptionButtons, FramedPage } from "../../window/chrome";
 import { Avatar } from "../avatar";
 import { Button, IconButton } from "../button";
 import {

@@ -6,8 +6,8 @@ import { useI18n } from "../i18n/use-i18n";
 import { BaseButton } from "../ui/button";
 import type { WindowPlatform } from "../ui/platform";
 import { useTopLayer } from "../ui/top-layer";
-import { useWindowControls } from "./window-controls";
-import { hasWindowControls } from "./window-state";
+import { useWindowControls } from "./controls";
+import { hasWindowControls } from "./state";
 
 const GLYPHS = {
   minimize: "M1 6.5h10",

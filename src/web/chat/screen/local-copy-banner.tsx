@@ -1,5 +1,5 @@
-import { useI18n } from "../i18n/use-i18n";
-import { Banner } from "../ui/banner";
+import { useI18n } from "../../i18n/use-i18n";
+import { Banner } from "../../ui/banner";
 
 /** Says that the page shows what it kept, because the computer that Mivo runs on cannot be reached. */
 export function LocalCopyBanner() {

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from "react";
 import { installBackNavigation } from "../router/back";
 import { isMac, type WindowPlatform, windowControlsStyle } from "../ui/platform";
 import { subscribeMenuCommands } from "./menu-commands";
-import { hasWindowControls, sendWindowControl, setRail, useMaximised } from "./window-state";
+import { hasWindowControls, sendWindowControl, setRail, useMaximised } from "./state";
 
 interface WindowControls {
   readonly platform: WindowPlatform;
