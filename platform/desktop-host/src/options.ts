@@ -18,7 +18,7 @@ export interface HostOptions {
   readonly appArguments: readonly string[];
 }
 
-export const USAGE =
+const USAGE =
   "Usage: desktop-host [--data DIR] [--headless] [--packaged] [--devtools-port N] [--control SOCKET] [--screenshot FILE] <application folder> [its arguments]";
 
 const VALUED = new Set(["--data", "--devtools-port", "--control", "--screenshot"]);

@@ -26,7 +26,7 @@ const readJson = (text: string): unknown => {
 };
 
 /** An envelope is lines: its header, then for each item a header and the payload of the length it names. */
-export function readEnvelope(bytes: Buffer) {
+function readEnvelope(bytes: Buffer) {
   let position = 0;
   const line = () => {
     const end = bytes.indexOf("\n", position);

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { debianPackage } from "./debian-package";
 import { Refusal, type Route } from "./http";
 
-export const CHANNELS = ["stable", "beta", "alpha"] as const;
+const CHANNELS = ["stable", "beta", "alpha"] as const;
 export type Channel = (typeof CHANNELS)[number];
 
 export interface Release {

@@ -3,7 +3,7 @@ import type { Event } from "@sentry/core";
 // Reports that are too big for the service are lost whole: what is oldest in them goes first.
 
 /** Bytes that an event may have as JSON. */
-export const EVENT_BUDGET = 900_000;
+const EVENT_BUDGET = 900_000;
 
 const bytesOf = (value: unknown): number => Buffer.byteLength(JSON.stringify(value) ?? "null");
 

@@ -12,7 +12,7 @@ import { createSerialQueue } from "../process/serial-queue";
 // may keep anywhere.
 
 /** Name of the icon and class of the windows. */
-export const desktopEntryName = ({ channel }: ChannelIdentity): string =>
+const desktopEntryName = ({ channel }: ChannelIdentity): string =>
   channel === "stable" ? buildSettings.desktopEntryName : `${buildSettings.desktopEntryName}-${channel}`;
 
 /** A program's path as the Exec key of a desktop entry wants it. */

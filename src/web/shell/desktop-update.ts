@@ -31,7 +31,7 @@ function show(status: UpdateStatus, pending = false) {
   if (status.state === "failed") notifyFailure(status);
 }
 
-export function updateFailureDetail({ stage, cause }: UpdateFailure): MessageKey {
+function updateFailureDetail({ stage, cause }: UpdateFailure): MessageKey {
   return stage === "install" && cause && cause !== "other"
     ? `updateReady.failed.install.${cause}.detail`
     : `updateReady.failed.${stage}.detail`;

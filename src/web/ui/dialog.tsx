@@ -103,7 +103,7 @@ export function DialogFrame({
 const TITLE_CLASSES = "wrap-anywhere text-balance font-strong text-heading";
 
 /** The row of buttons at the end of a dialog. */
-export function DialogActions({ children }: { readonly children: ReactNode }) {
+function DialogActions({ children }: { readonly children: ReactNode }) {
   return <div className="mt-space-8 flex flex-wrap justify-end gap-space-8">{children}</div>;
 }
 

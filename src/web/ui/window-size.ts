@@ -16,7 +16,7 @@ export function onNarrowWindowChange(listener: () => void): () => void {
 /** Whether the window has room for the page only, with no panels beside it. */
 export const useNarrowWindow = (): boolean => useSyncExternalStore(onNarrowWindowChange, isNarrowWindow);
 
-export function onWindowResize(listener: () => void): () => void {
+function onWindowResize(listener: () => void): () => void {
   window.addEventListener("resize", listener);
   return () => window.removeEventListener("resize", listener);
 }

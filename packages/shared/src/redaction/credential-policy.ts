@@ -17,7 +17,7 @@ export const isPublicEnvironmentAssignment = (name: string): boolean =>
   name === "PATH" || isEnvironmentSelector(name);
 
 /** Whether the name of a variable says that it may hold a secret. */
-export const isSensitiveVariable = (name: string): boolean =>
+const isSensitiveVariable = (name: string): boolean =>
   SENSITIVE_ENV.test(name) && !isEnvironmentSelector(name);
 
 const PLAIN_WORDS = /^[\p{L}\p{M}]+(?:[ _-][\p{L}\p{M}]+)*$/u;

@@ -29,7 +29,7 @@ import {
 type Facts = Pick<HandledReport, "site"> &
   Partial<Pick<HandledReport, "code" | "kind" | "connection_state" | "harness_adapter" | "cause_code">>;
 
-export const PRESENCE_SITE = "main.desktop-presence.health";
+const PRESENCE_SITE = "main.desktop-presence.health";
 
 /** The shape of every detail, or false for a report in which the detail has no meaning. */
 const DETAILS = {

@@ -150,7 +150,7 @@ function readPackage(appPath: string): { readonly version: string; readonly name
 }
 
 /** The languages of the person's environment, as the system's own programs read them. */
-export function preferredLanguages(env: NodeJS.ProcessEnv): string[] {
+function preferredLanguages(env: NodeJS.ProcessEnv): string[] {
   const named = [...(env.LANGUAGE ?? "").split(":"), env.LC_ALL, env.LC_MESSAGES, env.LANG];
   const tags = named.flatMap((entry) => {
     const tag = entry?.split(/[.@]/)[0]?.replaceAll("_", "-");

@@ -46,7 +46,7 @@ async function fetchFile(url: string): Promise<Response> {
 }
 
 /** The proxy that the environment names for an address, as programs on Linux read it. */
-export function proxyFor({ protocol, hostname }: URL, env: NodeJS.ProcessEnv): string {
+function proxyFor({ protocol, hostname }: URL, env: NodeJS.ProcessEnv): string {
   const read = (name: string) => env[name] || env[name.toUpperCase()] || "";
   const excepted = read("no_proxy")
     .split(",")

@@ -46,7 +46,7 @@ export async function findDaemon(directory: string): Promise<DaemonRecord | null
   return health?.pid === record.pid ? record : null;
 }
 
-export class DaemonStartError extends Error {
+class DaemonStartError extends Error {
   /** The operating system's or the database's name for the failure. */
   readonly code: string | null;
 

@@ -32,7 +32,7 @@ const isEmptyObject = (value: unknown): boolean =>
   typeof value === "object" && value !== null && !Array.isArray(value) && Object.keys(value).length === 0;
 
 /** Where the answers may have arrived, the failure is not one of the connection. */
-export function replyFailureCode(failure: unknown): RuntimeErrorCode {
+function replyFailureCode(failure: unknown): RuntimeErrorCode {
   if (isOfflineError(failure)) return toRuntimeError(failure).code;
   const brokeOff = causeChain(failure).some(
     (member) => (member instanceof TypeError && member.cause !== undefined) || isTimeoutError(member),

@@ -249,7 +249,7 @@ const referenceId = (prefix: string, note: number, reference: number) =>
   `${prefix}fnref-${note}${reference > 1 ? `-${reference}` : ""}`;
 
 /** Id of the heading of the footnotes. */
-export const footnoteLabelId = (prefix: string): string => `${prefix}footnote-label`;
+const footnoteLabelId = (prefix: string): string => `${prefix}footnote-label`;
 
 function footnoteSection(document: DocumentContext, labels: FootnoteLabels): MarkupElement {
   const { cited, prefix } = document;

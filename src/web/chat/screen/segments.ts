@@ -66,7 +66,7 @@ function createLogFilter() {
 }
 
 /** Several logs read as one, without copying them. */
-export function joinLogs(logs: readonly EventLog[]): EventLog {
+function joinLogs(logs: readonly EventLog[]): EventLog {
   const length = logs.reduce((sum, log) => sum + log.length, 0);
   const all = () => logs.flatMap((log) => log.slice());
   return {

@@ -39,7 +39,7 @@ export function bringsAttachments({ payload }: UserMessageEvent): boolean {
 const REMEMBERED_LOGS = 16;
 
 /** Reduces logs to a value. Of a log that grew out of one read lately, only the new events are read. */
-export function logReducer<Value>(
+function logReducer<Value>(
   start: Value,
   add: (value: Value, event: SessionEvent) => Value,
 ): (log: EventLog) => Value {

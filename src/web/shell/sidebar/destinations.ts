@@ -33,7 +33,7 @@ interface Coworker {
 }
 
 /** Coworkers by name, each with the chats that are not put away, the newest first. */
-export function coworkersWithChats(
+function coworkersWithChats(
   coworkers: readonly Coworker[],
   chats: readonly ChatViewRow[],
 ): readonly SidebarCoworker[] {

@@ -23,7 +23,7 @@ export interface SidebarProps {
   readonly onToggle: () => void;
 }
 
-export const currentChatOf = (route: CurrentRoute): string | null =>
+const currentChatOf = (route: CurrentRoute): string | null =>
   route.name === "chat" ? route.sessionId : null;
 
 export function Sidebar(props: SidebarProps) {

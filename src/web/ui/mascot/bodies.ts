@@ -7,7 +7,7 @@ interface Coat {
   readonly light: string;
 }
 
-export const MIVO_COAT: Coat = { fur: PALETTE.ginger, light: PALETTE.cream };
+const MIVO_COAT: Coat = { fur: PALETTE.ginger, light: PALETTE.cream };
 export const PIMBO_COAT: Coat = { fur: PALETTE.coal, light: PALETTE.cream };
 export const ONDESSA_COAT: Coat = { fur: PALETTE.lilac, light: PALETTE.mist };
 
