@@ -110,9 +110,9 @@ export function TranscriptScroller(props: TranscriptScrollerProps) {
               className="min-w-0 shrink! rounded-full!"
             >
               <Icon name="chevron-down" size={14} />
-              <span className="truncate leading-normal">{showsWorking ? working.label : jumpLabel}</span>
+              <span className="truncate leading-[normal]">{showsWorking ? working.label : jumpLabel}</span>
             </Button>
-            {showsWorking && working.action}
+            {showsWorking && <div className="rounded-md bg-overlay shadow-overlay">{working.action}</div>}
           </div>
         </div>
       )}

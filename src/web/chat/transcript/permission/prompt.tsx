@@ -265,7 +265,7 @@ function RecordLine({ icon, colour, time, children }: RecordLineProps) {
       </span>
       <span className="wrap-anywhere min-w-0 text-secondary">{children}</span>
       {time !== undefined && (
-        <span className="ml-auto shrink-0 text-caption text-secondary leading-lh">{time}</span>
+        <span className="ml-auto shrink-0 text-caption text-secondary leading-[1lh]">{time}</span>
       )}
     </p>
   );

@@ -117,7 +117,7 @@ export function QuestionFlow({ native, agent, text, disabled, waiting }: Questio
           {text(heading)}
         </span>
         {current && (
-          <span className="ml-auto text-caption leading-lh">
+          <span className="ml-auto text-caption leading-[1lh]">
             {text("chat.question.step", { index: position.index + 1, count: questions.length })}
           </span>
         )}
