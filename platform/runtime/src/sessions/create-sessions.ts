@@ -366,11 +366,13 @@ export function createSessions(context: RuntimeContext): Sessions {
       const session = liveSession(id);
       if (!session.hasAgent()) requireRoom();
       const paths = {
-        ...(writable_dirs ? { writable_dirs: JSON.stringify(writable_dirs) } : {}),
-        ...(ask_paths ? { ask_paths: JSON.stringify(ask_paths) } : {}),
-        ...(mode ? { mode } : {}),
+        writable_dirs: writable_dirs ? JSON.stringify(writable_dirs) : row.writable_dirs,
+        ask_paths: ask_paths ? JSON.stringify(ask_paths) : row.ask_paths,
       };
-      if (Object.keys(paths).length > 0) store.change(id, paths);
+      store.change(id, paths);
+      // An app that still runs only takes folders at its start.
+      if (paths.writable_dirs !== row.writable_dirs) await session.rest();
+      if (mode && mode !== row.mode) await setMode(row, mode);
       try {
         await session.warm();
       } catch (error) {

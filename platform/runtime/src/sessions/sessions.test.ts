@@ -140,6 +140,17 @@ describe("a session", () => {
     await until(async () => expect((await statusOf(id)).pending_permission).toMatchObject({ mode: "auto" }));
     await client.call("cancel", { session_id: id });
     expect(await typesOf(id)).not.toContain("done");
+
+    const goOn = async (mode: string) => {
+      await client.call("resume", { session_id: id, mode });
+      await client.call("send", { session_id: id, message: "run echo hi" });
+    };
+    await goOn("yolo");
+    await until(async () => expect(await typesOf(id)).toContain("done"));
+    await client.call("cancel", { session_id: id });
+    await goOn("auto");
+    await until(async () => expect((await statusOf(id)).pending_permission).toMatchObject({ mode: "auto" }));
+    await client.call("cancel", { session_id: id });
   });
 
   it("takes a message once that comes again while its new mode is set", async () => {
