@@ -17,6 +17,8 @@ describe("a refusal's message", () => {
       { name: "Josés Briefe" },
       "no project <value>",
     ],
+    ["with other blanks", "no project Letters of Ana", { name: " Letters of\nAna\n" }, "no project <value>"],
+    ["in part", "no project Letters of…", { name: "Letters of Ana" }, "no project <value>…"],
     ["deep inside", "what is Letters", { a: [{ b: "Letters" }] }, "what is <value>"],
     ["shortly", "no project ANA", { name: "Ana" }, "no project "],
     ["too short to tell", "no project an", { name: "an" }, "no project an"],

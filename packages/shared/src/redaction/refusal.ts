@@ -121,11 +121,13 @@ function isFullyMasked(text: string): boolean {
 const searchedForms = (piece: string): readonly string[] =>
   [piece, redactText(piece, ""), redactText(piece.replaceAll("\\", "/"), "")]
     .flatMap(foldedForms)
-    .map(({ text }) => text);
+    .map(({ text }) => text.trim())
+    .filter(isTelling);
 
-const REDACTION_MARK = /\[(?:email|redacted(?: private key)?)\]/g;
+/** What stands for the rest of a value: the mark of an earlier scrub, or the dots of a shortened text. */
+const REST_MARK = /\[(?:email|redacted(?: private key)?)\]|…|\.{3}/g;
 
-/** Which characters of a text repeat one of the values, or the rest of one beside a mark of an earlier scrub. */
+/** Which characters of a text repeat one of the values, or a part of one beside what stands for its rest. */
 function findEchoes(text: string, candidates: ReadonlySet<string>): readonly boolean[] {
   const isEcho = new Array<boolean>(text.length).fill(false);
   for (const form of foldedForms(text)) {
@@ -133,7 +135,7 @@ function findEchoes(text: string, candidates: ReadonlySet<string>): readonly boo
       const span = spanOf(form, start, end);
       isEcho.fill(true, span.start, span.end);
     };
-    const marks = [...form.text.matchAll(REDACTION_MARK)];
+    const marks = [...form.text.matchAll(REST_MARK)];
     const reversed = reverse(form.text);
     for (const candidate of candidates) {
       if (marks.length === 0 && !form.text.includes(candidate)) continue;

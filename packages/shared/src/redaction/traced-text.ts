@@ -53,7 +53,7 @@ const JSON_ESCAPE = /\\(?:u[0-9a-fA-F]{4}|["\\/bfnrt])/g;
 /** Made when it is first needed: that alone takes longer than most that happens while Mivo starts. */
 let graphemes: Intl.Segmenter | undefined;
 
-/** The forms in which two texts are equal when only letter case, slashes or JSON escapes differ. */
+/** The forms in which two texts are equal when only letter case, blanks, slashes or JSON escapes differ. */
 export function foldedForms(text: string): readonly TracedText[] {
   const plain = traced(text);
   const escapes = [...text.matchAll(JSON_ESCAPE)];
@@ -65,7 +65,8 @@ function fold(source: TracedText): TracedText {
   graphemes ??= new Intl.Segmenter();
   const pieces = Array.from(graphemes.segment(source.text), ({ segment, index }) => ({ 0: segment, index }));
   const letters = rewritePieces(source, pieces, foldLetter);
-  const slashes = rewritePieces(letters, letters.text.matchAll(/[\\/]+/g), () => "/");
+  const blanks = rewritePieces(letters, letters.text.matchAll(/\s+/g), () => " ");
+  const slashes = rewritePieces(blanks, blanks.text.matchAll(/[\\/]+/g), () => "/");
   // The shell of Git for Windows writes C:/ as /c/.
   const drives = slashes.text.matchAll(/(?<![\p{L}\p{N}_])\/\p{L}\//gu);
   return rewritePieces(slashes, drives, (drive) => `${drive.slice(1, -1)}:/`);
