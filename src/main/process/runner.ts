@@ -3,13 +3,7 @@ import type { Readable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { endWithApp } from "./end-with-app";
 import { errorCode, type MainReportContext, reportMainError } from "./errors";
-import {
-  killProcessTree,
-  TREE_KILL_GRACE_MS,
-  type TreeKillDeps,
-  type TreeKillLogger,
-  treeKillLogger,
-} from "./tree-kill";
+import { killProcessTree, TREE_KILL_GRACE_MS, type TreeKillLogger, treeKillLogger } from "./tree-kill";
 
 /** How a program that was run ended. There is always exactly one result, and never an exception. */
 export type ProcessRunResult =
@@ -61,7 +55,6 @@ export type ProcessRunner = (
 
 export interface RunnerSettings {
   readonly platform?: NodeJS.Platform;
-  readonly treeKill?: TreeKillDeps;
   readonly logger?: TreeKillLogger;
   /** Standard input stays open after a reply, for programs that ask more than once. */
   readonly interactive?: boolean;
@@ -257,7 +250,7 @@ async function terminateTree(child: ChildProcess, graceMs: number, settings: Run
   const rootEnded = hasEnded(child);
   if (pid === undefined || (platform === "win32" && rootEnded)) return;
   try {
-    const { terminated } = await killProcessTree(pid, { logger, graceMs, rootEnded }, settings.treeKill);
+    const { terminated } = await killProcessTree(pid, { logger, graceMs, rootEnded });
     // Ended by force at once, nobody has waited to see it.
     if (graceMs > 0)
       logger.debug(`process tree ${terminated ? "terminated" : "termination incomplete"}`, { pid });

@@ -69,7 +69,7 @@ it("starts a daemon, joins it again, and stops it; then it needs a restart", asy
   await runtime.stop();
   await vi.waitFor(() => expect(isPidInUse(pid)).toBe(false));
   expect(await runtime.connect()).toEqual(QUITTING);
-  await runtime.restart();
+  runtime.restart();
   expect(await runtime.connect()).toHaveProperty("token");
 });
 

@@ -144,8 +144,6 @@ export interface RuntimeOptions {
   readonly mustTelemetryBeOff: () => boolean;
   /** Only where the Runtime keeps the key of the account file. */
   readonly unlock?: AccountUnlock["unlock"] | undefined;
-  /** Done before the Runtime starts again after a stop. */
-  readonly beforeRestart?: () => Promise<void>;
   readonly listener?: RuntimeListener;
   readonly stopDeps?: StopDeps;
 }
@@ -158,7 +156,7 @@ export interface ConnectionView {
 
 export interface RuntimeSide extends AppRuntime {
   /** Makes a stopped Runtime ready to connect again. */
-  restart(): Promise<void>;
+  restart(): void;
   /** Gives a trigger that restarts a Runtime which sends telemetry although it must not. */
   reconnectForTelemetry(view: ConnectionView): () => Promise<void>;
 }
@@ -203,8 +201,7 @@ export function openRuntime(options: RuntimeOptions): RuntimeSide {
     return "ready";
   };
 
-  const restart = async () => {
-    await options.beforeRestart?.();
+  const restart = () => {
     runtime = start();
   };
 
@@ -217,7 +214,7 @@ export function openRuntime(options: RuntimeOptions): RuntimeSide {
     let [result, telemetry] = await connectChecked();
     if (telemetry === "enabled") {
       await runtime.stop();
-      if (!isQuitting()) await restart();
+      if (!isQuitting()) restart();
       if (isQuitting()) return QUITTING;
       [result, telemetry] = await connectChecked();
     }

@@ -79,7 +79,7 @@ export function connectToRuntime(
     protocolClientName: app.protocolClientName,
     stopOwnRuntime: runtime.stop,
     async restartOwnRuntime() {
-      await runtime.restart();
+      runtime.restart();
       await store.reconnect();
     },
     openExternal: shell.openExternal,

@@ -39,7 +39,7 @@ export function followUpdates(
   let last: UpdateStatus | undefined;
   const resume = async () => {
     quit.cancel();
-    await runtime.restart();
+    runtime.restart();
     quitAfterStop.reset();
     await connection.reconnect();
   };

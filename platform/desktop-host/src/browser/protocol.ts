@@ -48,7 +48,6 @@ export interface PausedRequest {
     readonly url: string;
     readonly method: string;
     readonly headers: Readonly<Record<string, string>>;
-    readonly hasPostData?: boolean;
     readonly postDataEntries?: readonly { readonly bytes?: string }[];
   };
   readonly frameId: string;
