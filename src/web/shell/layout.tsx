@@ -1,8 +1,10 @@
-import { memo, useEffect, useState } from "react";
+import { memo, useEffect, useRef, useState } from "react";
 import { AccountOfflineBar } from "../account/offline-bar";
 import { useCriticalReady } from "../report/traces";
 import { navigate, subscribeRoute, useRoute } from "../router/router";
 import { rereadRecordTables } from "../stores/record-tables";
+import { focusableElements } from "../ui/focus";
+import { useKeptFocus } from "../ui/kept-focus";
 import { useStableCallback } from "../ui/stable-callback";
 import { onNarrowWindowChange, useNarrowWindow, useWidePanel } from "../ui/window-size";
 import { CenteredBelowTitleBar, TitleBarDragArea, WindowControls } from "../window/chrome";
@@ -62,6 +64,8 @@ export function MainLayout() {
   const screen = appScreen(useShellState());
   const sidebar = useSidebarState();
   const showsApp = screen.kind === "app";
+  const notice = useRef<HTMLDivElement>(null);
+  useKeptFocus(screen.kind, () => focusableElements(notice.current)[0]);
   useCriticalReady(showsApp || screen.kind === "firstRun");
   const { platform, maximised, control } = useWindowControls(showsApp && !sidebar.expanded, (command) =>
     runMenuCommand(command, model.newChat, {
@@ -86,7 +90,7 @@ export function MainLayout() {
       ) : (
         <>
           <TitleBarDragArea platform={platform} />
-          <div className="relative min-h-0 flex-1">
+          <div ref={notice} className="relative min-h-0 flex-1">
             <CenteredBelowTitleBar>
               <AppStateSwitch screen={screen} />
             </CenteredBelowTitleBar>
