@@ -128,8 +128,9 @@ interface TitleBarDragAreaProps {
   readonly className?: string;
 }
 
-/** The strip by which a person moves the window. */
+/** The strip by which a person moves the window. In a browser it would only lie over what is to be pressed. */
 export function TitleBarDragArea({ platform, className = "" }: TitleBarDragAreaProps) {
+  if (platform === "none") return null;
   return (
     <div
       data-title-bar-drag
