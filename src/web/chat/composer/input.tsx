@@ -34,6 +34,7 @@ export function ComposerInput(props: ComposerProps) {
   const isReadOnly = useReadOnly();
   const disabled = (props.disabled ?? false) || isReadOnly;
   const hintId = useId();
+  const placeholderId = useId();
   const field = useRef<HTMLTextAreaElement>(null);
   const box = useComposerFocus(disabled);
   const blocked = disabled || sendDisabled || pendingLabel !== undefined || value.trim() === "";
@@ -54,22 +55,33 @@ export function ComposerInput(props: ComposerProps) {
         data-toast-floor
         className="flex items-end gap-space-4 rounded-xl border border-control bg-surface p-space-4 transition-colors duration-(--duration-fast) ease-out focus-within:border-focus-ring"
       >
-        <textarea
-          ref={(node) => {
-            field.current = node;
-          }}
-          dir="auto"
-          rows={1}
-          value={value}
-          disabled={disabled}
-          placeholder={props.placeholder}
-          aria-label={props.label}
-          aria-describedby={hintId}
-          onChange={({ target }) => props.onChange(target.value)}
-          onBlur={props.onBlur}
-          onKeyDown={keySend}
-          className="field-sizing-content my-[calc((var(--spacing-control)-var(--spacing-composer-line))/2)] max-h-[calc(8*var(--spacing-composer-line))] min-w-0 flex-1 resize-none overflow-y-auto bg-transparent px-space-10 text-body text-primary leading-composer-line outline-none placeholder:truncate placeholder:text-secondary disabled:cursor-not-allowed pointer-coarse:text-field-touch"
-        />
+        <div className="relative my-[calc((var(--spacing-control)-var(--spacing-composer-line))/2)] flex min-w-0 flex-1 text-body leading-composer-line pointer-coarse:text-field-touch">
+          {/* A text area cannot shorten a placeholder of its own. */}
+          {value === "" && (
+            <span
+              id={placeholderId}
+              aria-hidden="true"
+              className="pointer-events-none absolute inset-x-space-10 truncate text-secondary"
+            >
+              {props.placeholder}
+            </span>
+          )}
+          <textarea
+            ref={(node) => {
+              field.current = node;
+            }}
+            dir="auto"
+            rows={1}
+            value={value}
+            disabled={disabled}
+            aria-label={props.label}
+            aria-describedby={`${placeholderId} ${hintId}`}
+            onChange={({ target }) => props.onChange(target.value)}
+            onBlur={props.onBlur}
+            onKeyDown={keySend}
+            className="field-sizing-content max-h-[calc(8*var(--spacing-composer-line))] min-w-0 flex-1 resize-none overflow-y-auto bg-transparent px-space-10 text-primary outline-none disabled:cursor-not-allowed"
+          />
+        </div>
         <SendButton
           label={pendingLabel ?? sendLabel}
           title={props.sendTitle}

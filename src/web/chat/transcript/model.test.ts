@@ -144,11 +144,11 @@ describe("requests", () => {
   const permissionsOf = (steps: readonly Step[], input: Partial<TranscriptInput> = {}) =>
     buildTranscript(inputOf(eventsOf(steps), input)).turns.flatMap(({ permissions }) => permissions);
 
-  it("marks the one to answer now, and counts those behind it", () => {
+  it("marks the one to answer now, counts those behind it, and tells when the others were answered", () => {
     const steps = [ask(1), ask(2), ask(3), answer(1, "allow")];
     expect(permissionsOf(steps, { openRequestId: `req_${uuid(2)}` })).toMatchObject([
-      { decision: "allow", pending: false },
-      { decision: null, pending: true, waiting: 1 },
+      { decision: "allow", pending: false, at: 4000 },
+      { decision: null, pending: true, waiting: 1, at: 2000 },
       { decision: null, pending: false },
     ]);
   });

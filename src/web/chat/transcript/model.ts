@@ -221,6 +221,7 @@ export interface PermissionRecord {
   readonly helper: boolean;
   /** Mivo said no, because the work had already finished. */
   readonly settled: boolean;
+  /** When it was answered; until then, when it was asked. */
   readonly at: number;
   /** Only for questions of the Runtime. */
   readonly native?: NativeQuestion;

@@ -46,8 +46,8 @@ function permissionItems(
     const tool = request.tool || (call?.tool ?? "");
     const input = request.input || (call?.input ?? "");
     const resolution = context.resolutions.get(requestId);
-    const resolved = resolution?.type === "permission_resolved" ? resolution.payload : undefined;
-    const decision = resolved?.decision ?? recordedDecision(requestId, call, decisions);
+    const answer = resolution?.type === "permission_resolved" ? resolution : undefined;
+    const decision = answer?.payload.decision ?? recordedDecision(requestId, call, decisions);
     const instead = insteadText(sessionId, requestId, decision);
     const echoed = instead !== null && (instead.echoed || isSentAfter(seq, instead.text, events));
     const settled = decision === "deny" && sessionId !== undefined && isSettledRequest(requestId);
@@ -67,22 +67,13 @@ function permissionItems(
         input,
       };
     });
-    const parts = [
-      described,
-      call?.callId,
-      decision,
-      instead,
-      echoed,
-      settled,
-      request.forHelper,
-      resolved?.by,
-    ];
+    const parts = [described, call?.callId, decision, instead, echoed, settled, request.forHelper, answer];
     const permission = context.memory.permissions(
       source,
       parts,
       (): PermissionRecord => ({
         ...described,
-        ...(resolved?.by === "parent" && { parentAnswered: true }),
+        ...(answer?.payload.by === "parent" && { parentAnswered: true }),
         ...(folderConfirmation && { folderConfirmation }),
         ...(limitId !== undefined && { limitId }),
         requestId,
@@ -93,7 +84,7 @@ function permissionItems(
         waiting: 0,
         helper: request.forHelper,
         settled,
-        at,
+        at: answer?.at ?? at,
       }),
     );
     return { seq, permission };

@@ -1,7 +1,7 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../../../ui/button";
-import { focusElement } from "../../../ui/focus";
 import { Icon } from "../../../ui/icon";
+import { useKeptFocus } from "../../../ui/kept-focus";
 import { NavLink } from "../../../ui/nav-link";
 import { ShieldNote } from "../../../ui/shield-note";
 import { Disclosure, RawText } from "../disclosure";
@@ -92,14 +92,13 @@ interface InsteadReplyProps {
 export function InsteadReply({ action, disabled = false }: InsteadReplyProps) {
   const [written, setWritten] = useState<string | null>(null);
   const field = useRef<HTMLInputElement>(null);
-  const isOpen = written !== null;
-  useEffect(() => {
-    if (isOpen) focusElement(field.current);
-  }, [isOpen]);
+  const opener = useRef<HTMLButtonElement>(null);
+  useKeptFocus(written !== null, () => field.current ?? opener.current);
 
-  if (!isOpen)
+  if (written === null)
     return (
       <BaseButton
+        ref={opener}
         track="chat.permission.instead"
         disabled={disabled}
         onClick={() => setWritten("")}
@@ -118,7 +117,7 @@ export function InsteadReply({ action, disabled = false }: InsteadReplyProps) {
     send();
   };
   return (
-    <div className="flex basis-full flex-wrap items-center gap-space-8">
+    <div className="flex min-w-0 basis-full flex-wrap items-center gap-space-8">
       <input
         ref={field}
         type="text"
@@ -127,7 +126,7 @@ export function InsteadReply({ action, disabled = false }: InsteadReplyProps) {
         placeholder={action.placeholder}
         onChange={({ target }) => setWritten(target.value)}
         onKeyDown={sendOnEnter}
-        className="h-control min-w-0 flex-1 rounded-md border border-control bg-surface px-space-14 text-body placeholder:text-secondary phone:basis-full pointer-coarse:text-field-touch"
+        className="h-control min-w-0 flex-1 text-ellipsis rounded-md border border-control bg-surface px-space-14 text-body placeholder:text-secondary phone:basis-full pointer-coarse:text-field-touch"
       />
       <Button
         variant="primary"
