@@ -70,11 +70,14 @@ function decoded(path: string): string {
 
 // Texts
 
-const URLS = /\b(?:https?|file|app|mivo):\/\/[^\s"'<>]+/gi;
+const URLS = /(?:https?|file|app|mivo):\/\/[^\s"'<>]+?(?=\\[nrt]|[\s"'<>]|$)/gi;
 /** Characters of addresses and their results that are remembered for one text. */
 const URL_MEMORY = 16_384;
 
-const LABELLED = new RegExp(`(^|[\\s{"',([])([\\w-]*${CREDENTIAL_NAME})([ \\t]*[:=]+>?[ \\t]*)`, "gim");
+const LABELLED = new RegExp(
+  `(^|[\\s{"',([]|\\\\[nrt])([\\w-]*${CREDENTIAL_NAME})([ \\t]*[:=]+>?[ \\t]*)`,
+  "gim",
+);
 /** What stands without quotes may have blanks in it, and ends where the text around it goes on. */
 const BARE_VALUE = /(?:\[redacted[^\]\n]*\])?[^\r\n,;}\]"'\\]*(?:\\+(?![\\"'nrt])[^\r\n,;}\]"'\\]*)*/y;
 const MARKS = /\[redacted[^\]\n]*\]|‹secret[^›\n]*›/g;

@@ -1,5 +1,5 @@
 import { CREDENTIAL_NAME } from "./credential-names";
-import { bareEnd, headerEnd, matchEnd, quotedEnd, replaceValues } from "./value-end";
+import { AFTER_ESCAPE, bareEnd, headerEnd, matchEnd, quotedEnd, replaceValues } from "./value-end";
 
 // Which variables, flags and addresses carry credentials, and the secrets that this process was told to remember.
 // The text functions take the marker that stands for what they remove.
@@ -45,7 +45,7 @@ export function isPlainAssignmentPath(value: string): boolean {
 }
 
 /** Where a name begins that is not glued to other text; a line break may be an escape. */
-const NAME_START = String.raw`(?:(?<![?&A-Za-z0-9_\\])|(?<=\\[nrt]))`;
+const NAME_START = String.raw`(?:(?<![?&A-Za-z0-9_\\])|${AFTER_ESCAPE})`;
 /** An empty value ends with its line; the next line is a variable of its own. */
 const VARIABLE = new RegExp(`${NAME_START}([A-Z_][A-Z0-9_]*)([ \\t]*(?:=|:(?![\\\\/]))[ \\t]*)`, "g");
 const BARE_VALUE = /[^\s,;}\]]+/y;
@@ -192,7 +192,7 @@ export const redactRememberedSentrySecrets = (text: string): string => replaceRe
 // Addresses without a host, as in the log line of a request
 
 /** A query; what is before it is looked at backwards from the question mark, once. */
-const RELATIVE_QUERY = /\?(?<=(?:^|[\s("'=])([^\s"'<>?#:=]*)\?)([^\s"'<>#]*)/g;
+const RELATIVE_QUERY = /\?(?<=(?:^|[\s("'=])([^\s"'<>?#:=]*)\?)([^\s"'<>#]*?)(?=\\[nrt]|[\s"'<>#]|$)/g;
 
 /** Hides the values in the query of a relative address, and keeps its keys. */
 export const scrubRelativeUrlQueries = (text: string, marker: string): string =>

@@ -99,7 +99,7 @@ function textScrub({ home, environment, rememberedText }: DiagnosticPrivacySourc
 }
 
 const LABEL = new RegExp(
-  `(^|[\\s{"',])([\\w-]*${CREDENTIAL_NAME})\\\\*["']?(?!\\s*[:=]\\s*\\\\*["']?‹secret›)[ \\t]*[:=]>?[ \\t]*`,
+  `(^|[\\s{"',]|\\\\[nrt])([\\w-]*${CREDENTIAL_NAME})\\\\*["']?(?!\\s*[:=]\\s*\\\\*["']?‹secret›)[ \\t]*[:=]>?[ \\t]*`,
   "gim",
 );
 
@@ -112,7 +112,7 @@ const scrubLabels: Scrub = (text) =>
 // Addresses keep where they lead, and the names of what they pass on
 
 /** The scheme is looked at backwards from the colon, once. */
-const URL_REST = /:\/\/(?<=(\b[a-z][a-z0-9+.-]*):\/\/)[^\s"'<>]+/gi;
+const URL_REST = /:\/\/(?<=(\b[a-z][a-z0-9+.-]*):\/\/)[^\s"'<>]+?(?=\\[nrt]|[\s"'<>]|$)/gi;
 
 function scrubUrls(text: string, scrub: Scrub): string {
   let scrubbed = "";

@@ -1,12 +1,13 @@
 import { escapePattern, jsonEscaped } from "./credential-policy";
+import { AFTER_ESCAPE } from "./value-end";
 
 // What tells who the person is, or whom they work for: folder names, the home directory, e-mail addresses.
 
 const CLAUDE_PROJECT_DIR =
-  /((?<![\w.-])\.claude[\\/]+projects[\\/]+)(?:[a-z0-9-](?:[a-z0-9 -]|%20)*(?=[\\/"'\r\n]|$)|(?:[a-z0-9-]|%20)+)/gi;
+  /((?:(?<![\w.-])|(?<=\\[nrt]))\.claude[\\/]+projects[\\/]+)(?:[a-z0-9-](?:[a-z0-9 -]|%20)*(?=[\\/"'\r\n]|$)|(?:[a-z0-9-]|%20)+)/gi;
 /** A Windows path that became the name of a folder, with dashes for what a name cannot hold. */
 const ENCODED_USERS_PATH =
-  /(?<![\w.-])[a-z]--users-(?:[a-z0-9-]|%20)+(?:(?<=-onedrive) +- +(?:[a-z0-9-]|%20| +(?=[a-z0-9%])(?![a-z]--))*)?/gi;
+  /(?:(?<![\w.-])|(?<=\\[nrt]))[a-z]--users-(?:[a-z0-9-]|%20)+(?:(?<=-onedrive) +- +(?:[a-z0-9-]|%20| +(?=[a-z0-9%])(?![a-z]--))*)?/gi;
 const ENCODED_ONEDRIVE = /OneDrive(?<=-OneDrive)-{3,}(?:[a-z0-9-]|%20)+/gi;
 /** OneDrive's folder for an organisation, whose name follows. */
 const ONEDRIVE_FOLDER =
@@ -45,12 +46,12 @@ function patternsOf(home: string): readonly RegExp[] {
   return [
     ...(profiles === "" ? [] : [new RegExp(`${shortForm}[^\\\\/~\\s]{1,6}~\\d+`, "gi")]),
     ...[...new Set(paths)].map((path) => new RegExp(escapePattern(path), "gi")),
-    new RegExp(`(?<![\\w.-])${folderName}(?![A-Za-z0-9])`, "gi"),
+    new RegExp(`(?:(?<![\\w.-])|${AFTER_ESCAPE})${folderName}(?![A-Za-z0-9])`, "gi"),
   ];
 }
 
 const EMAIL =
-  /(?<![\p{L}\p{N}\p{M}._%+-])[\p{L}\p{N}\p{M}._%+-]+@[\p{L}\p{N}\p{M}-]+(?:\.[\p{L}\p{N}\p{M}-]+)*\.[\p{L}\p{M}]{2,}/gu;
+  /(?:(?<=\\[nrt])|(?<![\p{L}\p{N}\p{M}._%+-])(?!(?<=\\)[nrt]))[\p{L}\p{N}\p{M}._%+-]+@[\p{L}\p{N}\p{M}-]+(?:\.[\p{L}\p{N}\p{M}-]+)*\.[\p{L}\p{M}]{2,}/gu;
 
 /** Replaces every e-mail address but the person's own. */
 export function replaceEmails(text: string, marker: string, own?: string | null): string {

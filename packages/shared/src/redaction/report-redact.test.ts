@@ -20,6 +20,7 @@ it.each<[text: string, redacted: string]>([
   ["Authorization: Basic YW5h\nAccept: */*", "Authorization: [redacted]\nAccept: */*"],
   ["GET /search?q=cats&page=2 200", "GET /search?q=[redacted]&page=[redacted] 200"],
   [`echo $? \${HOME?unset} really?`, `echo $? \${HOME?unset} really?`],
+  ['{"msg":"to\\tbob@example.com"}', '{"msg":"to\\t[email]"}'],
   ["from Ana@Example.org to bob@example.org", "from Ana@Example.org to [email]"],
 ])("redacts %s", (text, redacted) => {
   expect(redact(text)).toBe(redacted);

@@ -8,7 +8,7 @@ import {
 import { scrubLabelledSecrets } from "./labelled-secrets";
 import { redactHome, redactUserFolders, replaceEmails } from "./personal-text";
 import { replaceAwsSecrets, replacePrivateKeys, replaceTokens } from "./secret-shapes";
-import { bareEnd, matchEnd, quotedEnd, replaceValues } from "./value-end";
+import { AFTER_ESCAPE, bareEnd, matchEnd, quotedEnd, replaceValues } from "./value-end";
 
 // Free text of a report (logs, configuration, error output, messages) as it may leave the computer.
 
@@ -29,11 +29,11 @@ type RedactionRule = (text: string, isOneValue: boolean) => string;
 const BLANK = String.raw` \u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff`;
 
 /** A header by its name, in a line, a record or a list of names and values. */
-const CREDENTIAL_HEADER = String.raw`(?<![\w-])((?:(?:proxy[-_]?)?authorization|(?:set-)?cookie)(?:["']?\s*[:=]\s*["']?|(\\*["'])\s*,\s*\2))`;
+const CREDENTIAL_HEADER = String.raw`(?:(?<![\w-])|${AFTER_ESCAPE})((?:(?:proxy[-_]?)?authorization|(?:set-)?cookie)(?:["']?\s*[:=]\s*["']?|(\\*["'])\s*,\s*\2))`;
 const HEADER_ON_LINE = new RegExp(`${CREDENTIAL_HEADER}[^\\r\\n"',]*[^\\r\\n"',\\\\]`, "gi");
 const HEADER = new RegExp(`${CREDENTIAL_HEADER}[^"',]*[^"',\\\\]`, "gi");
 
-const BEARER = /\b(Bearer)\s+[A-Za-z0-9._~+/=-]+/g;
+const BEARER = new RegExp(String.raw`(?:\b|${AFTER_ESCAPE})(Bearer)\s+[A-Za-z0-9._~+/=-]+`, "g");
 
 /** The user part of an address; the name may be missing. */
 const URL_USER_ON_LINE = /(?<=[a-z0-9+.-]:\/\/)[^\s/:@"'<>]*:[^\s/"'<>]*@/gi;
@@ -54,7 +54,7 @@ export const RULES: readonly RedactionRule[] = [
   (text) => scrubLabelledSecrets(text, "[redacted]"),
 ];
 
-const VARIABLE = /(?:\b|(?<=\\[nrt]))([A-Z_][A-Z0-9_]*)[ \t]*=[ \t]*/g;
+const VARIABLE = new RegExp(String.raw`(?:\b|${AFTER_ESCAPE})([A-Z_][A-Z0-9_]*)[ \t]*=[ \t]*`, "g");
 const BARE_ON_LINE = /[^\s,;}]+/y;
 const BARE = new RegExp(`[^${BLANK}]+`, "y");
 

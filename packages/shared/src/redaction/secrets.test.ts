@@ -13,10 +13,11 @@ const roads: readonly [string, (text: string) => string][] = [
   ["a record", (text) => redactJsonText([text, { text }], redact)],
 ];
 
-/** A text as it stands, in a line of JSON, in JSON inside such a line, and indented inside a JSON string. */
+/** A text as it stands, in JSON alone and behind others, in JSON inside that, and indented inside a JSON string. */
 const writtenForms = (text: string) => {
   const line = JSON.stringify({ msg: text });
-  return [text, line, JSON.stringify({ line }), JSON.stringify(JSON.stringify({ msg: text }, null, 2))];
+  const last = JSON.stringify({ msg: `GET /p?a=b\n${text}` });
+  return [text, line, last, JSON.stringify({ line }), JSON.stringify(JSON.stringify({ msg: text }, null, 2))];
 };
 
 const samples = String.raw`
@@ -49,6 +50,9 @@ password=9hunter2
 password: hunter2
 api_keys = ["a", "hunter2"]
 Bearer hunter2.a-b
+Authorization: Basic hunter2
+Cookie: a=b; c=hunter2
+sk-hunter2abc
 `
   .trim()
   .split("\n");

@@ -1,9 +1,11 @@
 import { CREDENTIAL_NAME, isMeasure } from "./credential-names";
-import { jsonValueEnd, replaceValues } from "./value-end";
+import { AFTER_ESCAPE, jsonValueEnd, replaceValues } from "./value-end";
 
 /** A credential's header with its value, written out in a line of text. */
-export const INLINE_CREDENTIAL_HEADER =
-  /(?<![\w-])(?:authorization|proxy[-_]?authorization|cookies?|set[-_]?cookie)\s*:\s*[^\r\n]+/gi;
+export const INLINE_CREDENTIAL_HEADER = new RegExp(
+  String.raw`(?:(?<![\w-])|${AFTER_ESCAPE})(?:authorization|proxy[-_]?authorization|cookies?|set[-_]?cookie)\s*:\s*[^\r\n]+`,
+  "gi",
+);
 
 /** The name of a field, or the first of the two items of a header, up to the value. */
 const CREDENTIAL_KEY = new RegExp(

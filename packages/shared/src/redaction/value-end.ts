@@ -1,6 +1,9 @@
 // Where a value inside a text ends. Written out by hand: a regular expression that walks a quoted text with escapes
 // keeps a note for every character, and runs out of room on a long one.
 
+/** Stands before what begins behind a line break or a tab that was written as an escape, and not with its letter. */
+export const AFTER_ESCAPE = String.raw`(?<=\\[nrt])`;
+
 /**
  * The end of a quoted text that began before `start`. `outerEscapes` is the number of backslashes before its opening
  * quote: 0 in plain JSON, 1 in JSON inside a JSON string, 3 one level deeper. Without a closing quote the text runs
