@@ -141,7 +141,7 @@ export function Radio({
   inputClassName = "mivo-radio",
 }: RadioProps) {
   return (
-    <label className={`flex cursor-pointer items-center gap-space-8 ${className}`}>
+    <label className={`mivo-touch flex cursor-pointer items-center gap-space-8 ${className}`}>
       <input
         type="radio"
         name={name}

@@ -143,7 +143,7 @@ export function BreadcrumbTrail({
               track={ancestor.track}
               onClick={ancestor.onClick}
               title={ancestor.label}
-              className="flex min-h-control min-w-0 items-center text-secondary underline-offset-2 hover:text-primary hover:underline focus-visible:text-primary focus-visible:underline"
+              className="mivo-touch flex min-h-control min-w-0 items-center text-secondary underline-offset-2 hover:text-primary hover:underline focus-visible:text-primary focus-visible:underline"
             >
               <span className="truncate">{ancestor.label}</span>
             </NavLink>

@@ -73,7 +73,7 @@ function ChatLink({ title, href, kind, className }: ChatLinkProps) {
       href={href}
       track="shell.open.chat"
       title={title}
-      className="flex min-w-0 items-center gap-space-6 rounded-sm font-semibold text-small hover:underline"
+      className="mivo-touch flex min-w-0 items-center gap-space-6 rounded-sm font-semibold text-small hover:underline"
     >
       {kind === "scheduled" && <Icon name="clock" size={13} className="text-secondary" />}
       <span className={`min-w-0 ${className}`}>{title}</span>

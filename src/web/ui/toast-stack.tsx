@@ -68,7 +68,7 @@ function ToastView({ toast, actionAvailable }: ToastViewProps) {
                   dismissToast(toast.id);
                   action.onClick();
                 }}
-                className={LINK_BUTTON_CLASSES}
+                className={`pointer-coarse:min-h-control-lg ${LINK_BUTTON_CLASSES}`}
               >
                 {text(action.label, action.values)}
               </BaseButton>
