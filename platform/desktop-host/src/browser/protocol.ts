@@ -112,7 +112,7 @@ export interface Commands {
   "Page.enable"(): void;
   "Page.getNavigationHistory"(): {
     readonly currentIndex: number;
-    readonly entries: readonly { readonly id: number }[];
+    readonly entries: readonly { readonly id: number; readonly url: string }[];
   };
   "Page.navigate"(params: { url: string }): { readonly loaderId?: string; readonly errorText?: string };
   "Page.navigateToHistoryEntry"(params: { entryId: number }): void;

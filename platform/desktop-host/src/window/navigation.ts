@@ -22,6 +22,8 @@ export function watchNavigation(
   events: Emitter<PageEvents>,
   scheme: Scheme,
   addresses: Addresses,
+  /** What must be in place before a document comes. */
+  ready: () => Promise<unknown>,
 ): Navigation {
   /** Who last asked for a frame's next document: the root frame of the process that told of it. */
   const initiators = new Map<string, string>();
@@ -51,6 +53,7 @@ export function watchNavigation(
       if (isRefused(paused, isMainFrame, url))
         return session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       events.emit("did-start-navigation", { url, isMainFrame, isSameDocument: false });
+      await ready();
     }
     if (!scheme.answer(session, paused)) await session.send("Fetch.continueRequest", { requestId });
   };

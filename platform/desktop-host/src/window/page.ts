@@ -54,7 +54,7 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
   const { connection, addresses, channels, scheme } = parts;
   const events = createEmitter<PageEvents>();
   const frames = createFrames(addresses, parts.onChange);
-  const navigation = watchNavigation(targetId, frames, events, scheme, addresses);
+  const navigation = watchNavigation(targetId, frames, events, scheme, addresses, () => ready);
   let destroyed = false;
   let accelerators: readonly string[] = [];
 
@@ -116,11 +116,16 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
     session.send("Runtime.enable"),
   ]);
   prepared.catch(ignoreGone);
+  let ready: Promise<unknown> = prepared;
 
   const load = async (url: string) => {
-    await Promise.all([prepared, parts.settlePermissions(url)]);
+    ready = Promise.all([prepared, parts.settlePermissions(url)]);
     navigation.expect();
-    const { loaderId, errorText } = await session.send("Page.navigate", { url: addresses.toBrowser(url) });
+    // Chromium starts the page's process meanwhile: only the document waits.
+    const [{ loaderId, errorText }] = await Promise.all([
+      session.send("Page.navigate", { url: addresses.toBrowser(url) }),
+      ready,
+    ]);
     // The page was left, or closed, before it came.
     if (errorText === "net::ERR_ABORTED") return;
     if (errorText) throw new Error(`${url} could not be loaded: ${errorText}`);
@@ -224,8 +229,9 @@ function followHistory(session: Session, events: Emitter<PageEvents>) {
   let back: number | undefined;
   const update = async () => {
     const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
-    // The first entry is what Chromium itself started with.
-    back = currentIndex > 1 ? entries[currentIndex - 1]?.id : undefined;
+    const previous = entries[currentIndex - 1];
+    // What Chromium itself started with may still stand before the page.
+    back = previous?.url.startsWith("data:") ? undefined : previous?.id;
   };
   const changed = () => void update().catch(ignoreGone);
   events.on("did-finish-load", changed);
