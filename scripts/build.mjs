@@ -2,12 +2,22 @@
 // the page with Rolldown.
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
 const nodeBundle = (input, output) => ({ input, output, format: "esm", platform: "node" });
+
+/**
+ * What starts at once lies in a file of its own, and Chromium starts before Node has read the rest. That is one file
+ * too, read right away: a program that runs must not find the parts of a newer build later on.
+ */
+const IN_HALVES = {
+  chunkFileNames: "[name].js",
+  strictExecutionOrder: true,
+  codeSplitting: { groups: [{ name: "start", tags: ["$initial"], priority: 1 }, { name: "continue" }] },
+};
 
 /** A target is built again when a file below its sources changed. */
 const TARGETS = [
@@ -23,7 +33,7 @@ const TARGETS = [
     result: "dist/main/main.js",
     build: () =>
       buildScripts([
-        nodeBundle("src/main/main.ts", "dist/main/main.js"),
+        { ...nodeBundle("src/main/main.ts", "dist/main/main.js"), split: IN_HALVES },
         { input: "src/bridge/index.ts", output: "dist/main/bridge.cjs", format: "cjs", platform: "browser" },
       ]),
   },
@@ -85,7 +95,7 @@ async function buildPage() {
 async function buildScripts(bundles) {
   const { rolldown } = await import("rolldown");
   await Promise.all(
-    bundles.map(async ({ input, output, format, platform }) => {
+    bundles.map(async ({ input, output, format, platform, split }) => {
       const bundle = await rolldown({
         input: join(root, input),
         platform,
@@ -96,9 +106,12 @@ async function buildScripts(bundles) {
       });
       const inNode = platform === "node";
       await bundle.write({
-        ...{ file: join(root, output), format, sourcemap: inNode, minify: !inNode },
+        dir: join(root, dirname(output)),
+        entryFileNames: basename(output),
+        ...{ format, sourcemap: inNode, minify: !inNode },
         // What is imported late still lies in the one file, and runs only then.
         codeSplitting: false,
+        ...split,
       });
       await bundle.close();
     }),
