@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium } from "playwright-core";
@@ -110,9 +110,7 @@ it("shows all of an answer once, though the page was loaded anew in its middle",
 });
 
 it("delivers a message once that was written while the Runtime was gone", async () => {
-  const entries = await readdir(folder, { recursive: true });
-  const record = entries.find((name) => name.endsWith("daemon.json")) ?? "";
-  process.kill(JSON.parse(await readFile(join(folder, record), "utf8")).pid, "SIGKILL");
+  await mivo.killRuntime();
   await write("say Still here");
   await expect
     .poll(

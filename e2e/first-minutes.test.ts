@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, delimiter, join } from "node:path";
+import { delimiter, join } from "node:path";
 import { promisify } from "node:util";
 import { type Browser, chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
@@ -67,8 +67,7 @@ it("leads from the settings to a first teammate, though the Runtime dies meanwhi
   await mivo.page.getByRole("button", { name: "Add teammate" }).click();
   await mivo.page.getByRole("textbox", { name: "Name" }).fill("Cassandra");
 
-  const record = (await files()).find((file) => basename(file) === "daemon.json") ?? "";
-  process.kill(JSON.parse(await readFile(record, "utf8")).pid, "SIGKILL");
+  await mivo.killRuntime();
   const startChat = mivo.page.getByRole("button", { name: "Start chat" });
   const isAdded = async () => {
     if (await startChat.isVisible()) await startChat.click({ timeout: 500 }).catch(() => {});

@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { type ControlClient, connectControl } from "../platform/desktop-host/src/control-client";
+import { readDaemonRecord } from "../platform/runtime/src/daemon/daemon-record";
 import type {} from "../src/web/runtime/bridge";
 
 const root = join(import.meta.dirname, "..");
@@ -15,6 +16,10 @@ export interface RunningMivo {
   readonly desktop: ControlClient;
   /** Everything the application wrote to its output so far. */
   output(): string;
+  /** Where its Runtime keeps everything. */
+  runtimeFolder(): Promise<string>;
+  /** Ends its Runtime at once, as a crash would. */
+  killRuntime(): Promise<void>;
   /** The exit code, once the application has ended. */
   readonly exited: Promise<number | null>;
   stop(): Promise<void>;
@@ -57,6 +62,17 @@ export async function startMivo({
   for (const stream of [host.stdout, host.stderr]) stream.on("data", (text) => (output += text));
   const exited = new Promise<number | null>((resolve) => host.once("exit", resolve));
 
+  const runtimeFolder = async () => {
+    const installations = join(folder, "app-data");
+    const [installation = ""] = await readdir(installations);
+    return join(installations, installation, "runtime");
+  };
+  const killRuntime = async () => {
+    const record = readDaemonRecord(await runtimeFolder());
+    if (!record) throw new Error("There is no Runtime.");
+    process.kill(record.pid, "SIGKILL");
+  };
+
   let desktop: ControlClient | undefined;
   let browser: Browser | undefined;
   const stop = async () => {
@@ -78,7 +94,7 @@ export async function startMivo({
     const page = browser.contexts().flatMap((context) => context.pages())[0];
     if (!page) throw new Error("Mivo opened no window.");
     await page.waitForSelector("#root > *");
-    return { page, desktop, output: () => output, exited, stop };
+    return { page, desktop, output: () => output, runtimeFolder, killRuntime, exited, stop };
   } catch (error) {
     await stop();
     throw new Error(`Mivo did not start.\n${output}`, { cause: error });
@@ -96,7 +112,7 @@ async function untilReady<T>(
   attempt: () => Promise<T>,
   output: () => string,
 ): Promise<T> {
-  const deadline = Date.now() + 30_000;
+  const deadline = Date.now() + 60_000;
   for (;;) {
     try {
       return await attempt();

@@ -35,8 +35,9 @@ it("lets a person work with the real OpenCode", { timeout: 120_000 }, async () =
     await write(`tool write ${JSON.stringify({ filePath: "plan.md", content: "Water the plants" })}`);
     await page.getByText("The tool answered:").waitFor({ timeout: 60_000 });
     await page.getByRole("button", { name: "Created or changed 1 file" }).waitFor();
-    const made = (await readdir(folder, { recursive: true })).find((path) => basename(path) === "plan.md");
-    expect(await readFile(join(folder, made ?? ""), "utf8")).toBe("Water the plants");
+    const runtime = await mivo.runtimeFolder();
+    const made = (await readdir(runtime, { recursive: true })).find((path) => basename(path) === "plan.md");
+    expect(await readFile(join(runtime, made ?? ""), "utf8")).toBe("Water the plants");
   } finally {
     await mivo.stop();
     await Promise.all([browser.close(), services.close(), model.close()]);

@@ -1,6 +1,6 @@
-import { mkdtemp, readdir, rm } from "node:fs/promises";
+import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, dirname, join } from "node:path";
+import { join } from "node:path";
 import { ConnectionSchema } from "@mivo/shared/bridge/contract";
 import { ChatSchema } from "@mivo/shared/records/chat";
 import { chromium, type Page } from "playwright-core";
@@ -155,14 +155,12 @@ export async function measureSpeed(): Promise<void> {
     await mivo.page.keyboard.press("Enter");
     await mivo.page.getByText("Hello there", { exact: true }).waitFor();
 
-    const files = await readdir(folder, { recursive: true });
-    const store = files.find((path) => basename(path) === "store.db") ?? "";
     const runtime = await connectRuntime(mivo);
     const { records } = await runtime.call("records_list", { collection: "chats" });
     const like = ChatSchema.parse((records as { value: unknown }[])[0]?.value);
     const chats = new Map<number, string>();
     for (const turns of LENGTHS)
-      chats.set(turns, await addLongChat(runtime, dirname(join(folder, store)), like, turns));
+      chats.set(turns, await addLongChat(runtime, await mivo.runtimeFolder(), like, turns));
     await runtime.client.close();
 
     await measureChats(mivo, chats);

@@ -341,7 +341,7 @@ describe("a running application", () => {
     const metrics = (await page.evaluate(() => mivo.invoke("metrics"))) as ProcessMetric[];
     expect(metrics.map(({ type }) => type)).toEqual(expect.arrayContaining(["main", "page", "graphics"]));
     expect(metrics.every(({ memoryKb }) => memoryKb > 0)).toBe(true);
-    process.kill(metrics.find(({ type }) => type === "graphics")?.pid ?? 0, "SIGSEGV");
+    process.kill(metrics.find(({ type }) => type === "graphics")?.pid ?? Number.NaN, "SIGSEGV");
     await expect.poll(() => posted).toMatch(/name="who"\r\n\r\ntiny\r\n.*\r\nMDMP/s);
   });
 

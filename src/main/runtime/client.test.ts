@@ -71,7 +71,7 @@ describe("with a real Runtime", () => {
     await vi.waitFor(() => expect(changed).toHaveBeenCalledWith(expect.objectContaining({ id, version: 1 })));
     const epoch = client.tools.connectionEpoch();
 
-    process.kill((await readDaemonRecord(directory))?.pid ?? 0, "SIGKILL");
+    process.kill((await readDaemonRecord(directory))?.pid ?? Number.NaN, "SIGKILL");
     await vi.waitFor(() => expect(reopened).toHaveBeenCalledTimes(2));
     expect(connect).toHaveBeenCalledTimes(2);
     expect(client.tools.connectionEpoch()).toBeGreaterThan(epoch);
