@@ -2,7 +2,7 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { z } from "zod";
 import { markReloadedFrom, showLoopGuard } from "../runtime/app-updated";
 import {
-  type KeptDraftText,
+  type KeptDraftTexts,
   restoreKeptDraftText,
   textsNotSavedYet,
   unsavedDraftTexts,
@@ -42,8 +42,8 @@ async function keepUnsentTexts(): Promise<boolean> {
   }
 }
 
-function keepTexts(texts: ReadonlyMap<string, KeptDraftText>): void {
-  if (texts.size > 0) sessionStorage.setItem(KEPT_TEXT_KEY, JSON.stringify([...texts]));
+function keepTexts(texts: KeptDraftTexts): void {
+  if (texts.length > 0) sessionStorage.setItem(KEPT_TEXT_KEY, JSON.stringify(texts));
 }
 
 /** Keeps the last words typed before any reload: there is no time left to send them to the Runtime. */

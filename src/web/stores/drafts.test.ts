@@ -21,6 +21,7 @@ import {
   restoreKeptDraftText,
   setDraftAttachments,
   setDraftText,
+  textsNotSavedYet,
   unsavedDraftTexts,
 } from "./drafts";
 import { notifyRecordGone } from "./lifecycle";
@@ -136,9 +137,9 @@ it("keeps what was typed while the Runtime was gone, and saves it once it is bac
   setDraftText(id, "Before and after");
   expect(await flushDraft(id)).toBe(false);
   expect(currentDraft(id).text).toBe("Before and after");
-  expect(await unsavedDraftTexts(Promise.resolve())).toEqual(
-    new Map([[id, { text: "Before and after", baseline: "Before" }]]),
-  );
+  expect(await unsavedDraftTexts(Promise.resolve())).toEqual([
+    [id, { text: "Before and after", baseline: "Before" }],
+  ]);
   await connect();
   setRecordsTools(tools.client);
   await eventually(async () => expect(await storedText(id)).toBe("Before and after"));
@@ -255,6 +256,20 @@ it("restores a text over a reload unless the draft was changed elsewhere", () =>
   setDraftText(id, "Newer");
   restoreKeptDraftText(id, kept);
   expect(currentDraft(id).text).toBe("Newer");
+});
+
+it("restores what was typed while an earlier text was on its way to the Runtime", async () => {
+  const id = newChat();
+  setDraftText(id, "Sent");
+  const saved = flushDraft(id);
+  setDraftText(id, "Next");
+  await Promise.resolve();
+  const kept = textsNotSavedYet().filter(([draftId]) => draftId === id);
+  await saved;
+  // As after a reload: the page finds the text that arrived.
+  setDraftText(id, "Sent");
+  for (const [, text] of kept) restoreKeptDraftText(id, text);
+  expect(currentDraft(id).text).toBe("Next");
 });
 
 it("turns a sent message back into a draft", () => {

@@ -44,6 +44,8 @@ const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
 const saving = new Map<string, Draft>();
 /** The end of each draft's writes, which run one after another. */
 const writes = new Map<string, Promise<boolean>>();
+/** The text of the write that runs. */
+const writing = new Map<string, string>();
 /** Drafts edited before it was known what is stored of them. */
 const deferred = new Set<string>();
 /** Words that could not be saved before their account was left; they wait here until it is back. */
@@ -125,6 +127,7 @@ async function writeAfter(
 ): Promise<boolean> {
   await earlier;
   if (began !== epoch) return false;
+  writing.set(id, draft.text);
   const isSaved = await runRecordWrite(
     "drafts",
     id,
@@ -135,7 +138,9 @@ async function writeAfter(
     },
     { quiet: true },
   );
-  if (began !== epoch || saving.get(id) !== draft) return isSaved;
+  if (began !== epoch) return isSaved;
+  writing.delete(id);
+  if (saving.get(id) !== draft) return isSaved;
   writes.delete(id);
   // Where something newer overtook the write, the person goes on seeing what they typed.
   if (isSaved && !isSameDraft(storedDraft(id), draft)) return true;
@@ -220,6 +225,7 @@ onAppDataReset(() => {
   deferred.clear();
   saving.clear();
   writes.clear();
+  writing.clear();
   releaseLoadWaiters(false);
   edits.clear();
   attachmentPreviews.clear();
@@ -376,28 +382,27 @@ export async function appendToDraft(
 
 // Over a reload
 
-export interface KeptDraftText {
+interface KeptDraftText {
   readonly text: string;
   /** The stored text that it was typed over. */
   readonly baseline: string;
 }
 
+/** A draft stands here twice while a write of it runs: nobody can tell over which text the page will find it. */
+export type KeptDraftTexts = readonly (readonly [id: string, kept: KeptDraftText])[];
+
 /** Saves every draft; gives the texts that are still unsaved when that is done or the deadline is over. */
-export async function unsavedDraftTexts(
-  deadline: Promise<unknown>,
-): Promise<ReadonlyMap<string, KeptDraftText>> {
+export async function unsavedDraftTexts(deadline: Promise<unknown>): Promise<KeptDraftTexts> {
   await Promise.race([Promise.all([...edits.getSnapshot().keys()].map(flushDraft)), deadline]);
   return textsNotSavedYet();
 }
 
-export function textsNotSavedYet(): ReadonlyMap<string, KeptDraftText> {
-  const unsaved = new Map<string, KeptDraftText>();
-  for (const [id, { text }] of edits.getSnapshot()) {
-    const baseline = storedDraft(id).text;
-    if (text !== baseline) unsaved.set(id, { text, baseline });
-  }
-  return unsaved;
-}
+export const textsNotSavedYet = (): KeptDraftTexts =>
+  [...edits.getSnapshot()].flatMap(([id, { text }]) =>
+    [...new Set([storedDraft(id).text, writing.get(id) ?? text])]
+      .filter((baseline) => baseline !== text)
+      .map((baseline) => [id, { text, baseline }] as const),
+  );
 
 /** Brings a kept text back, unless the draft was changed elsewhere meanwhile. */
 export function restoreKeptDraftText(id: string, { text, baseline }: KeptDraftText): void {
