@@ -46,7 +46,7 @@ export interface LivePorts {
 export type LiveSession = ReturnType<typeof createLiveSession>;
 
 /** The part of a session that lives in this process: its AI app, the turn under way, what it waits for. */
-export function createLiveSession(id: string, { context, store, record, firstMessageSettled }: LivePorts) {
+export function createLiveSession(id: string, { context, store, firstMessageSettled, ...ports }: LivePorts) {
   const { now, notices, harnesses, connectors } = context;
   let agent: Agent | null = null;
   let opening: { readonly opened: Promise<Agent>; readonly abort: AbortController } | null = null;
@@ -61,11 +61,27 @@ export function createLiveSession(id: string, { context, store, record, firstMes
   /** The daemon ends: what is still under way is settled by the next one. */
   let isAbandoned = false;
 
+  /** What the AI app told while the store took nothing; it goes before all that is recorded later. */
+  let unsaved: readonly NormalisedEvent[] = [];
+  const record: Record = (events, change) => {
+    ports.record([...unsaved, ...events], change);
+    unsaved = [];
+  };
+  /** Records what nobody would tell a second time. */
+  function keep(event: NormalisedEvent): void {
+    try {
+      record([event]);
+    } catch (error) {
+      if (!isStoreUnable(error)) throw error;
+      unsaved = [...unsaved, event];
+    }
+  }
+
   const asks = createAsks(id, store, record, now);
   const writer = createTextWriter({
     piece: (message_id, delta) => notices.publish({ type: "text_delta", session_id: id, message_id, delta }),
     soFar: (text) => store.keepReply(id, text),
-    whole: (message_id, text) => record([{ type: "text", payload: { text, message_id } }]),
+    whole: (message_id, text) => keep({ type: "text", payload: { text, message_id } }),
   });
 
   const row = (): SessionRow => {
@@ -84,7 +100,7 @@ export function createLiveSession(id: string, { context, store, record, firstMes
     if (!turn) return;
     if (!turn.wasRead) {
       turn.wasRead = true;
-      record([delivery(turn.message, "read")]);
+      keep(delivery(turn.message, "read"));
     }
     if (isStalled) {
       isStalled = false;
@@ -104,7 +120,7 @@ export function createLiveSession(id: string, { context, store, record, firstMes
       writer.finish();
       if (event.type === "tool_call") openCalls += 1;
       if (event.type === "tool_result") openCalls -= 1;
-      record([event]);
+      keep(event);
     },
     contextUsage(usage) {
       if (!isAbandoned) store.setContextUsage(id, usage);
@@ -380,11 +396,11 @@ export function createLiveSession(id: string, { context, store, record, firstMes
 
     /** Rejects with an `AgentError`. */
     async setMode(mode: SessionMode): Promise<void> {
-      const keep = () => record([], () => store.change(id, { mode }));
+      const change = () => record([], () => store.change(id, { mode }));
       // To be asked counts at once, whatever the AI app makes of it.
-      if (mode === "auto") keep();
+      if (mode === "auto") change();
       await agent?.setMode(mode);
-      if (mode !== "auto") keep();
+      if (mode !== "auto") change();
     },
 
     async setModel(model: string): Promise<void> {
@@ -409,8 +425,12 @@ export function createLiveSession(id: string, { context, store, record, firstMes
     async abandon(): Promise<void> {
       try {
         writer.finish();
+        record([]);
       } catch (error) {
-        context.log("error", "A text could not be kept", { session_id: id, error: String(error) });
+        context.log("error", "What happened last could not be kept", {
+          session_id: id,
+          error: String(error),
+        });
       }
       isAbandoned = true;
       opening?.abort.abort();
@@ -418,6 +438,10 @@ export function createLiveSession(id: string, { context, store, record, firstMes
     },
   };
 }
+
+/** Whether the store may take later what it refused: a full disk, not a wrong value. */
+const isStoreUnable = (error: unknown): boolean =>
+  /^SQLITE_(?!CONSTRAINT|MISMATCH|TOOBIG)/.test(String((error as { readonly code?: unknown } | null)?.code));
 
 function endEvents(
   end: TurnEnd,

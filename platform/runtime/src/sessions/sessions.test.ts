@@ -309,14 +309,14 @@ describe("a session", () => {
 
   it("ends a turn that could not be stored as soon as the store takes it", async () => {
     const { database } = daemon.context;
-    const id = await spawn("say I am here and there");
+    const id = await spawn("say I am here and there\nsay last");
     await until(async () => expect(deltasOf(id)).not.toEqual([]));
     database.pragma("query_only = on");
-    await until(async () => expect(deltasOf(id).join("")).toBe("I am here and there"));
+    await until(async () => expect(deltasOf(id).join("")).toBe("I am here and therelast"));
     await sleep(200);
     database.pragma("query_only = off");
     await untilState(id, "done");
-    expect(await saidIn(id)).toEqual(["I am here and there"]);
+    expect(await saidIn(id)).toEqual(["I am here and there", "last"]);
   });
 
   it("survives the end of the daemon in the middle of a turn", async () => {
