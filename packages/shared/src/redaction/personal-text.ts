@@ -4,10 +4,10 @@ import { AFTER_ESCAPE } from "./value-end";
 // What tells who the person is, or whom they work for: folder names, the home directory, e-mail addresses.
 
 const CLAUDE_PROJECT_DIR =
-  /((?:(?<![\w.-])|(?<=\\[nrt]))\.claude[\\/]+projects[\\/]+)(?:[a-z0-9-](?:[a-z0-9 -]|%20)*(?=[\\/"'\r\n]|$)|(?:[a-z0-9-]|%20)+)/gi;
+  /(\.claude(?<=(?:(?<![\w.-])|\\[nrt])\.claude)[\\/]+projects[\\/]+)(?:[a-z0-9-](?:[a-z0-9 -]|%20)*(?=[\\/"'\r\n]|$)|(?:[a-z0-9-]|%20)+)/gi;
 /** A Windows path that became the name of a folder, with dashes for what a name cannot hold. */
 const ENCODED_USERS_PATH =
-  /(?:(?<![\w.-])|(?<=\\[nrt]))[a-z]--users-(?:[a-z0-9-]|%20)+(?:(?<=-onedrive) +- +(?:[a-z0-9-]|%20| +(?=[a-z0-9%])(?![a-z]--))*)?/gi;
+  /[a-z]--users-(?<=(?:(?<![\w.-])|\\[nrt])[a-z]--users-)(?:[a-z0-9-]|%20)+(?:(?<=-onedrive) +- +(?:[a-z0-9-]|%20| +(?=[a-z0-9%])(?![a-z]--))*)?/gi;
 const ENCODED_ONEDRIVE = /OneDrive(?<=-OneDrive)-{3,}(?:[a-z0-9-]|%20)+/gi;
 /** OneDrive's folder for an organisation, whose name follows. */
 const ONEDRIVE_FOLDER =

@@ -1,4 +1,4 @@
-import { AFTER_ESCAPE, matchEnd } from "./value-end";
+import { matchEnd } from "./value-end";
 
 // Secrets that their shape alone gives away.
 
@@ -24,9 +24,10 @@ export function replacePrivateKeys(text: string, marker: string): string {
   return replaced + text.slice(copied);
 }
 
-const WORD_START = String.raw`(?:\b|${AFTER_ESCAPE})`;
+/** Looked at backwards from the end of what a word begins with: to find that first is faster. */
+const startOfWord = (beginning: string) => String.raw`${beginning}(?<=(?:\b|\\[nrt])${beginning})`;
 
-const AWS_KEY_ID = new RegExp(String.raw`${WORD_START}(?:AKIA|ASIA)[A-Z0-9]{16}\b`, "g");
+const AWS_KEY_ID = new RegExp(String.raw`${startOfWord("A(?:KI|SI)A")}[A-Z0-9]{16}\b`, "g");
 const AWS_SECRET = /(?<![A-Za-z0-9/+=])[A-Za-z0-9/+=]{40}(?![A-Za-z0-9/+=])/g;
 
 /**
@@ -48,13 +49,13 @@ export function replaceAwsSecrets(text: string, marker: string, isOneValue = fal
   return replaced + text.slice(copied);
 }
 
-const BEARER = new RegExp(String.raw`${WORD_START}Bearer\s+[A-Za-z0-9._~+/=-]+`, "gi");
+const BEARER = new RegExp(String.raw`${startOfWord("Bearer")}\s+[A-Za-z0-9._~+/=-]+`, "gi");
 /** A JSON Web Token or its like. A run without a dot is matched too, so that it is read only once. */
-const JSON_TOKEN = new RegExp(String.raw`${WORD_START}eyJ[\w-]+(?:\.[\w-]*(?:\.[\w-]*)?)?`, "gi");
+const JSON_TOKEN = new RegExp(String.raw`${startOfWord("eyJ")}[\w-]+(?:\.[\w-]*(?:\.[\w-]*)?)?`, "gi");
 const VENDOR_KEY = new RegExp(
   [
     String.raw`whsec_[\w-]{16,}\b`,
-    String.raw`${WORD_START}[srp]k[_-][\w-]{8,}`,
+    String.raw`${startOfWord("[srp]k[_-]")}[\w-]{8,}`,
     String.raw`gh[pousr]_[A-Z0-9]{20,}\b`,
     String.raw`github_pat_\w{20,}\b`,
     AWS_KEY_ID.source,
