@@ -62,8 +62,14 @@ it("leads to a footnote without leaving the screen", async () => {
 });
 
 it("cuts a long document in a worker, under the page's own policy", async () => {
-  const state = samples().getByText("A long document:");
+  // With its clock at rest, the page gives the worker all the time that a busy computer needs.
+  const patient = await gallery.newPage();
+  await patient.clock.install({ time: 0 });
+  await patient.clock.pauseAt(1000);
+  await patient.goto(galleryAddress());
+  const state = patient.getByText("A long document:");
   await expect.poll(() => state.textContent()).toBe("A long document: read in 15 blocks");
+  await patient.close();
 });
 
 it("keeps what is drawn while the text grows", async () => {

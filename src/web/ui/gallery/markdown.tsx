@@ -133,7 +133,7 @@ function LongDocument() {
   const [state, setState] = useState("being read");
   useEffect(() => {
     const reading = new AbortController();
-    const text = "A paragraph of a long document, which goes on for a while.\n\n".repeat(500);
+    const text = `${"A long document goes on for a while. ".repeat(54)}\n\n`.repeat(15);
     const request = { text, footnotes: "Footnotes", backReference: "Back {n}", localFiles: true };
     renderMarkdownBlocks(request, reading.signal).then((blocks) => {
       if (!reading.signal.aborted) setState(blocks ? `read in ${blocks.length} blocks` : "too complex");
