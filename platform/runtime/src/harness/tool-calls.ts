@@ -61,7 +61,7 @@ export function createToolCalls(
   function finish(call: KnownCall, is_error: boolean): void {
     calls.delete(call.id);
     if (!is_error) for (const event of fileChanges(call)) emit(event);
-    const output = clip(outputText(call), KEPT_OUTPUT);
+    const output = clip(outputText(call) || (is_error ? "" : differences(call)), KEPT_OUTPUT);
     emit({ type: "tool_result", payload: { call_id: call.id, is_error, output } });
   }
 
@@ -129,6 +129,27 @@ function outputText({ content, output }: KnownCall): string {
   if (texts.length > 0) return texts.join("\n");
   if (output === undefined || output === null) return "";
   return typeof output === "string" ? output : JSON.stringify(output);
+}
+
+const differences = ({ content }: KnownCall): string =>
+  content
+    .flatMap((part) => (part.type === "diff" ? changedLines(part.oldText ?? "", part.newText) : []))
+    .join("\n");
+
+const linesOf = (text: string) => (text === "" ? [] : text.replace(/\n$/, "").split("\n"));
+
+/** What a change took out and put in, without the lines before and after it. */
+function changedLines(before: string, after: string): readonly string[] {
+  const old = linesOf(before);
+  const now = linesOf(after);
+  const shorter = Math.min(old.length, now.length);
+  let start = 0;
+  while (start < shorter && old[start] === now[start]) start += 1;
+  let end = 0;
+  while (end < shorter - start && old.at(-1 - end) === now.at(-1 - end)) end += 1;
+  const signed = (sign: string, lines: string[]) =>
+    lines.slice(start, lines.length - end).map((line) => `${sign} ${line}`);
+  return [...signed("-", old), ...signed("+", now)];
 }
 
 /** Where an app shows no difference, the places that it names tell what it changed. */

@@ -119,8 +119,8 @@ describe("a session", () => {
     });
   });
 
-  it("acts without asking in the mode for that, and tells which files it changed", async () => {
-    const id = await spawn("write notes.txt: hello\nrun echo hi", { mode: "yolo" });
+  it("acts without asking in the mode for that, and tells what it changed", async () => {
+    const id = await spawn("write notes.txt: hello\nedit notes.txt: more\nrun echo hi", { mode: "yolo" });
     await untilState(id, "done");
     const events = await eventsOf(id);
     const path = join(home, "notes.txt");
@@ -129,8 +129,11 @@ describe("a session", () => {
     );
     expect(events.filter(({ type }) => type === "tool_call").map(({ payload }) => payload)).toEqual([
       expect.objectContaining({ tool: "Write" }),
+      expect.objectContaining({ tool: "Edit" }),
       expect.objectContaining({ tool: "Bash", input: '{"command":"echo hi"}' }),
     ]);
+    const outputs = events.flatMap((event) => (event.type === "tool_result" ? event.payload.output : []));
+    expect(outputs.slice(0, 2)).toEqual(["+ hello", "+ more"]);
     expect(events.map(({ type }) => type)).not.toContain("permission_request");
   });
 

@@ -36,8 +36,8 @@ export function toolStepState({ result, failed }: StepRecord, ended: EndedAs): S
 /** What an unfolded step shows. */
 export function stepDetailsText({ title, tool, result, stoppedByMivo, facts }: StepRecord): string {
   const items = result !== null && stoppedByMivo ? facts.items.filter((item) => item !== "") : [];
-  const details = result === null ? [] : [...items, result];
-  return [...(title || result === null ? [tool] : []), ...details].join("\n");
+  const details = result ? [...items, result] : items;
+  return [...(title || details.length === 0 ? [tool] : []), ...details].join("\n");
 }
 
 /** How a request for permission ended. */
