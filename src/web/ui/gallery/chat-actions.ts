@@ -1,5 +1,5 @@
 import { useI18n } from "../../i18n/use-i18n";
-import type { MenuEntry } from "../menu";
+import type { MenuEntry } from "../menu-items";
 
 /** The actions of a chat, as its header offers them. */
 export function useChatActions(onDelete = () => {}): readonly MenuEntry[] {

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
-import { DropdownMenu, type MenuEntry, MenuOption } from "../menu";
+import { DropdownMenu } from "../menu";
+import { type MenuEntry, MenuOption } from "../menu-items";
 import { useChatActions } from "./chat-actions";
 import { FailingRemoval } from "./dialogs";
 import { Section, Specimens } from "./specimens";
