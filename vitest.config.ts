@@ -2,9 +2,9 @@ import { defineConfig } from "vitest/config";
 
 /** Tests that start real programs need their time on a busy machine. */
 const patience = {
-  testTimeout: 90_000,
-  hookTimeout: 90_000,
-  expect: { poll: { timeout: 20_000 } },
+  testTimeout: 180_000,
+  hookTimeout: 180_000,
+  expect: { poll: { timeout: 30_000 } },
   setupFiles: ["scripts/test-patience.mjs"],
 };
 

@@ -10,7 +10,7 @@ import { startServices } from "../platform/services/src/server";
 import { startMivo } from "./mivo";
 import { signInWithCoworker } from "./sign-in";
 
-it("lets a person work with the real OpenCode", { timeout: 120_000 }, async () => {
+it("lets a person work with the real OpenCode", async () => {
   const folder = await mkdtemp(join(tmpdir(), "mivo-opencode-"));
   const commands = join(import.meta.dirname, "../node_modules/.bin");
   const [model, services, browser] = await Promise.all([

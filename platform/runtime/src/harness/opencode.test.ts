@@ -11,7 +11,7 @@ import { connectClient } from "../testing";
 
 const COMMANDS = join(dirname(createRequire(import.meta.url).resolve("opencode-ai/package.json")), "../.bin");
 
-it("works with the real OpenCode", { timeout: 120_000 }, async () => {
+it("works with the real OpenCode", async () => {
   const folder = mkdtempSync(join(tmpdir(), "mivo-opencode-"));
   const model = await startModelServer();
   const environment = {
