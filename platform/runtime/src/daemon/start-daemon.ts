@@ -153,6 +153,8 @@ async function startLocked({
   });
   // Calls may wait for a person for as long as they like.
   server.requestTimeout = 0;
+  // Clients end idle connections themselves: a call that meets this server's own end of one would be lost.
+  server.keepAliveTimeout = 0;
   const socket = serveEventSocket(server, context, tokens);
 
   let stopping: Promise<void> | undefined;
