@@ -42,6 +42,11 @@ const button = (name: string) => mivo.page.getByRole("button", { name, exact: tr
 /** Types where the focus is. */
 async function type(message: string) {
   await mivo.page.keyboard.insertText(message);
+  await send();
+}
+/** Until the message before it has arrived, Enter sends nothing. */
+async function send() {
+  await button("Send").and(mivo.page.locator(":enabled")).first().waitFor();
   await mivo.page.keyboard.press("Enter");
 }
 async function write(message: string) {
@@ -57,11 +62,11 @@ it("answers a first message, and the next one from where the person was typing",
   await mivo.page.keyboard.type("say And hello again", { delay: 20 });
   await said("Hello there").waitFor();
   await expect.poll(isFocused).toBe(true);
-  await mivo.page.keyboard.press("Enter");
+  await send();
   await mivo.page.keyboard.type("say A last hello", { delay: 5 });
   await said("And hello again").waitFor();
   expect(await composer().inputValue()).toBe("say A last hello");
-  await mivo.page.keyboard.press("Enter");
+  await send();
   await said("A last hello").waitFor();
   expect(await said("say Hello there").count()).toBe(1);
 });
