@@ -3,9 +3,9 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { flushSync } from "react-dom";
 import { prefersReducedMotion } from "../ui/motion";
 
-/** Whether a dialog or a popover is open. */
+/** Whether a dialog or a popover is open; what stands above every screen, like the window's buttons, does not count. */
 export const hasOpenModal = (document: Document): boolean =>
-  document.querySelector(":is(:modal, :popover-open)") !== null;
+  document.querySelector(":is(:modal, :popover-open:not([data-top-layer]))") !== null;
 
 /**
  * Changes the screen with the browser's animation, or at once where nobody would see it or it would draw over an

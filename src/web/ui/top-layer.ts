@@ -18,6 +18,7 @@ export function useTopLayer(className: string): HTMLElement {
   const [layer] = useState(() => {
     const element = document.createElement("div");
     element.popover = "manual";
+    element.dataset.topLayer = "";
     element.className = className;
     return element;
   });
