@@ -1,6 +1,7 @@
 import type { Attachment, UploadedReference } from "@mivo/shared/records/attachment";
 import { isOwnedBy, type RecordOwner } from "@mivo/shared/records/owner-scope";
-import type { OwnerRecordStore, WriteResult } from "@mivo/shared/records/owner-store";
+import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
+import type { WriteResult } from "@mivo/shared/records/owner-writes";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { isMessageOf } from "@mivo/shared/runtime/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";

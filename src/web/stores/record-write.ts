@@ -1,6 +1,7 @@
 import type { FirstRunUpdate } from "@mivo/shared/records/merge";
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
-import type { OwnerRecordStore, SaveOptions, WriteResult } from "@mivo/shared/records/owner-store";
+import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
+import type { SaveOptions, WriteResult } from "@mivo/shared/records/owner-writes";
 import type { CachedRecord } from "@mivo/shared/records/record-meta";
 import type { Table } from "@mivo/shared/records/tables";
 import type { RecordValue } from "@mivo/shared/records/validate";
