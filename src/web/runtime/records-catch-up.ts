@@ -19,6 +19,8 @@ export interface CatchUpOptions {
   readonly reload: (retire: boolean) => void;
 }
 
+export type RecordsCatchUp = ReturnType<typeof createRecordsCatchUp>;
+
 /** After the computer slept, reads what the page missed of the records, over the connection that it still has. */
 export function createRecordsCatchUp(options: CatchUpOptions) {
   const { copy, schedule, live, scope, loading, activeTools, reload } = options;

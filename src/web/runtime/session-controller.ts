@@ -1,12 +1,10 @@
 import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract";
 import { TableSchema } from "@mivo/shared/records/tables";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { CURRENT_APP_API, STATUS_LIST_APP_API } from "@mivo/shared/runtime/app-api";
-import { type RuntimeCaller, type RuntimeCallResult, untilAborted } from "@mivo/shared/runtime/call";
+import { type RuntimeCaller, untilAborted } from "@mivo/shared/runtime/call";
 import { openSocket, type SocketCallbacks, type SocketHandle } from "@mivo/shared/runtime/open-socket";
 import type { SocketFrame } from "@mivo/shared/runtime/socket-frames";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
-import { type HarnessList, listHarnesses, showCachedHarnesses } from "../engines/harness-list";
+import { showCachedHarnesses } from "../engines/harness-list";
 import { createHarnessRefresher } from "../engines/harness-refresher";
 import { createModelPublisher } from "../engines/model-publisher";
 import { hasLeaveGuards } from "../router/leave-guards";
@@ -17,14 +15,7 @@ import { setReadOnly } from "../stores/read-only";
 import { announceRecordChange, setRecordsTools } from "../stores/record-session";
 import { savedRecordsShownStore } from "../stores/saved-records";
 import { resetSendQueues } from "../stores/send-queue";
-import {
-  applySessionStatuses,
-  getSessionStatuses,
-  listedWithStatus,
-  resetSessionStores,
-  setSessionList,
-  setSessionListError,
-} from "../stores/sessions";
+import { resetSessionStores } from "../stores/sessions";
 import { bridgeOf, featureOff } from "./bridge";
 import { isConnection, readConnection, reconnectRuntime } from "./connection";
 import { classifyOpenFailure, createConnectionLoop, publishOpenFailure } from "./connection-loop";
@@ -39,8 +30,8 @@ import { createLocalCopySync } from "./local-copy-sync";
 import { installPagePort } from "./page-port";
 import { createRecordsCatchUp } from "./records-catch-up";
 import { focusedSession } from "./session-follower";
-import { listAllRuntimeSessions, listSessionStatuses } from "./session-readers";
 import { createSessionStreams } from "./session-streams";
+import { createStateReader, type Load, type LoadWaiters } from "./state-reader";
 import { createSyncDiagnostics, type StartSpan } from "./sync-diagnostics";
 import { type CreateTransport, createToolsOpener } from "./tools-opener";
 import { awaitCurrentTools, trackStreamAfterWake } from "./tools-wrapper";
@@ -68,26 +59,6 @@ const scheduleTimeout: Schedule = (callback, ms) => {
   const timer = setTimeout(callback, ms);
   return () => clearTimeout(timer);
 };
-
-/** What the first stages of a load found out. */
-interface Startup {
-  readonly harnesses: RuntimeCallResult<HarnessList>;
-  /** Names the list of AI apps among others that are read meanwhile. */
-  readonly ticket: number;
-  readonly hasRecords: boolean;
-}
-
-/** One reading of the Runtime's state. */
-interface Load {
-  readonly number: number;
-  readonly signal: AbortSignal;
-  /** The newest status of each session that was told of since the load began. */
-  readonly statuses: Map<string, SessionStatus>;
-  /** The sessions that the Runtime listed; null until it did. */
-  listed: ReadonlySet<string> | null;
-  /** All that changes is read once the Runtime tells of changes. */
-  isWaitingForSocket: boolean;
-}
 
 /**
  * Connects the page with the Runtime and keeps all that it shows of it up to date, through sleeps, restarts and lost
@@ -229,6 +200,17 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
     },
   });
 
+  const readState = createStateReader({
+    diagnostics,
+    scope,
+    opener,
+    copy,
+    catchUp,
+    harnesses,
+    streams,
+    adoptTools,
+  });
+
   function currentTools() {
     return awaitCurrentTools(owner, isLive, () => tools, startLoad);
   }
@@ -289,6 +271,7 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
     const current: Load = {
       number: loadNumber,
       signal,
+      isCurrent: () => isLive() && load === current && !signal.aborted,
       statuses: new Map(),
       listed: null,
       isWaitingForSocket: false,
@@ -297,22 +280,20 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
     const finishRecords = catchUp.beginLoad(signal);
     harnesses.cancel();
     models.cancel();
-    void runLoad(current, connection, owner.loading(), (ok) => finishRecords?.(ok));
+    void runLoad(connection, current, {
+      tools: owner.loading(),
+      records: (areRead) => finishRecords?.(areRead),
+    });
   }
 
-  async function runLoad(
-    current: Load,
-    target: Connection,
-    finishTools: (tools: RuntimeCaller | null) => void,
-    finishRecords: (ok: boolean) => void,
-  ) {
+  async function runLoad(target: Connection, current: Load, finish: LoadWaiters) {
     try {
-      await readState(current, target, finishTools, finishRecords);
+      await readState(target, current, finish);
     } catch (error) {
       reportHandledError(error, { site: "runtime.connect" });
     }
     // Whoever waits for the tools must not wait for ever.
-    finishTools(null);
+    finish.tools(null);
     if (load !== current) return;
     load = null;
     const { listed, statuses, signal } = current;
@@ -321,111 +302,6 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
     unlisted = new Set(missing);
     if (isNew && !signal.aborted) startLoad();
     else void catchUp.catchUp();
-  }
-
-  async function readState(
-    current: Load,
-    target: Connection,
-    finishTools: (tools: RuntimeCaller | null) => void,
-    finishRecords: (ok: boolean) => void,
-  ) {
-    const { signal, number, statuses } = current;
-    const isCurrent = () => isLive() && load === current && !signal.aborted;
-    const opening = () => untilAborted(opener.open({ connection: target, signal }), signal);
-    const opened = await diagnostics.run("open_tools", signal, opening, Boolean);
-    if (!isCurrent()) return;
-    adoptTools(opened);
-    finishTools(opened);
-    if (opened === null) return finishRecords(false);
-
-    const startup = await readFirst(opened, current, isCurrent).catch((error: unknown) => {
-      reportHandledError(error, { site: "runtime.connect" });
-      return null;
-    });
-    finishRecords(startup?.hasRecords === true && copy.scanSucceeded());
-    if (startup === null || !isCurrent()) return;
-
-    const appApi = startup.harnesses.ok ? startup.harnesses.data.appApi : 0;
-    const listsStatuses = appApi >= STATUS_LIST_APP_API;
-    if (listsStatuses) await readStatuses(opened, current, isCurrent);
-    else streams.follower.loadLegacy(statuses.values());
-    if (!isCurrent()) return;
-    if (startup.hasRecords) await readSessions(opened, current, isCurrent, !listsStatuses);
-    if (!isCurrent()) return;
-
-    await streams.focused.duringLoad(opened, number, (stage, work, isOk) =>
-      diagnostics.run(stage, signal, () => untilAborted(work(), signal), isOk),
-    );
-    if (isCurrent()) await harnesses.publishStartup(opened, number, startup.ticket, startup.harnesses);
-  }
-
-  /** The AI apps and the records, side by side. */
-  async function readFirst(
-    opened: RuntimeCaller,
-    current: Load,
-    isCurrent: () => boolean,
-  ): Promise<Startup | null> {
-    const { signal } = current;
-    setCurrentRuntime(opened);
-    const ticket = harnesses.opened();
-    const listing = diagnostics.run(
-      "harness_list",
-      signal,
-      () => untilAborted(listHarnesses(opened, false, undefined, signal), signal),
-      (answer) => answer?.ok === true,
-    );
-    const isCurrentApi = (answer: RuntimeCallResult<HarnessList> | null) =>
-      answer?.ok === true && answer.data.appApi >= CURRENT_APP_API;
-
-    async function readRecords(): Promise<boolean> {
-      if (!copy.hasBrowserCopy && !isCurrentApi(await listing)) return false;
-      current.isWaitingForSocket = true;
-      const waiting = () => scope.ready(opened, signal);
-      const isReady = await diagnostics.run("subscription_ready", signal, waiting, Boolean);
-      current.isWaitingForSocket = false;
-      if (!isReady || !isCurrent()) return false;
-      // The socket asks for changes of records as soon as it is ready.
-      catchUp.subscription("confirmed");
-      const read = () => copy.load(opened, isCurrent, signal);
-      return diagnostics.run("record_list", signal, read, (isLoaded) => isLoaded && copy.scanSucceeded());
-    }
-    const [answer, hasRecords] = await Promise.all([listing, readRecords()]);
-    if (answer === null || !isCurrent() || (isCurrentApi(answer) && !hasRecords)) return null;
-    return { harnesses: answer, ticket, hasRecords };
-  }
-
-  async function readStatuses(opened: RuntimeCaller, { signal, statuses }: Load, isCurrent: () => boolean) {
-    const before = new Map(statuses);
-    const answer = await listSessionStatuses(opened, signal);
-    if (!isCurrent()) return;
-    if (!answer.ok) return streams.follower.loadAttention(getSessionStatuses().values());
-    // What was told meanwhile is newer than the list.
-    const newer = [...statuses.values()].filter((status) => before.get(status.session_id) !== status);
-    const newerIds = new Set(newer.map(({ session_id }) => session_id));
-    const listed = answer.data.sessions.filter(({ session_id }) => !newerIds.has(session_id));
-    applySessionStatuses(listed);
-    streams.follower.loadAttention([...listed, ...newer]);
-  }
-
-  async function readSessions(
-    opened: RuntimeCaller,
-    current: Load,
-    isCurrent: () => boolean,
-    isLegacy: boolean,
-  ) {
-    const { signal, statuses } = current;
-    const listing = () => untilAborted(listAllRuntimeSessions(opened), signal);
-    const answer = await diagnostics.run("session_list", signal, listing, (result) => result?.ok === true);
-    if (answer === null || !isCurrent()) return;
-    if (!answer.ok) return setSessionListError(answer.error);
-    if (!featureOff("localHost")) current.listed = new Set(answer.data.map(({ session_id }) => session_id));
-    const sessions = answer.data.map((entry) => {
-      const status = statuses.get(entry.session_id);
-      return status ? listedWithStatus(entry, status) : entry;
-    });
-    setSessionList(sessions);
-    if (isLegacy)
-      for (const { session_id, state } of sessions) streams.follower.followLegacy(session_id, state);
   }
 
   const loop = createConnectionLoop({

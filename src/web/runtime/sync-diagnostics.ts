@@ -18,6 +18,8 @@ interface SyncDiagnosticsOptions {
 
 type Outcome = "settled" | "failed" | "superseded";
 
+export type SyncDiagnostics = ReturnType<typeof createSyncDiagnostics>;
+
 /** Leaves a trail of how far the page came in reading the Runtime's state, for reports. */
 export function createSyncDiagnostics({
   isLive,

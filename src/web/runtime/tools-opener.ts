@@ -48,6 +48,8 @@ interface ToolsOpenerOptions {
   readonly onFailure: (failure: unknown, powerEpochAtStart: number) => void;
 }
 
+export type ToolsOpener = ReturnType<typeof createToolsOpener>;
+
 /** Opens the tools of one connection at a time. */
 export function createToolsOpener(options: ToolsOpenerOptions) {
   const { owner, scope, socket, isLive, createTransport = createRuntimeTransport } = options;
