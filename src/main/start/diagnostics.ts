@@ -5,7 +5,8 @@ import { createProcessRunner } from "../process/runner";
 import { locatedRuntimeEnvironment } from "../runtime/environment";
 import { createEarlySentryBootstrap } from "../telemetry/bootstrap";
 import { registerTelemetryIpc } from "../telemetry/channels";
-import { createSentryClient } from "../telemetry/client";
+import { createSentryClient } from "../telemetry/client/client";
+import { beginDesktopStartup } from "../telemetry/client/traces";
 import { createTelemetry, type Telemetry } from "../telemetry/facade";
 import {
   createDesktopHealthSnapshot,
@@ -13,10 +14,9 @@ import {
   type DesktopHealthSnapshot,
 } from "../telemetry/health";
 import { identifyEvent, watchMachine } from "../telemetry/identify";
-import { createDesktopReportSources, type ReportSources } from "../telemetry/report-sources";
-import { beginDesktopStartup } from "../telemetry/traces";
+import { createDesktopReportSources, type ReportSources } from "../telemetry/report/sources";
 import { installMainCrashReports } from "../telemetry/uncaught";
-import { createUsageHost, usageFile } from "../telemetry/usage-host";
+import { createUsageHost, usageFile } from "../telemetry/usage/host";
 import { resolveServiceUrls } from "./services";
 import type { Startup } from "./startup";
 

@@ -11,7 +11,7 @@ import { connectRecordsRuntime, type RecordsRuntime } from "../runtime/records-r
 import { registerRelayIpc, relayCommands } from "../runtime/relay";
 import { type SystemProxyOptions, startSystemProxy } from "../runtime/system-proxy";
 import { betaUserData, createMoveToStable, registerMoveToStableIpc } from "../storage/channel-move";
-import { startTraceSpan } from "../telemetry/traces";
+import { startTraceSpan } from "../telemetry/client/traces";
 import type { ServiceUrls } from "./services";
 import type { Startup } from "./startup";
 

@@ -4,7 +4,7 @@ import type { ProcessRunner } from "../process/runner";
 import { openRuntime, type RuntimeSide } from "../runtime/lifecycle";
 import { runtimeDirectory } from "../runtime/paths";
 import { readRuntimeInstallId, setRuntimeInstallId } from "../telemetry/identify";
-import { setRuntimeStartFailure } from "../telemetry/problem-report";
+import { setRuntimeStartFailure } from "../telemetry/report/problem-report";
 import type { Startup } from "./startup";
 
 export interface RuntimeParts {

@@ -1,7 +1,8 @@
 import { redactText } from "@mivo/shared/redaction/report-redact";
 import { buildSettings } from "../app/build-settings";
 import type { HostCrashReporter } from "../host";
-import type { SentryClient } from "./client";
+import type { SentryClient } from "./client/client";
+import { createRateLimiter, createSentryPolicy, type RateLimiter } from "./client/policy";
 import {
   buildTags,
   DSN,
@@ -11,7 +12,6 @@ import {
   TelemetryConfigSchema,
 } from "./config";
 import { resetRuntimeInstallId } from "./identify";
-import { createRateLimiter, createSentryPolicy, type RateLimiter } from "./policy";
 
 /** The makers' tunnel: every report about a crash leaves through it. */
 export const CRASH_PROXY = buildSettings.crashProxy;

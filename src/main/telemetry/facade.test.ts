@@ -11,11 +11,11 @@ import { type Services, startServices } from "../../../platform/services/src/ser
 import type { ConfirmedAccount } from "../account/session";
 import type { HostCrashReporter } from "../host";
 import { createEarlySentryBootstrap } from "./bootstrap";
-import { createSentryClient } from "./client";
+import { createSentryClient } from "./client/client";
 import { createTelemetry } from "./facade";
 import { identifyEvent, setRuntimeInstallId } from "./identify";
-import { setRuntimeStartFailure } from "./problem-report";
-import { createDesktopReportSources } from "./report-sources";
+import { setRuntimeStartFailure } from "./report/problem-report";
+import { createDesktopReportSources } from "./report/sources";
 import { passTimeByWork } from "./testing";
 
 const CONFIG = { dsn: "https://key@reports.example/7", version: "1.2.3", platform: "linux", arch: "x64" };

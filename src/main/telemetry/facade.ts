@@ -11,7 +11,10 @@ import type { QuitDiagnostics } from "../app/quit";
 import type { HostCrashReporter } from "../host";
 import type { MainReportContext } from "../process/errors";
 import { type EarlySentryBootstrap, type NativeCrashReports, startNativeCrashReports } from "./bootstrap";
-import type { SentryClient } from "./client";
+import type { SentryClient } from "./client/client";
+import { createSentryPolicy, type SentryPolicy } from "./client/policy";
+import { createSessionHolder, preflightSentry } from "./client/session";
+import { createWebStartupTrace, type WebStartupTrace } from "./client/traces";
 import {
   type LaunchContext,
   LaunchContextSchema,
@@ -30,16 +33,13 @@ import {
 } from "./event-reports";
 import { settleWithin } from "./health";
 import { readPageEvent } from "./page-events";
-import { createSentryPolicy, type SentryPolicy } from "./policy";
-import { scrubForReport, timelineAttachment } from "./problem-report";
+import { scrubForReport, timelineAttachment } from "./report/problem-report";
+import type { ReportSources } from "./report/sources";
 import { fitEvent } from "./report-budget";
 import { handledPageContext } from "./report-context";
-import type { ReportSources } from "./report-sources";
 import { handleTelemetryRequest } from "./requests";
-import { createSessionHolder, preflightSentry } from "./session";
-import { createWebStartupTrace, type WebStartupTrace } from "./traces";
-import { createUsageFacade, type UsageFacade } from "./usage-facade";
-import type { UsageHost } from "./usage-host";
+import { createUsageFacade, type UsageFacade } from "./usage/facade";
+import type { UsageHost } from "./usage/host";
 
 const RUNTIME_VERSION_MS = 2000;
 /** A health snapshot takes 16 seconds at most. */

@@ -1,7 +1,7 @@
 import { TelemetryRequestSchema, type TelemetryResult } from "@mivo/shared/report/telemetry";
+import { finishDesktopStartup, traceOutcome } from "./client/traces";
 import type { ReportDesk } from "./facade";
-import { sendFeedbackReport } from "./problem-report";
-import { finishDesktopStartup, traceOutcome } from "./traces";
+import { sendFeedbackReport } from "./report/problem-report";
 
 /** Answers what the page tells about itself. */
 export async function handleTelemetryRequest(desk: ReportDesk, sent: unknown): Promise<TelemetryResult> {

@@ -1,6 +1,6 @@
 import { stderr } from "node:process";
 import { inspect } from "node:util";
-import type { SentryClient } from "./client";
+import type { SentryClient } from "./client/client";
 import type { Telemetry } from "./facade";
 import { settleWithin } from "./health";
 

@@ -1,8 +1,8 @@
 import { redactText } from "@mivo/shared/redaction/report-redact";
-import type { HostPage } from "../host";
-import { emitLogRecord } from "../process/log";
-import { mapInPieces } from "./pieces";
-import { scrubbedStart } from "./privacy";
+import type { HostPage } from "../../host";
+import { emitLogRecord } from "../../process/log";
+import { scrubbedStart } from "../client/privacy";
+import { mapInPieces } from "../pieces";
 
 // What the application said in the last hour, in memory alone. Reports read it; nothing writes it to disk.
 

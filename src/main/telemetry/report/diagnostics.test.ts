@@ -1,7 +1,7 @@
 import { redactText } from "@mivo/shared/redaction/report-redact";
 import type { FeedbackRequest } from "@mivo/shared/report/telemetry";
 import { expect, it } from "vitest";
-import { buildReportDiagnostics, redactPathText } from "./report-diagnostics";
+import { buildReportDiagnostics, redactPathText } from "./diagnostics";
 
 const session = "ses_0199f2a0-0000-7000-8000-000000000001";
 const build = (request: Partial<FeedbackRequest>, config = "", appLog = "", log = "") =>

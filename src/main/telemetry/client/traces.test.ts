@@ -9,7 +9,7 @@ import {
   type TransactionEvent,
 } from "@sentry/core";
 import { beforeEach, expect, it } from "vitest";
-import type { HostApp } from "../host";
+import type { HostApp } from "../../host";
 import {
   beginDesktopStartup,
   createWebStartupTrace,

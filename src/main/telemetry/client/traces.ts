@@ -9,7 +9,7 @@ import {
   startInactiveSpan,
   startNewTrace,
 } from "@sentry/core";
-import type { HostApp } from "../host";
+import type { HostApp } from "../../host";
 
 /** The only traces there are; whatever else calls itself one is not sent. */
 export const STARTUP_TRACE_NAMES = [

@@ -1,11 +1,5 @@
 import { z } from "zod";
-import {
-  BUCKET_KINDS,
-  type CountedEvent,
-  type UsageEvent,
-  UsageKeySchema,
-  UsageValueSchema,
-} from "./usage-events";
+import { BUCKET_KINDS, type CountedEvent, type UsageEvent, UsageKeySchema, UsageValueSchema } from "./events";
 
 // What the day file of the usage counts says, and the rules that it follows. Days are those of UTC.
 

@@ -1,4 +1,4 @@
-import type { HostImage } from "../host";
+import type { HostImage } from "../../host";
 
 const MAX_WIDTH = 1920;
 const MAX_BYTES = 140_000;

@@ -7,7 +7,7 @@ import {
   SlowRequestStagesSchema,
 } from "@mivo/shared/report/call-diagnostics";
 import { z } from "zod";
-import { errorCode } from "../process/errors";
+import { errorCode } from "../../process/errors";
 import { readLogTail, tailBytes } from "./file-tail";
 
 const WINDOW_MS = 3_600_000;

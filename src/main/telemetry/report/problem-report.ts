@@ -3,14 +3,14 @@ import { redactJsonText } from "@mivo/shared/redaction/json-redact";
 import { type ActivityBreadcrumb, activityBreadcrumbs, forgetActivity } from "@mivo/shared/report/activity";
 import type { FeedbackRequest, TelemetryResult } from "@mivo/shared/report/telemetry";
 import type { Attachment, Event } from "@sentry/core";
-import type { StartupExit } from "../runtime/daemon-connect";
-import { releaseOf } from "./config";
-import type { ReportDesk } from "./facade";
-import { scrubBreadcrumb } from "./privacy";
-import { newestWithin } from "./report-budget";
-import { buildReportContext } from "./report-context";
-import { buildReportDiagnostics, redactPathText } from "./report-diagnostics";
-import { reportAttachments } from "./report-sources";
+import type { StartupExit } from "../../runtime/daemon-connect";
+import { scrubBreadcrumb } from "../client/privacy";
+import { releaseOf } from "../config";
+import type { ReportDesk } from "../facade";
+import { newestWithin } from "../report-budget";
+import { buildReportContext } from "../report-context";
+import { buildReportDiagnostics, redactPathText } from "./diagnostics";
+import { reportAttachments } from "./sources";
 
 // What a person sends when something went wrong: their words, a picture of the app's state, its logs.
 

@@ -5,17 +5,11 @@ import type { FeedbackRequest, ReportSession } from "@mivo/shared/report/telemet
 import { SessionIdSchema } from "@mivo/shared/runtime/ids";
 import type { Attachment, Breadcrumb } from "@sentry/core";
 import { z } from "zod";
+import type { TextScrub } from "../client/privacy";
+import { newestWithin } from "../report-budget";
+import { activityTrail, byTime, chatEventBreadcrumbs, runtimeLogBreadcrumbs, safeToken } from "./breadcrumbs";
 import { tailBytes } from "./file-tail";
-import type { TextScrub } from "./privacy";
-import {
-  activityTrail,
-  byTime,
-  chatEventBreadcrumbs,
-  runtimeLogBreadcrumbs,
-  safeToken,
-} from "./report-breadcrumbs";
-import { newestWithin } from "./report-budget";
-import type { ReportSources } from "./report-sources";
+import type { ReportSources } from "./sources";
 
 // The picture of the application's state that goes with a problem report.
 

@@ -20,9 +20,9 @@ import {
   proxyPublishTimeoutDetail,
   proxyResolveTimeoutDetail,
   startTimeTimeoutDetail,
-} from "../process/report-details";
-import { normalizeInstallStderr } from "../updates/stderr-tail";
-import { mergeResourcePressure, pickResourceMetrics, RESOURCE_METRICS } from "./resources";
+} from "../../process/report-details";
+import { normalizeInstallStderr } from "../../updates/stderr-tail";
+import { mergeResourcePressure, pickResourceMetrics, RESOURCE_METRICS } from "../resources";
 
 // What every event, breadcrumb and attachment passes on its way to the crash-report service, more than once.
 

@@ -2,12 +2,12 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
-import { type Services, startServices } from "../../../platform/services/src/server";
+import { type Services, startServices } from "../../../../platform/services/src/server";
+import { traceSampleRate } from "../client/traces";
+import { createUsageFacade, type UsageFacadeOptions } from "./facade";
+import { type AnalyticsEvent, createUsageHost, type UsageHost } from "./host";
 import { createEngineObservations, createSnapshotSource } from "./snapshot";
-import { traceSampleRate } from "./traces";
-import { createUsageFacade, type UsageFacadeOptions } from "./usage-facade";
-import { type AnalyticsEvent, createUsageHost, type UsageHost } from "./usage-host";
-import { usageSampleHash } from "./usage-state";
+import { usageSampleHash } from "./state";
 
 const launch = { verifiedUserId: "ana", telemetry: true };
 const person = { userId: "ana", telemetry: true };

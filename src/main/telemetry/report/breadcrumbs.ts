@@ -2,8 +2,8 @@ import type { ActivityBreadcrumb } from "@mivo/shared/report/activity";
 import type { FeedbackRequest } from "@mivo/shared/report/telemetry";
 import type { Attachment, Breadcrumb } from "@sentry/core";
 import { z } from "zod";
-import { mapInPieces } from "./pieces";
-import { scrubBreadcrumb, scrubbedStart, type TextScrub } from "./privacy";
+import { scrubBreadcrumb, scrubbedStart, type TextScrub } from "../client/privacy";
+import { mapInPieces } from "../pieces";
 
 // What led up to a problem report: what the person did, what the chat did, what the Runtime logged.
 

@@ -10,7 +10,7 @@ import {
   type TransportMakeRequestResponse,
 } from "@sentry/core";
 import { z } from "zod";
-import type { HostNetwork } from "../host";
+import type { HostNetwork } from "../../host";
 import { type EnvelopeGate, type Permit, REPORT_KINDS, type ReportKind } from "./envelope-gate";
 import { createOutboxStore, writtenItems } from "./outbox-store";
 

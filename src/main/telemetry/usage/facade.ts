@@ -1,10 +1,10 @@
 import type { TelemetryRequest, TelemetryResult } from "@mivo/shared/report/telemetry";
-import { buildTags, type LaunchContext, type Reporter, type TelemetryConfig } from "./config";
-import { setTraceSampler, type TraceCandidate } from "./traces";
+import { setTraceSampler, type TraceCandidate } from "../client/traces";
+import { buildTags, type LaunchContext, type Reporter, type TelemetryConfig } from "../config";
+import { momentEvent, type UsageEvent } from "./events";
+import type { UsageHost } from "./host";
+import type { AlphaChoice, TraceConsent } from "./state";
 import { createUsageAnalytics, type SnapshotSource, type UsageAccess } from "./usage";
-import { momentEvent, type UsageEvent } from "./usage-events";
-import type { UsageHost } from "./usage-host";
-import type { AlphaChoice, TraceConsent } from "./usage-state";
 
 export interface UsageFacadeOptions {
   /** Without one nothing is counted. */

@@ -4,14 +4,14 @@ import { join } from "node:path";
 import { rememberSentrySecret } from "@mivo/shared/redaction/credential-policy";
 import { type Event, startInactiveSpan } from "@sentry/core";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { EnvelopeItem } from "../../../platform/services/src/reports";
-import { type Services, startServices } from "../../../platform/services/src/server";
-import { emitLogRecord, writeLogLine } from "../process/log";
-import { createEarlySentryBootstrap } from "./bootstrap";
+import type { EnvelopeItem } from "../../../../platform/services/src/reports";
+import { type Services, startServices } from "../../../../platform/services/src/server";
+import { emitLogRecord, writeLogLine } from "../../process/log";
+import { createEarlySentryBootstrap } from "../bootstrap";
+import type { LaunchContext } from "../config";
+import { identifyEvent, setRuntimeInstallId } from "../identify";
+import { passTimeByWork } from "../testing";
 import { createSentryClient, type SentryClient } from "./client";
-import type { LaunchContext } from "./config";
-import { identifyEvent, setRuntimeInstallId } from "./identify";
-import { passTimeByWork } from "./testing";
 import { setTraceSampler, startTraceSpan } from "./traces";
 
 const CONFIG = {

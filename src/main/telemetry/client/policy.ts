@@ -1,7 +1,7 @@
 import type { Event } from "@sentry/core";
-import { isTelemetryOff } from "../runtime/environment";
+import { isTelemetryOff } from "../../runtime/environment";
+import { type LaunchContext, releaseOf, type TelemetryConfig } from "../config";
 import type { SentryClient } from "./client";
-import { type LaunchContext, releaseOf, type TelemetryConfig } from "./config";
 import type { ContactScrub, TextScrub } from "./privacy";
 import { createTransactionScrubber } from "./transaction-privacy";
 

@@ -17,9 +17,11 @@ import {
 } from "@sentry/core";
 import { nodeStackLineParser, ServerRuntimeClient } from "@sentry/core/server";
 import { z } from "zod";
-import type { HostNetwork } from "../host";
-import { classifyResourceFailure } from "../process/errors";
-import { setLogRecordSink } from "../process/log";
+import type { HostNetwork } from "../../host";
+import { classifyResourceFailure } from "../../process/errors";
+import { setLogRecordSink } from "../../process/log";
+import { mapInPieces } from "../pieces";
+import { fitEvent } from "../report-budget";
 import { scrubAttachment } from "./attachments";
 import {
   type Approval,
@@ -29,7 +31,6 @@ import {
   transactionPermit,
 } from "./envelope-gate";
 import { createOutboxTransport } from "./outbox";
-import { mapInPieces } from "./pieces";
 import {
   type ContactScrub,
   installEventContextFilter,
@@ -41,7 +42,6 @@ import {
   scrubSentryEvent,
   type TextScrub,
 } from "./privacy";
-import { fitEvent } from "./report-budget";
 import { takeTraceSpan, traceSampleRate } from "./traces";
 import type { TransactionScrub } from "./transaction-privacy";
 

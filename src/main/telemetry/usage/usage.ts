@@ -1,8 +1,8 @@
 import { z } from "zod";
-import { createSerialQueue } from "../process/serial-queue";
-import { PRODUCT_TAG } from "./config";
-import { type InstallCounts, InstallCountsSchema, isCounted, type UsageEvent } from "./usage-events";
-import type { AnalyticsSink, UsageHost } from "./usage-host";
+import { createSerialQueue } from "../../process/serial-queue";
+import { PRODUCT_TAG } from "../config";
+import { type InstallCounts, InstallCountsSchema, isCounted, type UsageEvent } from "./events";
+import type { AnalyticsSink, UsageHost } from "./host";
 import {
   type AlphaChoice,
   countUse,
@@ -20,7 +20,7 @@ import {
   UsageStateSchema,
   withoutTraceConsent,
   withTraceConsent,
-} from "./usage-state";
+} from "./state";
 
 const TICK_MS = 300_000;
 const REMOTE_MS = 86_400_000;

@@ -1,9 +1,9 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { PostHog } from "posthog-node";
-import { writeFileAtomic } from "../files/atomic";
-import type { HostNetwork } from "../host";
-import { reportMainError } from "../process/errors";
+import { writeFileAtomic } from "../../files/atomic";
+import type { HostNetwork } from "../../host";
+import { reportMainError } from "../../process/errors";
 
 export interface AnalyticsEvent {
   /** The person, by the id of their account. */

@@ -2,11 +2,11 @@ import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import type { HostImage } from "../host";
-import { observeHandledErrors } from "../process/errors";
+import type { HostImage } from "../../host";
+import { observeHandledErrors } from "../../process/errors";
 import { captureConsole, createAppLog, recordPageConsole } from "./app-log";
 import { readPhoneCallDiagnostics } from "./phone-diagnostics";
-import { createDesktopReportSources, reportAttachments } from "./report-sources";
+import { createDesktopReportSources, reportAttachments } from "./sources";
 
 let folder = "";
 let log = "";
