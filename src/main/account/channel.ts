@@ -1,8 +1,8 @@
 import { type AccountEvent, AccountRequestSchema } from "@mivo/shared/account/contract";
 import { ACCOUNT_CHANNEL, ACCOUNT_EVENT_CHANNEL } from "@mivo/shared/bridge/channels";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostWindow } from "../host";
 import { reportMainError } from "../process/errors";
-import { registerChannel } from "../window/channel";
 import type { AccountService } from "./service";
 
 export function registerAccountIpc(

@@ -7,10 +7,10 @@ import {
   StoredConnectorSchema,
 } from "@mivo/shared/connectors/credentials";
 import { z } from "zod";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { reportMainError } from "../process/errors";
 import type { RuntimeTools } from "../runtime/client";
-import { registerChannel } from "../window/channel";
 
 const MAX_CHARACTERS = 4096;
 const CAPTURE_MS = 60_000;

@@ -9,11 +9,11 @@ import {
 } from "@mivo/shared/connectors/credentials";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import { runtimeErrorFromResult, toRuntimeError } from "@mivo/shared/runtime/call-failure";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { reportMainError } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
 import type { RuntimeTools } from "../runtime/client";
-import { registerChannel } from "../window/channel";
 
 const WRITE_TIMEOUT_MS = 30_000;
 

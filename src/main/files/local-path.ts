@@ -6,10 +6,10 @@ import { OPEN_LOCAL_PATH_CHANNEL } from "@mivo/shared/bridge/channels";
 import { type LocalPathReply, LocalPathRequestSchema } from "@mivo/shared/bridge/folders";
 import { recordLocalPathActivity } from "@mivo/shared/report/activity";
 import type { NativeLocalPathFailure } from "@mivo/shared/report/breadcrumbs";
+import { registerChannel } from "../app/request-channel";
 import { NetworkFolderError, resolveLocalPath } from "../folders/links";
 import type { HostChannels, HostShell } from "../host";
 import { errorCode, reportMainError } from "../process/errors";
-import { registerChannel } from "../window/channel";
 
 /** The absolute path that a link in a chat names; none for a relative one without a folder to count from. */
 export function decodeLocalPath(

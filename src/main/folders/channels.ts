@@ -12,10 +12,10 @@ import {
   type PickDocumentsReply,
 } from "@mivo/shared/bridge/folders";
 import type { AccountRecords } from "../account/roots-database";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostShell } from "../host";
 import { type MainReportContext, reportMainError } from "../process/errors";
 import type { RuntimeTools } from "../runtime/client";
-import { registerChannel } from "../window/channel";
 import { describePickedPaths, statFolder } from "./describe";
 import type { Picker } from "./dialogs";
 import { listScratchFolders } from "./scratch";

@@ -6,11 +6,11 @@ import type { DocumentsFolderReply, FolderReply } from "@mivo/shared/bridge/fold
 import { isUnsafeWindowsPath } from "@mivo/shared/bridge/local-path";
 import { callRuntimeTool } from "@mivo/shared/runtime/call";
 import { z } from "zod";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { isMissingFileError, reportMainError } from "../process/errors";
 import type { RuntimeTools } from "../runtime/client";
 import { refreshMachinePolicy } from "../runtime/machine-policy";
-import { registerChannel } from "../window/channel";
 import { type FolderRefusal, reportedAsUnreadable, statFolder } from "./describe";
 import { ensureGrantKey, GRANT_KEY_FILE } from "./grant-key";
 import { NetworkFolderError, resolveLocalPath, walkSymlinks } from "./links";

@@ -11,8 +11,8 @@ import {
 import type { MarketplaceFailure } from "@mivo/shared/report/contract";
 import { untilAborted } from "@mivo/shared/runtime/call";
 import { z } from "zod";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
-import { registerChannel } from "../window/channel";
 import { MarketplaceRefusal, readBoundedBody } from "./bounded-body";
 import { decodeStrictJson } from "./strict-json";
 

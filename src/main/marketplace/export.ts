@@ -13,10 +13,10 @@ import {
   PublicationToolResultSchema,
 } from "@mivo/shared/marketplace/export";
 import { z } from "zod";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { reportMainError } from "../process/errors";
 import type { RuntimeTools } from "../runtime/client";
-import { registerChannel } from "../window/channel";
 import type { MarketplaceClient } from "./client";
 
 const TOOL_TIMEOUT_MS = 30_000;

@@ -8,8 +8,8 @@ import {
   CodeTerminalResultSchema,
   isSafeCommandText,
 } from "@mivo/shared/bridge/code-terminal";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
-import { registerChannel } from "../window/channel";
 import { reportMainError } from "./errors";
 import type { ProcessRunner } from "./runner";
 

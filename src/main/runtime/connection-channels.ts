@@ -4,8 +4,8 @@ import {
   RECONNECT_CHANNEL,
 } from "@mivo/shared/bridge/channels";
 import type { ConnectionProgress } from "@mivo/shared/bridge/contract";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
-import { registerChannel } from "../window/channel";
 import type { ConnectionView } from "./lifecycle";
 
 export function registerConnectionIpc(channels: HostChannels, view: ConnectionView): void {

@@ -1,7 +1,7 @@
 import { POWER_EVENT_CHANNEL, POWER_STAMPS_CHANNEL } from "@mivo/shared/bridge/channels";
 import type { PowerEvent, PowerStamps } from "@mivo/shared/bridge/power-stamps";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostWindow } from "../host";
-import { registerChannel } from "../window/channel";
 
 export interface PowerEventForwarder {
   /** Counts the event and tells every page. */

@@ -15,11 +15,11 @@ import {
   RuntimePresenceSchema,
 } from "@mivo/shared/relay/presence";
 import { z } from "zod";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostWindow } from "../host";
 import { reportMainError } from "../process/errors";
 import type { LineRunner } from "../process/line-runner";
 import { type ProcessRunner, reportRunFailure } from "../process/runner";
-import { registerChannel } from "../window/channel";
 
 // Whether this computer's Runtime can be reached from elsewhere. The Runtime's tool signs it in at the relay; here
 // the person is shown what to confirm.

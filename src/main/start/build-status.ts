@@ -3,11 +3,11 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { BUILD_STATUS_CHANNEL } from "@mivo/shared/bridge/channels";
 import type { BuildStatus } from "@mivo/shared/bridge/contract";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { isMissingFileError, reportMainError } from "../process/errors";
 import { writeLogLine } from "../process/log";
 import type { PageSource } from "../window/app-scheme";
-import { registerChannel } from "../window/channel";
 
 const BUILD_ID_FILE = "build-id.txt";
 

@@ -4,13 +4,13 @@ import { MoveToStableRequestSchema, type MoveToStableStatus } from "@mivo/shared
 import { SCHEMA_VERSION } from "@mivo/shared/store-schema/version";
 import { z } from "zod";
 import { APP_IDENTITIES, type BuildInfo, buildChannel } from "../app/release-channel";
+import { registerChannel } from "../app/request-channel";
 import { readJsonOrNull } from "../files/shared-file";
 import type { HostChannels } from "../host";
 import type { ProcessRunner } from "../process/runner";
 import { isPidInUse } from "../process/start-time";
 import { QUIT_GRACE_MS } from "../runtime/lifecycle";
 import { runtimeDirectory } from "../runtime/paths";
-import { registerChannel } from "../window/channel";
 import { readAppInfo } from "./app-info";
 import { readInstanceRecord } from "./instance";
 import { runStoreCommand } from "./prepare";

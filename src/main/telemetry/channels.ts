@@ -9,8 +9,8 @@ import {
 import { isErrorReport } from "@mivo/shared/report/error-reports";
 import { HealthSnapshotSchema } from "@mivo/shared/report/health";
 import { z } from "zod";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
-import { registerChannel } from "../window/channel";
 import type { Telemetry } from "./facade";
 import { type DesktopHealthSnapshot, SNAPSHOT_MS, settleWithin } from "./health";
 

@@ -1,7 +1,7 @@
 import { UPDATE_INSTALL_CHANNEL, UPDATE_STATUS_CHANNEL } from "@mivo/shared/bridge/channels";
 import { type UpdateStatus, UpdateStepSchema } from "@mivo/shared/bridge/contract";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
-import { registerChannel } from "../window/channel";
 import type { UpdateDriver } from "./driver";
 
 /** Without a driver, in a build that something else updates, the page hears that there are no updates here. */

@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { APP_PAGE_CSP, createSchemeHandler, isAppPageUrl, type PageSource, webSource } from "./app-scheme";
+import { isAppPageUrl } from "../app/page-url";
+import { APP_PAGE_CSP, createSchemeHandler, type PageSource, webSource } from "./app-scheme";
 
 let folder = "";
 beforeAll(async () => {

@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { pathToFileURL } from "node:url";
+import { isAppPageUrl } from "../app/page-url";
 import type { HostNetwork, PrivilegedScheme } from "../host";
 import { isMissingFileError, reportMainError } from "../process/errors";
 
@@ -22,12 +23,6 @@ export const APP_PAGE_CSP = [
   "object-src 'none'",
   "frame-ancestors 'none'",
 ].join("; ");
-
-export function isAppPageUrl(url: string): boolean {
-  if (!URL.canParse(url)) return false;
-  const { protocol, host } = new URL(url);
-  return protocol === "mivo:" && host === "app";
-}
 
 /** Where the page's files come from: the built bundle, or a developer's server. */
 export type PageSource =

@@ -9,8 +9,8 @@ import {
   WindowCommandSchema,
   type WindowState,
 } from "@mivo/shared/bridge/contract";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostPreferences, HostWindow, WindowEvents } from "../host";
-import { registerChannel } from "./channel";
 import type { Zoom } from "./zoom";
 
 /** Shows the window as soon as there is something to see in it. */

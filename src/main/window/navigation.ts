@@ -1,6 +1,6 @@
+import { isAppPageUrl } from "../app/page-url";
 import type { FrameNavigation, HostPage, PageEvents, PageFrame, PreventableEvent } from "../host";
 import { reportMainError } from "../process/errors";
-import { isAppPageUrl } from "./app-scheme";
 import type { ViewFrameRegistry } from "./view-frames";
 
 type OpenExternal = (url: string) => Promise<void>;

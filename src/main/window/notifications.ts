@@ -5,9 +5,9 @@ import {
   type NotificationRequest,
   NotificationRequestSchema,
 } from "@mivo/shared/bridge/desktop";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostNotification, HostNotifications, HostWindow } from "../host";
 import { applyBadgeCount, type BadgeServices } from "./badge";
-import { registerChannel } from "./channel";
 import { focusWindow, isWindowActive } from "./focus";
 
 /** Serves notifications and the badge. Gives what draws the badge again, in another language for example. */

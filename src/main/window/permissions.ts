@@ -1,5 +1,5 @@
+import { isAppPageUrl } from "../app/page-url";
 import type { HostPermissions } from "../host";
-import { isAppPageUrl } from "./app-scheme";
 
 /** The app's own page, under no other name. */
 export function isOwnAppPage(url: string): boolean {

@@ -7,9 +7,9 @@ import {
   ViewFrameRevokeSchema,
 } from "@mivo/shared/bridge/view-frames";
 import { z } from "zod";
+import { isAppPageUrl } from "../app/page-url";
+import { registerChannel } from "../app/request-channel";
 import type { HostChannels, PageFrame } from "../host";
-import { isAppPageUrl } from "./app-scheme";
-import { registerChannel } from "./channel";
 
 /**
  * The frames in which the page shows views of the Runtime. A frame may show one only when the page has

@@ -1,7 +1,7 @@
 import type { RequestChannel } from "@mivo/shared/bridge/channels";
 import type { z } from "zod";
 import type { ChannelEvent, HostChannels, HostFrame, HostPage } from "../host";
-import { isAppPageUrl } from "./app-scheme";
+import { isAppPageUrl } from "./page-url";
 
 /** The frame that sent a request, if it is the app's own page; frames inside it and other pages are refused. */
 export function assertAppSender(event: ChannelEvent): HostFrame {

@@ -2,7 +2,7 @@ import { APP_VERSION_CHANNEL, PICK_FOLDER_CHANNEL } from "@mivo/shared/bridge/ch
 import { describe, expect, it } from "vitest";
 import { z } from "zod";
 import type { ChannelEvent, HostChannels, HostFrame, HostPage } from "../host";
-import { registerChannel } from "./channel";
+import { registerChannel } from "./request-channel";
 
 type Served = Parameters<HostChannels["handle"]>[1];
 
