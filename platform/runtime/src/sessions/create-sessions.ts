@@ -1,32 +1,29 @@
 import { randomUUID } from "node:crypto";
-import { statSync } from "node:fs";
-import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/enums";
 import type { NormalisedEvent } from "@mivo/shared/runtime/events";
-import { newUuidV7 } from "@mivo/shared/runtime/ids";
-import type { PendingSend, SessionStatus } from "@mivo/shared/runtime/status";
+import type { SessionStatus } from "@mivo/shared/runtime/status";
 import type { SpawnOutput } from "@mivo/shared/runtime/tools";
 import type { RuntimeContext } from "../context";
-import { AI_APPS } from "../harness/apps";
 import { refuseForAgent } from "../harness/create-harnesses";
 import { refuse } from "../refusal";
-import { cancelledPermission } from "./asks";
-import { keepInstructions } from "./conversation-context";
 import { createFirstDeliveries } from "./first-delivery";
+import { failInterrupted } from "./interrupted";
 import { createLiveSession, type LiveSession } from "./live-session";
 import type { SendOutcome, SendRequest, SpawnRequest } from "./requests";
+import { requireFolders, requireMode } from "./requirements";
 import type { Sessions } from "./sessions";
+import { storeNewSession } from "./spawn";
+import { describeSession, MAX_HELD } from "./status";
 import { createSessionStore, type Outgoing, type SessionRow } from "./store";
 
 /** Each is a process of its own, often a large one. */
 const MAX_RUNNING_APPS = 24;
-const MAX_HELD = 16;
 const CHECK_MS = 30_000;
 const EVENTS_AT_ONCE = 1000;
 const MAX_TIMER_MS = 2 ** 31 - 1;
 
 export function createSessions(context: RuntimeContext): Sessions {
-  const { database, notices, now, records, workFolders, machinePolicy } = context;
+  const { database, notices, now } = context;
   const store = createSessionStore(database, now);
   const deliveries = createFirstDeliveries(context);
   const live = new Map<string, LiveSession>();
@@ -96,66 +93,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     return row && describe(row);
   }
 
-  function describe(row: SessionRow): SessionStatus {
-    const { id } = row;
-    const session = live.get(id);
-    const error = row.state === "failed" ? store.lastError(id) : null;
-    const usage = store.usage(id);
-    const app = EngineIdSchema.safeParse(row.harness_id);
-    const connectors = context.connectors.reportOf(id);
-    const setup = context.connectors.setupOf(id);
-    return {
-      session_id: id,
-      state: row.state,
-      ...(error
-        ? { failure: { reason: error.payload.code, retryable: error.payload.retryable ?? true } }
-        : {}),
-      harness: row.harness_id,
-      mode: row.mode,
-      model: row.model,
-      ...(row.effort_level ? { effort_level: row.effort_level } : {}),
-      ...(row.context_size ? { context_size: row.context_size } : {}),
-      ...(row.fast === null ? {} : { fast: row.fast === 1 }),
-      cwd: row.cwd,
-      isolation: row.isolation,
-      group_id: row.group_id,
-      parent_session_id: row.parent_session_id,
-      depth: row.depth,
-      started_at: row.created_at,
-      last_event_at: row.last_event_at,
-      turns: row.turns,
-      pending_permission: session?.asks.permission() ?? null,
-      pending_question: session?.asks.question() ?? null,
-      ...(app.success ? { steering: AI_APPS[app.data].steering } : {}),
-      // What the person wants instead of a refused call waits beside a full queue.
-      pending: store
-        .held(id)
-        .slice(0, MAX_HELD)
-        .map(
-          ({ key, accepted_at, state }): PendingSend => ({
-            ...{ key, accepted_at, state: "held" },
-            reason: state === "stopped" ? "waiting_for_send" : (session?.heldReason() ?? "waiting_for_start"),
-          }),
-        ),
-      ...(usage ? { usage } : {}),
-      ...(setup ? { connector_setup: setup } : {}),
-      ...(connectors ? { connector_report: connectors } : {}),
-    };
-  }
-
-  function requireFolders(cwd: string, others: readonly string[] = []): void {
-    const isFolder = statSync(cwd, { throwIfNoEntry: false })?.isDirectory();
-    if (!isFolder)
-      refuse("invalid_params", "The folder does not exist", { reason: "cwd_missing", field: "cwd" });
-    const foreign = [cwd, ...others].find((folder) => !workFolders.allows(folder));
-    if (foreign !== undefined)
-      refuse("cwd_not_allowed", "The person has not chosen this folder", { cwd: foreign });
-  }
-
-  function requireMode(mode: SessionMode | undefined): void {
-    if (mode === "yolo" && !machinePolicy.allowsActingWithoutAsking())
-      refuse("yolo_not_allowed", "The person has not allowed coworkers to act without asking");
-  }
+  const describe = (row: SessionRow): SessionStatus => describeSession(context, store, row, live.get(row.id));
 
   /** Lets the first message of a session go to the AI app, once that has quota for it. */
   function deliverFirst(id: string): void {
@@ -175,61 +113,8 @@ export function createSessions(context: RuntimeContext): Sessions {
   }
 
   async function spawn(request: SpawnRequest): Promise<SpawnOutput> {
-    const caller = request.app_scope ?? "";
-    const refuseReused = (session_id: string) =>
-      refuse("invalid_params", "The key has started a session before", {
-        reason: "spawn_key_reused",
-        session_id,
-      });
-    const reused = request.key === undefined ? null : store.spawnedBy(caller, request.key);
-    if (reused !== null) refuseReused(reused);
-    requireFolders(request.cwd, request.writable_dirs);
-    requireMode(request.mode);
-    requireRoom();
-    const { first_delivery: delivery, mode } = request;
-    const routing = await context.harnesses.route({ harness: request.harness ?? null, mode, requires: [] });
-
-    const id = request.scratch_chat_id ?? `ses_${newUuidV7(now())}`;
-    const group_id = request.group_id ?? `grp_${newUuidV7(now())}`;
-    const text = delivery ? delivery.message : (request.prompt ?? null);
-    const key = delivery?.message_key ?? randomUUID();
-    const history = request.history_content;
-    const personText = history?.origin === "person" ? history.text : null;
-    const output: SpawnOutput = {
-      ...{ session_id: id, mode, harness: routing.harness, transport: "acp", warnings: [] },
-      routing_reason: routing.reason === "explicit" ? "explicit" : "eligible",
-    };
-    const harness = (await context.harnesses.list({ harness: routing.harness }))[0];
-    const resetsAt = harness?.quota?.unknown?.resets_at ?? null;
-
-    database
-      .transaction(() => {
-        // Another call with the same key may have come first while the AI apps were looked at.
-        const meanwhile = request.key === undefined ? null : store.spawnedBy(caller, request.key);
-        if (meanwhile !== null) refuseReused(meanwhile);
-        if (store.get(id)) refuseReused(id);
-        store.create({
-          ...{
-            id,
-            group_id,
-            mode,
-            harness_id: routing.harness,
-            cwd: request.cwd,
-            isolation: request.isolation,
-          },
-          state: text && resetsAt === null ? "running" : "done",
-          ...{ model: request.model ?? null, effort_level: request.effort_level ?? null },
-          ...{ context_size: request.context_size ?? null, fast: request.fast, scope: request.app_scope },
-          ...{ writable_dirs: request.writable_dirs, ask_paths: request.ask_paths },
-        });
-        if (request.key !== undefined) store.keepSpawnKey(caller, request.key, id, output);
-        keepInstructions(records, id, request.instructions, request.skill_dirs);
-        if (delivery) deliveries.begin(id, group_id, request, delivery, key);
-        if (!text) return;
-        store.hold(id, { key, text, personText, isFirst: true });
-        if (resetsAt !== null) deliveries.wait(id, resetsAt);
-      })
-      .immediate();
+    const output = await storeNewSession({ context, store, deliveries, requireRoom }, request);
+    const id = output.session_id;
     const status = statusOf(id);
     if (status) notices.publish({ type: "session", status });
     deliverFirst(id);
@@ -239,7 +124,7 @@ export function createSessions(context: RuntimeContext): Sessions {
   async function send(request: SendRequest): Promise<SendOutcome> {
     const { session_id: id, message, key = randomUUID(), mode, history_content: history, steer } = request;
     find(id);
-    requireMode(mode);
+    requireMode(context, mode);
     const earlier = store.acceptedBefore(id, { key, text: message });
     if (earlier === "same") return liveSession(id).outcomeOf(key);
     if (earlier) {
@@ -257,7 +142,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       refuse("session_busy", "Too many messages wait already", { limit: MAX_HELD });
     const session = liveSession(id);
     if (!session.hasAgent()) {
-      requireFolders(row.cwd);
+      requireFolders(context, row.cwd);
       requireRoom();
     }
     if (mode && mode !== row.mode) {
@@ -285,29 +170,7 @@ export function createSessions(context: RuntimeContext): Sessions {
           else if (next?.state === "held") liveSession(row.id).deliverNext();
           continue;
         }
-        const permissions = store.openPermissions(row.id);
-        const questions = store.openQuestions(row.id);
-        const text = store.unfinishedReply(row.id);
-        const message = "daemon restarted";
-        recorder(row.id)(
-          [
-            ...(text === null ? [] : [{ type: "text", payload: { text } } as const]),
-            ...permissions.map(cancelledPermission),
-            ...questions.map(
-              (request_id): NormalisedEvent => ({
-                type: "question_resolved",
-                payload: { request_id, state: "cancelled", answers: null },
-              }),
-            ),
-            { type: "error", payload: { message, code: null, retryable: true } },
-          ],
-          () => {
-            for (const request_id of permissions) store.decidePermission(request_id, "expired");
-            for (const request_id of questions) store.settleQuestion(request_id, "cancelled", null);
-            store.change(row.id, { state: "failed", ended_at: now() });
-            store.stopHeld(row.id);
-          },
-        );
+        failInterrupted(row.id, store, recorder(row.id), now);
       }
       checks = setInterval(() => {
         for (const [id, session] of live) {
@@ -361,8 +224,8 @@ export function createSessions(context: RuntimeContext): Sessions {
       if (warm && row.state !== "done")
         refuse("invalid_state", "The session is not idle", { state: row.state });
       if (isOpen && !warm) return;
-      requireFolders(row.cwd, writable_dirs);
-      requireMode(mode);
+      requireFolders(context, row.cwd, writable_dirs);
+      requireMode(context, mode);
       const session = liveSession(id);
       if (!session.hasAgent()) requireRoom();
       const paths = {
@@ -392,7 +255,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
     async setMode(id, mode) {
       const row = findOpen(id);
-      requireMode(mode);
+      requireMode(context, mode);
       await setMode(row, mode);
     },
     async setModel(id, { model, fast }) {

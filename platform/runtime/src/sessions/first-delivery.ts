@@ -21,6 +21,8 @@ function ownerOf(scope: string | undefined) {
   }
 }
 
+export type FirstDeliveries = ReturnType<typeof createFirstDeliveries>;
+
 /** Keeps the chat around a session, from the first message on, which waits in the record until it is taken. */
 export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "records" | "now">) {
   /** Records are JSON by their schemas; the types of optional members just do not say so. */

@@ -1,0 +1,78 @@
+import { randomUUID } from "node:crypto";
+import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import type { SpawnOutput } from "@mivo/shared/runtime/tools";
+import type { RuntimeContext } from "../context";
+import { refuse } from "../refusal";
+import { keepInstructions } from "./conversation-context";
+import type { FirstDeliveries } from "./first-delivery";
+import type { SpawnRequest } from "./requests";
+import { requireFolders, requireMode } from "./requirements";
+import type { SessionStore } from "./store";
+
+/** What a new session needs from around it. */
+interface SpawnPorts {
+  readonly context: RuntimeContext;
+  readonly store: SessionStore;
+  readonly deliveries: FirstDeliveries;
+  /** Refuses where too many AI apps are at work. */
+  requireRoom(): void;
+}
+
+/** Stores a new session with the chat around it and its first message, which waits to be delivered. */
+export async function storeNewSession(
+  { context, store, deliveries, requireRoom }: SpawnPorts,
+  request: SpawnRequest,
+): Promise<SpawnOutput> {
+  const { database, harnesses, now, records } = context;
+  const caller = request.app_scope ?? "";
+  const refuseReused = (session_id: string) =>
+    refuse("invalid_params", "The key has started a session before", {
+      reason: "spawn_key_reused",
+      session_id,
+    });
+  function requireNewKey(): void {
+    const reused = request.key === undefined ? null : store.spawnedBy(caller, request.key);
+    if (reused !== null) refuseReused(reused);
+  }
+
+  requireNewKey();
+  requireFolders(context, request.cwd, request.writable_dirs);
+  requireMode(context, request.mode);
+  requireRoom();
+  const { first_delivery: delivery, mode } = request;
+  const routing = await harnesses.route({ harness: request.harness ?? null, mode, requires: [] });
+  const [harness] = await harnesses.list({ harness: routing.harness });
+  const resetsAt = harness?.quota?.unknown?.resets_at ?? null;
+
+  const id = request.scratch_chat_id ?? `ses_${newUuidV7(now())}`;
+  const group_id = request.group_id ?? `grp_${newUuidV7(now())}`;
+  const text = delivery ? delivery.message : (request.prompt ?? null);
+  const key = delivery?.message_key ?? randomUUID();
+  const history = request.history_content;
+  const personText = history?.origin === "person" ? history.text : null;
+  const output: SpawnOutput = {
+    ...{ session_id: id, mode, harness: routing.harness, transport: "acp", warnings: [] },
+    routing_reason: routing.reason === "explicit" ? "explicit" : "eligible",
+  };
+
+  function keep(): void {
+    // Another call with the same key may have come first while the AI apps were looked at.
+    requireNewKey();
+    if (store.get(id)) refuseReused(id);
+    store.create({
+      ...{ id, group_id, mode, harness_id: routing.harness, cwd: request.cwd, isolation: request.isolation },
+      state: text && resetsAt === null ? "running" : "done",
+      ...{ model: request.model ?? null, effort_level: request.effort_level ?? null },
+      ...{ context_size: request.context_size ?? null, fast: request.fast, scope: request.app_scope },
+      ...{ writable_dirs: request.writable_dirs, ask_paths: request.ask_paths },
+    });
+    if (request.key !== undefined) store.keepSpawnKey(caller, request.key, id, output);
+    keepInstructions(records, id, request.instructions, request.skill_dirs);
+    if (delivery) deliveries.begin(id, group_id, request, delivery, key);
+    if (!text) return;
+    store.hold(id, { key, text, personText, isFirst: true });
+    if (resetsAt !== null) deliveries.wait(id, resetsAt);
+  }
+  database.transaction(keep).immediate();
+  return output;
+}

@@ -1,0 +1,59 @@
+import { EngineIdSchema } from "@mivo/shared/records/product-fields";
+import type { PendingSend, SessionStatus } from "@mivo/shared/runtime/status";
+import type { RuntimeContext } from "../context";
+import { AI_APPS } from "../harness/apps";
+import type { LiveSession } from "./live-session";
+import type { SessionRow, SessionStore } from "./store";
+
+/** As many messages may wait for a session. */
+export const MAX_HELD = 16;
+
+/** What callers hear of a session; `live` is the part of it that runs, where one does. */
+export function describeSession(
+  { connectors }: Pick<RuntimeContext, "connectors">,
+  store: SessionStore,
+  row: SessionRow,
+  live: LiveSession | undefined,
+): SessionStatus {
+  const { id } = row;
+  const error = row.state === "failed" ? store.lastError(id) : null;
+  const usage = store.usage(id);
+  const app = EngineIdSchema.safeParse(row.harness_id);
+  const report = connectors.reportOf(id);
+  const setup = connectors.setupOf(id);
+  return {
+    session_id: id,
+    state: row.state,
+    ...(error ? { failure: { reason: error.payload.code, retryable: error.payload.retryable ?? true } } : {}),
+    harness: row.harness_id,
+    mode: row.mode,
+    model: row.model,
+    ...(row.effort_level ? { effort_level: row.effort_level } : {}),
+    ...(row.context_size ? { context_size: row.context_size } : {}),
+    ...(row.fast === null ? {} : { fast: row.fast === 1 }),
+    cwd: row.cwd,
+    isolation: row.isolation,
+    group_id: row.group_id,
+    parent_session_id: row.parent_session_id,
+    depth: row.depth,
+    started_at: row.created_at,
+    last_event_at: row.last_event_at,
+    turns: row.turns,
+    pending_permission: live?.asks.permission() ?? null,
+    pending_question: live?.asks.question() ?? null,
+    ...(app.success ? { steering: AI_APPS[app.data].steering } : {}),
+    // What the person wants instead of a refused call waits beside a full queue.
+    pending: store
+      .held(id)
+      .slice(0, MAX_HELD)
+      .map(
+        ({ key, accepted_at, state }): PendingSend => ({
+          ...{ key, accepted_at, state: "held" },
+          reason: state === "stopped" ? "waiting_for_send" : (live?.heldReason() ?? "waiting_for_start"),
+        }),
+      ),
+    ...(usage ? { usage } : {}),
+    ...(setup ? { connector_setup: setup } : {}),
+    ...(report ? { connector_report: report } : {}),
+  };
+}
