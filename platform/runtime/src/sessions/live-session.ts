@@ -5,21 +5,16 @@ import type { SessionMode } from "@mivo/shared/runtime/enums";
 import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/events";
 import type { HeldReason } from "@mivo/shared/runtime/held-send";
 import type { RuntimeContext } from "../context";
-import {
-  type Agent,
-  AgentError,
-  type AgentFailure,
-  type AgentListener,
-  type AgentStart,
-  type TurnEnd,
-} from "../harness/agent";
+import { AgentError, type AgentFailure, type AgentListener, type TurnEnd } from "../harness/agent";
 import { AI_APPS } from "../harness/apps";
+import { createAgentProcess } from "./agent-process";
 import { createAsks, type Record } from "./asks";
 import { conversationContext } from "./conversation-context";
 import type { SendOutcome } from "./requests";
 import type { PermissionReply } from "./sessions";
 import type { Outgoing, SessionRow, SessionStore } from "./store";
 import { createTextWriter } from "./text-writer";
+import { endEvents, type TurnStop } from "./turn-end";
 
 const SILENT_MS = 5 * 60_000;
 const IDLE_MS = 15 * 60_000;
@@ -28,8 +23,7 @@ const RETRY_MS = 2000;
 interface Turn {
   readonly number: number;
   readonly message: Outgoing;
-  /** Set once the turn is to end early. */
-  stop: "steered" | "cancelled" | "cancelled_by_person" | null;
+  stop: TurnStop | null;
   wasRead: boolean;
   ended: Promise<void>;
 }
@@ -47,16 +41,12 @@ export type LiveSession = ReturnType<typeof createLiveSession>;
 
 /** The part of a session that lives in this process: its AI app, the turn under way, what it waits for. */
 export function createLiveSession(id: string, { context, store, firstMessageSettled, ...ports }: LivePorts) {
-  const { now, notices, harnesses, connectors } = context;
-  let agent: Agent | null = null;
-  let opening: { readonly opened: Promise<Agent>; readonly abort: AbortController } | null = null;
+  const { now, notices, connectors } = context;
   let turn: Turn | null = null;
   /** Goes before all other messages that wait. */
   let steeredKey: string | null = null;
   let openCalls = 0;
   let isStalled = false;
-  /** The AI app lost the conversation and has to be told what it was about. */
-  let isFresh = false;
   let activeAt = now();
   /** The daemon ends: what is still under way is settled by the next one. */
   let isAbandoned = false;
@@ -144,58 +134,10 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     },
   };
 
-  async function open(signal: AbortSignal): Promise<Agent> {
-    const session = row();
-    let opened: Agent | null = null;
-    const chat = store.chatOf(id);
-    const forStart = await connectors.forStart({
-      ...{ session: id, chat, cwd: session.cwd, signal },
-      waits: () => record([], () => {}),
-    });
-    const start: AgentStart = {
-      cwd: session.cwd,
-      mode: session.mode,
-      model: session.model,
-      effort: session.effort_level,
-      directories: JSON.parse(session.writable_dirs),
-      conversation: session.native_handle,
-      tools: context.coworkerEndpoint(id),
-      variables: chat?.project_id ? context.projectSecrets.variables(chat.project_id) : {},
-      connectors: forStart.servers,
-    };
-    const exited = () => {
-      if (agent === opened) agent = null;
-    };
-    opened = await harnesses.open(session.harness_id, start, { ...listener, exited }, signal);
-    agent = opened;
-    const { conversation, startedFresh, model } = opened;
-    connectors.started(id, chat, forStart, opened.unsupportedConnectors);
-    isFresh = startedFresh !== null;
-    record(isFresh ? [{ type: "resumed_fresh", payload: { reason: startedFresh ?? "" } }] : [], () =>
-      store.change(id, { native_handle: conversation, model: model ?? session.model }),
-    );
-    // The person may have wanted to be asked again while the app started.
-    const { mode } = row();
-    if (mode !== session.mode) {
-      await opened.setMode(mode).catch(async (error: unknown) => {
-        await rest();
-        throw error;
-      });
-    }
-    return opened;
-  }
-
-  const ready = (): Promise<Agent> => {
+  const app = createAgentProcess(id, { context, store, record, row, listener });
+  const ready = () => {
     activeAt = now();
-    if (agent) return Promise.resolve(agent);
-    if (!opening) {
-      const abort = new AbortController();
-      const opened = open(abort.signal).finally(() => {
-        opening = null;
-      });
-      opening = { opened, abort };
-    }
-    return opening.opened;
+    return app.ready();
   };
 
   function begin(message: Outgoing, wasHeld: boolean): void {
@@ -241,13 +183,14 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     let hasStarted = false;
     try {
       // An app only takes connectors at its start.
-      if (agent && connectors.haveChanged(id, store.chatOf(id))) await rest();
-      const app = await ready();
+      if (app.agent() && connectors.haveChanged(id, store.chatOf(id))) await app.rest();
+      const agent = await ready();
       hasStarted = true;
       if (message.isFirst) accept();
-      const extra = isFresh || current.number === 1 ? conversationContext(context.records, store, id) : null;
-      end = current.stop ? { type: "stopped" } : await app.send({ context: extra, text: message.text });
-      isFresh = false;
+      const extra =
+        app.isFresh() || current.number === 1 ? conversationContext(context.records, store, id) : null;
+      end = current.stop ? { type: "stopped" } : await agent.send({ context: extra, text: message.text });
+      app.wasTold();
     } catch (error) {
       end =
         error instanceof AgentError ? error.failure : { type: "failed", message: String(error), code: null };
@@ -304,7 +247,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
   function heldReason(): HeldReason {
     if (asks.permission()) return "needs_approval";
     if (asks.question()) return "waiting_for_answer";
-    if (!agent) return "waiting_for_start";
+    if (!app.agent()) return "waiting_for_start";
     return isStalled ? "session_stalled" : "waiting_for_turn_end";
   }
 
@@ -338,28 +281,21 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     hold("sent");
     steeredKey = message.key;
     turn.stop ??= "steered";
-    agent?.interrupt();
+    app.agent()?.interrupt();
     return { state: "sent", strategy: strategy() };
   }
 
-  /** Ends the AI app's process; its conversation goes on with the next message. */
-  async function rest(): Promise<void> {
-    const resting = agent;
-    agent = null;
-    await resting?.close();
-  }
-
   return {
-    ...{ asks, heldReason, outcomeOf, deliver, rest },
+    ...{ asks, heldReason, outcomeOf, deliver, rest: app.rest },
     isRunning: () => turn !== null,
-    hasAgent: () => agent !== null || opening !== null,
+    hasAgent: () => app.agent() !== null || app.isOpening(),
     activeAt: () => activeAt,
     unfinishedText: writer.unfinished,
 
     /** Gets the AI app ready for the next message; rejects with an `AgentError`. */
     async warm(): Promise<void> {
       // A connector that could not be used may have come back.
-      if (agent && !turn && connectors.reportOf(id)?.left_out.length) await rest();
+      if (app.agent() && !turn && connectors.reportOf(id)?.left_out.length) await app.rest();
       await ready();
     },
 
@@ -389,8 +325,8 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       const { ended } = turn;
       turn.stop = byPerson ? "cancelled_by_person" : "cancelled";
       asks.cancelAll();
-      agent?.interrupt();
-      opening?.abort.abort();
+      app.agent()?.interrupt();
+      app.abortOpening();
       await ended;
     },
 
@@ -399,21 +335,21 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       const change = () => record([], () => store.change(id, { mode }));
       // To be asked counts at once, whatever the AI app makes of it.
       if (mode === "auto") change();
-      await agent?.setMode(mode);
+      await app.agent()?.setMode(mode);
       if (mode !== "auto") change();
     },
 
     async setModel(model: string): Promise<void> {
-      const app = await ready();
-      await app.setModel(model);
-      record([], () => store.change(id, { model: app.model ?? model }));
+      const agent = await ready();
+      await agent.setModel(model);
+      record([], () => store.change(id, { model: agent.model ?? model }));
     },
 
     /** Notices an AI app that has gone silent, and ends one that nobody has needed for a while. */
     check(): void {
       const quietMs = now() - activeAt;
       if (!turn) {
-        if (agent && quietMs > IDLE_MS) void rest();
+        if (app.agent() && quietMs > IDLE_MS) void app.rest();
         return;
       }
       if (isStalled || openCalls > 0 || asks.permission() || asks.question() || quietMs < SILENT_MS) return;
@@ -433,8 +369,8 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
         });
       }
       isAbandoned = true;
-      opening?.abort.abort();
-      await rest();
+      app.abortOpening();
+      await app.rest();
     },
   };
 }
@@ -442,42 +378,3 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
 /** Whether the store may take later what it refused: a full disk, not a wrong value. */
 const isStoreUnable = (error: unknown): boolean =>
   /^SQLITE_(?!CONSTRAINT|MISMATCH|TOOBIG)/.test(String((error as { readonly code?: unknown } | null)?.code));
-
-function endEvents(
-  end: TurnEnd,
-  harness: string,
-  stop: Turn["stop"],
-  hasStarted: boolean,
-): readonly NormalisedEvent[] {
-  if (stop === "steered" && end.type === "stopped") {
-    return [{ type: "interrupted", payload: { reason: "interrupt" } }];
-  }
-  if (stop === "cancelled" || stop === "cancelled_by_person") {
-    const origin = stop === "cancelled_by_person" ? { origin: "person" as const } : {};
-    return [{ type: "interrupted", payload: { reason: "cancel", ...origin } }];
-  }
-  switch (end.type) {
-    case "done":
-      return [{ type: "done", payload: { summary: null } }];
-    case "refused":
-      return [
-        { type: "warning", payload: { message: "The AI app declined to answer", code: "refusal" } },
-        { type: "done", payload: { summary: null } },
-      ];
-    case "stopped":
-      return [{ type: "interrupted", payload: { reason: "interrupt" } }];
-    case "login_required":
-      return [{ type: "login_required", payload: { harness, message: end.message } }];
-    case "rate_limited":
-      return [{ type: "rate_limited", payload: { harness, message: end.message, resets_at: end.resets_at } }];
-    case "failed": {
-      const phase = hasStarted ? {} : { phase: "start" as const };
-      return [
-        {
-          type: "error",
-          payload: { message: end.message, code: end.code, retryable: true, ...phase },
-        } as const,
-      ];
-    }
-  }
-}

@@ -1,0 +1,94 @@
+import type { RuntimeContext } from "../context";
+import type { Agent, AgentListener, AgentStart } from "../harness/agent";
+import type { Record } from "./asks";
+import type { SessionRow, SessionStore } from "./store";
+
+interface AgentProcessPorts {
+  readonly context: RuntimeContext;
+  readonly store: SessionStore;
+  readonly record: Record;
+  readonly row: () => SessionRow;
+  readonly listener: Omit<AgentListener, "exited">;
+}
+
+/** The process of a session's AI app, which is started when it is needed. */
+export function createAgentProcess(id: string, { context, store, record, row, listener }: AgentProcessPorts) {
+  const { harnesses, connectors } = context;
+  let agent: Agent | null = null;
+  let opening: { readonly opened: Promise<Agent>; readonly abort: AbortController } | null = null;
+  /** The AI app lost the conversation and has to be told what it was about. */
+  let isFresh = false;
+
+  async function open(signal: AbortSignal): Promise<Agent> {
+    const session = row();
+    let opened: Agent | null = null;
+    const chat = store.chatOf(id);
+    const forStart = await connectors.forStart({
+      ...{ session: id, chat, cwd: session.cwd, signal },
+      waits: () => record([], () => {}),
+    });
+    const start: AgentStart = {
+      cwd: session.cwd,
+      mode: session.mode,
+      model: session.model,
+      effort: session.effort_level,
+      directories: JSON.parse(session.writable_dirs),
+      conversation: session.native_handle,
+      tools: context.coworkerEndpoint(id),
+      variables: chat?.project_id ? context.projectSecrets.variables(chat.project_id) : {},
+      connectors: forStart.servers,
+    };
+    const exited = () => {
+      if (agent === opened) agent = null;
+    };
+    opened = await harnesses.open(session.harness_id, start, { ...listener, exited }, signal);
+    agent = opened;
+    const { conversation, startedFresh, model } = opened;
+    connectors.started(id, chat, forStart, opened.unsupportedConnectors);
+    isFresh = startedFresh !== null;
+    record(isFresh ? [{ type: "resumed_fresh", payload: { reason: startedFresh ?? "" } }] : [], () =>
+      store.change(id, { native_handle: conversation, model: model ?? session.model }),
+    );
+    // The person may have wanted to be asked again while the app started.
+    const { mode } = row();
+    if (mode !== session.mode) {
+      await opened.setMode(mode).catch(async (error: unknown) => {
+        await rest();
+        throw error;
+      });
+    }
+    return opened;
+  }
+
+  /** Ends the process; the conversation goes on with the next message. */
+  async function rest(): Promise<void> {
+    const resting = agent;
+    agent = null;
+    await resting?.close();
+  }
+
+  return {
+    rest,
+    /** The AI app, where it runs and is ready. */
+    agent: () => agent,
+    isOpening: () => opening !== null,
+    ready(): Promise<Agent> {
+      if (agent) return Promise.resolve(agent);
+      if (!opening) {
+        const abort = new AbortController();
+        const opened = open(abort.signal).finally(() => {
+          opening = null;
+        });
+        opening = { opened, abort };
+      }
+      return opening.opened;
+    },
+    abortOpening: () => opening?.abort.abort(),
+
+    isFresh: () => isFresh,
+    /** The AI app knows again what the conversation is about. */
+    wasTold(): void {
+      isFresh = false;
+    },
+  };
+}
