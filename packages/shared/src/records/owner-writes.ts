@@ -171,7 +171,7 @@ function beginWrite(
       if (known.isRejected(collection, storageId)) return fail("rejected-row");
       const put = { if_version: expected, ...conditions };
       const result = await tools.put(collection, storageId, record.value, put);
-      if (!result.ok) return { refusal: classifyWriteFailure(result, guards) };
+      if (!result.ok) return { refusal: classifyWriteFailure(result, conditions.guards) };
       if (!isCurrent()) return DROPPED;
       const written = { record, version: result.data.version };
       known.keep(collection, storageId, written);
