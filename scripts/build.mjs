@@ -19,6 +19,9 @@ const IN_HALVES = {
   codeSplitting: { groups: [{ name: "start", tags: ["$initial"], priority: 1 }, { name: "continue" }] },
 };
 
+/** A command of the tool reads only what it needs, right away. */
+const BY_COMMAND = { chunkFileNames: "mivo-[name].js", codeSplitting: true };
+
 /** A target is built again when a file below its sources changed. */
 const TARGETS = [
   {
@@ -60,7 +63,10 @@ const TARGETS = [
     result: "vendor/mivo/mivo",
     build: async () => {
       await buildScripts([
-        nodeBundle("platform/runtime/src/command-line/main.ts", "dist/runtime/mivo.js"),
+        {
+          ...nodeBundle("platform/runtime/src/command-line/main.ts", "dist/runtime/mivo.js"),
+          split: BY_COMMAND,
+        },
         nodeBundle("platform/runtime/src/daemon/main.ts", "dist/runtime/daemon.js"),
       ]);
       writeLauncher("vendor/mivo/mivo", "dist/runtime/mivo.js");

@@ -1,6 +1,6 @@
 import { writeSync } from "node:fs";
 import type { Terminal } from "./command-line";
-import { connectDaemon, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
+import { connectDaemon, findDaemon, stopDaemon } from "./daemon-process";
 import { readVaultKey } from "./own-files";
 
 /** Where the application expects the key to its account file. */
@@ -28,12 +28,11 @@ export async function runDaemonCommand(
 }
 
 async function connect(directory: string, isJson: boolean, terminal: Terminal): Promise<void> {
-  const daemon = await connectDaemon(directory, () => {
+  const { url, token } = await connectDaemon(directory, () => {
     terminal.writeError(isJson ? JSON.stringify({ state: "starting" }) : "Starting the daemon...");
   });
   if (terminal.environment.MIVO_DESKTOP_VAULT_PIPE === "1") writeSync(VAULT_PIPE, readVaultKey(directory));
-  const url = daemonUrl(daemon);
-  terminal.write(isJson ? JSON.stringify({ url, token: daemon.token }) : `The daemon answers at ${url}.`);
+  terminal.write(isJson ? JSON.stringify({ url, token }) : `The daemon answers at ${url}.`);
 }
 
 async function showStatus(directory: string, isJson: boolean, terminal: Terminal): Promise<void> {

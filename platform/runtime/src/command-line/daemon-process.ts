@@ -6,8 +6,7 @@ import { json } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { type DaemonRecord, readDaemonRecord } from "../daemon/daemon-record";
-import type { StartMessage } from "../daemon/main";
-import { lockFolder } from "../store/folder-lock";
+import type { DaemonAddress, StartMessage } from "../daemon/main";
 
 const ANSWER_MS = 2000;
 const CONNECT_MS = 30_000;
@@ -15,7 +14,7 @@ const STOP_MS = 15_000;
 /** How long to wait for another process's daemon before trying again to start one. */
 const OCCUPIED_MS = 500;
 
-export const daemonUrl = ({ port }: DaemonRecord) => `http://127.0.0.1:${port}`;
+const daemonUrl = ({ port }: DaemonRecord) => `http://127.0.0.1:${port}`;
 
 /** Asks a daemon over plain HTTP: loading `fetch` would take longer than the rest of the command. */
 function ask(daemon: DaemonRecord, method: "GET" | "POST", path: string): Promise<unknown> {
@@ -61,13 +60,14 @@ class DaemonStartError extends Error {
  * Joins the daemon of a folder, or starts one. Whoever else does so at the same time gets the same one, because a
  * daemon holds its folder's lock for as long as it lives.
  */
-export async function connectDaemon(directory: string, onStarting: () => void): Promise<DaemonRecord> {
+export async function connectDaemon(directory: string, onStarting: () => void): Promise<DaemonAddress> {
   const deadline = Date.now() + CONNECT_MS;
   let running = await findDaemon(directory);
   if (!running) onStarting();
   while (!running) {
     if (Date.now() > deadline) throw new DaemonStartError("The running daemon does not answer", null);
     const outcome = await startProcess(directory);
+    if (outcome.type === "started") return outcome.address;
     if (outcome.type === "failed") throw new DaemonStartError(outcome.message, outcome.code);
     const patience = Date.now() + OCCUPIED_MS;
     do {
@@ -75,7 +75,7 @@ export async function connectDaemon(directory: string, onStarting: () => void): 
       if (!running) await sleep(20);
     } while (!running && Date.now() < patience);
   }
-  return running;
+  return { url: daemonUrl(running), token: running.token };
 }
 
 /** Starts a daemon in a process group of its own, so that it outlives the program that wanted it. */
@@ -114,6 +114,8 @@ export async function stopDaemon(directory: string): Promise<boolean> {
   // Whether it heard shows in its letting go of the folder.
   await ask(daemon, "POST", "/daemon/stop").catch(() => {});
   const deadline = Date.now() + STOP_MS;
+  // The database takes long to load, and whoever connects has no use for it.
+  const { lockFolder } = await import("../store/folder-lock");
   for (;;) {
     const unlock = lockFolder(directory);
     if (unlock) {

@@ -2,9 +2,15 @@ import { format } from "node:util";
 import { errorText } from "./log";
 import { startDaemon } from "./start-daemon";
 
+/** How the daemon is reached, and the key to it. */
+export interface DaemonAddress {
+  readonly url: string;
+  readonly token: string;
+}
+
 /** What the daemon's process tells the command that started it. */
 export type StartMessage =
-  | { readonly type: "started" }
+  | { readonly type: "started"; readonly address: DaemonAddress }
   /** Another process has the Runtime folder. */
   | { readonly type: "occupied" }
   | { readonly type: "failed"; readonly message: string; readonly code: string | null };
@@ -35,7 +41,9 @@ try {
       process.once(signal, () => void daemon.stop().finally(exit));
     }
   }
-  await tell({ type: daemon ? "started" : "occupied" });
+  await tell(
+    daemon ? { type: "started", address: { url: daemon.url, token: daemon.token } } : { type: "occupied" },
+  );
   if (!daemon) exit();
   // From here on the daemon lives on its own.
   process.disconnect?.();
