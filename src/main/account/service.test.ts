@@ -94,7 +94,7 @@ function start({
   const service = createAccountService({
     base: services.origin,
     organizationToken: true,
-    vault: openAccountVault(accountFilePath(folder), storage, "linux"),
+    vault: openAccountVault(accountFilePath(folder), storage, "linux", async () => {}),
     avatar: createAvatarCache(join(folder, "account-avatar.json"), given),
     fetch: given,
     isOnline: () => true,

@@ -45,13 +45,15 @@ export class SecureStorageError extends Error {
   }
 }
 
-/** The account file, encrypted by the system's credential store. */
+/** The account file, encrypted by the system's credential store, which answers once the host is ready. */
 export function openAccountVault(
   file: string,
   storage: HostSafeStorage,
   platform: NodeJS.Platform,
+  whenReady: () => Promise<void>,
 ): AccountVault {
-  const assertAvailable = () => {
+  const assertAvailable = async () => {
+    await whenReady();
     const isPlain = platform === "linux" && storage.backend() === "basic_text";
     if (!storage.isAvailable() || isPlain) throw new SecureStorageError();
   };
@@ -59,11 +61,11 @@ export function openAccountVault(
     async read() {
       const bytes = await readFileOrNull(file);
       if (!bytes) return null;
-      assertAvailable();
+      await assertAvailable();
       return AccountVaultSchema.parse(JSON.parse(storage.decrypt(bytes)));
     },
     async save(account) {
-      assertAvailable();
+      await assertAvailable();
       await writePrivateFile(file, storage.encrypt(JSON.stringify(account)));
     },
     clear: () => rm(file, { force: true }),

@@ -26,8 +26,11 @@ import { serviceUrlsOrExit, startStop } from "./services";
 import type { Startup } from "./startup";
 import { followUpdates, openUpdater } from "./updates";
 
-/** Brings up everything that needs the host, in this order, and ends with the page in its window. */
-export async function continueAfterReady(startup: Startup): Promise<void> {
+/**
+ * Brings up all the rest in this order, and ends with the page in its window. The Runtime starts side by side with the
+ * host, which is needed from the account on.
+ */
+export async function continueStart(startup: Startup): Promise<void> {
   const { host, build, location, locator, quit, diagnostics, telemetryPolicy } = startup;
   const { telemetry } = diagnostics;
   const { app, channels } = host;
@@ -61,6 +64,8 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
   const presence = watchDesktopPresence(connection.current);
   publishSystemLocale(records, startup.formats.locale);
 
+  await app.whenReady();
+  if (quit.isQuitting()) return;
   const database = await openAccountRecords(startup, {
     runtime: records,
     services,

@@ -107,22 +107,24 @@ export function startDesktop(host: DesktopHost): void {
   const storage = startDesktopStorage({
     ...{ app, dialogs: host.dialogs, build, location, locator, primary, isQuitting, startedAt },
   });
-  // The Runtime hears of it before it starts, and the host has time enough to start meanwhile.
-  const relay = storage.then(async (isReady) => {
+  const setRelay = async () => {
     const services = resolveServiceUrls(app.argv, build.packaged);
-    if (!isReady || isQuitting() || !services.ok) return false;
+    if (!primary || !services.ok) return false;
     const run = createProcessRunner(locatedRuntimeEnvironment(location, locator));
     const tool = { location, services: services.urls, command: runningMivo(locator), run };
     return applyDevRelayOrExit(tool, startStop(app));
-  });
+  };
+  // Side by side with the store: a run from the sources keeps its services, whatever becomes of that.
+  const relay = setRelay();
+  // Without the tool, the store's preparation ends this start.
+  relay.catch(() => {});
 
   const startup = {
     ...{ host, platform, build, buildId, channel, formats, locator, diagnostics },
     ...{ location, telemetryPolicy, links, storage, relay, viewFrames, lifetime, quit, quitAfterStop },
     windowShown: createSignal(),
   };
-  const next = import("./continue");
-  void app.whenReady().then(async () => (await next).continueAfterReady(startup));
+  void import("./continue").then(({ continueStart }) => continueStart(startup));
 }
 
 /** Stops what runs beside the main process. */

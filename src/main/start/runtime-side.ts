@@ -19,13 +19,13 @@ export async function openRuntimeSide(
   run: ProcessRunner,
 ): Promise<RuntimeParts> {
   const { host, platform, build, location, lifetime, quit, telemetryPolicy, windowShown } = startup;
-  const { safeStorage } = host;
+  const { app, safeStorage } = host;
   const file = accountFilePath(location.userData);
   const keyed =
     build.packaged && platform === "darwin"
       ? openRuntimeKeyedVault(file, safeStorage.decryptAsync)
       : undefined;
-  const vault = keyed?.vault ?? openAccountVault(file, safeStorage, platform);
+  const vault = keyed?.vault ?? openAccountVault(file, safeStorage, platform, app.whenReady);
   if (!keyed) await telemetryPolicy.seedFromVault(vault);
 
   const runtime = openRuntime({
