@@ -22,9 +22,9 @@ import {
   connectRuntimeClient,
   createMcpClient,
   createRuntimeTransport,
-  hasMcpSession,
 } from "@mivo/shared/runtime/mcp-client";
 import { type RecordChange, RecordChangeSchema } from "@mivo/shared/runtime/socket-frames";
+import { hasMcpSession } from "@mivo/shared/runtime/tools-session";
 import { type Client, DEFAULT_REQUEST_TIMEOUT_MSEC, ProtocolError } from "@modelcontextprotocol/client";
 import { z } from "zod";
 import { reportMainError } from "../process/errors";

@@ -1,6 +1,6 @@
 import type { ConnectionResult } from "@mivo/shared/bridge/contract";
 import type { RuntimeCaller } from "@mivo/shared/runtime/call";
-import { SdkError, SdkErrorCode } from "@modelcontextprotocol/client";
+import { clientError } from "@mivo/shared/runtime/connection-errors";
 import { isConnection } from "./connection";
 
 /** Waits for the latest of several operations, each of which replaces the one before. */
@@ -30,7 +30,7 @@ export function createConnectionOwner(fetchConnection: () => Promise<ConnectionR
     epoch += 1;
     const retired = retirement;
     retirement = new AbortController();
-    retired.abort(new SdkError(SdkErrorCode.ConnectionClosed, "The Runtime connection was retired"));
+    retired.abort(clientError("CONNECTION_CLOSED", "The Runtime connection was retired"));
   }
 
   return {

@@ -4,7 +4,6 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { noteSkippedEvent } from "@mivo/shared/runtime/event-list";
 import { SessionEventSchema } from "@mivo/shared/runtime/events";
 import { SessionIdSchema } from "@mivo/shared/runtime/ids";
-import { hasMcpSession } from "@mivo/shared/runtime/mcp-client";
 import type { SocketCallbacks, SocketHandle } from "@mivo/shared/runtime/open-socket";
 import { endHiddenWait } from "@mivo/shared/runtime/power-epoch";
 import {
@@ -17,6 +16,7 @@ import {
   SocketServerMessageSchema,
 } from "@mivo/shared/runtime/socket-frames";
 import { runtimeSocketUrl } from "@mivo/shared/runtime/socket-url";
+import { hasMcpSession } from "@mivo/shared/runtime/tools-session";
 import { z } from "zod";
 import { isConnection } from "./connection";
 import type { Schedule } from "./event-batcher";

@@ -1,12 +1,8 @@
 import type { Connection } from "@mivo/shared/bridge/contract";
 import { createRuntimeCaller, type RuntimeCaller } from "@mivo/shared/runtime/call";
-import {
-  connectRuntimeClient,
-  createMcpClient,
-  createRuntimeTransport,
-} from "@mivo/shared/runtime/mcp-client";
 import { pagePowerEpoch } from "@mivo/shared/runtime/power-epoch";
 import type { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
+import { guardLazyImport } from "./app-updated";
 import type { ConnectionOwner } from "./connection-owner";
 import type { ConnectionScope } from "./connection-scope";
 import type { EventSocketClient } from "./event-socket";
@@ -50,9 +46,12 @@ interface ToolsOpenerOptions {
 
 export type ToolsOpener = ReturnType<typeof createToolsOpener>;
 
+/** The client and its many schemas: the first screen is drawn without them. */
+const loadClient = () => guardLazyImport(() => import("@mivo/shared/runtime/mcp-client"));
+
 /** Opens the tools of one connection at a time. */
 export function createToolsOpener(options: ToolsOpenerOptions) {
-  const { owner, scope, socket, isLive, createTransport = createRuntimeTransport } = options;
+  const { owner, scope, socket, isLive } = options;
   let current: OpenClient | null = null;
 
   /** What closes from now on was given up on purpose, so nobody needs to hear of it. */
@@ -63,6 +62,8 @@ export function createToolsOpener(options: ToolsOpenerOptions) {
   }
 
   async function connect({ connection, signal }: OpenRequest): Promise<RuntimeCaller | null> {
+    const { connectRuntimeClient, createMcpClient, createRuntimeTransport } = await loadClient();
+    const { createTransport = createRuntimeTransport } = options;
     const client = createMcpClient();
     await connectRuntimeClient(client, createTransport(connection, socket().streamOptions()), signal);
     if (!isLive() || signal.aborted) {

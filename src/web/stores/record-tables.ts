@@ -4,7 +4,7 @@ import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import { withRecordMeta } from "@mivo/shared/records/record-meta";
 import { TABLES, type Table } from "@mivo/shared/records/tables";
 import { validateRecord } from "@mivo/shared/records/validate";
-import { runtimeLacksRecordTools } from "@mivo/shared/runtime/mcp-client";
+import { runtimeLacksRecordTools } from "@mivo/shared/runtime/tools-session";
 import { currentRuntime, onRuntimeChange } from "../runtime/current";
 import { setStale } from "./loaded";
 import { resetReadMarks } from "./read-marks";

@@ -1,4 +1,4 @@
-import { type Client, ProtocolError } from "@modelcontextprotocol/client";
+import type { Client } from "@modelcontextprotocol/client";
 import type { z } from "zod";
 import { runtimeCallBreadcrumb } from "../report/activity";
 import { correlationIdOf, type TracedCaller } from "../report/call-diagnostics";
@@ -26,6 +26,7 @@ import {
   isLostRecordConnection,
   isNotConnected,
   isTimeoutError,
+  protocolError,
 } from "./connection-errors";
 import {
   isExpectedModelRefusal,
@@ -341,12 +342,12 @@ async function recoveredCaller(call: Call, failure: unknown): Promise<RuntimeCal
 
 // Failing
 
-function refusalError(result: ToolResult, { keyedMessage }: RuntimeCallPolicy): ProtocolError {
+function refusalError(result: ToolResult, { keyedMessage }: RuntimeCallPolicy): Error {
   const refusal = runtimeErrorFromResult(result);
   const { message } = refusal ?? RUNTIME_UNEXPECTED_RESULT;
   // Without data it does not count as the Runtime's own refusal of a message.
   const data = refusal ?? (keyedMessage ? undefined : RUNTIME_UNEXPECTED_RESULT);
-  return new ProtocolError(-32603, message, data);
+  return protocolError(message, data);
 }
 
 function skippedCall({ policy, isRedirected }: Call): RuntimeCallFailure {

@@ -2,7 +2,8 @@ import { z } from "zod";
 import { OFFLINE_CODES } from "./errors";
 
 // How a call of the Runtime failed on its way. The MCP client's errors are told by their codes, so that this file
-// needs no client: its own errors carry a text as `code`, the Runtime's refusals a number.
+// needs no client: its own errors carry a text as `code`, the Runtime's refusals a number. The page loads the client
+// only when it first connects.
 
 /** The codes of the errors that the MCP client raises itself. */
 export const MCP_CLIENT_CODES = [
@@ -27,6 +28,16 @@ export const MCP_CLIENT_CODES = [
   "CLIENT_HTTP_FAILED_TO_TERMINATE_SESSION",
 ] as const;
 export type McpClientCode = (typeof MCP_CLIENT_CODES)[number];
+
+/** An error like those that the MCP client raises itself. */
+export const clientError = (code: McpClientCode, message: string): Error =>
+  Object.assign(new Error(message), { name: "SdkError", code });
+
+const JSON_RPC_INTERNAL_ERROR = -32603;
+
+/** An error like the one that the MCP client makes of a refusal. */
+export const protocolError = (message: string, data: unknown): Error =>
+  Object.assign(new Error(message), { name: "ProtocolError", code: JSON_RPC_INTERNAL_ERROR, data });
 
 export function hasClientCode(error: unknown, ...codes: readonly McpClientCode[]): boolean {
   return error instanceof Error && "code" in error && codes.some((code) => code === error.code);

@@ -5,9 +5,9 @@ import {
   failedHttpAnswer,
   isRuntimeUnavailableHttp,
   isTimeoutError,
+  protocolError,
 } from "@mivo/shared/runtime/connection-errors";
 import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
-import { ProtocolError } from "@modelcontextprotocol/client";
 
 const REPLY_FAILED = "Question reply failed";
 
@@ -20,7 +20,7 @@ export const questionReplyCaller = (caller: RuntimeCaller): RuntimeCaller => ({
       if (result.isError) return result;
       return { structuredContent: isEmptyObject(result.structuredContent) ? {} : null };
     } catch (failure) {
-      throw new ProtocolError(-32603, REPLY_FAILED, {
+      throw protocolError(REPLY_FAILED, {
         code: replyFailureCode(failure),
         message: REPLY_FAILED,
       });
