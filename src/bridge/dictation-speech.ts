@@ -1,11 +1,11 @@
 import type { Listen, MivoBridge } from "@mivo/shared/bridge/members";
-import { DictationSpeechCancellation } from "@mivo/shared/dictation/contract";
 
 /** Tells the page which recording the main process ended by itself; other messages of the channel are dropped. */
 export const onDictationSpeechCancel =
   (listen: Listen): MivoBridge["onDictationSpeechCancel"] =>
   (listener) =>
-    listen((body) => {
+    listen(async (body) => {
+      const { DictationSpeechCancellation } = await import("./checks");
       const { data } = DictationSpeechCancellation.safeParse(body);
       if (data) listener(data.sessionId);
     });

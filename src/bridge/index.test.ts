@@ -1,6 +1,6 @@
 import { CHANNELS } from "@mivo/shared/bridge/channels";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import type { BridgeHost, ChannelListener } from "./host";
 import { exposeBridge } from "./index";
 
@@ -106,7 +106,7 @@ describe("subscriptions", () => {
     expect(heard).toEqual([[1], [1], [2]]);
   });
 
-  it("pass on only what the two special ones are for", () => {
+  it("pass on only what the two special ones are for", async () => {
     const { mivo, push } = page();
     const heard: unknown[][] = [];
     mivo.onDictationSpeechCancel((...args) => heard.push(args));
@@ -114,6 +114,6 @@ describe("subscriptions", () => {
     push("mivo:dictation-speech", { action: "cancel", sessionId: SESSION, more: 1 });
     push("mivo:dictation-speech", { action: "cancel", sessionId: SESSION });
     push("mivo:computer-use", "anything");
-    expect(heard).toEqual([[SESSION], []]);
+    await vi.waitFor(() => expect(heard).toEqual([[], [SESSION]]));
   });
 });

@@ -1,13 +1,9 @@
 import * as channel from "@mivo/shared/bridge/channels";
 import type { BridgeFeature, Listen, MivoBridge, Send } from "@mivo/shared/bridge/members";
 import { isErrorReport } from "@mivo/shared/report/error-reports";
-import { config } from "zod";
 import { onDictationSpeechCancel } from "./dictation-speech";
 import type { BridgeHost } from "./host";
 import { registerViewFrame, revokeViewFrame } from "./view-frames";
-
-// The page's policy forbids code made from text; without this, zod tries whether it may.
-config({ jitless: true });
 
 /** Gives the page its `mivo` object. The desktop host calls this before the page's own code runs. */
 export function exposeBridge(host: BridgeHost): void {

@@ -1,14 +1,9 @@
 import type { Send } from "@mivo/shared/bridge/members";
-import {
-  ViewFrameRegisterSchema,
-  ViewFrameReplySchema,
-  ViewFrameRevokedSchema,
-  ViewFrameRevokeSchema,
-} from "@mivo/shared/bridge/view-frames";
 
 export const registerViewFrame =
   (send: Send): Send =>
   async (input) => {
+    const { ViewFrameRegisterSchema, ViewFrameReplySchema } = await import("./checks");
     const { data } = ViewFrameRegisterSchema.safeParse(input);
     return data ? ViewFrameReplySchema.parse(await send(data)) : { ok: false, error: "invalid" };
   };
@@ -17,6 +12,7 @@ export const registerViewFrame =
 export const revokeViewFrame =
   (send: Send): Send =>
   async (input) => {
+    const { ViewFrameRevokeSchema, ViewFrameRevokedSchema } = await import("./checks");
     const { data } = ViewFrameRevokeSchema.safeParse(input);
     return data ? ViewFrameRevokedSchema.parse(await send(data)) : { ok: true };
   };
