@@ -15,32 +15,66 @@ export interface Scheme extends HostScheme {
 /** Describe a transfer that is over: the handler's body is read whole and handed on as it is. */
 const TRANSFER_HEADERS = new Set(["content-encoding", "content-length", "transfer-encoding"]);
 
-export function createScheme(schemes: Set<string>, addresses: Addresses, isReady: () => boolean): Scheme {
-  const handlers = new Map<string, Parameters<HostScheme["handle"]>[1]>();
+/** The scripts and stylesheets of a document that lie beside it. */
+const NAMED_FILES = /<(?:script|link)\s[^>]*?(?:src|href)="(\/[^/"][^"]*)"/g;
 
-  const respond = async (session: Session, { requestId, request }: PausedRequest, url: string) => {
+type Handler = Parameters<HostScheme["handle"]>[1];
+type Answer = Awaited<ReturnType<typeof answerOf>>;
+
+async function answerOf(response: Response) {
+  return {
+    responseCode: response.status,
+    ...(response.statusText ? { responsePhrase: response.statusText } : {}),
+    responseHeaders: [...response.headers]
+      .filter(([name]) => !TRANSFER_HEADERS.has(name))
+      .map(([name, value]) => ({ name, value })),
+    body: Buffer.from(await response.arrayBuffer()).toString("base64"),
+  };
+}
+
+export function createScheme(schemes: Set<string>, addresses: Addresses, isReady: () => boolean): Scheme {
+  const handlers = new Map<string, Handler>();
+
+  /** The answers for the files of the latest document, begun while Chromium still makes ready for its page. */
+  let ahead = new Map<string, Promise<Answer>>();
+
+  const answerAhead = (handler: Handler, documentUrl: string, body: string) => {
+    const paths = Buffer.from(body, "base64").toString("utf8").matchAll(NAMED_FILES);
+    ahead = new Map(
+      [...paths].map(([, path = ""]) => {
+        const { href } = new URL(path, documentUrl);
+        const answer = handler(new Request(href)).then(answerOf);
+        // Whoever asks for the file hears of it.
+        answer.catch(() => {});
+        return [href, answer];
+      }),
+    );
+  };
+
+  const respond = async (
+    session: Session,
+    { requestId, request, resourceType }: PausedRequest,
+    url: string,
+  ) => {
     const { protocol, pathname } = new URL(url);
     // Chromium looks for an icon that no page has named.
     const isWanted = pathname !== "/favicon.ico";
     const handler = isWanted ? handlers.get(protocol.slice(0, -1)) : undefined;
     if (!handler) return session.send("Fetch.failRequest", { requestId, errorReason: "Failed" });
     const body = request.postDataEntries?.map(({ bytes }) => Buffer.from(bytes ?? "", "base64")) ?? [];
-    const response = await handler(
-      new Request(url, {
-        method: request.method,
-        headers: request.headers,
-        ...(body.length > 0 ? { body: Buffer.concat(body) } : {}),
-      }),
-    );
-    return session.send("Fetch.fulfillRequest", {
-      requestId,
-      responseCode: response.status,
-      ...(response.statusText ? { responsePhrase: response.statusText } : {}),
-      responseHeaders: [...response.headers]
-        .filter(([name]) => !TRANSFER_HEADERS.has(name))
-        .map(([name, value]) => ({ name, value })),
-      body: Buffer.from(await response.arrayBuffer()).toString("base64"),
-    });
+    const begun = request.method === "GET" ? ahead.get(url) : undefined;
+    ahead.delete(url);
+    const answer = await (begun ??
+      handler(
+        new Request(url, {
+          method: request.method,
+          headers: request.headers,
+          ...(body.length > 0 ? { body: Buffer.concat(body) } : {}),
+        }),
+      ).then(answerOf));
+    const taken = session.send("Fetch.fulfillRequest", { requestId, ...answer });
+    if (resourceType === "Document") answerAhead(handler, url, answer.body);
+    return taken;
   };
 
   return {
