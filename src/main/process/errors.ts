@@ -1,5 +1,5 @@
 import type { FailureKind } from "@mivo/shared/report/contract";
-import { causeChain } from "@mivo/shared/runtime/connection-errors";
+import { causeChain } from "@mivo/shared/values/cause-chain";
 
 /** Where a handled error happened and what is known about it. */
 export interface MainReportContext {

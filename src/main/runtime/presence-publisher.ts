@@ -5,7 +5,8 @@ import {
   TransportCauseCodeSchema,
 } from "@mivo/shared/report/runtime-failure";
 import { untilAborted } from "@mivo/shared/runtime/call";
-import { causeChain, isTimeoutError } from "@mivo/shared/runtime/connection-errors";
+import { isTimeoutError } from "@mivo/shared/runtime/connection-errors";
+import { causeChain } from "@mivo/shared/values/cause-chain";
 import { z } from "zod";
 import { errorCode, isResourceExhausted, type MainReportContext, reportMainError } from "../process/errors";
 import { hasConnectionRefused } from "./system-proxy";

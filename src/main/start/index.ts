@@ -1,59 +1,38 @@
-import { getActiveResourcesInfo } from "node:process";
 import { buildSettings } from "../app/build-settings";
-import { readSystemFormats } from "../app/locale";
-import { createQuitState, installQuit, type QuitState } from "../app/quit";
-import { type BuildInfo, buildChannel } from "../app/release-channel";
-import { createSignal } from "../app/signal";
+import { type BuildInfo, buildChannel, type ChannelIdentity } from "../app/release-channel";
 import type { DesktopHost } from "../host";
-import { writeLogLine } from "../process/log";
-import { createProcessRunner } from "../process/runner";
-import { ownStartTime } from "../process/start-time";
-import { applyDevRelayOrExit } from "../runtime/dev-relay";
-import { type DesktopLocation, locatedRuntimeEnvironment } from "../runtime/environment";
-import { runningMivo } from "../runtime/locate";
-import { createRuntimeTelemetryPolicy } from "../runtime/telemetry-policy";
-import { startDesktopStorage } from "../storage/prepare";
 import { MIVO_SCHEME } from "../window/app-scheme";
-import { quitWhenAllWindowsClose } from "../window/close-guard";
-import { installAppImageDesktop } from "../window/desktop-entry";
-import { appIdentity, iconDirectory } from "../window/identity";
-import { guardNavigation } from "../window/navigation";
-import { installedTrayCount } from "../window/tray";
-import { createViewFrameRegistry, type ViewFrameRegistry } from "../window/view-frames";
-import { readOwnBuildId } from "./build-status";
 import { applyCheckoutUserData } from "./checkout-user-data";
-import { startDiagnostics } from "./diagnostics";
-import { installReturnLinks } from "./instance";
+import { installReturnLinks, type ReturnLinks } from "./instance";
 import { applyLinuxGraphics } from "./linux-graphics";
-import { resolveServiceUrls, startStop } from "./services";
-import { createLifetime, type Lifetime } from "./startup";
 
-/** Starts Mivo: settles all that must stand before the host is ready, and goes on once it is. */
-export function startDesktop(host: DesktopHost): void {
+/** What the host had to know before it could start. */
+export interface EarlyStart {
+  readonly host: DesktopHost;
+  readonly build: BuildInfo;
+  readonly channel: ChannelIdentity;
+  readonly links: ReturnLinks;
+  /** When this process began. */
+  readonly startedAt: number;
+}
+
+/**
+ * Starts Mivo. The host waits only for what is settled at once, so that what is imported here must be little and load
+ * no schemas; all the rest comes up side by side with it.
+ */
+export async function startDesktop(host: DesktopHost): Promise<void> {
   const { app } = host;
   const { platform, env } = process;
   const startedAt = Date.now();
 
   applyCheckoutUserData(app);
-  const formats = readSystemFormats(() => Intl.DateTimeFormat().resolvedOptions(), app.preferredLanguages);
   const build: BuildInfo = {
     packaged: app.packaged,
     version: app.version,
     windowsStore: buildSettings.windowsStore,
   };
   const channel = buildChannel(build);
-
   applyLinuxGraphics({ platform, env, commandLine: app.commandLine });
-  const userData = app.path("userData");
-  const home = app.path("home");
-  const telemetryPolicy = createRuntimeTelemetryPolicy(userData, env);
-  const location: DesktopLocation = {
-    home,
-    userData,
-    packaged: app.packaged,
-    env,
-    runtimeTelemetryOff: telemetryPolicy.off,
-  };
   const links = installReturnLinks({
     app,
     platform,
@@ -65,83 +44,6 @@ export function startDesktop(host: DesktopHost): void {
   });
   host.scheme.registerPrivileged([MIVO_SCHEME]);
 
-  const buildId = readOwnBuildId(app.appPath);
-  const locator = { platform, ...build, resourcesPath: app.resourcesPath, appPath: app.appPath };
-  const diagnostics = startDiagnostics({ host, build, buildId, channel, formats, location, locator });
-  const { telemetry } = diagnostics;
-  if (formats.diagnostic) writeLogLine(formats.diagnostic);
-
-  const lifetime = createLifetime();
-  const quit = createQuitState();
-  const quitAfterStop = installQuit({
-    app,
-    lastSteps: [
-      () => telemetry.endSession("exited"),
-      () => telemetry.endUsage(),
-      () => lifetime.flushWindowState(),
-    ],
-    diagnostics: {
-      log: writeLogLine,
-      resources: getActiveResourcesInfo,
-      windows: () => host.windows.all().length,
-      tray: installedTrayCount,
-      report: telemetry.quitBound,
-    },
-    stop: () => stopDesktop(quit, lifetime),
-  });
-
-  void installAppImageDesktop({
-    platform,
-    packaged: app.packaged,
-    primary: links.primary,
-    env,
-    home,
-    channel,
-    icon: appIdentity(build, iconDirectory(app)).iconFile("linux"),
-  });
-  const viewFrames = installNavigationHooks(host, quitWhenAllWindowsClose);
-  void ownStartTime();
-
-  const { primary } = links;
-  const { isQuitting } = quit;
-  const storage = startDesktopStorage({
-    ...{ app, dialogs: host.dialogs, build, location, locator, primary, isQuitting, startedAt },
-  });
-  const setRelay = async () => {
-    const services = resolveServiceUrls(app.argv, build.packaged);
-    if (!primary || !services.ok) return false;
-    const run = createProcessRunner(locatedRuntimeEnvironment(location, locator));
-    const tool = { location, services: services.urls, command: runningMivo(locator), run };
-    return applyDevRelayOrExit(tool, startStop(app));
-  };
-  // Side by side with the store: a run from the sources keeps its services, whatever becomes of that.
-  const relay = setRelay();
-  // Without the tool, the store's preparation ends this start.
-  relay.catch(() => {});
-
-  const startup = {
-    ...{ host, platform, build, buildId, channel, formats, locator, diagnostics },
-    ...{ location, telemetryPolicy, links, storage, relay, viewFrames, lifetime, quit, quitAfterStop },
-    windowShown: createSignal(),
-  };
-  void import("./continue").then(({ continueStart }) => continueStart(startup));
-}
-
-/** Stops what runs beside the main process. */
-async function stopDesktop(quit: QuitState, lifetime: Lifetime): Promise<void> {
-  quit.begin();
-  await lifetime.stopAfterRuntime(() => lifetime.stopRuntime());
-}
-
-/** Every page stays on the app's own, whoever opened it. */
-function installNavigationHooks(
-  { app, shell }: Pick<DesktopHost, "app" | "shell">,
-  closeQuits: () => boolean,
-): ViewFrameRegistry {
-  const registry = createViewFrameRegistry();
-  app.on("window-all-closed", () => {
-    if (closeQuits()) app.quit();
-  });
-  app.on("page-created", (page) => guardNavigation(page, shell.openExternal, registry));
-  return registry;
+  const { setUp } = await import("./set-up");
+  setUp({ host, build, channel, links, startedAt });
 }

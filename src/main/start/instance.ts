@@ -1,10 +1,5 @@
-import {
-  type AccountEvent,
-  OPEN_PAGE_ROUTES,
-  OPEN_PAGES,
-  type OpenPage,
-  RETURN_TARGETS,
-} from "@mivo/shared/account/contract";
+import type { AccountEvent } from "@mivo/shared/account/contract";
+import { OPEN_PAGE_ROUTES, OPEN_PAGES, type OpenPage, RETURN_TARGETS } from "@mivo/shared/account/links";
 import { ACCOUNT_EVENT_CHANNEL } from "@mivo/shared/bridge/channels";
 import type { HostApp, HostWindow } from "../host";
 import { reportMainError } from "../process/errors";

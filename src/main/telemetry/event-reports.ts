@@ -15,8 +15,8 @@ import {
 import { TransportCauseCodeSchema } from "@mivo/shared/report/runtime-failure";
 import { schemaPaths } from "@mivo/shared/report/schema-paths";
 import { errorClassName, errorReportFields } from "@mivo/shared/report/stack";
-import { causeChain } from "@mivo/shared/runtime/connection-errors";
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/error-codes";
+import { causeChain } from "@mivo/shared/values/cause-chain";
 import type { Event } from "@sentry/core";
 import { z } from "zod";
 import { AccountHttpError } from "../account/api";

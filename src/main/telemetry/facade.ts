@@ -4,7 +4,7 @@ import type { ActivityBreadcrumb } from "@mivo/shared/report/activity";
 import type { ReportContext } from "@mivo/shared/report/contract";
 import type { HealthSnapshot } from "@mivo/shared/report/health";
 import { type CrashKind, TelemetryRequestSchema, type TelemetryResult } from "@mivo/shared/report/telemetry";
-import { causeChain } from "@mivo/shared/runtime/connection-errors";
+import { causeChain } from "@mivo/shared/values/cause-chain";
 import type { Attachment, Event } from "@sentry/core";
 import type { ConfirmedAccount } from "../account/session";
 import type { QuitDiagnostics } from "../app/quit";

@@ -2,7 +2,7 @@ import type { UpdateStatus } from "@mivo/shared/bridge/contract";
 import { type UpdateInstallActivity, UpdateInstallActivitySchema } from "@mivo/shared/report/breadcrumbs";
 import type { UpdateFailure } from "@mivo/shared/report/contract";
 import { errorClassName } from "@mivo/shared/report/stack";
-import { causeChain } from "@mivo/shared/runtime/connection-errors";
+import { causeChain } from "@mivo/shared/values/cause-chain";
 
 export type FailedStatus = Extract<UpdateStatus, { readonly state: "failed" }>;
 export type UpdateStage = FailedStatus["stage"];

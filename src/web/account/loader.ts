@@ -1,8 +1,5 @@
-import {
-  ACCOUNT_LOADING_LIMIT_MS,
-  AccountEventSchema,
-  OPEN_PAGE_ROUTES,
-} from "@mivo/shared/account/contract";
+import { ACCOUNT_LOADING_LIMIT_MS, AccountEventSchema } from "@mivo/shared/account/contract";
+import { OPEN_PAGE_ROUTES } from "@mivo/shared/account/links";
 import { useEffect } from "react";
 import { refreshHarnesses } from "../engines/harness-refresher";
 import { startStartupSpan } from "../report/traces";

@@ -5,7 +5,7 @@ import { adminTimeoutOf, handledDetails } from "@mivo/shared/report/handled-deta
 import { RecordReadErrorSchema } from "@mivo/shared/report/runtime-failure";
 import { schemaPaths } from "@mivo/shared/report/schema-paths";
 import { errorClassName, errorReportFields } from "@mivo/shared/report/stack";
-import { causeChain, isConnectionLost } from "@mivo/shared/runtime/connection-errors";
+import { isConnectionLost } from "@mivo/shared/runtime/connection-errors";
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/error-codes";
 import {
   isAppUpdatedError,
@@ -14,6 +14,7 @@ import {
   USER_LIMIT_CODES,
 } from "@mivo/shared/runtime/errors";
 import { SessionIdSchema } from "@mivo/shared/runtime/ids";
+import { causeChain } from "@mivo/shared/values/cause-chain";
 import { sendTelemetry } from "./send";
 
 /** Errors that were reported, or found to be no fault: neither they nor what wraps them is reported again. */

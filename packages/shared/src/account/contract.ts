@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { OPEN_PAGES, RETURN_TARGETS } from "./links";
 
 /** The error codes of the account service. */
 export const AccountErrorCodeSchema = z.enum([
@@ -124,15 +125,6 @@ export const AccountReplySchema = z.discriminatedUnion("ok", [
   }),
 ]);
 export type AccountReply = z.infer<typeof AccountReplySchema>;
-
-/** What a link back to the application may name. */
-export const RETURN_TARGETS = ["account", "signin", "connector"] as const;
-
-/** The pages that a link may open. */
-export const OPEN_PAGES = ["settings"] as const;
-export type OpenPage = (typeof OPEN_PAGES)[number];
-
-export const OPEN_PAGE_ROUTES: Readonly<Record<OpenPage, string>> = { settings: "#/settings" };
 
 /** Strict. */
 export const AccountEventSchema = z.discriminatedUnion("event", [

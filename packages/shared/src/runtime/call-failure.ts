@@ -3,8 +3,8 @@ import { scrubbedRefusalMessage } from "../redaction/refusal";
 import { redactText } from "../redaction/report-redact";
 import type { HandledContext } from "../report/handled";
 import { AttachmentCauseCodeSchema, AttachmentCopyFailureSchema } from "../report/runtime-failure";
+import { causeChain } from "../values/cause-chain";
 import {
-  causeChain,
   failedHttpAnswer,
   hasClientCode,
   isConnectionLost,

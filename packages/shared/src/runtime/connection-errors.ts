@@ -115,17 +115,6 @@ export function isLostRecordConnection(
   );
 }
 
-/** The failure, its cause, that one's cause, and so on. */
-export function causeChain(failure: unknown): readonly object[] {
-  const chain: object[] = [];
-  let next = failure;
-  while (typeof next === "object" && next !== null && !chain.includes(next)) {
-    chain.push(next);
-    next = "cause" in next ? next.cause : undefined;
-  }
-  return chain;
-}
-
 /** Whether the error says that the way to the Runtime, or the network, is gone. */
 export function isConnectionLost(error: unknown): boolean {
   if (hasClientCode(error, "CONNECTION_CLOSED", "NOT_CONNECTED")) return true;

@@ -1,13 +1,13 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/call";
 import { isOfflineError, toRuntimeError } from "@mivo/shared/runtime/call-failure";
 import {
-  causeChain,
   failedHttpAnswer,
   isRuntimeUnavailableHttp,
   isTimeoutError,
   protocolError,
 } from "@mivo/shared/runtime/connection-errors";
 import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
+import { causeChain } from "@mivo/shared/values/cause-chain";
 
 const REPLY_FAILED = "Question reply failed";
 
