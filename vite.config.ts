@@ -13,9 +13,19 @@ const designTokens: Plugin = {
   },
 };
 
+/** The script waits for the stylesheet: that one, being small, is asked for first and not behind the large one. */
+const stylesheetFirst: Plugin = {
+  name: "mivo-stylesheet-first",
+  transformIndexHtml: {
+    order: "post",
+    handler: (html) =>
+      html.replace(/(<script type="module".*?<\/script>)(\s*)(<link rel="stylesheet".*?>)/s, "$3$2$1"),
+  },
+};
+
 export default defineConfig({
   root: "src/web",
-  plugins: [designTokens, react(), tailwindcss()],
+  plugins: [designTokens, stylesheetFirst, react(), tailwindcss()],
   // The markdown parser runs in a worker too, where it must not look for a document.
   resolve: { conditions: ["worker", ...defaultClientConditions] },
   build: {
