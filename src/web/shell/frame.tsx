@@ -19,7 +19,7 @@ export function AppFrame({ phone, route, sidebar, children }: AppFrameProps) {
         {phone && <PhoneTitleBar back={back} />}
         <div className="flex min-h-0 flex-1">
           {!phone && sidebar}
-          <div className="relative flex min-w-0 flex-1 flex-col">{children}</div>
+          <div className="mivo-screen relative flex min-w-0 flex-1 flex-col">{children}</div>
         </div>
         {phone && !conversation && <PhoneTabBar current={current} />}
       </div>
