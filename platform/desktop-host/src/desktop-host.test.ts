@@ -176,10 +176,10 @@ function launch(args: readonly string[], env: NodeJS.ProcessEnv = process.env) {
   return { host, exited, wrote, output: () => output };
 }
 
-async function run(data: string): Promise<Run> {
+async function run(data: string, ...more: readonly string[]): Promise<Run> {
   const socket = join(folder, `${data}.sock`);
   const { host, exited, wrote, output } = launch([
-    ...["--headless", "--data", join(folder, data), "--control", socket],
+    ...["--headless", "--data", join(folder, data), "--control", socket, ...more],
     folder,
   ]);
   host.stderr.pipe(process.stderr);
@@ -209,7 +209,7 @@ describe("a running application", () => {
   let browser: Browser;
   let page: Page;
   beforeAll(async () => {
-    tiny = await run("one");
+    tiny = await run("one", "--devtools-port", "0");
     const { devtools } = await tiny.control.until(({ windows }) => windows[0]?.visible === true);
     browser = await chromium.connectOverCDP(devtools ?? "");
     [page] = browser.contexts().flatMap((context) => context.pages()) as [Page];
@@ -354,7 +354,8 @@ describe("a running application", () => {
 
 it("quits in order and leaves no process behind, also when it is killed", async () => {
   const quitting = await run("two");
-  await quitting.control.until(({ windows }) => windows.length > 0);
+  const { devtools } = await quitting.control.until(({ windows }) => windows.length > 0);
+  expect(devtools).toBeNull();
   quitting.host.kill("SIGTERM");
   for (const event of ["before-quit", "will-quit", "quit"]) await quitting.wrote(event);
   expect(await quitting.exited).toBe(0);

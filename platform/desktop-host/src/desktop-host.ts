@@ -44,11 +44,13 @@ async function run(options: HostOptions): Promise<void> {
 }
 
 async function tellHowToLook(options: HostOptions, host: Host): Promise<void> {
+  if (options.screenshot) return;
   const devtools = await host.devtools();
-  if (!devtools || options.screenshot) return;
-  const reason = hasDisplay(process.env) ? "" : "There is no display, so Mivo runs without a window. ";
-  const address = `http://${new URL(devtools).host}`;
-  console.log(`${reason}Look at it at ${address}, or take a picture with --screenshot FILE.`);
+  if (devtools) console.log(`Look at Mivo at http://${new URL(devtools).host}.`);
+  else if (!hasDisplay(process.env))
+    console.log(
+      "There is no display, so Mivo runs without a window. Take a picture of it with --screenshot FILE, or open the browser's developer tools with --devtools-port 0.",
+    );
 }
 
 function requireFreePort(port: number): Promise<void> {

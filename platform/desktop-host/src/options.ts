@@ -8,7 +8,7 @@ export interface HostOptions {
   readonly headless: boolean;
   /** Lets the application take itself for an installed one, for trying what only that does. */
   readonly packaged: boolean;
-  /** null: no developer tools, which any program on this computer could use. */
+  /** null: no developer tools. Every program and person on this computer could use Mivo through them. */
   readonly devtoolsPort: number | null;
   readonly control: string | null;
   readonly screenshot: string | null;
@@ -53,7 +53,7 @@ export function readOptions(args: readonly string[], env: NodeJS.ProcessEnv): Ho
     data: path("--data") ?? defaultData(env),
     headless,
     packaged: values.has("--packaged"),
-    devtoolsPort: port === undefined ? (headless ? 0 : null) : Number(port),
+    devtoolsPort: port === undefined ? null : Number(port),
     control: path("--control"),
     screenshot: path("--screenshot"),
     given: args.slice(0, args.length - rest.length),
