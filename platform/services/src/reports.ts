@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync } from "node:fs";
+import { appendFileSync, chmodSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Route } from "./http";
 
@@ -54,13 +54,19 @@ function readEnvelope(bytes: Buffer) {
 /** Takes in crash reports and usage events and keeps them where they can be read. */
 export function createReportIntake(folder?: string) {
   const received: Received[] = [];
-  if (folder) mkdirSync(folder, { recursive: true });
+  const file = folder && join(folder, "received.jsonl");
+  if (folder) mkdirSync(folder, { recursive: true, mode: 0o700 });
+  if (file) {
+    appendFileSync(file, "", { mode: 0o600 });
+    // One from an earlier version may be open to others.
+    chmodSync(file, 0o600);
+  }
 
   const keep = (kind: Received["kind"], content: unknown) => {
     const entry: Received = { kind, at: new Date().toISOString(), content };
     received.push(entry);
     if (received.length > KEPT) received.shift();
-    if (folder) appendFileSync(join(folder, "received.jsonl"), `${JSON.stringify(entry)}\n`);
+    if (file) appendFileSync(file, `${JSON.stringify(entry)}\n`);
     return { body: {} };
   };
 

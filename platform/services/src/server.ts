@@ -82,7 +82,12 @@ export async function startServices({
     return route.handle(readRequest(request, origin));
   };
 
+  const { port: ownPort } = new URL(origin);
   const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    // A web page's own name can be made to point at this computer.
+    if (![`127.0.0.1:${ownPort}`, `localhost:${ownPort}`].includes(request.headers.host ?? ""))
+      throw new Refusal(403, "forbidden");
+    if (!URL.canParse(request.url ?? "", origin)) throw new Refusal(400, "invalid_request");
     const fault = await control.faultFor(new URL(request.url ?? "/", origin).pathname);
     if (fault) sendReply(response, fault);
     else if (!(await signIn.handle(request, response))) sendReply(response, await reply(request));

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, statSync } from "node:fs";
+import { get } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -217,6 +218,22 @@ describe("intake", () => {
       },
       { batch: [{ event: "signed_in" }] },
     ]);
+  });
+
+  it("answers only to its own address, and keeps to the person what it has received", async () => {
+    const { hostname, port } = new URL(services.origin);
+    const ask = (path: string, host: string) =>
+      new Promise<number | undefined>((resolve, reject) =>
+        get({ hostname, port, path, headers: { host } }, (response) => {
+          response.resume();
+          resolve(response.statusCode);
+        }).on("error", reject),
+      );
+    expect(await ask("/__control/received", `example.com:${port}`)).toBe(403);
+    expect(await ask("/__control/received", `localhost:${port}`)).toBe(200);
+    for (const path of ["//", "/oidc/%00", "/%", `/avatars/${"a".repeat(5000)}`])
+      expect(await ask(path, `${hostname}:${port}`), path).toBeLessThan(500);
+    expect(statSync(join(folder, "received.jsonl")).mode & 0o077).toBe(0);
   });
 
   it("does not let a web page control it", async () => {

@@ -45,7 +45,7 @@ const readState = (file: string): ServiceState | null => {
 /** Everything the services know, in memory and, with a folder, in a file that a restart reads again. */
 export function openState(folder?: string) {
   const file = folder && join(folder, "services.json");
-  if (folder) mkdirSync(folder, { recursive: true });
+  if (folder) mkdirSync(folder, { recursive: true, mode: 0o700 });
   const state: ServiceState = {
     ...{ users: {}, runtimes: {}, records: {}, secrets: null },
     ...(file && readState(file)),

@@ -74,7 +74,7 @@ export function registerOpenLocalPathIpc(
   });
 }
 
-const MISSING_CODES = ["ENOENT", "ENOTDIR"];
+const MISSING_CODES = ["ENOENT", "ENOTDIR", "ENAMETOOLONG"];
 
 const kindOf = (target: Stats): TargetKind =>
   target.isDirectory() ? "directory" : target.isFile() ? "file" : "other";

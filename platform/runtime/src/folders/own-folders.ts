@@ -15,7 +15,20 @@ export const ownWorkFolders = (directory: string): readonly string[] => [
 
 export const isRealFolder = (path: string) =>
   lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
-export const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+
+/** What the system says of a path at which nothing is, or nothing can be: too long, or with a zero byte in it. */
+const NOWHERE = ["ENOENT", "ENOTDIR", "ENAMETOOLONG", "ERR_INVALID_ARG_VALUE"];
+export const leadsNowhere = (error: unknown): boolean =>
+  error instanceof Error && "code" in error && NOWHERE.includes(String(error.code));
+
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch (error) {
+    if (leadsNowhere(error)) return false;
+    throw error;
+  }
+}
 
 function makeFolder(path: string): string {
   mkdirSync(path, { recursive: true, mode: 0o700 });

@@ -1,6 +1,6 @@
-import { statSync } from "node:fs";
 import type { SessionMode } from "@mivo/shared/runtime/enums";
 import type { RuntimeContext } from "../context";
+import { isFolder } from "../folders/own-folders";
 import { refuse } from "../refusal";
 
 // What the person must have allowed before an AI app gets to work.
@@ -10,8 +10,7 @@ export function requireFolders(
   cwd: string,
   others: readonly string[] = [],
 ): void {
-  const isFolder = statSync(cwd, { throwIfNoEntry: false })?.isDirectory();
-  if (!isFolder)
+  if (!isFolder(cwd))
     refuse("invalid_params", "The folder does not exist", { reason: "cwd_missing", field: "cwd" });
   const foreign = [cwd, ...others].find((folder) => !workFolders.allows(folder));
   if (foreign !== undefined)

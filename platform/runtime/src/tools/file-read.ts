@@ -3,7 +3,7 @@ import { resolve } from "node:path";
 import { IdSchema } from "@mivo/shared/records/envelope";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
-import { findCoworkerFolder } from "../folders/own-folders";
+import { findCoworkerFolder, leadsNowhere } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
 import { refuse } from "../refusal";
 import { recordedFolder } from "./folders";
@@ -26,12 +26,9 @@ async function fileWithin(folder: string, path: string): Promise<string> {
     if (file === root || !isWithin(root, file)) refuse("forbidden", "The file lies outside the folder");
     return file;
   } catch (error) {
-    return isMissing(error) ? refuse("path_not_found", "The file does not exist") : Promise.reject(error);
+    return leadsNowhere(error) ? refuse("path_not_found", "The file does not exist") : Promise.reject(error);
   }
 }
-
-const isMissing = (error: unknown): boolean =>
-  error instanceof Error && "code" in error && (error.code === "ENOENT" || error.code === "ENOTDIR");
 
 /** One page from the offset on; it ends with a whole character. */
 async function readPage(file: FileHandle, offset: number, size: number): Promise<Buffer> {

@@ -47,6 +47,8 @@ it.each([
   ["workspace_skills", { coworker_id: "ada", cwd: "/nowhere" }, "path_not_found"],
   ["workspace_skills", { coworker_id: "ada", cwd: "/" }, "cwd_not_allowed"],
   ["folders_list", { path: "/nowhere" }, "path_not_found"],
+  ["folders_list", { path: "/no\0where" }, "path_not_found"],
+  ["folders_list", { path: `/${"x".repeat(300)}` }, "path_not_found"],
   [
     "workspace_inspect",
     { workspace: { kind: "project", id: "none" }, sync_conflicts: true },
@@ -70,7 +72,8 @@ it("reads a coworker's file page by page, and nothing outside its folder", async
   const second = await read("memory.md", first.next as object);
   expect(`${first.text}${second.text}`).toBe(text);
   expect(second.next).toBeNull();
-  await expect(read("AGENTS.md")).rejects.toMatchObject({ data: { code: "path_not_found" } });
+  for (const path of ["AGENTS.md", "memory\0.md", "x".repeat(300)])
+    await expect(read(path)).rejects.toMatchObject({ data: { code: "path_not_found" } });
   for (const path of ["link.md", "../../../secret.txt", join(home, "secret.txt"), "."])
     await expect(read(path)).rejects.toMatchObject({ data: { code: "forbidden" } });
 });
