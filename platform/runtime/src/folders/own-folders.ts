@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readdirSync, statSync } from "node:fs";
+import { lstatSync, mkdirSync, readdirSync, type Stats, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { refuse } from "../refusal";
 
@@ -13,22 +13,22 @@ export const ownWorkFolders = (directory: string): readonly string[] => [
   coworkersRoot(directory),
 ];
 
-export const isRealFolder = (path: string) =>
-  lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
-
 /** What the system says of a path at which nothing is, or nothing can be: too long, or with a zero byte in it. */
 const NOWHERE = ["ENOENT", "ENOTDIR", "ENAMETOOLONG", "ERR_INVALID_ARG_VALUE"];
 export const leadsNowhere = (error: unknown): boolean =>
   error instanceof Error && "code" in error && NOWHERE.includes(String(error.code));
 
-export function isFolder(path: string): boolean {
+const findsFolder = (look: (path: string) => Stats) => (path: string) => {
   try {
-    return statSync(path).isDirectory();
+    return look(path).isDirectory();
   } catch (error) {
     if (leadsNowhere(error)) return false;
     throw error;
   }
-}
+};
+/** A link to a folder is none. */
+export const isRealFolder = findsFolder(lstatSync);
+export const isFolder = findsFolder(statSync);
 
 function makeFolder(path: string): string {
   mkdirSync(path, { recursive: true, mode: 0o700 });

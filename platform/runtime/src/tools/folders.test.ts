@@ -44,6 +44,7 @@ it.each([
   ["prepare_coworker_folder", { coworker_id: "nobody" }, "forbidden"],
   ["resolve_coworker_folder", { coworker_id: "../scratch" }, "forbidden"],
   ["resolve_coworker_folder", { coworker_id: ".." }, "forbidden"],
+  ["resolve_coworker_folder", { coworker_id: "a\0da" }, "path_not_found"],
   ["workspace_skills", { coworker_id: "ada", cwd: "/nowhere" }, "path_not_found"],
   ["workspace_skills", { coworker_id: "ada", cwd: "/" }, "cwd_not_allowed"],
   ["folders_list", { path: "/nowhere" }, "path_not_found"],
