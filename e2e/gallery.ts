@@ -5,7 +5,7 @@ import { findChromium } from "../platform/desktop-host/src/chromium";
 import { servePage } from "./served-page";
 
 const root = join(import.meta.dirname, "..");
-const entry = "ui/gallery/gallery.html";
+const entry = "gallery/gallery.html";
 const address = "https://gallery.mivo";
 
 export interface GalleryState {

@@ -6,10 +6,10 @@ import { vi } from "vitest";
 import { WebSocket } from "ws";
 import { installScriptedApps } from "../platform/runtime/src/harness/testing";
 import { startTestRuntime, type TestRuntime } from "../platform/runtime/src/testing";
-import { accountStore } from "../src/web/account/store";
-import { setBridgeSource } from "../src/web/runtime/bridge";
-import { useRuntimeSession as startRuntimeSession } from "../src/web/runtime/session-controller";
+import { setBridgeSource } from "../src/web/device/bridge";
+import { accountStore } from "../src/web/stores/account";
 import { startRecordTables } from "../src/web/stores/record-tables";
+import { useRuntimeSession as startRuntimeSession } from "../src/web/sync/session-controller";
 
 export interface LiveStores {
   readonly owner: { readonly user_id: string; readonly organization_id: string };

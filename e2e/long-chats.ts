@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Chat } from "@mivo/shared/records/chat";
-import type { NormalisedEvent } from "@mivo/shared/runtime/events";
-import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
+import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import Database from "better-sqlite3";
 import { STORE_FILE } from "../platform/runtime/src/store/store";
 import { insertEvents, insertSession, type TestClient } from "../platform/runtime/src/testing";

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { type ControlClient, connectControl } from "../platform/desktop-host/src/control-client";
 import { readDaemonRecord } from "../platform/runtime/src/daemon/daemon-record";
-import type {} from "../src/web/runtime/bridge";
+import type {} from "../src/web/device/bridge";
 
 const root = join(import.meta.dirname, "..");
 

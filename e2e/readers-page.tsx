@@ -1,6 +1,6 @@
 import type { CachedRecord } from "@mivo/shared/records/record-meta";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/tools";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { createRoot } from "react-dom/client";
 import { setDraftText, useDraftText } from "../src/web/stores/drafts";
 import { applyTextDeltas, useLiveMessageId, useLiveTextEntry } from "../src/web/stores/live-text";

@@ -20,7 +20,13 @@ await setUp();
 
 const selection = process.argv.slice(2);
 const checks =
-  selection.length > 0 ? [] : [await run(bin("biome"), ["check"]), await run(bin("tsc"), ["-b"])];
+  selection.length > 0
+    ? []
+    : [
+        await run(bin("biome"), ["check"]),
+        await run("node", ["scripts/borders.mjs"]),
+        await run(bin("tsc"), ["-b"]),
+      ];
 
 mkdirSync(join(root, ".cache"), { recursive: true });
 rmSync(results, { force: true });

@@ -1,5 +1,5 @@
-import type { SessionEvent } from "@mivo/shared/runtime/events";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { Database } from "better-sqlite3";
 import type { MachinePolicy } from "./account/machine-policy";
 import type { Connectors } from "./connectors/connectors";

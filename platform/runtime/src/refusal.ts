@@ -1,4 +1,4 @@
-import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
+import type { RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
 
 /** A refusal that reaches the caller with its code, its message and its details. */
 export class Refusal extends Error {

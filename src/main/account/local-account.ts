@@ -1,5 +1,5 @@
 import { type RecordOwner, recordOwner } from "@mivo/shared/records/owner-scope";
-import { callRuntimeTool } from "@mivo/shared/runtime/call";
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { z } from "zod";
 import { createCoalescedRun } from "../process/serial-queue";
 import type { RuntimeTools } from "../runtime/client";

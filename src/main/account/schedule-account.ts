@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { Account } from "@mivo/shared/account/contract";
-import { callRuntimeTool } from "@mivo/shared/runtime/call";
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { z } from "zod";
 import { reportMainError } from "../process/errors";
 import type { RecordsRuntime } from "../runtime/records-runtime";

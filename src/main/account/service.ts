@@ -5,7 +5,7 @@ import {
   type EmailLink,
   OnboardingSchema,
 } from "@mivo/shared/account/contract";
-import { untilAborted } from "@mivo/shared/runtime/call";
+import { untilAborted } from "@mivo/shared/runtime/calling/call";
 import { buildSettings } from "../app/build-settings";
 import { waitWithTimeout } from "../process/runner";
 import {

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { abortError } from "@mivo/shared/runtime/call-failure";
+import { abortError } from "@mivo/shared/runtime/calling/call-failure";
 import { currentLocale } from "../app/locale";
 import type { AccountFetch } from "./api";
 import { type CallbackResult, renderSignInCallbackPage, SIGN_IN_CALLBACK_CSP } from "./callback-page";

@@ -1,6 +1,6 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import { REGION_LOCALE_TAGS } from "@mivo/shared/i18n/region-tags";
-import { runtimeErrorFromResult } from "@mivo/shared/runtime/call-failure";
+import { runtimeErrorFromResult } from "@mivo/shared/runtime/calling/call-failure";
 import { z } from "zod";
 import { reportMainError } from "../process/errors";
 import { writeLogLine } from "../process/log";

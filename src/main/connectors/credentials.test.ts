@@ -1,7 +1,7 @@
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { ToolResult } from "@mivo/shared/runtime/call";
+import type { ToolResult } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { observeHandledErrors } from "../process/errors";
 import { setLogLineSink } from "../process/log";

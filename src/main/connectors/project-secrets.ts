@@ -8,7 +8,7 @@ import {
   SecretIntakeResultSchema,
 } from "@mivo/shared/connectors/credentials";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
-import { runtimeErrorFromResult, toRuntimeError } from "@mivo/shared/runtime/call-failure";
+import { runtimeErrorFromResult, toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { reportMainError } from "../process/errors";

@@ -3,8 +3,8 @@ import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Channel } from "@mivo/shared/bridge/channels";
-import type { ToolResult } from "@mivo/shared/runtime/call";
-import type { ToolArguments } from "@mivo/shared/runtime/history-provenance";
+import type { ToolResult } from "@mivo/shared/runtime/calling/call";
+import type { ToolArguments } from "@mivo/shared/runtime/calling/history-provenance";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { openRootsDatabase } from "../account/roots-database";
 import type { HostWindows, OpenOptions } from "../host";

@@ -4,7 +4,7 @@ import { isAbsolute, relative } from "node:path";
 import { ALLOW_YOLO_CHANNEL, DOCUMENTS_FOLDER_CHANNEL } from "@mivo/shared/bridge/channels";
 import type { DocumentsFolderReply, FolderReply } from "@mivo/shared/bridge/folders";
 import { isUnsafeWindowsPath } from "@mivo/shared/bridge/local-path";
-import { callRuntimeTool } from "@mivo/shared/runtime/call";
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { z } from "zod";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";

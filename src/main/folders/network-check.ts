@@ -1,5 +1,5 @@
 import { isUnsafeWindowsPath } from "@mivo/shared/bridge/local-path";
-import { callRuntimeTool } from "@mivo/shared/runtime/call";
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { z } from "zod";
 import type { RuntimeTools } from "../runtime/client";
 

@@ -1,6 +1,6 @@
 import { lstat, realpath } from "node:fs/promises";
 import { join } from "node:path";
-import { callRuntimeTool } from "@mivo/shared/runtime/call";
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { z } from "zod";
 import { isMissingFileError, reportMainError } from "../process/errors";
 import type { RuntimeTools } from "../runtime/client";

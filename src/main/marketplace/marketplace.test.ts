@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { MarketplaceAction } from "@mivo/shared/marketplace/contract";
-import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { observeHandledErrors } from "../process/errors";
 import { createMarketplaceClient, marketplaceRequestPath } from "./client";

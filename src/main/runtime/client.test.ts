@@ -2,7 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ConnectionResult } from "@mivo/shared/bridge/contract";
-import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { buildTestRuntime } from "../../../platform/runtime/src/testing";
 import { observeHandledErrors } from "../process/errors";

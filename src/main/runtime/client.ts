@@ -4,27 +4,27 @@ import {
   type RuntimeCaller,
   type ToolRequestOptions,
   type ToolResult,
-} from "@mivo/shared/runtime/call";
+} from "@mivo/shared/runtime/calling/call";
 import {
   abortError,
   isOfflineError,
   NO_ANSWER,
   runtimeErrorFromResult,
-} from "@mivo/shared/runtime/call-failure";
+} from "@mivo/shared/runtime/calling/call-failure";
 import {
   abortedByCaller,
   hasClientCode,
   isNotConnected,
   isRuntimeUnavailableHttp,
   isTimeoutError,
-} from "@mivo/shared/runtime/connection-errors";
+} from "@mivo/shared/runtime/calling/connection-errors";
 import {
   connectRuntimeClient,
   createMcpClient,
   createRuntimeTransport,
-} from "@mivo/shared/runtime/mcp-client";
-import { type RecordChange, RecordChangeSchema } from "@mivo/shared/runtime/socket-frames";
-import { hasMcpSession } from "@mivo/shared/runtime/tools-session";
+} from "@mivo/shared/runtime/calling/mcp-client";
+import { hasMcpSession } from "@mivo/shared/runtime/calling/tools-session";
+import { type RecordChange, RecordChangeSchema } from "@mivo/shared/runtime/protocol/socket-frames";
 import { type Client, DEFAULT_REQUEST_TIMEOUT_MSEC, ProtocolError } from "@modelcontextprotocol/client";
 import { z } from "zod";
 import { reportMainError } from "../process/errors";

@@ -1,5 +1,5 @@
-import { isTransportFailure } from "@mivo/shared/runtime/call-failure";
-import { isNotConnected, isTimeoutError } from "@mivo/shared/runtime/connection-errors";
+import { isTransportFailure } from "@mivo/shared/runtime/calling/call-failure";
+import { isNotConnected, isTimeoutError } from "@mivo/shared/runtime/calling/connection-errors";
 
 /** A timer that fires this late was held back: the computer slept. */
 export const SLEPT_MS = 5000;

@@ -1,5 +1,5 @@
 import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract";
-import { isTimeoutError } from "@mivo/shared/runtime/connection-errors";
+import { isTimeoutError } from "@mivo/shared/runtime/calling/connection-errors";
 import { z } from "zod";
 import { isResourceExhausted, type MainReportContext, reportMainError } from "../process/errors";
 import { QUITTING_ERROR, startupExitDetail } from "./daemon-connect";

@@ -1,5 +1,5 @@
-import { untilAborted } from "@mivo/shared/runtime/call";
-import { runtimeErrorFromResult } from "@mivo/shared/runtime/call-failure";
+import { untilAborted } from "@mivo/shared/runtime/calling/call";
+import { runtimeErrorFromResult } from "@mivo/shared/runtime/calling/call-failure";
 import { noAnswer, type RuntimeTools } from "./client";
 import { createDeadline, type PowerEpoch } from "./deadline";
 

@@ -1,6 +1,6 @@
 import type { AccountReply } from "@mivo/shared/account/contract";
-import type { ToolResult } from "@mivo/shared/runtime/call";
-import type { ToolArguments } from "@mivo/shared/runtime/history-provenance";
+import type { ToolResult } from "@mivo/shared/runtime/calling/call";
+import type { ToolArguments } from "@mivo/shared/runtime/calling/history-provenance";
 import { expect, it } from "vitest";
 import { createMachinePolicyWriter } from "./machine-policy";
 import type { RecordListener } from "./records-runtime";

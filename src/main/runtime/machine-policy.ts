@@ -1,6 +1,6 @@
 import type { AccountReply } from "@mivo/shared/account/contract";
 import { LOCAL_RECORD_ID, ownerScopedKey } from "@mivo/shared/records/owner-scope";
-import { callRuntimeTool } from "@mivo/shared/runtime/call";
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { z } from "zod";
 import { createCoalescedRun } from "../process/serial-queue";
 import type { RuntimeTools } from "./client";

@@ -4,8 +4,8 @@ import {
   type PresenceHealthSchema,
   TransportCauseCodeSchema,
 } from "@mivo/shared/report/runtime-failure";
-import { untilAborted } from "@mivo/shared/runtime/call";
-import { isTimeoutError } from "@mivo/shared/runtime/connection-errors";
+import { untilAborted } from "@mivo/shared/runtime/calling/call";
+import { isTimeoutError } from "@mivo/shared/runtime/calling/connection-errors";
 import { causeChain } from "@mivo/shared/values/cause-chain";
 import { z } from "zod";
 import { errorCode, isResourceExhausted, type MainReportContext, reportMainError } from "../process/errors";

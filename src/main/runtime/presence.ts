@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { ConnectionResult } from "@mivo/shared/bridge/contract";
+import type { Schedule } from "@mivo/shared/values/schedule";
 import type { HostPower, HostWindow } from "../host";
 import { createPresencePublisher, type Presence } from "./presence-publisher";
 
@@ -11,7 +12,6 @@ export const PRESENCE_IDLE_SECONDS = 300;
 type Owner = NonNullable<Presence["owner"]>;
 
 type Sample = "background" | "inactive" | "foreground";
-type Schedule = (run: () => void, ms: number) => () => void;
 
 const inBackground: Schedule = (run, ms) => {
   const timer = setTimeout(run, ms);

@@ -1,8 +1,8 @@
 import { connect } from "node:net";
 import type { Connection } from "@mivo/shared/bridge/contract";
 import type { PowerEvent } from "@mivo/shared/bridge/power-stamps";
-import { untilAborted } from "@mivo/shared/runtime/call";
-import { isTimeoutError } from "@mivo/shared/runtime/connection-errors";
+import { untilAborted } from "@mivo/shared/runtime/calling/call";
+import { isTimeoutError } from "@mivo/shared/runtime/calling/connection-errors";
 import { causeChain } from "@mivo/shared/values/cause-chain";
 import type { HostPower } from "../host";
 import { errorCode, type MainReportContext, reportMainError } from "../process/errors";

@@ -15,7 +15,7 @@ import {
 import { TransportCauseCodeSchema } from "@mivo/shared/report/runtime-failure";
 import { schemaPaths } from "@mivo/shared/report/schema-paths";
 import { errorClassName, errorReportFields } from "@mivo/shared/report/stack";
-import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/error-codes";
+import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/protocol/error-codes";
 import { causeChain } from "@mivo/shared/values/cause-chain";
 import type { Event } from "@sentry/core";
 import { z } from "zod";

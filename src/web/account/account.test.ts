@@ -1,7 +1,8 @@
 import type { AccountReply, AccountRequest } from "@mivo/shared/account/contract";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { setBridgeSource } from "../runtime/bridge";
+import { setBridgeSource } from "../device/bridge";
+import { accountFlowStore, accountStore, NO_HANDOFF, SIGNED_OUT } from "../stores/account";
 import { onAppDataReset } from "../stores/lifecycle";
 import { afterCodeReply } from "./email-code";
 import { followAccount, handleAccountEvent } from "./loader";
@@ -14,7 +15,6 @@ import {
   runEmailCodeOperation,
   startSignIn,
 } from "./operations";
-import { accountFlowStore, accountStore, NO_HANDOFF, SIGNED_OUT } from "./store";
 
 const account = { user_id: "u", organization_id: "o", email: "mia@example.org" };
 const signedIn: AccountReply = { ok: true, account, offline: false };

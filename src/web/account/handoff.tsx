@@ -1,8 +1,8 @@
 import { useI18n } from "../i18n/use-i18n";
+import { useAccountFlow } from "../stores/account";
 import { Button } from "../ui/button";
 import { Icon } from "../ui/icon";
 import { cancelHandoff, reopenHandoff } from "./operations";
-import { useAccountFlow } from "./store";
 
 /** Whether the browser is being opened for this, or the person goes on there already. */
 export function useHandoffPhase(key: string): "opening" | "waiting" | null {

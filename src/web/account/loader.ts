@@ -1,13 +1,13 @@
 import { ACCOUNT_LOADING_LIMIT_MS, AccountEventSchema } from "@mivo/shared/account/contract";
 import { OPEN_PAGE_ROUTES } from "@mivo/shared/account/links";
 import { useEffect } from "react";
-import { refreshHarnesses } from "../engines/harness-refresher";
-import { startStartupSpan } from "../report/traces";
+import { bridgeOf } from "../device/bridge";
+import { refreshHarnesses } from "../engines/apps/harness-refresher";
 import { navigate } from "../router/router";
-import { bridgeOf } from "../runtime/bridge";
 import { notifyFolderPicked } from "../runtime/folder-picked";
+import { accountFlowStore, accountStore, SIGNED_OUT } from "../stores/account";
+import { startStartupSpan } from "../telemetry/traces";
 import { runAccountOperation } from "./operations";
-import { accountFlowStore, accountStore, SIGNED_OUT } from "./store";
 
 const RETRY_MS = 30_000;
 const MAX_RETRY_MS = 300_000;

@@ -1,8 +1,8 @@
+import type { WindowPlatform } from "../device/platform";
 import { useI18n } from "../i18n/use-i18n";
+import { useAccount } from "../stores/account";
 import { Icon } from "../ui/icon";
-import type { WindowPlatform } from "../ui/platform";
 import { StatusBar } from "../ui/status-bar";
-import { useAccount } from "./store";
 
 /** Says that our servers are out of reach; what runs on this computer goes on. */
 export function AccountOfflineBar({ platform }: { readonly platform: WindowPlatform }) {

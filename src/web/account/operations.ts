@@ -5,8 +5,7 @@ import {
   type EmailLink,
 } from "@mivo/shared/account/contract";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { bridgeOf } from "../runtime/bridge";
-import { resetAppStores } from "../stores/reset";
+import { bridgeOf } from "../device/bridge";
 import {
   type AccountRefusal,
   accountFlowStore,
@@ -15,7 +14,8 @@ import {
   NO_HANDOFF,
   profileStore,
   SIGNED_OUT,
-} from "./store";
+} from "../stores/account";
+import { resetAppStores } from "../stores/reset";
 
 type Accepted = Extract<AccountReply, { readonly ok: true }>;
 

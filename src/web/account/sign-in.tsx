@@ -1,7 +1,8 @@
 import { type Ref, useEffect, useRef } from "react";
+import { bridgeOf } from "../device/bridge";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { type I18n, useI18n } from "../i18n/use-i18n";
-import { bridgeOf } from "../runtime/bridge";
+import { type AccountState, accountFlowStore, useAccount, useAccountFlow } from "../stores/account";
 import { Banner } from "../ui/banner";
 import { Button } from "../ui/button";
 import { focusableElements } from "../ui/focus";
@@ -12,7 +13,6 @@ import { FramedPage } from "../window/chrome";
 import { EmailCodeSignIn } from "./email-code";
 import { HandoffActions, HandoffSpinner, useHandoffPhase } from "./handoff";
 import { retryFailedHandoff, SIGN_IN, startSignIn } from "./operations";
-import { type AccountState, accountFlowStore, useAccount, useAccountFlow } from "./store";
 
 /** Where everybody who is not signed in begins. */
 export function SignInScreen() {

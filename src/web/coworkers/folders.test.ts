@@ -1,11 +1,11 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { HardLimit } from "@mivo/shared/records/hard-limit";
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { coworkerSessionPaths } from "../chat/delivery/workspace";
-import { setBridgeSource } from "../runtime/bridge";
-import { setCurrentRuntime } from "../runtime/current";
+import { setBridgeSource } from "../device/bridge";
+import { setCurrentRuntime } from "../stores/current-runtime";
 import { resetAppData } from "../stores/lifecycle";
 import { putCachedRecord } from "../stores/records";
 import { cachedCoworkerFolder, folderLabel } from "./folders";

@@ -1,10 +1,10 @@
-import type { SessionState } from "@mivo/shared/runtime/enums";
-import { isOpenSessionState } from "@mivo/shared/runtime/enums";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { useStore } from "../hooks/use-store";
 import type { I18n } from "../i18n/use-i18n";
 import { onAppDataReset } from "../stores/lifecycle";
 import { getHardLimits } from "../stores/records";
-import { useStore } from "../stores/use-store";
 import { bumpTaskFilesRevision } from "./folders";
 
 // Sessions in which coworkers learn from a chat, beside the chats themselves.

@@ -1,5 +1,9 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/call";
-import { type LaunchFailure, launchFailure, type RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import {
+  type LaunchFailure,
+  launchFailure,
+  type RuntimeErrorData,
+} from "@mivo/shared/runtime/protocol/errors";
 import { z } from "zod";
 
 // What must be known before a coworker's session starts.

@@ -1,9 +1,9 @@
 import { activityBreadcrumbs } from "@mivo/shared/report/activity";
 import { type HandledContext, installHandledReporter } from "@mivo/shared/report/handled";
 import { expect, it, vi } from "vitest";
-import type { StartFailure } from "../chat/delivery/start/planner";
-import { setBridgeSource } from "../runtime/bridge";
+import { setBridgeSource } from "../device/bridge";
 import { reportFailedResult } from "./start-failures";
+import type { StartFailure } from "./start-result";
 
 const skillFailure = (code: "path_not_found" | "forbidden", reason: string) => ({
   skillReadError: { code, message: "", details: { reason } },

@@ -1,9 +1,9 @@
 import { recordActivity } from "@mivo/shared/report/activity";
 import { breadcrumbTime, DiagnosticRuntimeVersionSchema } from "@mivo/shared/report/breadcrumbs";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import type { StartFailure, StartResult } from "../chat/delivery/start/planner";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { logLine } from "../report/crash";
+import type { StartFailure, StartResult } from "./start-result";
 
 // One record of each start that failed: in the log, in the trail of what happened, and where it is a fault, a report.
 

@@ -2,8 +2,8 @@ import { LOCALES, type Locale, type LocaleRequest } from "@mivo/shared/i18n/loca
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { z } from "zod";
-import { bridgeOf } from "../runtime/bridge";
-import { useStore } from "../stores/use-store";
+import { bridgeOf } from "../device/bridge";
+import { useStore } from "../hooks/use-store";
 import { setTextLocale } from "./store";
 
 /** "system" takes the language from those that the person prefers in the operating system. */

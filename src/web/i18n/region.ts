@@ -1,7 +1,7 @@
 import { type DeviceRegion, DeviceRegionSchema } from "@mivo/shared/records/device-region";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useSyncExternalStore } from "react";
-import { useStore } from "../stores/use-store";
+import { useStore } from "../hooks/use-store";
 import { keptPer } from "./formats";
 
 /** The page's copy of the region setting: the person's choice and the locale of the computer. */

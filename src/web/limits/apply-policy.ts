@@ -1,5 +1,9 @@
-import { callRuntimeTool, type RuntimeCaller, type ToolRequestOptions } from "@mivo/shared/runtime/call";
-import { type SessionStatus, StatusOutputSchema } from "@mivo/shared/runtime/status";
+import {
+  callRuntimeTool,
+  type RuntimeCaller,
+  type ToolRequestOptions,
+} from "@mivo/shared/runtime/calling/call";
+import { type SessionStatus, StatusOutputSchema } from "@mivo/shared/runtime/protocol/status";
 import { z } from "zod";
 
 const LimitPolicyApplySchema = z.object({

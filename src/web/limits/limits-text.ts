@@ -1,7 +1,13 @@
 import type { HardLimit, LimitPolicy } from "@mivo/shared/records/hard-limit";
-import type { MissingLimit } from "../chat/delivery/start/planner";
 import type { readAgentFile } from "../runtime/agent-files";
 import { hardLimitAdrPath, limitAppliesTo } from "./records";
+
+/** A limit that applies, but whose text cannot be read. */
+export interface MissingLimit {
+  readonly limit: string;
+  readonly owner: string;
+  readonly reported?: boolean;
+}
 
 // What a coworker is told of its limits.
 

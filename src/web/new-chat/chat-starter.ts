@@ -2,7 +2,7 @@ import { useState } from "react";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { ChatStartPlanner, Row } from "../chat/delivery/start/planner";
 import type { ChatFolder } from "../chat/delivery/start/reserved-chat";
-import { useStableCallback } from "../ui/stable-callback";
+import { useStableCallback } from "../hooks/stable-callback";
 
 interface ChatStarter {
   readonly start: ChatStartPlanner;

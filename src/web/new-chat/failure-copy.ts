@@ -1,10 +1,10 @@
 import { SkillNameSchema } from "@mivo/shared/records/trained-task";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import { isLaunchFolderMissing, type StartFailure } from "../chat/delivery/start/planner";
-import type { BannerSpec } from "../chat/notices/banner-spec";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { commandErrorBanner } from "../chat/notices/command-error";
+import { isLaunchFolderMissing, type StartFailure } from "../coworkers/start-result";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { I18n } from "../i18n/use-i18n";
+import type { BannerSpec } from "../ui/banner-spec";
 import type { ToastText } from "../ui/toasts";
 
 // What a person is told when a new chat did not start, and what they can do then.

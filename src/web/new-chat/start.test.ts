@@ -1,4 +1,4 @@
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
 import { connectClient } from "../../../platform/runtime/src/testing";

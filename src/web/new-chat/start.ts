@@ -1,22 +1,23 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo } from "react";
 import { type DraftActions, useDraftActions } from "../chat/composer/use-draft";
 import { resumeChat } from "../chat/delivery/resume";
-import { completeSendOptions } from "../chat/delivery/send-options";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
-import type { ChatStartPlanner, Row, StartFailure } from "../chat/delivery/start/planner";
+import type { ChatStartPlanner, Row } from "../chat/delivery/start/planner";
 import { createStartAbandoner } from "../chat/delivery/thread/abandon";
+import type { StartFailure } from "../coworkers/start-result";
+import { useStableCallback } from "../hooks/stable-callback";
+import { useStore } from "../hooks/use-store";
 import { openStartedChat } from "../router/router";
-import { currentRuntime, onRuntimeChange } from "../runtime/current";
+import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { referencesOf, textBehind } from "../stores/draft";
 import { appendToDraft, personalDraftKey } from "../stores/drafts";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, getChats, getCoworkers } from "../stores/records";
+import { completeSendOptions } from "../stores/send-options";
 import { setUnconfirmedDraft } from "../stores/send-queue";
-import { useStore } from "../stores/use-store";
-import { useStableCallback } from "../ui/stable-callback";
 
 // A person's first message to a coworker becomes one session, whatever happens on the way: the draft keeps the key
 // that names the message, and the Runtime starts no second session under it.

@@ -1,10 +1,10 @@
 import { TABLES } from "@mivo/shared/records/tables";
 import type { ReportContext } from "@mivo/shared/report/contract";
-import { installDiagnosticText } from "../engines/install-diagnostic";
 import { getTextLocale } from "../i18n/store";
 import { screenName } from "../router/hashes";
 import { parseRoute } from "../router/parse-route";
 import { firstRunKnownStore, tablesLoaded } from "../stores/loaded";
+import { installDiagnosticText } from "./install-diagnostic";
 
 function shownZoom(): number {
   const zoom = Number.parseFloat(document.documentElement.style.getPropertyValue("--zoom"));

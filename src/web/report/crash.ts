@@ -3,10 +3,15 @@ import type { PageTransition } from "@mivo/shared/report/contract";
 import { eventBreadcrumbs } from "@mivo/shared/report/event-shape";
 import { errorClassName, parseStackFrames } from "@mivo/shared/report/stack";
 import { type CrashKind, LOG_LINE_LIMIT } from "@mivo/shared/report/telemetry";
-import { bridgeOf } from "../runtime/bridge";
+import { bridgeOf } from "../device/bridge";
+import {
+  type CrashEvent,
+  errorEventFor,
+  installCrashReportHook,
+  postProcessEvent,
+} from "../telemetry/page-events";
+import { sendTelemetry } from "../telemetry/send";
 import { reportContext } from "./context";
-import { type CrashEvent, errorEventFor, installCrashReportHook, postProcessEvent } from "./page-events";
-import { sendTelemetry } from "./send";
 
 /** Writes a line into the application's log. */
 export const logLine = (message: string): void =>

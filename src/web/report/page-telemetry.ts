@@ -1,14 +1,14 @@
 import { WindowStateSchema } from "@mivo/shared/bridge/contract";
 import { subscribeActivity } from "@mivo/shared/report/activity";
 import { installHandledReporter } from "@mivo/shared/report/handled";
+import { bridgeOf } from "../device/bridge";
 import { subscribeTextLocale } from "../i18n/store";
-import { bridgeOf } from "../runtime/bridge";
+import { sendHandledReport } from "../telemetry/handled";
+import { sendTelemetry } from "../telemetry/send";
+import { beginStartupTrace } from "../telemetry/traces";
 import { reportContext } from "./context";
 import { initRendererCrashReporting } from "./crash";
-import { sendHandledReport } from "./handled";
 import { followReplies } from "./reply-traces";
-import { sendTelemetry } from "./send";
-import { beginStartupTrace } from "./traces";
 
 const ACTIVITY_MS = 1000;
 

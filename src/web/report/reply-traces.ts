@@ -1,9 +1,9 @@
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { onAppDataReset } from "../stores/lifecycle";
 import { onTextDeltas } from "../stores/live-text";
 import { onNewSessionEvents } from "../stores/session-events";
 import { findSession, onSessionsGone, subscribeSessionList } from "../stores/sessions";
-import { type EndTrace, startCriticalTrace } from "./traces";
+import { type EndTrace, startCriticalTrace } from "../telemetry/traces";
 
 // How long a person waits for the first word of an answer.
 

@@ -1,4 +1,4 @@
-import { isWindowsPlatform } from "../ui/platform";
+import { isWindowsPlatform } from "../device/platform";
 import { createSwipeBackHandler } from "./swipe-back";
 
 /** The mouse's own "back" button. */

@@ -2,7 +2,7 @@ import { StoredConnectorSchema } from "@mivo/shared/connectors/credentials";
 import { ListingIdSchema, VersionIdSchema } from "@mivo/shared/marketplace/contract";
 import { type ChangeContext, ChangeContextSchema } from "@mivo/shared/records/limit-change";
 import { type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
-import { SessionIdSchema } from "@mivo/shared/runtime/ids";
+import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { parseJson } from "@mivo/shared/values/json";
 
 /** The screens whose hash is "#/" and their name. */

@@ -1,4 +1,4 @@
-import { isNaturalScrolling } from "../window/state";
+import { isNaturalScrolling } from "../device/window-state";
 
 /** How far two fingers travel towards "back", in pixels of horizontal wheel movement. */
 const SWIPE_BACK_DISTANCE = 120;

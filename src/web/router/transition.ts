@@ -1,7 +1,7 @@
 import { type PageTransition, PageTransitionSchema } from "@mivo/shared/report/contract";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { flushSync } from "react-dom";
-import { prefersReducedMotion } from "../ui/motion";
+import { prefersReducedMotion } from "../device/motion";
 
 /** Whether a dialog or a popover is open; what stands above every screen, like the window's buttons, does not count. */
 export const hasOpenModal = (document: Document): boolean =>

@@ -1,4 +1,4 @@
-import { MivoUpdatedError } from "@mivo/shared/runtime/errors";
+import { MivoUpdatedError } from "@mivo/shared/runtime/protocol/errors";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 
 const GONE = "Importing a module script failed.";

@@ -1,6 +1,6 @@
-import { MivoUpdatedError } from "@mivo/shared/runtime/errors";
+import { MivoUpdatedError } from "@mivo/shared/runtime/protocol/errors";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
-import { useStore } from "../stores/use-store";
+import { useStore } from "../hooks/use-store";
 
 // Parts of the page are loaded when they are needed. Once a newer build has replaced the files that the page came
 // from, they are gone, and the page has to be loaded anew.

@@ -1,5 +1,5 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
-import { useStore } from "../stores/use-store";
+import { useStore } from "../hooks/use-store";
 
 /** Why a page in a browser cannot reach the person's computer. */
 export interface WebConnectionProblem {

@@ -1,7 +1,7 @@
 import type { ComputerUseRequest } from "@mivo/shared/bridge/computer-use";
 import { LOCALES, type Locale } from "@mivo/shared/i18n/locales";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { SessionIdSchema } from "@mivo/shared/runtime/ids";
+import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { z } from "zod";
 
 /** Fired on the window when a chat may have to say that its coworker now uses the computer. */

@@ -1,6 +1,6 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { installHandledReporter } from "@mivo/shared/report/handled";
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { chatsStore, projectsStore } from "../stores/records";
 import { readRuntimeFile, workspacePath } from "./agent-files";

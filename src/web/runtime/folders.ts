@@ -8,7 +8,7 @@ import {
 } from "@mivo/shared/bridge/folders";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { bridgeOf } from "./bridge";
+import { bridgeOf } from "../device/bridge";
 import { notifyFolderPicked } from "./folder-picked";
 
 // Folders and files of the person's computer, by way of the main process. Nothing here fails: a request that

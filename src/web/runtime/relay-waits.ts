@@ -1,6 +1,6 @@
-import { relayWaits } from "@mivo/shared/runtime/relay-wait";
+import { relayWaits } from "@mivo/shared/runtime/calling/relay-wait";
 import { useEffect, useReducer } from "react";
-import { useStoreSelector } from "../stores/use-store";
+import { useStoreSelector } from "../hooks/use-store";
 
 const latestEnd = (ends: readonly number[]) => (ends.length > 0 ? Math.max(...ends) : null);
 

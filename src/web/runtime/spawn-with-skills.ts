@@ -4,8 +4,8 @@ import {
   type RuntimeCaller,
   type RuntimeCallPolicy,
   type RuntimeCallResult,
-} from "@mivo/shared/runtime/call";
-import type { ToolArguments } from "@mivo/shared/runtime/history-provenance";
+} from "@mivo/shared/runtime/calling/call";
+import type { ToolArguments } from "@mivo/shared/runtime/calling/history-provenance";
 import type { z } from "zod";
 import { prepareComputerUse, rememberComputerUse } from "./computer-use";
 

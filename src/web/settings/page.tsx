@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { runAccountOperation } from "../account/operations";
-import { useAccountIdentity, useProfile } from "../account/store";
+import { readAppVersion } from "../device/bridge";
 import { useI18n } from "../i18n/use-i18n";
-import { readAppVersion } from "../runtime/bridge";
+import { useAccountIdentity, useProfile } from "../stores/account";
 import { Avatar } from "../ui/avatar";
 import { Button } from "../ui/button";
 import { PageTitle } from "../ui/page-chrome";

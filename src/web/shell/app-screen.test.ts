@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { type AccountState, SIGNED_OUT } from "../account/store";
+import { type AccountState, SIGNED_OUT } from "../stores/account";
 import {
   type AppScreen,
   type AppState,

@@ -1,5 +1,5 @@
 import type { FirstRunStep } from "@mivo/shared/records/first-run";
-import type { AccountState } from "../account/store";
+import type { AccountState } from "../stores/account";
 import type { RecordsError } from "../stores/records";
 
 // What the window shows, from the account to the app itself. The first rule that holds decides.

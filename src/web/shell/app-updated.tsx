@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
-import { trackErrorShown } from "../report/usage";
 import { type AppUpdateState, useAppUpdateState } from "../runtime/app-updated";
+import { trackErrorShown } from "../telemetry/usage";
 import { Banner } from "../ui/banner";
 import { reloadForUpdate } from "./app-reload";
 import { TopNotice } from "./top-notice";

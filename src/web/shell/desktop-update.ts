@@ -1,9 +1,9 @@
 import type { UpdateStatus, UpdateStep } from "@mivo/shared/bridge/contract";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { bridgeOf } from "../device/bridge";
+import { useStore } from "../hooks/use-store";
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { bridgeOf } from "../runtime/bridge";
-import { useStore } from "../stores/use-store";
 import { pushToast } from "../ui/toasts";
 import { acceptUpdateStatus, localUpdateFailure, readUpdateStatus } from "./update-status";
 

@@ -1,11 +1,11 @@
 import { memo, useEffect, useRef, useState } from "react";
 import { AccountOfflineBar } from "../account/offline-bar";
-import { useCriticalReady } from "../report/traces";
+import { useStableCallback } from "../hooks/stable-callback";
 import { navigate, subscribeRoute, useRoute } from "../router/router";
 import { rereadRecordTables } from "../stores/record-tables";
+import { useCriticalReady } from "../telemetry/traces";
 import { focusableElements } from "../ui/focus";
 import { useKeptFocus } from "../ui/kept-focus";
-import { useStableCallback } from "../ui/stable-callback";
 import { onNarrowWindowChange, useNarrowWindow, useWidePanel } from "../ui/window-size";
 import { CenteredBelowTitleBar, TitleBarDragArea, WindowControls } from "../window/chrome";
 import { useWindowControls } from "../window/controls";

@@ -1,12 +1,12 @@
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
+import { watchPower } from "../device/bridge";
+import { bindWindowState } from "../device/window-state";
 import { installLanguage } from "../i18n/language";
 import { reportRenderError } from "../report/crash";
 import { startPageReporting } from "../report/page-telemetry";
-import { watchPower } from "../runtime/bridge";
 import { initTheme } from "../ui/theme";
 import { ToastStack } from "../ui/toast-stack";
-import { bindWindowState } from "../window/state";
 import { keepTextsOverReload, restoreUnsentTexts } from "./app-reload";
 import { AppUpdatedReload } from "./app-updated";
 import { followDesktopUpdate } from "./desktop-update";

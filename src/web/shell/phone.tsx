@@ -1,4 +1,5 @@
 import { useRef, useSyncExternalStore } from "react";
+import { hasWindowControls } from "../device/window-state";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import type { Route } from "../router/parse-route";
@@ -7,7 +8,6 @@ import type { IconName } from "../ui/icons";
 import { MascotMark } from "../ui/mascot/pictures";
 import { NavLink } from "../ui/nav-link";
 import { BreadcrumbTrail, useCompactHeaderAction, useCompactHeaderChrome } from "../ui/page-chrome";
-import { hasWindowControls } from "../window/state";
 
 const phoneQuery = () => matchMedia("(max-width: 640px)");
 

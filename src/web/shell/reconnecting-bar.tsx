@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
+import type { WindowPlatform } from "../device/platform";
 import { useI18n } from "../i18n/use-i18n";
 import { useStale } from "../stores/loaded";
 import { Icon } from "../ui/icon";
-import type { WindowPlatform } from "../ui/platform";
 import { StatusBar } from "../ui/status-bar";
 
 /** Most losses are over before anybody would notice. */

@@ -1,12 +1,12 @@
 import { TABLES } from "@mivo/shared/records/tables";
-import { isConnection } from "../runtime/connection";
+import { isConnection } from "../device/connection";
+import { useStore } from "../hooks/use-store";
 import { useRelayWaitSeconds } from "../runtime/relay-waits";
 import { useConnectionResult, useOutdatedRuntime } from "../stores/connection";
 import { useTablesLoaded } from "../stores/loaded";
-import { useReadOnly } from "../stores/read-only";
 import { useFirstRun, useFirstRunKnown, useFirstRunMerged, useRecordsError } from "../stores/records";
 import { savedRecordsShownStore } from "../stores/saved-records";
-import { useStore } from "../stores/use-store";
+import { useReadOnly } from "../ui/read-only";
 import { type AppData, type AppState, appData } from "./app-screen";
 import { isInstallingUpdate, useDesktopUpdate } from "./desktop-update";
 import { unreachableCode } from "./unreachable";

@@ -2,12 +2,12 @@ import { type ConnectionProgress, ConnectionProgressSchema } from "@mivo/shared/
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { Fragment, type ReactNode, useEffect, useState } from "react";
 import { runAccountOperation } from "../account/operations";
+import { bridgeOf } from "../device/bridge";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
-import { trackUsage } from "../report/usage";
-import { bridgeOf } from "../runtime/bridge";
 import type { WebConnectionProblem } from "../runtime/computer-presence";
 import type { RecordsError } from "../stores/records";
+import { trackUsage } from "../telemetry/usage";
 import { Button } from "../ui/button";
 import { CopyButton } from "../ui/copy-button";
 import { Icon } from "../ui/icon";

@@ -1,7 +1,7 @@
 import { BuildStatusSchema, type UpdateStatus, UpdateStatusSchema } from "@mivo/shared/bridge/contract";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { bridgeOf } from "../runtime/bridge";
+import { bridgeOf } from "../device/bridge";
 
 type UpdateFailure = Extract<UpdateStatus, { readonly state: "failed" }>;
 

@@ -1,9 +1,9 @@
 import type { UpdateStatus } from "@mivo/shared/bridge/contract";
 import { useEffect, useState } from "react";
+import { bridgeOf } from "../device/bridge";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { SETTINGS_ABOUT_HASH } from "../router/hashes";
-import { bridgeOf } from "../runtime/bridge";
 import { Banner } from "../ui/banner";
 import { Button } from "../ui/button";
 import { CopyButton } from "../ui/copy-button";

@@ -1,7 +1,6 @@
 import { activityBreadcrumbs, forgetActivity } from "@mivo/shared/report/activity";
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { expect, it } from "vitest";
-import { setCurrentRuntime } from "../runtime/current";
 import {
   getAppApi,
   getConnectionResult,
@@ -9,6 +8,7 @@ import {
   setAppApi,
   setConnectionResult,
 } from "./connection";
+import { setCurrentRuntime } from "./current-runtime";
 import { resetSessionStores } from "./sessions";
 
 const connection = { url: "http://127.0.0.1:4123", token: "t" };

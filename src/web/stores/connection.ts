@@ -1,11 +1,11 @@
 import type { ConnectionResult } from "@mivo/shared/bridge/contract";
 import { recordActivity } from "@mivo/shared/report/activity";
 import { breadcrumbTime } from "@mivo/shared/report/breadcrumbs";
-import { CURRENT_APP_API } from "@mivo/shared/runtime/app-api";
+import { CURRENT_APP_API } from "@mivo/shared/runtime/protocol/app-api";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
-import { isConnection } from "../runtime/connection";
-import { onRuntimeChange } from "../runtime/current";
-import { useStore } from "./use-store";
+import { isConnection } from "../device/connection";
+import { useStore } from "../hooks/use-store";
+import { onRuntimeChange } from "./current-runtime";
 
 // How the page is connected to the Runtime, and what that Runtime can do.
 

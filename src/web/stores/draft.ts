@@ -1,6 +1,6 @@
 import type { Attachment, StoppedUploadSource, UploadedReference } from "@mivo/shared/records/attachment";
 import type { Draft as DraftRecord } from "@mivo/shared/records/draft";
-import { matchMessageMarkers } from "@mivo/shared/runtime/shared-documents";
+import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { memoizeByObject } from "./memo";
 

@@ -3,10 +3,9 @@ import { isOwnedBy, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { WriteResult } from "@mivo/shared/records/owner-writes";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { isMessageOf } from "@mivo/shared/runtime/shared-documents";
+import { isMessageOf } from "@mivo/shared/runtime/protocol/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useCallback, useSyncExternalStore } from "react";
-import { attachmentPreviews } from "../chat/attachments/preview-cache";
 import {
   type Draft,
   draftOfRecord,
@@ -24,6 +23,7 @@ import { createKeyedStore } from "./keyed-store";
 import { onAppDataReset, onRecordGone } from "./lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "./loaded";
 import { memoizeByObject } from "./memo";
+import { attachmentPreviews } from "./preview-cache";
 import { onRecordsToolsChange, ownerRecordStore, recordsOwner } from "./record-session";
 import { forgetRecord, runRecordWrite } from "./record-write";
 import { draftsStore, getDrafts, putCachedRecords } from "./records";

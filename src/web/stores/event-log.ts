@@ -1,4 +1,4 @@
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 
 /** A session's events by number, each number once. It never changes; an ordinary list of events will do too. */
 export interface EventLog extends Iterable<SessionEvent> {
@@ -92,3 +92,23 @@ function hasSeq(log: EventLog, seq: number): boolean {
   }
   return log.at(low)?.seq === seq;
 }
+
+const REMEMBERED_LOGS = 16;
+
+/** Reduces logs to a value. Of a log that grew out of one read lately, only the new events are read. */
+export function logReducer<Value>(
+  start: Value,
+  add: (value: Value, event: SessionEvent) => Value,
+): (log: EventLog) => Value {
+  let known: readonly { readonly log: EventLog; readonly value: Value }[] = [];
+  return (log) => {
+    const earlier = known.find((entry) => entry.log === log || isBegunBy(log, entry.log));
+    if (earlier?.log === log) return earlier.value;
+    let value = earlier ? earlier.value : start;
+    for (const event of log.slice(earlier?.log.length)) value = add(value, event);
+    known = [{ log, value }, ...known.filter((entry) => entry !== earlier).slice(0, REMEMBERED_LOGS - 1)];
+    return value;
+  };
+}
+
+const isBegunBy = (log: EventLog, earlier: EventLog) => earlier.length > 0 && continuesLog(log, earlier);

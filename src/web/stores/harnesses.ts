@@ -1,8 +1,8 @@
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import type { Harness } from "@mivo/shared/runtime/tools";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { Harness } from "@mivo/shared/runtime/protocol/tools";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
-import { currentRuntime, onRuntimeChange } from "../runtime/current";
-import { useStore } from "./use-store";
+import { useStore } from "../hooks/use-store";
+import { currentRuntime, onRuntimeChange } from "./current-runtime";
 
 // The AI apps as the Runtime last told of them.
 

@@ -1,4 +1,4 @@
-import type { SessionState } from "@mivo/shared/runtime/enums";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { isEndedState } from "./session-status";
 
 /**

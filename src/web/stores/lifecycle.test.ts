@@ -4,20 +4,20 @@ import { fileURLToPath } from "node:url";
 import type { CachedRecord } from "@mivo/shared/records/record-meta";
 import { DEFAULT_SETTINGS, type Settings } from "@mivo/shared/records/settings";
 import { installHandledReporter } from "@mivo/shared/report/handled";
-import type { SessionEvent } from "@mivo/shared/runtime/events";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
-import type { ReadMessage, SessionListEntry } from "@mivo/shared/runtime/tools";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { ReadMessage, SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { brainstormFlavour, setSpokenChat } from "../chat/delivery/flavour";
 import { rememberThreadMessage, threadContextFor } from "../chat/delivery/thread/context";
 import { hasReadMarkdown, readMarkdownOnce } from "../chat/markdown/read-texts";
 import { rememberSessionOwner, sessionOwner } from "../coworkers/folders";
 import { helperRunsStore, recordHelperRun } from "../coworkers/helper-runs";
-import { installDiagnosticText, setInstallDiagnostic } from "../engines/install-diagnostic";
-import { cancelFollowedLogin, engineLoginCancelled } from "../engines/login-follow";
-import { beginEngineAction, engineAction } from "../engines/operations";
-import { beginEngineRemoval, engineRemoval } from "../engines/removals";
-import { hasCopiedEvents, paintCopiedSessions } from "../runtime/copied-sessions";
+import { cancelFollowedLogin, engineLoginCancelled } from "../engines/actions/login-follow";
+import { beginEngineAction, engineAction } from "../engines/actions/operations";
+import { beginEngineRemoval, engineRemoval } from "../engines/apps/removals";
+import { installDiagnosticText, setInstallDiagnostic } from "../report/install-diagnostic";
+import { hasCopiedEvents, paintCopiedSessions } from "../sync/copied-sessions";
 import { currentDraft, setDraftText } from "./drafts";
 import { notifyRecordGone, onAppDataReset, onRecordGone, resetAppData } from "./lifecycle";
 import { applyTextDeltas, getLiveText } from "./live-text";
@@ -108,11 +108,11 @@ const CACHES: readonly [module: string, fill: () => unknown, read: () => unknown
     () => pendingStop("s"),
   ],
   ["stores/models", () => setDisabledModels("codex", ["small"]), () => getDisabledModels("codex")],
-  ["engines/install-diagnostic", () => setInstallDiagnostic("codex", "npm failed"), installDiagnosticText],
-  ["engines/operations", () => beginEngineAction("codex", "installing"), () => engineAction("codex")],
-  ["engines/login-follow", () => cancelFollowedLogin("codex"), () => engineLoginCancelled("codex")],
+  ["report/install-diagnostic", () => setInstallDiagnostic("codex", "npm failed"), installDiagnosticText],
+  ["engines/actions/operations", () => beginEngineAction("codex", "installing"), () => engineAction("codex")],
+  ["engines/actions/login-follow", () => cancelFollowedLogin("codex"), () => engineLoginCancelled("codex")],
   [
-    "engines/removals",
+    "engines/apps/removals",
     () => beginEngineRemoval("scope", "codex", new AbortController().signal),
     () => engineRemoval("scope", "codex"),
   ],
@@ -121,7 +121,7 @@ const CACHES: readonly [module: string, fill: () => unknown, read: () => unknown
   ["chat/delivery/flavour", () => setSpokenChat("c", true), () => brainstormFlavour("c")?.kind],
   ["chat/delivery/thread/context", () => rememberThreadMessage("t", threadMessage), unseenThreadMessages],
   ["chat/markdown/read-texts", () => readMarkdownOnce("Dear"), () => hasReadMarkdown("Dear")],
-  ["runtime/copied-sessions", () => paintCopiedSessions(["s"], () => true), () => hasCopiedEvents("s")],
+  ["sync/copied-sessions", () => paintCopiedSessions(["s"], () => true), () => hasCopiedEvents("s")],
 ];
 
 it.each(CACHES)("empties %s with the rest of the app's data", async (_module, fill, read) => {

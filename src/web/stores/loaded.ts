@@ -1,7 +1,7 @@
 import type { Table } from "@mivo/shared/records/tables";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { useStore, useStoreSelector } from "../hooks/use-store";
 import { onAppDataReset } from "./lifecycle";
-import { useStore, useStoreSelector } from "./use-store";
 
 // How far the page's data is.
 

@@ -1,8 +1,8 @@
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import type { ModelsOutput } from "@mivo/shared/runtime/tools";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
+import { useStore } from "../hooks/use-store";
 import { onAppDataReset } from "./lifecycle";
-import { useStore } from "./use-store";
 
 /** The models of each AI app, and why reading them failed, by the app's id. */
 export interface ModelCatalogues {

@@ -2,7 +2,7 @@ import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { createOwnerRecordStore, type OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { Table } from "@mivo/shared/records/tables";
 import { createRecordsTools } from "@mivo/shared/records/tools";
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 
 // Whose records the page shows, and through which connection it reads and writes them.
 

@@ -1,5 +1,5 @@
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { resetAppData } from "./lifecycle";
 import { announceRecordChange, setRecordsOwner, setRecordsTools } from "./record-session";

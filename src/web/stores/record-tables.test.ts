@@ -1,6 +1,6 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { setCurrentRuntime } from "../runtime/current";
+import { setCurrentRuntime } from "./current-runtime";
 import { setRecordsOwner, setRecordsTools } from "./record-session";
 import { rereadRecordTables, setSessionRestartHandler, startRecordTables } from "./record-tables";
 import { recordsErrorStore } from "./records";

@@ -4,8 +4,8 @@ import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import { withRecordMeta } from "@mivo/shared/records/record-meta";
 import { TABLES, type Table } from "@mivo/shared/records/tables";
 import { validateRecord } from "@mivo/shared/records/validate";
-import { runtimeLacksRecordTools } from "@mivo/shared/runtime/tools-session";
-import { currentRuntime, onRuntimeChange } from "../runtime/current";
+import { runtimeLacksRecordTools } from "@mivo/shared/runtime/calling/tools-session";
+import { currentRuntime, onRuntimeChange } from "./current-runtime";
 import { setStale } from "./loaded";
 import { resetReadMarks } from "./read-marks";
 import {

@@ -6,8 +6,8 @@ import type { CachedRecord } from "@mivo/shared/records/record-meta";
 import type { Table } from "@mivo/shared/records/tables";
 import type { RecordValue } from "@mivo/shared/records/validate";
 import { reportHandledError } from "@mivo/shared/report/handled";
+import { isReadOnly } from "../ui/read-only";
 import { notifyRecordGone } from "./lifecycle";
-import { isReadOnly } from "./read-only";
 import {
   beginRecordWrite,
   endRecordWrite,

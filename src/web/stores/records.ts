@@ -10,11 +10,11 @@ import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/ext
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { utf8Length } from "@mivo/shared/values/utf8";
 import { useCallback, useSyncExternalStore } from "react";
+import { useStore, useStoreSelector } from "../hooks/use-store";
 import { withoutOnboardingApply } from "./chats-view";
 import { onAppDataReset, runSafely } from "./lifecycle";
 import { firstRunKnownStore, markTableLoaded } from "./loaded";
 import { hasPendingWrite } from "./record-bookkeeping";
-import { useStore, useStoreSelector } from "./use-store";
 
 // The Runtime's records of the signed-in person, as the page shows them. Only what syncs records writes here.
 

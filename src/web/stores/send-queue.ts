@@ -1,12 +1,11 @@
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import type { DeliveryState } from "@mivo/shared/runtime/events";
-import { withoutReplyLanguage } from "@mivo/shared/runtime/message-markers";
-import type { SendOptions } from "../chat/delivery/send-options";
-import type { InsteadText, PermissionDecision } from "../chat/transcript/model";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { DeliveryState } from "@mivo/shared/runtime/protocol/events";
+import { withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
+import { useStore } from "../hooks/use-store";
 import { createKeyedStore, useKeyedStore } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
+import type { SendOptions } from "./send-options";
 import { unlinkChildStop } from "./stops";
-import { useStore } from "./use-store";
 
 // What the person sent or queued, by chat, until the session's own events tell of it. Nothing of it is saved.
 
@@ -27,6 +26,15 @@ export interface OutgoingEntry {
   /** The session that the Runtime keeps it for. */
   readonly queueTarget?: string;
   readonly deliveryState?: DeliveryState;
+}
+
+export type PermissionDecision = "allow" | "deny";
+
+/** What the person wants done instead. */
+export interface InsteadText {
+  readonly text: string;
+  /** It also shows as a message. */
+  readonly echoed: boolean;
 }
 
 /** A message with the options it was, or is to be, sent with. */

@@ -1,4 +1,4 @@
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { bench, describe } from "vitest";
 import { applyTextDeltas } from "./live-text";
 import { appendSessionEvents, subscribeSessionEvents } from "./session-events";

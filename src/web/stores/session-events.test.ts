@@ -1,4 +1,4 @@
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { beforeEach, expect, it, vi } from "vitest";
 import { continuesLog, type EventLog } from "./event-log";
 import { applyTextDeltas, getLiveText } from "./live-text";

@@ -1,10 +1,10 @@
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { useMemo } from "react";
+import { useStore } from "../hooks/use-store";
 import { EMPTY_LOG, type EventLog, filterLog, mergeEvents } from "./event-log";
 import { createKeyedStore, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
 import { endLiveText } from "./live-text";
-import { useStore } from "./use-store";
 
 /** Where events come from: the Runtime itself, or the copy that this computer keeps. */
 export type EventSource = "runtime" | "copy";

@@ -1,4 +1,4 @@
-import type { ContinuationHistory } from "../runtime/continuation-history";
+import type { ContinuationHistory } from "./continuation-history";
 import { createKeyedStore, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
 import { appendEventBatch } from "./session-events";

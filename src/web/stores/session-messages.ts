@@ -1,8 +1,8 @@
-import type { ReadMessage } from "@mivo/shared/runtime/tools";
+import type { ReadMessage } from "@mivo/shared/runtime/protocol/tools";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { useStore } from "../hooks/use-store";
 import { onAppDataReset } from "./lifecycle";
 import { getSessionEvents } from "./session-events";
-import { useStore } from "./use-store";
 
 /** The messages that sessions sent one another, by message id. */
 type Messages = ReadonlyMap<string, ReadMessage>;

@@ -1,4 +1,4 @@
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { expect, it } from "vitest";
 import {
   failureNoticeKey,

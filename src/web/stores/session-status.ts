@@ -1,7 +1,7 @@
-import type { SessionState } from "@mivo/shared/runtime/enums";
-import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/error-codes";
-import type { SessionEvent } from "@mivo/shared/runtime/events";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/protocol/error-codes";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { EventLog } from "./event-log";
 import type { LiveText } from "./live-text";

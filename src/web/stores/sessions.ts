@@ -1,11 +1,12 @@
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import { clearRelayWaits } from "@mivo/shared/runtime/relay-wait";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/tools";
+import { clearRelayWaits } from "@mivo/shared/runtime/calling/relay-wait";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { structurallyEqual } from "@mivo/shared/values/equality";
-import { setCurrentRuntime } from "../runtime/current";
+import { useStore } from "../hooks/use-store";
 import { forgetConnectionFailure } from "./connection";
+import { setCurrentRuntime } from "./current-runtime";
 import { resetHarnesses } from "./harnesses";
 import { createKeyedStore, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
@@ -15,7 +16,6 @@ import { forgetSessionEvents, resetSessionEvents } from "./session-events";
 import { clearHistorySources, forgetHistories, resetSessionHistories } from "./session-history";
 import { forgetSessionMessages, resetPendingInteractions } from "./session-messages";
 import { observeSessionState } from "./stops";
-import { useStore } from "./use-store";
 
 export interface SessionList {
   readonly sessions: readonly SessionListEntry[];

@@ -1,4 +1,4 @@
-import type { SessionState } from "@mivo/shared/runtime/enums";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { beforeEach, expect, it, vi } from "vitest";
 import { type LaunchEntry, launchAccepted, launchObserver, launchOnce, launchStopped } from "./launches";
 import {

@@ -1,5 +1,5 @@
-import type { SessionState } from "@mivo/shared/runtime/enums";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { clearLaunches, dropLaunch, noteLaunchState } from "./launches";
 import { onAppDataReset } from "./lifecycle";
 import { isEndedState } from "./session-status";

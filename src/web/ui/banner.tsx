@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
+import { featureOff } from "../device/bridge";
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { featureOff } from "../runtime/bridge";
 import { BaseButton, Button, LINK_BUTTON_CLASSES } from "./button";
 import { Icon } from "./icon";
 import type { IconName } from "./icons";

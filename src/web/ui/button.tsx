@@ -9,10 +9,10 @@ import {
   useId,
 } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { trackUsage } from "../report/usage";
-import { useReadOnly } from "../stores/read-only";
+import { trackUsage } from "../telemetry/usage";
 import { Icon } from "./icon";
 import type { IconName } from "./icons";
+import { useReadOnly } from "./read-only";
 
 interface ButtonCore {
   /** The message key under which presses are counted; null counts none. */

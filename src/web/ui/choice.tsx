@@ -1,7 +1,7 @@
 import type { ReactNode, Ref } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { trackUsage } from "../report/usage";
-import { useReadOnly } from "../stores/read-only";
+import { trackUsage } from "../telemetry/usage";
+import { useReadOnly } from "./read-only";
 import { type ChoiceTracking, trackChoice } from "./track-choice";
 
 interface RadioGroupProps<Value extends string> extends ChoiceTracking {

@@ -9,9 +9,9 @@ import {
   useId,
 } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { trackUsage } from "../report/usage";
-import { useReadOnly } from "../stores/read-only";
+import { trackUsage } from "../telemetry/usage";
 import { Icon } from "./icon";
+import { useReadOnly } from "./read-only";
 import { Select } from "./select";
 import type { ChoiceTracking } from "./track-choice";
 

@@ -1,6 +1,6 @@
 import type { Ref } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { trackUsage } from "../report/usage";
+import { trackUsage } from "../telemetry/usage";
 
 interface HiddenFileInputProps {
   /** For the visible control, which calls its `click`. */

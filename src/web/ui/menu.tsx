@@ -10,7 +10,7 @@ import {
 } from "react";
 import { createPortal, flushSync } from "react-dom";
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { trackUsage } from "../report/usage";
+import { trackUsage } from "../telemetry/usage";
 import { BaseButton } from "./button";
 import { Icon } from "./icon";
 import type { IconName } from "./icons";

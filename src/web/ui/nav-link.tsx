@@ -1,8 +1,8 @@
 import type { MouseEvent, ReactNode } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { trackUsage } from "../report/usage";
-import { useReadOnly } from "../stores/read-only";
+import { trackUsage } from "../telemetry/usage";
 import { BaseButton } from "./button";
+import { useReadOnly } from "./read-only";
 
 /** Links that start something new, which the page's read-only copy cannot do. */
 const STARTS_SOMETHING: ReadonlySet<MessageKey | null> = new Set<MessageKey>([

@@ -10,12 +10,12 @@ import {
   useMemo,
   useState,
 } from "react";
+import { useStableValue } from "../hooks/stable-value";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { Icon } from "./icon";
 import type { IconName } from "./icons";
 import { NavLink } from "./nav-link";
-import { useStableValue } from "./stable-value";
 
 // On a phone one bar at the top of the screen names the page. What names it elsewhere hands its content to that bar.
 

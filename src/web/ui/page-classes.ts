@@ -1,4 +1,4 @@
-import type { WindowPlatform } from "./platform";
+import type { WindowPlatform } from "../device/platform";
 
 export const SCREEN_TITLE_CLASS = "m-0 text-balance font-strong text-heading";
 export const SCREEN_BODY_CLASS = "m-0 max-w-filter-panel text-pretty text-secondary";

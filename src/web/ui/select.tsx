@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
-import { useReadOnly } from "../stores/read-only";
 import { Icon } from "./icon";
 import type { IconName } from "./icons";
 import { TriggerChevron } from "./menu";
+import { useReadOnly } from "./read-only";
 import { type ChoiceTracking, trackChoice } from "./track-choice";
 
 const LOOKS = {

@@ -1,8 +1,8 @@
 import { type ReactNode, useId, useState } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { trackUsage } from "../report/usage";
-import { useReadOnly } from "../stores/read-only";
+import { trackUsage } from "../telemetry/usage";
 import type { IconName } from "./icons";
+import { useReadOnly } from "./read-only";
 import { SettingsRow } from "./settings-row";
 
 interface SwitchProps {

@@ -1,8 +1,8 @@
 import type { MessageArguments } from "@mivo/shared/i18n/message-format";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useEffectEvent } from "react";
+import { useStore } from "../hooks/use-store";
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { useStore } from "../stores/use-store";
 import type { DownloadStatus } from "./download-progress";
 
 export interface ToastText {

@@ -1,5 +1,5 @@
 import type { MessageKey } from "../i18n/catalogs/en/index";
-import { trackUsage } from "../report/usage";
+import { trackUsage } from "../telemetry/usage";
 
 /** How a control with several options counts what a person chooses. */
 export interface ChoiceTracking {

@@ -1,6 +1,6 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useSyncExternalStore } from "react";
-import { useStore } from "../stores/use-store";
+import { useStore } from "../hooks/use-store";
 
 const NARROW_WINDOW_QUERY = "(max-width: 900px)";
 const narrowQuery = () => (typeof matchMedia === "function" ? matchMedia(NARROW_WINDOW_QUERY) : undefined);

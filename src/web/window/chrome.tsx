@@ -1,13 +1,13 @@
 import type { WindowCommand } from "@mivo/shared/bridge/contract";
 import type { ReactNode } from "react";
 import { createPortal } from "react-dom";
+import type { WindowPlatform } from "../device/platform";
+import { hasWindowControls } from "../device/window-state";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { BaseButton } from "../ui/button";
-import type { WindowPlatform } from "../ui/platform";
 import { useTopLayer } from "../ui/top-layer";
 import { useWindowControls } from "./controls";
-import { hasWindowControls } from "./state";
 
 const GLYPHS = {
   minimize: "M1 6.5h10",

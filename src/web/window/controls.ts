@@ -1,9 +1,9 @@
 import type { MenuCommand, WindowCommand } from "@mivo/shared/bridge/contract";
 import { useEffect, useEffectEvent } from "react";
+import { isMac, type WindowPlatform, windowControlsStyle } from "../device/platform";
+import { hasWindowControls, sendWindowControl, setRail, useMaximised } from "../device/window-state";
 import { installBackNavigation } from "../router/back";
-import { isMac, type WindowPlatform, windowControlsStyle } from "../ui/platform";
 import { subscribeMenuCommands } from "./menu-commands";
-import { hasWindowControls, sendWindowControl, setRail, useMaximised } from "./state";
 
 interface WindowControls {
   readonly platform: WindowPlatform;

@@ -1,5 +1,6 @@
 import { type MenuCommand, MenuCommandSchema } from "@mivo/shared/bridge/contract";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { bridgeOf } from "../device/bridge";
 import {
   NEW_PROJECT_HASH,
   newChatHash,
@@ -8,7 +9,6 @@ import {
   SETTINGS_HASH,
 } from "../router/hashes";
 import type { Route } from "../router/parse-route";
-import { bridgeOf } from "../runtime/bridge";
 
 export type MenuAction =
   | { readonly type: "go"; readonly hash: string }

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { LOCALES } from "../i18n/locales";
 import { MacPermissionSchema } from "../records/product-fields";
-import { SessionIdSchema } from "../runtime/ids";
+import { SessionIdSchema } from "../runtime/protocol/ids";
 
 // Computer use and the macOS permissions it needs, between the page and the main process. All objects
 // here are strict.

@@ -5,7 +5,7 @@ import {
   RegistryIdSchema,
   RegistryPageSchema,
 } from "../connectors/registry";
-import { idSchema } from "../runtime/ids";
+import { idSchema } from "../runtime/protocol/ids";
 import { BytesSchema } from "../values/bytes";
 import { boundedText, normalisedText, sizeExcessOf, within } from "./size-limits";
 

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { ENDPOINTS } from "../bridge/endpoints";
-import { SessionIdSchema } from "../runtime/ids";
+import { SessionIdSchema } from "../runtime/protocol/ids";
 import { utf8Length } from "../values/utf8";
 import { VoiceLocaleSchema } from "../voice/contract";
 

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { AttachmentIdSchema, SessionIdSchema } from "../runtime/ids";
+import { AttachmentIdSchema, SessionIdSchema } from "../runtime/protocol/ids";
 import { IdSchema } from "./envelope";
 
 /** A file already staged in the Runtime. */

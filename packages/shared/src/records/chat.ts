@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { ContinuationRequestIdSchema, ContinuationStartSchema } from "../runtime/continuation-start";
-import { StoredSessionModeSchema } from "../runtime/enums";
-import { MessageIdSchema, SESSION_TITLE_MAX, SessionIdSchema } from "../runtime/ids";
+import { ContinuationRequestIdSchema, ContinuationStartSchema } from "../runtime/protocol/continuation-start";
+import { StoredSessionModeSchema } from "../runtime/protocol/enums";
+import { MessageIdSchema, SESSION_TITLE_MAX, SessionIdSchema } from "../runtime/protocol/ids";
 import { allDistinct } from "../values/distinct";
 import { UploadedReferenceSchema } from "./attachment";
 import { ABSOLUTE_PATH, IdSchema, recordSchema, withoutMembers } from "./envelope";

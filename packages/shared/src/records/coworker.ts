@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { PublicationIntentSchema, PublishedItemSchema } from "../marketplace/export";
-import { GroupIdSchema } from "../runtime/ids";
+import { GroupIdSchema } from "../runtime/protocol/ids";
 import { recordSchema, withoutMembers } from "./envelope";
 
 /** What coworkers and trained tasks remember of their publication. */

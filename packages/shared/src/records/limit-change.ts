@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { SessionIdSchema } from "../runtime/ids";
+import { SessionIdSchema } from "../runtime/protocol/ids";
 import { allDistinct } from "../values/distinct";
 import type { Chat } from "./chat";
 import { IdSchema, MAX_RECORD_BYTES, TrimmedTextSchema } from "./envelope";

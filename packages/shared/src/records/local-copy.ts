@@ -1,4 +1,4 @@
-import type { RuntimeCaller, RuntimeCallFailure } from "../runtime/call";
+import type { RuntimeCaller, RuntimeCallFailure } from "../runtime/calling/call";
 import type { StoredRecord } from "./tools";
 
 /** A record of any collection; a removed one has the value null. */

@@ -1,4 +1,4 @@
-import type { RuntimeCallFailure } from "../runtime/call";
+import type { RuntimeCallFailure } from "../runtime/calling/call";
 import {
   isOwnedBy,
   isUnownedRecord,

@@ -5,8 +5,8 @@ import { type Daemon, startDaemon } from "@mivo/runtime/src/daemon/start-daemon"
 import { connectClient, type TestClient } from "@mivo/runtime/src/testing";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { installHandledReporter } from "../report/handled";
-import { createRuntimeCaller, type RuntimeCaller } from "../runtime/call";
-import { newUuidV7 } from "../runtime/ids";
+import { createRuntimeCaller, type RuntimeCaller } from "../runtime/calling/call";
+import { newUuidV7 } from "../runtime/protocol/ids";
 import { ChatSchema } from "./chat";
 import { createOwnerRecordStore, type OwnerRecordStore } from "./owner-store";
 import { createRecordsTools } from "./tools";

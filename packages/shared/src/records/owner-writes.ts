@@ -1,4 +1,4 @@
-import type { RuntimeErrorData } from "../runtime/errors";
+import type { RuntimeErrorData } from "../runtime/protocol/errors";
 import { invalidRecordPaths, reportInvalidRecord } from "./invalid-record";
 import type { Known, KnownRecords } from "./known-records";
 import type { RecordFields } from "./merge";

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { GroupIdSchema } from "../runtime/ids";
+import { GroupIdSchema } from "../runtime/protocol/ids";
 import { IdSchema, recordSchema } from "./envelope";
 
 /** A folder on the computer with the coworker who leads the work in it. */

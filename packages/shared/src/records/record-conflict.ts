@@ -1,6 +1,6 @@
 import type { RecordConflict } from "../report/contract";
 import { reportHandledError } from "../report/handled";
-import { OFFLINE_CODES, type RuntimeErrorData } from "../runtime/errors";
+import { OFFLINE_CODES, type RuntimeErrorData } from "../runtime/protocol/errors";
 import type { Table } from "./tables";
 
 /** How a change of a record ended that others had got ahead of. */

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { StoredSessionModeSchema } from "../runtime/enums";
+import { StoredSessionModeSchema } from "../runtime/protocol/enums";
 import { recordSchema } from "./envelope";
 import { EngineIdSchema } from "./product-fields";
 

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { GroupIdSchema } from "../runtime/ids";
+import { GroupIdSchema } from "../runtime/protocol/ids";
 import { IdSchema, OrgSchema } from "./envelope";
 
 /** A conversation inside a project. Threads came after version 0, so none is lifted from it. */

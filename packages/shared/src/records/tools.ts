@@ -5,10 +5,10 @@ import {
   type RuntimeCallFailure,
   type RuntimeCallOptions,
   type RuntimeCallResult,
-} from "../runtime/call";
-import { ContinuationStatusSchema } from "../runtime/continuation-status";
-import type { RuntimeErrorData } from "../runtime/errors";
-import { relayRetryDelay, waitForRelay } from "../runtime/relay-wait";
+} from "../runtime/calling/call";
+import { relayRetryDelay, waitForRelay } from "../runtime/calling/relay-wait";
+import { ContinuationStatusSchema } from "../runtime/protocol/continuation-status";
+import type { RuntimeErrorData } from "../runtime/protocol/errors";
 import { localCopyOf } from "./local-copy";
 import type { RecordFields } from "./merge";
 import { isOwnedBy, type RecordOwner } from "./owner-scope";

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { SessionIdSchema } from "../runtime/ids";
+import { SessionIdSchema } from "../runtime/protocol/ids";
 import { IdSchema, recordSchema } from "./envelope";
 
 export const USER_TASK_TITLE_MAX = 200;

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { SessionIdSchema } from "../runtime/ids";
+import { SessionIdSchema } from "../runtime/protocol/ids";
 import { ChatSchema } from "./chat";
 import { CoworkerSchema } from "./coworker";
 import { DraftSchema } from "./draft";

@@ -1,6 +1,6 @@
 import { z } from "zod";
-import { clampTimingMs, MCP_READ_RUNTIME_STAGES, MCP_TIMING_CAP_MS } from "../runtime/enums";
-import { McpCorrelationIdSchema, UUID_PATTERN } from "../runtime/ids";
+import { clampTimingMs, MCP_READ_RUNTIME_STAGES, MCP_TIMING_CAP_MS } from "../runtime/protocol/enums";
+import { McpCorrelationIdSchema, UUID_PATTERN } from "../runtime/protocol/ids";
 
 const DurationSchema = z.int().min(0).max(MCP_TIMING_CAP_MS);
 /** Milliseconds since the epoch. */

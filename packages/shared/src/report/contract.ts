@@ -4,10 +4,14 @@ import { DictationFailureSchema } from "../dictation/failure";
 import { LOCALES } from "../i18n/locales";
 import { ENGINE_IDS } from "../records/product-fields";
 import { TABLES, TableSchema } from "../records/tables";
-import { CopilotIdentityCheckSchema, ResumeRefusalReasonSchema, SessionStateSchema } from "../runtime/enums";
-import { RuntimeErrorCodeSchema } from "../runtime/error-codes";
-import { SessionIdSchema } from "../runtime/ids";
-import { RoutingCandidateSchema, SessionUsageShape } from "../runtime/tools";
+import {
+  CopilotIdentityCheckSchema,
+  ResumeRefusalReasonSchema,
+  SessionStateSchema,
+} from "../runtime/protocol/enums";
+import { RuntimeErrorCodeSchema } from "../runtime/protocol/error-codes";
+import { SessionIdSchema } from "../runtime/protocol/ids";
+import { RoutingCandidateSchema, SessionUsageShape } from "../runtime/protocol/tools";
 import { ActivityListSchema, DictationFeedBreadcrumbSchema } from "./activity";
 import { ScreenNameSchema, UpdateInstallActivitySchema } from "./breadcrumbs";
 import { CallTimingSchema, WakeRecordReadSchema } from "./call-diagnostics";

@@ -1,6 +1,6 @@
 import type { z } from "zod";
 import { redactText } from "../redaction/report-redact";
-import { SessionIdSchema } from "../runtime/ids";
+import { SessionIdSchema } from "../runtime/protocol/ids";
 import { ACTIVITY_LIMIT, ACTIVITY_WINDOW_MS, type ActivityBreadcrumb, activityBreadcrumbs } from "./activity";
 import {
   type RuntimeRecordReadStageSchema,

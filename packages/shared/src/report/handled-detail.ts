@@ -1,6 +1,6 @@
 import type { z } from "zod";
 import { DictationFailureSchema } from "../dictation/failure";
-import { CopilotIdentityCheckSchema, ResumeRefusalReasonSchema } from "../runtime/enums";
+import { CopilotIdentityCheckSchema, ResumeRefusalReasonSchema } from "../runtime/protocol/enums";
 import { DictationFeedBreadcrumbSchema } from "./activity";
 import { CallTimingSchema, WakeRecordReadSchema } from "./call-diagnostics";
 import {

@@ -1,6 +1,6 @@
 import type { z } from "zod";
 import type { DictationFailure } from "../dictation/failure";
-import type { CopilotIdentityCheck, SessionState } from "../runtime/enums";
+import type { CopilotIdentityCheck, SessionState } from "../runtime/protocol/enums";
 import type { DictationBreadcrumb } from "./activity";
 import type { CallTiming, WakeRecordRead } from "./call-diagnostics";
 import type { FailureKind, HandledReport, RecordConflict, SpawnRoutingReport } from "./contract";

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { RuntimeErrorData } from "../runtime/errors";
+import type { RuntimeErrorData } from "../runtime/protocol/errors";
 import {
   forgetRuntimeBreadcrumbs,
   RuntimeBreadcrumbListSchema,

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { refusalBaseline } from "../redaction/refusal";
-import type { RuntimeErrorData } from "../runtime/errors";
+import type { RuntimeErrorData } from "../runtime/protocol/errors";
 import { recordActivity } from "./activity";
 import { BreadcrumbTimeSchema, breadcrumbTime } from "./breadcrumbs";
 

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { MCP_CLIENT_CODES } from "../runtime/connection-errors";
+import { MCP_CLIENT_CODES } from "../runtime/calling/connection-errors";
 
 // What a report says about a failed call of the Runtime.
 

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { RuntimeErrorCodeSchema } from "../runtime/error-codes";
+import { RuntimeErrorCodeSchema } from "../runtime/protocol/error-codes";
 import { ErrorShownRequestSchema, MomentRequestSchema, UsageRequestSchema } from "../usage/contract";
 import { ActivityListSchema, VoiceFailureSchema } from "./activity";
 import {

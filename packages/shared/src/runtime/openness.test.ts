@@ -2,13 +2,13 @@ import { describe, expect, it } from "vitest";
 import type { z } from "zod";
 import { CallTimingSchema, SlowRequestStagesSchema, WakeRecordReadSchema } from "../report/call-diagnostics";
 import { type FieldFate, fieldFates } from "../values/field-fates";
-import { ContinuationStartSchema } from "./continuation-start";
-import { CopilotIdentityCheckSchema } from "./enums";
-import { RelayRefusalSchema, RunnerFolderEvidenceSchema, RuntimeErrorDataSchema } from "./errors";
-import { SessionEventSchema } from "./events";
-import { QuestionReplySchema } from "./questions";
-import { SAMPLE_EVENTS, sampleEvent } from "./sample-events";
-import { StatusOutputSchema } from "./status";
+import { ContinuationStartSchema } from "./protocol/continuation-start";
+import { CopilotIdentityCheckSchema } from "./protocol/enums";
+import { RelayRefusalSchema, RunnerFolderEvidenceSchema, RuntimeErrorDataSchema } from "./protocol/errors";
+import { SessionEventSchema } from "./protocol/events";
+import { QuestionReplySchema } from "./protocol/questions";
+import { SAMPLE_EVENTS, sampleEvent } from "./protocol/sample-events";
+import { StatusOutputSchema } from "./protocol/status";
 import {
   LimitPolicyResultSchema,
   ListHarnessesOutputSchema,
@@ -16,7 +16,7 @@ import {
   ProjectCandidatesOutputSchema,
   SessionsOutputSchema,
   SpawnOutputSchema,
-} from "./tools";
+} from "./protocol/tools";
 
 const SESSION = "ses_0192f3a1-7c4e-7abc-8def-0123456789ab";
 const GROUP = "grp_0192f3a1-7c4e-7abc-8def-0123456789ab";

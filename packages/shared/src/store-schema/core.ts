@@ -1,4 +1,4 @@
-import { newUuidV7 } from "../runtime/ids";
+import { newUuidV7 } from "../runtime/protocol/ids";
 
 // The Runtime's own tables. Stores in use were built by these very texts: a change is a new step at the end,
 // never an edit of one that stands here.

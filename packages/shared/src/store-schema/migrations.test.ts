@@ -1,6 +1,6 @@
 import Database from "better-sqlite3";
 import { beforeEach, describe, expect, it } from "vitest";
-import { UUID_V7 } from "../runtime/ids";
+import { UUID_V7 } from "../runtime/protocol/ids";
 import { APP_MIGRATIONS } from "./app";
 import { CORE_MIGRATIONS, type MigrationStep } from "./core";
 import { SCHEMA_VERSION } from "./version";

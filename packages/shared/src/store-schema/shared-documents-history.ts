@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { cutSessionTitle } from "../runtime/ids";
-import { messageBody } from "../runtime/message-markers";
-import { matchPlainSharedDocuments, SHARED_DOCUMENTS_LINE } from "../runtime/shared-documents";
+import { cutSessionTitle } from "../runtime/protocol/ids";
+import { messageBody } from "../runtime/protocol/message-markers";
+import { matchPlainSharedDocuments, SHARED_DOCUMENTS_LINE } from "../runtime/protocol/shared-documents";
 import type { MigrationDatabase } from "./core";
 
 const UserMessageSchema = z.object({

@@ -7,7 +7,7 @@ import {
   type ConnectorLeftOut,
   ConnectorLeftOutSchema,
   type ConnectorReport,
-} from "@mivo/shared/runtime/tools";
+} from "@mivo/shared/runtime/protocol/tools";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";

@@ -15,7 +15,7 @@ import type {
   ConnectorToggle,
   FoundConnector,
 } from "@mivo/shared/connectors/store";
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startPrivateEndpoint } from "../../../../src/main/runtime/private-endpoint";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";

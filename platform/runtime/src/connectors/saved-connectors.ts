@@ -5,7 +5,7 @@ import {
   type ConnectorEntry,
 } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
-import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";

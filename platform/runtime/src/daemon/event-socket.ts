@@ -1,11 +1,11 @@
 import type { IncomingMessage, Server } from "node:http";
 import type { Duplex } from "node:stream";
-import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
+import type { RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
 import {
   SocketAuthSchema,
   SocketClientMessageSchema,
   type SocketServerMessage,
-} from "@mivo/shared/runtime/socket-frames";
+} from "@mivo/shared/runtime/protocol/socket-frames";
 import { parseJson } from "@mivo/shared/values/json";
 import { type RawData, type WebSocket, WebSocketServer } from "ws";
 import type { Notice, RuntimeContext } from "../context";

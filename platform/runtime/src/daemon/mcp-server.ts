@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { correlationIdOf } from "@mivo/shared/report/call-diagnostics";
-import { RUNTIME_ERROR_CODES, type RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
+import { RUNTIME_ERROR_CODES, type RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
 import { NodeStreamableHTTPServerTransport } from "@modelcontextprotocol/node";
 import { type Tool as McpTool, ProtocolError, Server } from "@modelcontextprotocol/server";
 import { z } from "zod";

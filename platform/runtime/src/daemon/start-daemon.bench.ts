@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { runtimeSocketUrl } from "@mivo/shared/runtime/socket-url";
+import { runtimeSocketUrl } from "@mivo/shared/runtime/calling/socket-url";
 import { afterAll, bench, describe } from "vitest";
 import { WebSocket } from "ws";
 import { connectClient, insertSession, insertTextEvents } from "../testing";

@@ -1,7 +1,7 @@
-import type { SessionMode } from "@mivo/shared/runtime/enums";
-import type { NormalisedEvent } from "@mivo/shared/runtime/events";
-import type { EffortLevel } from "@mivo/shared/runtime/model-options";
-import type { QuestionAnswers, QuestionPayload } from "@mivo/shared/runtime/questions";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
+import type { QuestionAnswers, QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
 
 // What the sessions see of an AI app while it works for one of them, in this system's words.
 

@@ -1,7 +1,7 @@
 import type { ToolKind } from "@agentclientprotocol/sdk";
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import type { Capability, SessionMode } from "@mivo/shared/runtime/enums";
-import type { Steering } from "@mivo/shared/runtime/tools";
+import type { Capability, SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { Steering } from "@mivo/shared/runtime/protocol/tools";
 
 /** All that tells one AI app from another. Everything else is the same protocol. */
 export interface AiApp {

@@ -9,7 +9,7 @@ import {
   ModelsOutputSchema,
   type RoutingCandidate,
   type RoutingReason,
-} from "@mivo/shared/runtime/tools";
+} from "@mivo/shared/runtime/protocol/tools";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { type Agent, AgentError, type AgentListener } from "./agent";

@@ -1,6 +1,6 @@
 import type { ModelPicks } from "@mivo/shared/engines/contract";
-import type { Capability, SessionMode } from "@mivo/shared/runtime/enums";
-import type { Harness, ModelsOutput, RoutingSchema } from "@mivo/shared/runtime/tools";
+import type { Capability, SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { Harness, ModelsOutput, RoutingSchema } from "@mivo/shared/runtime/protocol/tools";
 import type { z } from "zod";
 import type { Agent, AgentListener, AgentStart } from "./agent";
 

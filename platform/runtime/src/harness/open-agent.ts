@@ -7,7 +7,7 @@ import {
   type PromptRequest,
   type SessionUpdate,
 } from "@agentclientprotocol/sdk";
-import { cutSessionTitle } from "@mivo/shared/runtime/ids";
+import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
 import { z } from "zod";
 import {
   type Agent,

@@ -5,7 +5,7 @@ import type {
   ElicitationSchema,
   EnumOption,
 } from "@agentclientprotocol/sdk";
-import type { Question, QuestionAnswers } from "@mivo/shared/runtime/questions";
+import type { Question, QuestionAnswers } from "@mivo/shared/runtime/protocol/questions";
 import type { AgentQuestions } from "./agent";
 
 // The protocol asks with a form; a chat shows each of its fields as a question.

@@ -4,8 +4,8 @@ import type {
   SessionModeState,
   SetSessionConfigOptionRequest,
 } from "@agentclientprotocol/sdk";
-import type { SessionMode } from "@mivo/shared/runtime/enums";
-import { EffortLevelSchema } from "@mivo/shared/runtime/model-options";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import { EffortLevelSchema } from "@mivo/shared/runtime/protocol/model-options";
 import type { AgentModels } from "./agent";
 import type { AiApp } from "./apps";
 

@@ -1,12 +1,12 @@
-import type { SessionMode } from "@mivo/shared/runtime/enums";
-import type { NormalisedEvent, PermissionRequestPayload } from "@mivo/shared/runtime/events";
-import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { NormalisedEvent, PermissionRequestPayload } from "@mivo/shared/runtime/protocol/events";
+import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import {
   type QuestionAnswers,
   type QuestionPayload,
   type QuestionReply,
   validQuestionAnswers,
-} from "@mivo/shared/runtime/questions";
+} from "@mivo/shared/runtime/protocol/questions";
 import type { AgentQuestions, PermissionDecision, PermissionQuestion } from "../harness/agent";
 import { refuse } from "../refusal";
 import type { PermissionReply } from "./sessions";

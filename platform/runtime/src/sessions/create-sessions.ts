@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/enums";
-import type { NormalisedEvent } from "@mivo/shared/runtime/events";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
-import type { SpawnOutput } from "@mivo/shared/runtime/tools";
+import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
 import type { RuntimeContext } from "../context";
 import { refuseForAgent } from "../harness/create-harnesses";
 import { refuse } from "../refusal";

@@ -1,7 +1,7 @@
 import { type Chat, CurrentChatSchema } from "@mivo/shared/records/chat";
 import { CoworkerSchema } from "@mivo/shared/records/coworker";
 import { ThreadSchema } from "@mivo/shared/records/thread";
-import { cutSessionTitle } from "@mivo/shared/runtime/ids";
+import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";

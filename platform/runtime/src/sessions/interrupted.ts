@@ -1,4 +1,4 @@
-import type { NormalisedEvent } from "@mivo/shared/runtime/events";
+import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import { cancelledPermission, type Record } from "./asks";
 import type { SessionStore } from "./store";
 

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
-import type { SessionMode } from "@mivo/shared/runtime/enums";
-import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/events";
-import type { HeldReason } from "@mivo/shared/runtime/held-send";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
+import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
 import type { RuntimeContext } from "../context";
 import { AgentError, type AgentFailure, type AgentListener, type TurnEnd } from "../harness/agent";
 import { AI_APPS } from "../harness/apps";

@@ -1,9 +1,9 @@
-import { SessionModeSchema } from "@mivo/shared/runtime/enums";
-import type { HeldReason } from "@mivo/shared/runtime/held-send";
-import { HistoryContentSchema } from "@mivo/shared/runtime/history-provenance";
-import { GroupIdSchema, SessionIdSchema } from "@mivo/shared/runtime/ids";
-import { EffortLevelSchema } from "@mivo/shared/runtime/model-options";
-import { IsolationSchema, SendContextSchema, type Steering } from "@mivo/shared/runtime/tools";
+import { HistoryContentSchema } from "@mivo/shared/runtime/calling/history-provenance";
+import { SessionModeSchema } from "@mivo/shared/runtime/protocol/enums";
+import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
+import { GroupIdSchema, SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
+import { EffortLevelSchema } from "@mivo/shared/runtime/protocol/model-options";
+import { IsolationSchema, SendContextSchema, type Steering } from "@mivo/shared/runtime/protocol/tools";
 import { z } from "zod";
 
 // What callers hand over to start a session and to write to it.

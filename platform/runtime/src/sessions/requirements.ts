@@ -1,4 +1,4 @@
-import type { SessionMode } from "@mivo/shared/runtime/enums";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeContext } from "../context";
 import { isFolder } from "../folders/own-folders";
 import { refuse } from "../refusal";

@@ -4,11 +4,11 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { SessionEvent } from "@mivo/shared/runtime/events";
-import { newUuidV7 } from "@mivo/shared/runtime/ids";
-import type { SocketFrame, SocketServerMessage } from "@mivo/shared/runtime/socket-frames";
-import { runtimeSocketUrl } from "@mivo/shared/runtime/socket-url";
-import { StatusOutputSchema } from "@mivo/shared/runtime/status";
+import { runtimeSocketUrl } from "@mivo/shared/runtime/calling/socket-url";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
+import type { SocketFrame, SocketServerMessage } from "@mivo/shared/runtime/protocol/socket-frames";
+import { StatusOutputSchema } from "@mivo/shared/runtime/protocol/status";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
 import type { Notice } from "../context";

@@ -1,8 +1,8 @@
-import type { SessionMode } from "@mivo/shared/runtime/enums";
-import type { SessionEvent } from "@mivo/shared/runtime/events";
-import type { QuestionReply } from "@mivo/shared/runtime/questions";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
-import type { CancelOutputSchema, SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/tools";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { QuestionReply } from "@mivo/shared/runtime/protocol/questions";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { CancelOutputSchema, SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
 import type { z } from "zod";
 import type { SendOutcome, SendRequest, SpawnRequest } from "./requests";
 import type { UnfinishedText } from "./text-writer";

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { newUuidV7 } from "@mivo/shared/runtime/ids";
-import type { SpawnOutput } from "@mivo/shared/runtime/tools";
+import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
+import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { keepInstructions } from "./conversation-context";

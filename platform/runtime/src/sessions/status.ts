@@ -1,5 +1,5 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
-import type { PendingSend, SessionStatus } from "@mivo/shared/runtime/status";
+import type { PendingSend, SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
 import type { LiveSession } from "./live-session";

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
-import type { SessionMode, SessionState } from "@mivo/shared/runtime/enums";
-import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/events";
-import type { EffortLevel } from "@mivo/shared/runtime/model-options";
-import type { Isolation, SessionListEntry, SessionUsage } from "@mivo/shared/runtime/tools";
+import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
+import type { Isolation, SessionListEntry, SessionUsage } from "@mivo/shared/runtime/protocol/tools";
 import type { Database } from "better-sqlite3";
 import type { ChatPlace } from "../connectors/chat-connectors";
 import type { ContextUsage, TurnUsage } from "../harness/agent";

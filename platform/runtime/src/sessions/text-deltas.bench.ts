@@ -1,8 +1,8 @@
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
-import type { SocketServerMessage } from "@mivo/shared/runtime/socket-frames";
-import { runtimeSocketUrl } from "@mivo/shared/runtime/socket-url";
+import { runtimeSocketUrl } from "@mivo/shared/runtime/calling/socket-url";
+import type { SocketServerMessage } from "@mivo/shared/runtime/protocol/socket-frames";
 import { afterAll, bench } from "vitest";
 import { WebSocket } from "ws";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";

@@ -1,4 +1,4 @@
-import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 
 /** A text that an AI app is writing, as far as it has come. */
 export interface UnfinishedText {

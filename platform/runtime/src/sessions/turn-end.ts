@@ -1,4 +1,4 @@
-import type { NormalisedEvent } from "@mivo/shared/runtime/events";
+import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { TurnEnd } from "../harness/agent";
 
 /** Why a turn is to end early. */

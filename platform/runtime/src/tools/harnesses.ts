@@ -1,5 +1,5 @@
 import { ModelPicksSchema } from "@mivo/shared/engines/contract";
-import { SessionIdSchema } from "@mivo/shared/runtime/ids";
+import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { z } from "zod";
 import { AppScopeSchema } from "../sessions/requests";
 import { defineTool } from "./tool";

@@ -1,6 +1,6 @@
 import { ProjectSecretsProtocolSchema } from "@mivo/shared/connectors/credentials";
 import { ConnectorSignInRequestSchema, ConnectorStoreRequestSchema } from "@mivo/shared/connectors/store";
-import { SessionIdSchema } from "@mivo/shared/runtime/ids";
+import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { z } from "zod";
 import { isNetworkFolder } from "../folders/network-folder";
 import { projectCandidates } from "../folders/project-candidates";

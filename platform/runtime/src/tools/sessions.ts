@@ -1,7 +1,7 @@
-import { SessionModeSchema } from "@mivo/shared/runtime/enums";
-import { SessionIdSchema } from "@mivo/shared/runtime/ids";
-import { QuestionReplySchema } from "@mivo/shared/runtime/questions";
-import { ReadMessageSchema } from "@mivo/shared/runtime/tools";
+import { SessionModeSchema } from "@mivo/shared/runtime/protocol/enums";
+import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
+import { QuestionReplySchema } from "@mivo/shared/runtime/protocol/questions";
+import { ReadMessageSchema } from "@mivo/shared/runtime/protocol/tools";
 import { z } from "zod";
 import { refuse } from "../refusal";
 import {

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gunzipSync, gzipSync } from "node:zlib";
 import type { Detail, Download, List, MarketplaceAction, Metadata } from "@mivo/shared/marketplace/contract";
-import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { unpackTar } from "@mivo/shared/values/tar";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { createMarketplaceClient } from "../../../../src/main/marketplace/client";

@@ -13,7 +13,7 @@ import {
   type Version,
 } from "@mivo/shared/marketplace/contract";
 import { PackageFault } from "@mivo/shared/marketplace/package";
-import { newUuidV7 } from "@mivo/shared/runtime/ids";
+import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { z } from "zod";
 import type { Authorize } from "../authorize";
 import { Refusal, type Route, type ServiceReply, type ServiceRequest } from "../http";

@@ -2,7 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import { redactJsonText } from "@mivo/shared/redaction/json-redact";
 import { headerEnd } from "@mivo/shared/redaction/value-end";
 import type { FeedbackRequest, ReportSession } from "@mivo/shared/report/telemetry";
-import { SessionIdSchema } from "@mivo/shared/runtime/ids";
+import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import type { Attachment, Breadcrumb } from "@sentry/core";
 import { z } from "zod";
 import type { TextScrub } from "../client/privacy";

@@ -1,5 +1,5 @@
+import { isMac } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
-import { isMac } from "../../ui/platform";
 import type { EnterKeyMode } from "./send-key";
 
 interface ComposerHintProps {

@@ -1,5 +1,5 @@
 import { useEffect, useId, useRef } from "react";
-import { useReadOnly } from "../../stores/read-only";
+import { useReadOnly } from "../../ui/read-only";
 import { useComposerFocus } from "./focus";
 import { ComposerHint } from "./hint";
 import { SendButton, useSendKey } from "./send-key";

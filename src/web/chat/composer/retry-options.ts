@@ -1,6 +1,6 @@
 import { findChat } from "../../stores/records";
+import type { KeyedSendOptions } from "../../stores/send-options";
 import { queuedMessageOptions } from "../../stores/send-queue";
-import type { KeyedSendOptions } from "../delivery/send-options";
 
 /** How a message is to be sent again: as it last went out, and so to the same session. */
 export function retryOptions(chatId: string, message: string, options: KeyedSendOptions): KeyedSendOptions {

@@ -1,11 +1,11 @@
 import { type KeyboardEvent, useCallback } from "react";
-import { trackUsage } from "../../report/usage";
+import { useStableCallback } from "../../hooks/stable-callback";
+import { useStoreSelector } from "../../hooks/use-store";
 import { settingsStore } from "../../stores/records";
-import { useStoreSelector } from "../../stores/use-store";
+import { trackUsage } from "../../telemetry/usage";
 import { BaseButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { useCompactHeader } from "../../ui/page-chrome";
-import { useStableCallback } from "../../ui/stable-callback";
 
 /** What Enter alone does in a message box. */
 export type EnterKeyMode = "send" | "newline";

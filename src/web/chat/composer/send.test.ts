@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
+import type { SendOptions } from "../../stores/send-options";
 import {
   getSendQueue,
   queueOutgoingMessage,
@@ -7,7 +8,6 @@ import {
   updateOutgoingMessage,
 } from "../../stores/send-queue";
 import type { SendResult } from "../delivery/outcome";
-import type { SendOptions } from "../delivery/send-options";
 import type { CommandRetry } from "../notices/command-retry";
 import { composerSendOptions, type MessageCarrier, submitComposerMessage } from "./send";
 

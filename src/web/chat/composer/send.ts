@@ -1,11 +1,11 @@
 import type { UploadedReference } from "@mivo/shared/records/attachment";
 import { structurallyEqual } from "@mivo/shared/values/equality";
+import { useStableCallback } from "../../hooks/stable-callback";
 import { referencesOf } from "../../stores/draft";
+import { completeSendOptions, type KeyedSendOptions, type SendOptions } from "../../stores/send-options";
 import { getSendQueue, queuedMessageOptions, setUnconfirmedDraft } from "../../stores/send-queue";
-import { useStableCallback } from "../../ui/stable-callback";
 import { brainstormFlavour, settleBrainstormFlavour } from "../delivery/flavour";
 import type { SendResult } from "../delivery/outcome";
-import { completeSendOptions, type KeyedSendOptions, type SendOptions } from "../delivery/send-options";
 import type { CommandRetry } from "../notices/command-retry";
 import { retryOptions } from "./retry-options";
 import type { DraftActions } from "./use-draft";

@@ -1,8 +1,8 @@
 import { useEffect, useRef } from "react";
+import { useStableCallback } from "../../hooks/stable-callback";
+import { completeSendOptions } from "../../stores/send-options";
 import { getSendQueue, type KeptMessage, useSendQueue } from "../../stores/send-queue";
-import { useStableCallback } from "../../ui/stable-callback";
 import { deliveryConfirmed } from "../delivery/confirm";
-import { completeSendOptions } from "../delivery/send-options";
 import { type ComposerSending, submitComposerMessage } from "./send";
 
 /**

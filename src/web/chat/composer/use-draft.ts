@@ -1,5 +1,5 @@
 import type { Attachment, UploadedReference } from "@mivo/shared/records/attachment";
-import { appendSharedDocuments } from "@mivo/shared/runtime/shared-documents";
+import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-documents";
 import { useEffect, useMemo } from "react";
 import { type Draft, referencesOf } from "../../stores/draft";
 import {

@@ -1,8 +1,8 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import type { SessionState } from "@mivo/shared/runtime/enums";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
-import { CLAUDE_DISCOVERY_FAILED } from "../../engines/claude-discovery";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { CLAUDE_DISCOVERY_FAILED } from "../../engines/apps/claude-discovery";
 import type { EventLog } from "../../stores/event-log";
 import type { SendQueue } from "../../stores/send-queue";
 import {
@@ -13,7 +13,6 @@ import {
   stoppedByRestart,
   workingStatusOverride,
 } from "../../stores/session-status";
-import type { ChatViewSource } from "../screen/view-source";
 import { type SendController, useSendController } from "./controller";
 import { EXPLICIT_STOP_ERROR } from "./outcome";
 import { firstDeliveryFailure } from "./thread/first-delivery";
@@ -67,9 +66,18 @@ const isShownOtherwise = ({ code, message }: RuntimeErrorData, hasEnded: boolean
   message === CLAUDE_DISCOVERY_FAILED.message ||
   (code === "session_busy" && hasEnded);
 
+/** What the chat's screen knows of its active session. */
+interface DeliverySource {
+  readonly status: SessionStatus | null;
+  readonly archived: boolean;
+  readonly full: boolean;
+  readonly events: EventLog;
+  readonly harness: string;
+}
+
 /** How messages reach the chat's coworker, and what its screen says about that. */
 export function useChatDelivery(
-  { status, archived, full, events, harness }: ChatViewSource,
+  { status, archived, full, events, harness }: DeliverySource,
   { chatId, activeId, chat, queue }: DeliveryChat,
   waitsForPerson: boolean,
   commands: { readonly failure: RuntimeErrorData | null },

@@ -1,11 +1,11 @@
-import { DELIVERY_UNCONFIRMED } from "@mivo/shared/runtime/call";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { DELIVERY_UNCONFIRMED } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { z } from "zod";
 import type { EventLog } from "../../stores/event-log";
 import { findChat } from "../../stores/records";
+import type { SendOptions } from "../../stores/send-options";
 import { setMessageOptions, updateOutgoingMessage } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
-import type { SendOptions } from "./send-options";
 
 /** The details of an unconfirmed delivery. */
 const DeliveryReceiptSchema = z.looseObject({ chat_id: z.string(), session_id: z.string(), key: z.string() });

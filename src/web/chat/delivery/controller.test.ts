@@ -1,4 +1,4 @@
-import type { SessionStatus } from "@mivo/shared/runtime/status";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { resetAppData } from "../../stores/lifecycle";
 import { applySessionStatus } from "../../stores/sessions";

@@ -1,10 +1,11 @@
-import { callRuntimeTool, type RuntimeCallFailure } from "@mivo/shared/runtime/call";
-import { NO_ANSWER } from "@mivo/shared/runtime/call-failure";
-import type { SessionMode, SessionState } from "@mivo/shared/runtime/enums";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import { currentRuntime } from "../../runtime/current";
+import { callRuntimeTool, type RuntimeCallFailure } from "@mivo/shared/runtime/calling/call";
+import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
+import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { currentRuntime } from "../../stores/current-runtime";
 import { launchAccepted, launchStopped } from "../../stores/launches";
 import { activeSessionOf, findChat } from "../../stores/records";
+import type { KeyedSendOptions, SendOptions } from "../../stores/send-options";
 import {
   markQueueRefused,
   setMessageOptions,
@@ -33,7 +34,6 @@ import {
   sessionState,
 } from "./payload";
 import { withModeRecovery } from "./recovery";
-import type { KeyedSendOptions, SendOptions } from "./send-options";
 import { doneSessionModeDelta } from "./session-options";
 import { refreshSessionStatus } from "./status-check";
 import { consumeThreadContext } from "./thread/context";

@@ -1,4 +1,4 @@
-import { withBrainstormGuidance } from "@mivo/shared/runtime/message-markers";
+import { withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
 import { afterEach, expect, it } from "vitest";
 import { resetAppData } from "../../stores/lifecycle";
 import { appendSessionEvents } from "../../stores/session-events";

@@ -1,8 +1,8 @@
-import { isBareOpening, stripMessageMarkers } from "@mivo/shared/runtime/message-markers";
+import { isBareOpening, stripMessageMarkers } from "@mivo/shared/runtime/protocol/message-markers";
 import { onAppDataReset } from "../../stores/lifecycle";
 import { activeSessionOf } from "../../stores/records";
+import type { BrainstormFlavour } from "../../stores/send-options";
 import { getSessionEvents } from "../../stores/session-events";
-import type { BrainstormFlavour } from "./send-options";
 
 // A coworker is told with each message of a call that it is spoken, and with the first one after it that people
 // write again.

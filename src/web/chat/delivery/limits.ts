@@ -1,6 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { findChat } from "../../stores/records";
-import { type LimitNotice, optionsForNewMessage, type SendOptions } from "./send-options";
+import { type LimitNotice, optionsForNewMessage, type SendOptions } from "../../stores/send-options";
 
 /** The change of its limits that the coworker has yet to hear of. */
 export function pendingLimitChange({

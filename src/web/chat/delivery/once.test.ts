@@ -1,15 +1,15 @@
 import { writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { SessionState } from "@mivo/shared/runtime/enums";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
-import { currentRuntime } from "../../runtime/current";
-import { focusChat } from "../../runtime/session-follower";
+import { currentRuntime } from "../../stores/current-runtime";
 import { saveRecord } from "../../stores/record-write";
 import { findChat, getChats, getCoworkers } from "../../stores/records";
 import { getSendQueue, queuedMessageOptions } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
 import { getSessionStatus } from "../../stores/sessions";
+import { focusChat } from "../../sync/session-follower";
 import { createSendController } from "./controller";
 import type { SendResult } from "./outcome";
 import { resumeAndSend } from "./resume-and-send";

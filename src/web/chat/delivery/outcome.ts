@@ -1,5 +1,5 @@
-import { NO_ANSWER } from "@mivo/shared/runtime/call-failure";
-import { APP_UPDATED_FAILURE, type RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
+import { APP_UPDATED_FAILURE, type RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { findChat } from "../../stores/records";
 import {
   getSendQueue,

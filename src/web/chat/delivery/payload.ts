@@ -1,14 +1,14 @@
-import { ContinuationRequestIdSchema } from "@mivo/shared/runtime/continuation-start";
-import type { SessionMode, SessionState } from "@mivo/shared/runtime/enums";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import { HeldSendShape } from "@mivo/shared/runtime/held-send";
-import type { HistoryContent } from "@mivo/shared/runtime/history-provenance";
-import { SessionIdSchema } from "@mivo/shared/runtime/ids";
-import { type BrainstormKind, withBrainstormGuidance } from "@mivo/shared/runtime/message-markers";
-import { SteeringSchema, sendOrSteer } from "@mivo/shared/runtime/tools";
+import type { HistoryContent } from "@mivo/shared/runtime/calling/history-provenance";
+import { ContinuationRequestIdSchema } from "@mivo/shared/runtime/protocol/continuation-start";
+import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { HeldSendShape } from "@mivo/shared/runtime/protocol/held-send";
+import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
+import { type BrainstormKind, withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
+import { SteeringSchema, sendOrSteer } from "@mivo/shared/runtime/protocol/tools";
 import { z } from "zod";
+import type { DeliveryTool, SendOptions } from "../../stores/send-options";
 import { findSession, getSessionStatus } from "../../stores/sessions";
-import type { DeliveryTool, SendOptions } from "./send-options";
 
 const QueuedShape = { queued: z.literal(true), position: z.int().min(1) };
 const DeliveryShape = { state: z.enum(["sent", "held"]), strategy: SteeringSchema };

@@ -1,10 +1,9 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/call";
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { useState } from "react";
-import { currentRuntime } from "../../runtime/current";
-import { setPermissionDecision } from "../../stores/send-queue";
+import { currentRuntime } from "../../stores/current-runtime";
+import { type InsteadText, type PermissionDecision, setPermissionDecision } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
-import { countDones } from "../transcript/events";
-import type { InsteadText, PermissionDecision } from "../transcript/model";
+import { countDones } from "../../stores/turn-ends";
 import { chatCommandFailed, offlineFailure, type SendResult, sendSucceeded } from "./outcome";
 import { SendOutcomeSchema } from "./payload";
 import { sendChatMessage } from "./send-message";

@@ -1,18 +1,24 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
-import { isOfflineError, toRuntimeError } from "@mivo/shared/runtime/call-failure";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import { isOfflineError, toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import {
   failedHttpAnswer,
   isRuntimeUnavailableHttp,
   isTimeoutError,
   protocolError,
-} from "@mivo/shared/runtime/connection-errors";
-import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
+} from "@mivo/shared/runtime/calling/connection-errors";
+import type { RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
+import { type QuestionAnswers, QuestionReplySchema } from "@mivo/shared/runtime/protocol/questions";
 import { causeChain } from "@mivo/shared/values/cause-chain";
+import { z } from "zod";
+import { currentRuntime } from "../../stores/current-runtime";
+import { applySessionStatus } from "../../stores/sessions";
+import { sessionStatus } from "../../sync/session-readers";
 
 const REPLY_FAILED = "Question reply failed";
 
 /** Sends answers that may be secret: what comes back of a failure is its code alone. */
-export const questionReplyCaller = (caller: RuntimeCaller): RuntimeCaller => ({
+const questionReplyCaller = (caller: RuntimeCaller): RuntimeCaller => ({
   ...caller,
   async callTool(request, options) {
     try {
@@ -39,4 +45,25 @@ function replyFailureCode(failure: unknown): RuntimeErrorCode {
   );
   const isServerFault = (failedHttpAnswer(failure)?.status ?? 0) >= 500 && !isRuntimeUnavailableHttp(failure);
   return brokeOff || isServerFault ? "internal_error" : toRuntimeError(failure).code;
+}
+
+/** Sends the answers to a coworker's questions; gives the code of the refusal, or null. */
+export async function sendQuestionReply(
+  sessionId: string,
+  requestId: string,
+  answers: QuestionAnswers,
+): Promise<string | null> {
+  const runtime = currentRuntime();
+  if (!runtime) return "runtime_unreachable";
+  const question_reply = QuestionReplySchema.parse({ request_id: requestId, answers });
+  const reply = await callRuntimeTool(
+    questionReplyCaller(runtime),
+    "send",
+    { session_id: sessionId, question_reply },
+    z.strictObject({}),
+  );
+  // The card closes without waiting for the event.
+  const status = await sessionStatus(runtime, sessionId);
+  if (status.ok) applySessionStatus(status.data);
+  return reply.ok ? null : reply.error.code;
 }

@@ -1,6 +1,6 @@
-import type { RuntimeCallResult } from "@mivo/shared/runtime/call";
-import type { SessionMode } from "@mivo/shared/runtime/enums";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { allowYolo } from "../../runtime/folders";
 import { waitForHarnessRetry } from "../../stores/harnesses";
 import { setSendRecovered } from "../../stores/send-queue";

@@ -1,14 +1,14 @@
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
-import { currentRuntime } from "../../runtime/current";
-import { focusChat } from "../../runtime/session-follower";
+import { currentRuntime } from "../../stores/current-runtime";
 import { saveRecord } from "../../stores/record-write";
 import { getChats, getCoworkers } from "../../stores/records";
 import { deliveryDetail } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
-import { sendQuestionReply } from "../tools/questions";
+import { focusChat } from "../../sync/session-follower";
 import { answerPermission } from "./permission-reply";
+import { sendQuestionReply } from "./question-reply";
 import { createPersonalChatStarter } from "./start/personal";
 import type { Row } from "./start/planner";
 

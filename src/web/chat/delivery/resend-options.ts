@@ -1,7 +1,7 @@
 import { activeSessionOf } from "../../stores/records";
+import type { SendOptions } from "../../stores/send-options";
 import { queuedMessageOptions } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
-import type { SendOptions } from "./send-options";
 
 /** The options for sending the chat's last message, which has this text, once more. */
 export function resendOptions(chatId: string, text: string): SendOptions {

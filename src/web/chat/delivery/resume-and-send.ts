@@ -1,11 +1,11 @@
 import { activeSessionOf } from "../../stores/records";
+import type { SendOptions } from "../../stores/send-options";
 import { updateOutgoingMessage } from "../../stores/send-queue";
 import { deliverToSession } from "./deliver";
 import { refreshSendOptionsForLimits } from "./limits";
 import { CANCELLED_RESULT, chatIdOf, type SendResult, stopOutcome } from "./outcome";
 import { resumeWithReceipt } from "./resume";
 import { sendChatMessage, trackOutgoingSend } from "./send-message";
-import type { SendOptions } from "./send-options";
 import { prepareSendOptions } from "./session-options";
 
 /** Sends a message into a chat whose session has ended, and resumes that first. */

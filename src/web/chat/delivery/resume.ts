@@ -1,9 +1,9 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { callRuntimeTool } from "@mivo/shared/runtime/call";
-import { toRuntimeError } from "@mivo/shared/runtime/call-failure";
-import { isOpenSessionState } from "@mivo/shared/runtime/enums";
-import { ResumeOutputSchema } from "@mivo/shared/runtime/tools";
-import { currentRuntime } from "../../runtime/current";
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
+import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
+import { ResumeOutputSchema } from "@mivo/shared/runtime/protocol/tools";
+import { currentRuntime } from "../../stores/current-runtime";
 import { type LaunchEntry, launchOnce } from "../../stores/launches";
 import { activeSessionOf } from "../../stores/records";
 import { childStop, pendingStop, setPendingStop } from "../../stores/stops";

@@ -1,14 +1,14 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { toRuntimeError } from "@mivo/shared/runtime/call-failure";
-import type { SessionState } from "@mivo/shared/runtime/enums";
+import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { startReplyTrace } from "../../report/reply-traces";
 import { activeSessionOf } from "../../stores/records";
+import type { SendOptions } from "../../stores/send-options";
 import { queueOutgoingMessage, updateOutgoingMessage } from "../../stores/send-queue";
 import { linkChildStop } from "../../stores/stops";
 import { deliverToSession } from "./deliver";
 import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
 import { resumeWithReceipt } from "./resume";
-import type { SendOptions } from "./send-options";
 import { prepareSendOptions } from "./session-options";
 
 export interface SendHooks {

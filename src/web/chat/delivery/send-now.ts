@@ -1,8 +1,8 @@
-import { callRuntimeTool } from "@mivo/shared/runtime/call";
-import type { HeldReason } from "@mivo/shared/runtime/held-send";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { I18n } from "../../i18n/use-i18n";
-import { currentRuntime } from "../../runtime/current";
+import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
 import { type OutgoingEntry, setDeliveryState } from "../../stores/send-queue";
 import { chatCommandFailed, offlineFailure, type SendResult } from "./outcome";

@@ -1,18 +1,18 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { toRuntimeError } from "@mivo/shared/runtime/call-failure";
-import { isOpenSessionState } from "@mivo/shared/runtime/enums";
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
+import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { getTextLocale } from "../../i18n/store";
 import { saveRecord } from "../../stores/record-write";
 import { activeSessionOf } from "../../stores/records";
+import { optionsForNewMessage, type SendOptions } from "../../stores/send-options";
 import { getSessionEvents } from "../../stores/session-events";
 import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
 import { sessionState } from "./payload";
 import { resendOptions } from "./resend-options";
 import { resumeChat } from "./resume";
 import { type SendHooks, sendChatMessage } from "./send-message";
-import { optionsForNewMessage, type SendOptions } from "./send-options";
 
 // The ways in which screens send a message, each a short form of `sendChatMessage`.
 

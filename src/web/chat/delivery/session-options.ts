@@ -1,13 +1,13 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
-import type { SessionMode } from "@mivo/shared/runtime/enums";
-import { currentRuntime } from "../../runtime/current";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { getAppApi } from "../../stores/connection";
+import { currentRuntime } from "../../stores/current-runtime";
 import { getHarnesses, waitForHarnessRetry } from "../../stores/harnesses";
 import { findChat, getHardLimits, getSettings } from "../../stores/records";
+import { completeSendOptions, type KeyedSendOptions, type SendOptions } from "../../stores/send-options";
 import { findSession } from "../../stores/sessions";
 import { brainstormFlavour } from "./flavour";
-import { completeSendOptions, type KeyedSendOptions, type SendOptions } from "./send-options";
 import { threadContextFor } from "./thread/context";
 import { coworkerSessionPaths, type SessionPaths, type SessionScope, sessionKind } from "./workspace";
 

@@ -1,9 +1,13 @@
-import { callRuntimeTool, type RuntimeCaller, type RuntimeCallResult } from "@mivo/shared/runtime/call";
-import { NO_ANSWER } from "@mivo/shared/runtime/call-failure";
-import { type SessionStatus, StatusOutputSchema } from "@mivo/shared/runtime/status";
-import { accountStore } from "../../account/store";
-import { currentRuntime } from "../../runtime/current";
+import {
+  callRuntimeTool,
+  type RuntimeCaller,
+  type RuntimeCallResult,
+} from "@mivo/shared/runtime/calling/call";
+import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
+import { type SessionStatus, StatusOutputSchema } from "@mivo/shared/runtime/protocol/status";
+import { accountStore } from "../../stores/account";
 import { hasCurrentAppApi } from "../../stores/connection";
+import { currentRuntime } from "../../stores/current-runtime";
 import { launchObserver } from "../../stores/launches";
 import { activeSessionOf } from "../../stores/records";
 import { applySessionStatus, findSession, getSessionStatus } from "../../stores/sessions";

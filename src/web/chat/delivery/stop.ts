@@ -1,8 +1,8 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/call";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import { CancelOutputSchema } from "@mivo/shared/runtime/tools";
-import { currentRuntime } from "../../runtime/current";
+import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { CancelOutputSchema } from "@mivo/shared/runtime/protocol/tools";
 import { hasCurrentAppApi } from "../../stores/connection";
+import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
 import { type PendingStop, pendingStop, setPendingStop } from "../../stores/stops";
 import { chatCommandFailed, chatIdOf, offlineFailure, type SendResult, sendSucceeded } from "./outcome";

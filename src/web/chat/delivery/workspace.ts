@@ -1,8 +1,8 @@
 import type { HardLimit } from "@mivo/shared/records/hard-limit";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/call";
-import { NO_ANSWER } from "@mivo/shared/runtime/call-failure";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import {
   CoworkerFolderSchema,
   cachedCoworkerFolder,
@@ -12,10 +12,10 @@ import {
   sessionOwner,
 } from "../../coworkers/folders";
 import { helperWork } from "../../coworkers/helper-runs";
-import { featureOff } from "../../runtime/bridge";
-import { currentRuntime } from "../../runtime/current";
+import { featureOff } from "../../device/bridge";
+import { currentRuntime } from "../../stores/current-runtime";
 import { findChat, getHardLimits, getProjects } from "../../stores/records";
-import type { SessionPlace } from "../transcript/file-roles";
+import type { SessionPlace } from "../transcript/model/file-roles";
 import { isTrainingChat } from "./titles";
 
 // Whose a session is, and which folders it works in.

@@ -1,5 +1,5 @@
 import { memo, useId } from "react";
-import { featureOff } from "../../runtime/bridge";
+import { featureOff } from "../../device/bridge";
 import { MarkdownContent } from "./content";
 import { markdownComponents, type TablePart } from "./elements";
 import type { FootnoteLabels } from "./parse";

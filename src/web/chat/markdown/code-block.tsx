@@ -1,11 +1,11 @@
 import { CodeTerminalResultSchema } from "@mivo/shared/bridge/code-terminal";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { type ReactNode, useState } from "react";
+import { bridgeOf, featureOff } from "../../device/bridge";
+import { isDesktopPlatform, isWindowsPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
-import { bridgeOf, featureOff } from "../../runtime/bridge";
 import { Button, IconButton } from "../../ui/button";
 import { clipboardWriter, copyToClipboard, useCopy } from "../../ui/clipboard";
-import { isDesktopPlatform, isWindowsPlatform } from "../../ui/platform";
 import { type MarkupElement, nodeText } from "./markup";
 import { terminalCommand } from "./terminal-rule";
 

@@ -1,5 +1,5 @@
 import { Banner } from "../../ui/banner";
-import type { BannerSpec } from "./banner-spec";
+import type { BannerSpec } from "../../ui/banner-spec";
 
 export function BannerSlot({ banner }: { readonly banner: BannerSpec | null }) {
   if (!banner) return null;

@@ -1,4 +1,4 @@
-import type { BannerSpec } from "./banner-spec";
+import type { BannerSpec } from "../../ui/banner-spec";
 import { type ChatNoticeInput, useEngineErrorCard, usePolicyCard, useSignedOutCard } from "./engine-cards";
 import { useRateLimitNotice } from "./rate-limit";
 

@@ -1,5 +1,5 @@
 import { type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
-import type { RuntimeErrorCode } from "@mivo/shared/runtime/error-codes";
+import type { RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
 import {
   isHarnessNotSelected,
   isOwnershipRefusal,
@@ -7,19 +7,19 @@ import {
   type RuntimeErrorData,
   resumeRefusalReason,
   runnerFolderRefusal,
-} from "@mivo/shared/runtime/errors";
-import { type RoutingCandidate, RoutingCandidatesSchema } from "@mivo/shared/runtime/tools";
-import { aiAppName } from "../../engines/names";
+} from "@mivo/shared/runtime/protocol/errors";
+import { type RoutingCandidate, RoutingCandidatesSchema } from "@mivo/shared/runtime/protocol/tools";
+import { featureOff } from "../../device/bridge";
+import { aiAppName } from "../../engines/apps/names";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import type { I18n } from "../../i18n/use-i18n";
 import { newChatHash, personalNewHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
-import { featureOff } from "../../runtime/bridge";
 import { findChat } from "../../stores/records";
 import { SEND_QUEUE_LIMIT, type SendQueue } from "../../stores/send-queue";
 import type { BannerAction } from "../../ui/banner";
+import type { BannerSpec } from "../../ui/banner-spec";
 import type { ChatBlock } from "../delivery/chat-delivery";
-import type { BannerSpec } from "./banner-spec";
 
 // What a person is told when a command of theirs failed.
 

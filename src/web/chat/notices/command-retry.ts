@@ -1,4 +1,4 @@
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { useMemo, useRef, useState } from "react";
 import type { RunCommand } from "../delivery/permission-reply";
 

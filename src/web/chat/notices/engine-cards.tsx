@@ -1,25 +1,25 @@
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { type ReactNode, useEffect, useState } from "react";
-import { refreshHarnesses } from "../../engines/harness-refresher";
-import { detectLoginRequired, isLoginRequiredCode } from "../../engines/login-detection";
-import { aiAppName } from "../../engines/names";
+import { featureOff } from "../../device/bridge";
+import { refreshHarnesses } from "../../engines/apps/harness-refresher";
+import { detectLoginRequired, isLoginRequiredCode } from "../../engines/apps/login-detection";
+import { aiAppName } from "../../engines/apps/names";
+import { useStoreSelector } from "../../hooks/use-store";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
-import { featureOff } from "../../runtime/bridge";
 import type { EventLog } from "../../stores/event-log";
 import { useHarnesses } from "../../stores/harnesses";
 import { settingsStore } from "../../stores/records";
-import { useStoreSelector } from "../../stores/use-store";
 import type { BannerAction } from "../../ui/banner";
+import type { BannerSpec } from "../../ui/banner-spec";
 import type { SendResult } from "../delivery/outcome";
 import { resumeChat } from "../delivery/resume";
 import { resendLastMessage } from "../delivery/senders";
 import { Disclosure, RawText } from "../transcript/disclosure";
-import type { BannerSpec } from "./banner-spec";
+import { lastAttempt, lastUserText } from "../transcript/model/turn-errors";
 import { claudeAccountMismatchBanner, commandErrorBanner } from "./command-error";
 import { classifyEngineError, type EngineErrorClass } from "./engine-error";
-import { lastAttempt, lastUserText } from "./turn-errors";
 
 // What a chat says when its AI app could not do the coworker's work.
 

@@ -1,7 +1,7 @@
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { describe, expect, it } from "vitest";
+import { errorEchoTest } from "../transcript/model/turn-errors";
 import { classifyEngineError, findRateLimitNotice } from "./engine-error";
-import { errorEchoTest } from "./turn-errors";
 
 type Told = {
   [Type in SessionEvent["type"]]: [Type, Extract<SessionEvent, { type: Type }>["payload"]];

@@ -1,6 +1,11 @@
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { EventLog } from "../../stores/event-log";
-import { type ErrorEvent, lastEndedTurn, lastTurnError, messageEchoMatcher } from "./turn-errors";
+import {
+  type ErrorEvent,
+  lastEndedTurn,
+  lastTurnError,
+  messageEchoMatcher,
+} from "../transcript/model/turn-errors";
 
 export type EngineErrorKind =
   | "policyBlocked"

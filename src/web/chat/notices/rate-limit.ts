@@ -1,7 +1,7 @@
-import { rateLimitMessage, singleEngineLimitNotice } from "../../engines/rate-limits";
+import { rateLimitMessage, singleEngineLimitNotice } from "../../engines/apps/rate-limits";
 import { useI18n } from "../../i18n/use-i18n";
 import { useHarnesses } from "../../stores/harnesses";
-import type { BannerSpec } from "./banner-spec";
+import type { BannerSpec } from "../../ui/banner-spec";
 import type { ChatNoticeInput } from "./engine-cards";
 import { findRateLimitNotice } from "./engine-error";
 

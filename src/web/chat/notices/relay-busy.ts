@@ -1,6 +1,6 @@
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { I18n } from "../../i18n/use-i18n";
-import type { BannerSpec } from "./banner-spec";
+import type { BannerSpec } from "../../ui/banner-spec";
 import type { CommandRetry } from "./command-retry";
 
 /**

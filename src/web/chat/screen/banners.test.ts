@@ -1,6 +1,6 @@
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { expect, it } from "vitest";
-import type { BannerSpec } from "../notices/banner-spec";
+import type { BannerSpec } from "../../ui/banner-spec";
 import { chatBanners } from "./banners";
 
 const REFUSED: RuntimeErrorData = { code: "harness_error", message: "" };

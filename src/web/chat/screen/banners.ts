@@ -1,8 +1,8 @@
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { I18n } from "../../i18n/use-i18n";
 import type { SendQueue } from "../../stores/send-queue";
+import type { BannerSpec } from "../../ui/banner-spec";
 import type { ChatBlock } from "../delivery/chat-delivery";
-import type { BannerSpec } from "../notices/banner-spec";
 import { commandErrorBanner, sessionStateBanner } from "../notices/command-error";
 import type { CommandRetry } from "../notices/command-retry";
 import { relayBusyBanner } from "../notices/relay-busy";

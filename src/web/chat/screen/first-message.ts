@@ -1,8 +1,8 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { messageBody } from "@mivo/shared/runtime/message-markers";
-import { matchMessageMarkers } from "@mivo/shared/runtime/shared-documents";
+import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
+import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
 import { useMemo } from "react";
-import { shownText } from "../transcript/deliveries";
+import { shownText } from "../transcript/model/deliveries";
 
 export interface FirstMessage {
   readonly firstMessage?: string;

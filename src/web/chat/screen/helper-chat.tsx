@@ -1,8 +1,8 @@
 import { useMemo } from "react";
+import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
 import { useSessionDecisions } from "../../stores/send-queue";
 import { stopKind } from "../../stores/session-status";
-import type { WindowPlatform } from "../../ui/platform";
 import { usePermissionAnswers } from "../delivery/permission-reply";
 import { useCommandRetry } from "../notices/command-retry";
 import { useLiveText } from "../transcript/live-text";

@@ -1,9 +1,7 @@
 import type { ChatTraceAttributes } from "@mivo/shared/report/telemetry";
 import { useMemo } from "react";
+import { useStore } from "../../hooks/use-store";
 import type { I18n } from "../../i18n/use-i18n";
-import { useChatOpenTrace } from "../../report/traces";
-import { focusChat } from "../../runtime/session-follower";
-import { useReadOnly } from "../../stores/read-only";
 import { savedRecordsShownStore } from "../../stores/saved-records";
 import { getSessionEvents } from "../../stores/session-events";
 import {
@@ -15,8 +13,10 @@ import {
   useHistorySource,
   useOlderHistory,
 } from "../../stores/session-history";
-import { useStore } from "../../stores/use-store";
-import type { BannerSpec } from "../notices/banner-spec";
+import { focusChat } from "../../sync/session-follower";
+import { useChatOpenTrace } from "../../telemetry/traces";
+import type { BannerSpec } from "../../ui/banner-spec";
+import { useReadOnly } from "../../ui/read-only";
 
 /** How far a chat's history is in this page. */
 export interface ChatHistoryState {

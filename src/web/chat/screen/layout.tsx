@@ -1,13 +1,13 @@
 import type { ReactNode } from "react";
+import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
-import { useReadOnly } from "../../stores/read-only";
-import type { WindowPlatform } from "../../ui/platform";
+import type { BannerSpec } from "../../ui/banner-spec";
+import { useReadOnly } from "../../ui/read-only";
 import { BannerSlot } from "../notices/banner-slot";
-import type { BannerSpec } from "../notices/banner-spec";
 import { TranscriptScroller } from "../transcript/scroller";
-import { ChatHeader } from "./header";
+import { ChatHeader } from "./header/header";
+import { ChatTitle } from "./header/title";
 import { LocalCopyBanner } from "./local-copy-banner";
-import { ChatTitle } from "./title";
 
 /** What a coworker does just now, for a person who reads elsewhere in the chat. */
 export interface WorkingLine {

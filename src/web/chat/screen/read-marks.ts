@@ -1,6 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import type { SessionState } from "@mivo/shared/runtime/enums";
-import type { SessionEvent } from "@mivo/shared/runtime/events";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { useEffect, useRef } from "react";
 import type { EventLog } from "../../stores/event-log";
 import { saveReadMark } from "../../stores/read-marks";

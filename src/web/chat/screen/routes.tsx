@@ -1,8 +1,8 @@
+import type { WindowPlatform } from "../../device/platform";
+import { useStoreSelector } from "../../hooks/use-store";
 import type { CurrentRoute } from "../../router/router";
 import { chatsStore } from "../../stores/records";
 import { sessionListStore } from "../../stores/sessions";
-import { useStoreSelector } from "../../stores/use-store";
-import type { WindowPlatform } from "../../ui/platform";
 import { TitleBarDragArea } from "../../window/chrome";
 import { ChatScreen } from "./chat-screen";
 import { HelperChatScreen } from "./helper-chat";

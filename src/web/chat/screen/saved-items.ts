@@ -8,8 +8,8 @@ import type {
   TranscriptModel,
   TranscriptSegment,
   TranscriptTurn,
-} from "../transcript/model";
-import { turnOfPosition } from "../transcript/turn-places";
+} from "../transcript/model/model";
+import { turnOfPosition } from "../transcript/model/turn-places";
 
 type MarkerItem = SavedTaskItem | HistoryItem;
 

@@ -1,5 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useMemo } from "react";
 import { useChatValue } from "../../stores/records";
 import { type SendQueue, useSendQueue } from "../../stores/send-queue";

@@ -1,8 +1,8 @@
-import type { SessionEvent } from "@mivo/shared/runtime/events";
-import type { HistorySegment } from "../../runtime/continuation-history";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { HistorySegment } from "../../stores/continuation-history";
 import { continuesLog, EMPTY_LOG, type EventLog, mergeEvents } from "../../stores/event-log";
-import type { EngineSwitch, TranscriptSegment } from "../transcript/model";
-import { keepFields, sameElements } from "../transcript/remember";
+import type { EngineSwitch, TranscriptSegment } from "../transcript/model/model";
+import { keepFields, sameElements } from "../transcript/model/remember";
 
 // The sessions of one chat, as parts of one history.
 

@@ -1,17 +1,17 @@
 import { memo, useCallback, useMemo } from "react";
+import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { initialOf } from "../../ui/page-classes";
-import { useStableCallback } from "../../ui/stable-callback";
 import type { PermissionAnswers } from "../delivery/permission-reply";
 import type { WorkInProgress } from "../notices/working-indicator";
-import type { EndedAs } from "../tools/step-runs";
 import { DeliveredMessage } from "../transcript/delivered-message";
-import type { TranscriptFocus } from "../transcript/focus";
 import type { ItemContext } from "../transcript/item-list";
-import type { TranscriptModel, TranscriptTurn } from "../transcript/model";
+import type { TranscriptFocus } from "../transcript/model/focus";
+import type { TranscriptModel, TranscriptTurn } from "../transcript/model/model";
+import { transcriptTurnKey } from "../transcript/model/turn-keys";
 import { type ThreadContext, TurnBody } from "../transcript/turn-body";
-import { transcriptTurnKey } from "../transcript/turn-keys";
 import { LiveTextFollower, VirtualTurnList } from "../transcript/turn-list";
+import type { EndedAs } from "../wording/step-runs";
 import { TrailingSection } from "./trailing";
 
 interface ThreadBodyProps {

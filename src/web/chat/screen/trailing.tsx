@@ -1,7 +1,7 @@
 import { type WorkInProgress, WorkingIndicator } from "../notices/working-indicator";
 import { DeliveredMessage } from "../transcript/delivered-message";
 import type { ItemContext } from "../transcript/item-list";
-import type { QueuedMessage } from "../transcript/model";
+import type { QueuedMessage } from "../transcript/model/model";
 import type { ThreadContext } from "../transcript/turn-body";
 
 interface TrailingProps {

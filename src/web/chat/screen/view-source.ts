@@ -1,9 +1,10 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useCallback, useMemo, useState } from "react";
 import { folderLabel } from "../../coworkers/folders";
-import { aiAppName, engineDisplayName } from "../../engines/names";
-import type { ContinuationHistory } from "../../runtime/continuation-history";
+import { aiAppName, engineDisplayName } from "../../engines/apps/names";
+import { useStoreSelector } from "../../hooks/use-store";
+import type { ContinuationHistory } from "../../stores/continuation-history";
 import { EMPTY_LOG, type EventLog } from "../../stores/event-log";
 import { chatsStore, coworkersStore, projectsStore, useChatValue } from "../../stores/records";
 import type { OutgoingEntry } from "../../stores/send-queue";
@@ -17,8 +18,7 @@ import {
   sessionListStore,
   useStatusesOf,
 } from "../../stores/sessions";
-import { useStoreSelector } from "../../stores/use-store";
-import type { EngineSwitch, TranscriptSegment } from "../transcript/model";
+import type { EngineSwitch, TranscriptSegment } from "../transcript/model/model";
 import { type ChatSession, type JoinedSegments, segmentJoiner } from "./segments";
 
 /** What a chat's screen shows, from records, sessions and send queue. */

@@ -1,9 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import type { SessionState } from "@mivo/shared/runtime/enums";
-import type { SessionStatus } from "@mivo/shared/runtime/status";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useEffect, useMemo, useRef } from "react";
-import { markSessionsOpened } from "../../runtime/copied-sessions";
-import { closeFocusedSession, focusChat } from "../../runtime/session-follower";
 import type { EventLog } from "../../stores/event-log";
 import {
   type OutgoingEntry,
@@ -13,9 +11,12 @@ import {
 } from "../../stores/send-queue";
 import { useSessionEvents } from "../../stores/session-events";
 import { turnDoneAfter } from "../../stores/session-status";
+import { countDones } from "../../stores/turn-ends";
+import { markSessionsOpened } from "../../sync/copied-sessions";
+import { closeFocusedSession, focusChat } from "../../sync/session-follower";
 import { isTrainingChat } from "../delivery/titles";
-import { countDones, outgoingTurnIndex } from "../transcript/events";
-import { readSession } from "../transcript/turns";
+import { outgoingTurnIndex } from "../transcript/model/events";
+import { readSession } from "../transcript/model/turns";
 import { useReadMarkers, useResultSeen } from "./read-marks";
 import { type ChatViewSource, chatSessionIds } from "./view-source";
 

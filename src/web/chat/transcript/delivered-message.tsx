@@ -5,7 +5,7 @@ import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
 import { heldReasonText } from "../delivery/send-now";
 import { MessageBubble } from "./bubbles";
-import type { MessageDelivery, QueuedMessage, TurnUserMessage } from "./model";
+import type { MessageDelivery, QueuedMessage, TurnUserMessage } from "./model/model";
 
 type Text = I18n["text"];
 

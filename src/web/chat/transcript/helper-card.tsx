@@ -8,7 +8,7 @@ import {
   HELPER_STATE_TONES,
   type HelperCardState,
   isLongHelperTask,
-} from "../tools/helper-texts";
+} from "../wording/helper-texts";
 import { detailsTrack } from "./disclosure";
 import { Chevron, StateMark } from "./step-card";
 

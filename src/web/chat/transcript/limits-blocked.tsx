@@ -1,6 +1,6 @@
 import type { I18n } from "../../i18n/use-i18n";
-import { kindTextValues, permissionBlockedKey } from "../tools/step-keys";
-import type { LimitRefusal } from "./model";
+import { kindTextValues, permissionBlockedKey } from "../wording/step-keys";
+import type { LimitRefusal } from "./model/model";
 import { PermissionPrompt } from "./permission/prompt";
 
 interface LimitsBlockedCardProps {

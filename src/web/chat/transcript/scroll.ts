@@ -1,5 +1,5 @@
 import { createContext, useContext, useEffect, useRef } from "react";
-import { prefersReducedMotion } from "../../ui/motion";
+import { prefersReducedMotion } from "../../device/motion";
 
 /** A transcript counts as read to its end when no more than this many pixels are left. */
 export const FOLLOW_DISTANCE = 80;

@@ -3,9 +3,9 @@ import type { I18n } from "../../i18n/use-i18n";
 import { useSettings } from "../../stores/records";
 import { BaseButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";
-import { AskPreviewBox } from "../tools/ask-text";
-import { kindFactValues, permissionDeniedKey } from "../tools/step-keys";
-import { type EndedAs, isLostBrowserTabGroup } from "../tools/step-runs";
+import { AskPreviewBox } from "../wording/ask-text";
+import { kindFactValues, permissionDeniedKey } from "../wording/step-keys";
+import { type EndedAs, isLostBrowserTabGroup } from "../wording/step-runs";
 import {
   INTERNAL_STEP_KEYS,
   isDeclined,
@@ -14,9 +14,9 @@ import {
   type StepState,
   stepDetailsText,
   toolStepState,
-} from "../tools/step-texts";
+} from "../wording/step-texts";
 import { Disclosure, detailsTrack, RawText } from "./disclosure";
-import type { FileRole, StepRecord } from "./model";
+import type { FileRole, StepRecord } from "./model/model";
 import { QuestionCard } from "./questions/card";
 import { type Density, STEP_DENSITIES, STEP_STATE_ICONS, type StateIcon } from "./step-look";
 import { stepNote, stepTitle, type TaskNames } from "./step-notes";

@@ -1,6 +1,6 @@
 import type { Settings } from "@mivo/shared/records/settings";
 import type { IconName } from "../../ui/icons";
-import type { StepState } from "../tools/step-texts";
+import type { StepState } from "../wording/step-texts";
 
 export interface StateIcon {
   readonly icon: IconName;

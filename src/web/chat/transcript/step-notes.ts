@@ -1,16 +1,16 @@
+import { featureOff } from "../../device/bridge";
 import type { I18n } from "../../i18n/use-i18n";
-import { featureOff } from "../../runtime/bridge";
-import { mcpActionLabel } from "../tools/ask-text";
 import { lowerFirst } from "../tools/facts";
-import { kindFactValues, stepKey } from "../tools/step-keys";
+import { mcpActionLabel } from "../wording/ask-text";
+import { kindFactValues, stepKey } from "../wording/step-keys";
 import {
   isDeclined,
   LIMIT_BLOCK_DETAILS,
   type PermissionOutcome,
   permissionStepKey,
   type StepState,
-} from "../tools/step-texts";
-import type { StepRecord } from "./model";
+} from "../wording/step-texts";
+import type { StepRecord } from "./model/model";
 
 type Text = I18n["text"];
 

@@ -1,6 +1,6 @@
 import { useLiveTextEntry } from "../../stores/live-text";
 import { MessageMarkdown } from "../markdown/text";
-import type { TextItem as TextItemRecord } from "./model";
+import type { TextItem as TextItemRecord } from "./model/model";
 
 /** What a coworker wrote. Only this is drawn again while more of it arrives. */
 export function TextItem({ item }: { readonly item: TextItemRecord }) {

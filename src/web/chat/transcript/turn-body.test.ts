@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { StepRecord, TranscriptItem } from "./model";
+import type { StepRecord, TranscriptItem } from "./model/model";
 import { stepNote } from "./step-notes";
 import { parseTeamMessageBody, teamMessageText } from "./team-message";
 import { splitTurn } from "./turn-body";

@@ -9,7 +9,7 @@ import type {
   TranscriptItem,
   TranscriptTurn,
   TurnUserMessage,
-} from "./model";
+} from "./model/model";
 
 /** What a chat's turns are drawn with, besides what their items need. It must stay the same object. */
 export interface ThreadContext {

@@ -9,11 +9,11 @@ import {
   useRef,
   useState,
 } from "react";
+import { useStableValue } from "../../hooks/stable-value";
 import { useLiveTextEntry } from "../../stores/live-text";
-import { useStableValue } from "../../ui/stable-value";
-import type { TextItem, TranscriptModel } from "./model";
+import type { TextItem, TranscriptModel } from "./model/model";
+import { followTurnKeys, grewAtFront, NO_TURN_KEYS } from "./model/turn-keys";
 import { type TranscriptScroll, TranscriptScrollContext, useTranscriptChange } from "./scroll";
-import { grewAtFront, useTurnKeyAliases } from "./turn-keys";
 
 /** The numbers of the events that are loaded, and whether older ones are on their way. */
 export interface HistoryRange {
@@ -227,4 +227,13 @@ export function LiveTextFollower({ model }: { readonly model: Pick<TranscriptMod
   const entry = useLiveTextEntry(item?.live?.sessionId ?? null);
   useTranscriptChange(entry && entry.messageId === item?.live?.messageId ? entry.text : null);
   return null;
+}
+
+/** `keys` must stay the same list while nothing in it changes. */
+function useTurnKeyAliases(keys: readonly string[], trailing: boolean): ReadonlyMap<string, string> {
+  const [memory, setMemory] = useState(NO_TURN_KEYS);
+  if (memory.keys === keys && memory.trailing === trailing) return memory.aliases;
+  const next = followTurnKeys(memory, keys, trailing);
+  setMemory(next);
+  return next.aliases;
 }

@@ -1,5 +1,5 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
-import { instructionText } from "./messages";
+import { instructionText } from "../../i18n/catalogs/instructions";
 
 // Parts of a session's instructions that are the same for every coworker. They are written in English; what the
 // person reads of them is in the person's language.

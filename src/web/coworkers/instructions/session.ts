@@ -1,5 +1,4 @@
 import type { Coworker } from "@mivo/shared/records/coworker";
-import type { MissingLimit, StartFailure } from "../../chat/delivery/start/planner";
 import { getTextLocale } from "../../i18n/store";
 import {
   collectLimitsText,
@@ -7,9 +6,11 @@ import {
   type LimitRow,
   limitReadFailure,
   limitsTextOrNone,
+  type MissingLimit,
 } from "../../limits/limits-text";
 import { readAgentFile } from "../../runtime/agent-files";
 import { getHardLimits, getTrainedTasks } from "../../stores/records";
+import type { StartFailure } from "../start-result";
 import { approvalLanguageInstructions, joinParagraphs } from "./fixed-blocks";
 import {
   interactionInstructions,

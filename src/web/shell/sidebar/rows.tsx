@@ -1,7 +1,7 @@
-import { useAccountIdentity } from "../../account/store";
 import { useI18n } from "../../i18n/use-i18n";
 import { personalNewHash, SETTINGS_HASH } from "../../router/hashes";
 import { navigate } from "../../router/router";
+import { useAccountIdentity } from "../../stores/account";
 import { Avatar } from "../../ui/avatar";
 import { IconButton } from "../../ui/button";
 import { NavLink } from "../../ui/nav-link";

@@ -1,14 +1,14 @@
 import { type KeyboardEvent, type Ref, useRef } from "react";
+import type { WindowPlatform } from "../../device/platform";
+import { useMacTitleInset } from "../../device/window-state";
 import { useI18n } from "../../i18n/use-i18n";
-import { useStartupTraceEnd } from "../../report/traces";
 import { COWORKERS_HASH, isSettingsRoute } from "../../router/hashes";
 import { type CurrentRoute, navigate } from "../../router/router";
+import { useStartupTraceEnd } from "../../telemetry/traces";
 import { BaseButton, Button, IconButton } from "../../ui/button";
 import { trapTabKey } from "../../ui/focus";
 import { useKeptFocus } from "../../ui/kept-focus";
 import { MascotMark } from "../../ui/mascot/pictures";
-import type { WindowPlatform } from "../../ui/platform";
-import { useMacTitleInset } from "../../window/state";
 import { UpdateBanner } from "../updates";
 import type { SidebarModel } from "./destinations";
 import { AccountRow, CoworkerList } from "./rows";

@@ -1,15 +1,9 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/call";
+import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { agentContextReaders } from "../../../coworkers/instructions/session";
+import { isLaunchFolderMissing, type StartFailure, type StartResult } from "../../../coworkers/start-result";
 import { sendToChat } from "../senders";
 import { createFolderChatStartPlanner } from "./folder";
-import {
-  type ChatStartPlanner,
-  isLaunchFolderMissing,
-  type Row,
-  type StartFailure,
-  type StartRequest,
-  type StartResult,
-} from "./planner";
+import type { ChatStartPlanner, Row, StartRequest } from "./planner";
 import { type ChatFolder, ChatFolderSchema, checkReservedChat } from "./reserved-chat";
 
 interface Reservation {

@@ -1,10 +1,10 @@
 import type { UploadedReference } from "@mivo/shared/records/attachment";
 import type { RecordValue } from "@mivo/shared/records/validate";
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import type { ModelOptions } from "@mivo/shared/runtime/model-options";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
+import type { StartResult } from "../../../coworkers/start-result";
+import type { DraftSubmission, SendOptions } from "../../../stores/send-options";
 import type { SendResult } from "../outcome";
-import type { DraftSubmission, SendOptions } from "../send-options";
 
 export interface Row<T extends "chats" | "coworkers" | "projects" | "threads"> {
   readonly id: string;
@@ -38,46 +38,6 @@ export interface StartRequest extends ModelOptions {
   /** Gives the message a new key, for a chat whose prepared folder is gone; null when that could not be saved. */
   readonly replaceMissingFolder?: () => Promise<string | null>;
 }
-
-/** A limit that applies, but whose text cannot be read. */
-export interface MissingLimit {
-  readonly limit: string;
-  readonly owner: string;
-  readonly reported?: boolean;
-}
-
-/** Why no chat has started. */
-export type StartFailure = { readonly ok: false } & (
-  | { readonly kind: "data" | "draft"; readonly beforeStart?: true }
-  | { readonly kind: "runtime"; readonly error: RuntimeErrorData }
-  | {
-      readonly kind: "folder";
-      readonly error: "unavailable" | "unreadable" | "invalid";
-      readonly reason?: string;
-      readonly reported?: boolean;
-    }
-  | { readonly kind: "files"; readonly missing?: MissingLimit; readonly reported?: boolean }
-) & {
-    /** The coworker's skills could not be read. */
-    readonly skillReadError?: RuntimeErrorData;
-    readonly skillReadRuntimeVersion?: string;
-  };
-
-export interface StartedChat {
-  readonly ok: true;
-  readonly sessionId: string;
-  readonly threadId?: string;
-  /** The session was there already: an earlier try had started it. */
-  readonly reused?: true;
-}
-export type StartResult = StartedChat | StartFailure;
-
-/** The folder made for a personal chat is gone. */
-export const isLaunchFolderMissing = (result: StartResult): boolean =>
-  !result.ok &&
-  result.kind === "folder" &&
-  result.skillReadError?.code === "path_not_found" &&
-  result.skillReadError.details?.reason === "launch_cwd";
 
 /** Starts one chat: once that has worked, every further run gives the same session. */
 export interface ChatStartPlanner {

@@ -1,8 +1,9 @@
-import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/call";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import { StatusOutputSchema } from "@mivo/shared/runtime/status";
+import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { StatusOutputSchema } from "@mivo/shared/runtime/protocol/status";
 import { z } from "zod";
-import type { Row, StartResult } from "./planner";
+import type { StartResult } from "../../../coworkers/start-result";
+import type { Row } from "./planner";
 
 /** `prepare_chat`: the chat that is about to start, and the folder made for it. */
 export const ChatFolderSchema = z.object({ chat_id: z.string(), folder: z.string() });

@@ -1,4 +1,4 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionOwner } from "../../../coworkers/folders";
 import { getHardLimits } from "../../../stores/records";
 import { browserOption, modeAfterAppsReady, startPaths } from "../session-options";

@@ -1,12 +1,12 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
-import type { SessionMode } from "@mivo/shared/runtime/enums";
-import { launchFailure, type RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import type { ToolArguments } from "@mivo/shared/runtime/history-provenance";
-import { SessionIdSchema } from "@mivo/shared/runtime/ids";
-import { SpawnOutputSchema } from "@mivo/shared/runtime/tools";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { ToolArguments } from "@mivo/shared/runtime/calling/history-provenance";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import { launchFailure, type RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
+import { SpawnOutputSchema } from "@mivo/shared/runtime/protocol/tools";
+import type { StartResult } from "../../../coworkers/start-result";
 import { spawnWithSkills } from "../../../runtime/spawn-with-skills";
 import { startWithModeRecovery } from "../recovery";
-import type { StartResult } from "./planner";
 
 /** The session that an earlier try has started under the same key. */
 export function reusedSpawnSession({ code, details }: RuntimeErrorData): string | null {

@@ -1,7 +1,8 @@
-import type { RuntimeCaller } from "@mivo/shared/runtime/call";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { reportFailedResult } from "../../../coworkers/start-failures";
+import type { StartedChat, StartResult } from "../../../coworkers/start-result";
 import { sendToChat } from "../senders";
-import type { ChatStartPlanner, StartedChat, StartRequest, StartResult } from "./planner";
+import type { ChatStartPlanner, StartRequest } from "./planner";
 
 /** A planner that starts its session at most once, however often and for whatever message it is run. */
 export function startOnce(

@@ -1,4 +1,4 @@
-import { type RuntimeCaller, untilAborted } from "@mivo/shared/runtime/call";
+import { type RuntimeCaller, untilAborted } from "@mivo/shared/runtime/calling/call";
 import { resumeChat } from "../resume";
 import { cancelSession } from "../stop";
 import { resumeFirstDelivery } from "./first-delivery";

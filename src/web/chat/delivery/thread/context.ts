@@ -1,9 +1,9 @@
-import { THREAD_CONTEXT_END, THREAD_CONTEXT_START } from "@mivo/shared/runtime/message-markers";
+import { THREAD_CONTEXT_END, THREAD_CONTEXT_START } from "@mivo/shared/runtime/protocol/message-markers";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import { findChat, getThreads } from "../../../stores/records";
+import type { ThreadContext } from "../../../stores/send-options";
 import { getSessionEvents } from "../../../stores/session-events";
-import { countDones } from "../../transcript/events";
-import type { ThreadContext } from "../send-options";
+import { countDones } from "../../../stores/turn-ends";
 
 // The lead of a thread is told with its next message what was said to the others.
 

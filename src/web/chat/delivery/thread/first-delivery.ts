@@ -1,9 +1,9 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { toRuntimeError } from "@mivo/shared/runtime/call-failure";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/errors";
-import { messageBody } from "@mivo/shared/runtime/message-markers";
-import { FOLDER_LIMITS_NEED_UPDATE } from "../../../engines/folder-limits";
+import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
+import { FOLDER_LIMITS_NEED_UPDATE } from "../../../engines/apps/folder-limits";
 import { saveRecord } from "../../../stores/record-write";
 import { findChat, subscribeChats } from "../../../stores/records";
 import { chatCommandFailed, type SendResult } from "../outcome";

@@ -1,6 +1,6 @@
 import type { I18n } from "../../../i18n/use-i18n";
 import { ShieldNote } from "../../../ui/shield-note";
-import { AskPreviewBox, askText } from "../../tools/ask-text";
+import { AskPreviewBox, askText } from "../../wording/ask-text";
 import {
   deniedPermissionSummary,
   FolderConfirmationBody,
@@ -8,14 +8,14 @@ import {
   joinLines,
   PermissionInsteadNote,
   PermissionLimitNote,
-} from "../../tools/permission-texts";
+} from "../../wording/permission-texts";
 import {
   kindFactValues,
   kindTextValues,
   permissionApprovedKey,
   permissionAskKey,
-} from "../../tools/step-keys";
-import type { PermissionRecord } from "../model";
+} from "../../wording/step-keys";
+import type { PermissionRecord } from "../model/model";
 import { QuestionCard } from "../questions/card";
 import { AskDetails, type Details, type InsteadAction, PermissionPrompt } from "./prompt";
 

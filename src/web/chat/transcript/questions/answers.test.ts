@@ -1,4 +1,4 @@
-import type { Question } from "@mivo/shared/runtime/questions";
+import type { Question } from "@mivo/shared/runtime/protocol/questions";
 import { expect, it } from "vitest";
 import { chooseOption, draftAnswers, EMPTY_DRAFT, toggleOther, typeAnswer, withoutSecrets } from "./answers";
 

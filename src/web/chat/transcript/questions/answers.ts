@@ -1,4 +1,4 @@
-import type { Question, QuestionAnswers } from "@mivo/shared/runtime/questions";
+import type { Question, QuestionAnswers } from "@mivo/shared/runtime/protocol/questions";
 
 /** What the person has chosen and typed so far, by question. */
 export interface QuestionDraft {

@@ -1,6 +1,6 @@
 import type { I18n } from "../../../i18n/use-i18n";
-import { askUserQuestionAnswers, type EngineQuestion } from "../engine-questions";
-import type { NativeQuestion } from "../model";
+import { askUserQuestionAnswers, type EngineQuestion } from "../model/engine-questions";
+import type { NativeQuestion } from "../model/model";
 import { QuestionFlow } from "./flow";
 import { GivenAnswer, QuestionHeading } from "./parts";
 

@@ -1,19 +1,23 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { type Question, type QuestionAnswers, validQuestionAnswers } from "@mivo/shared/runtime/questions";
+import {
+  type Question,
+  type QuestionAnswers,
+  validQuestionAnswers,
+} from "@mivo/shared/runtime/protocol/questions";
 import { useEffect, useRef, useState } from "react";
 import type { I18n } from "../../../i18n/use-i18n";
 import { Button } from "../../../ui/button";
 import { focusElement } from "../../../ui/focus";
 import { dismissToast, showErrorToast } from "../../../ui/toasts";
+import { sendQuestionReply } from "../../delivery/question-reply";
 import {
   answerSummary,
   focusQuestionField,
   isValidSingleAnswer,
   ownValue,
   questionErrorKey,
-  sendQuestionReply,
-} from "../../tools/questions";
-import type { NativeQuestion } from "../model";
+} from "../../wording/questions";
+import type { NativeQuestion } from "../model/model";
 import * as drafts from "./answers";
 import { QuestionOptions } from "./options";
 import { GivenAnswer, QuestionHeading } from "./parts";

@@ -1,10 +1,10 @@
-import type { Question } from "@mivo/shared/runtime/questions";
+import type { Question } from "@mivo/shared/runtime/protocol/questions";
 import type { I18n } from "../../../i18n/use-i18n";
 import { BaseButton } from "../../../ui/button";
 import { Checkbox, optionClass } from "../../../ui/choice";
 import { Field } from "../../../ui/field";
-import { browserChoiceLabel, questionValidationKey, withComputerLabel } from "../../tools/questions";
-import type { BrowserChoices } from "../model";
+import { browserChoiceLabel, questionValidationKey, withComputerLabel } from "../../wording/questions";
+import type { BrowserChoices } from "../model/model";
 
 type Text = I18n["text"];
 

@@ -1,9 +1,9 @@
 import { NATIVE_MESSAGES } from "@mivo/shared/i18n/messages/native";
 import { SIGN_IN_PAGE_MESSAGES } from "@mivo/shared/i18n/messages/sign-in-page";
-import { INSTRUCTION_MESSAGES } from "../../../coworkers/instructions/messages";
-import { NOTIFICATION_MESSAGES } from "../../../needs-you/notification-rules";
-import { SCHEDULE_MESSAGES } from "../../../tasks/describe-schedule";
+import { INSTRUCTION_MESSAGES } from "../instructions";
 import { joinTables } from "../join";
+import { NOTIFICATION_MESSAGES } from "../notifications";
+import { SCHEDULE_MESSAGES } from "../schedule";
 import { EN_ACTIVITY } from "./activity";
 import { EN_BRAINSTORM } from "./brainstorm";
 import { EN_CALL } from "./call";

@@ -1,0 +1,93 @@
+import { ProtocolError, SdkError, SdkErrorCode, SdkHttpError } from "@modelcontextprotocol/client";
+import { expect, it } from "vitest";
+import { MivoUpdatedError } from "../protocol/errors";
+import {
+  attachmentFailureOf,
+  classifyCallFailure,
+  isAbsentAnswer,
+  isOfflineError,
+  isTransportFailure,
+  runtimeErrorFromResult,
+  toRuntimeError,
+} from "./call-failure";
+
+const http = (status: number) =>
+  new SdkHttpError(SdkErrorCode.ClientHttpNotImplemented, "Error", { status, statusText: "" });
+const busy = { code: "session_busy", message: "Busy" };
+const NO_ANSWER = "runtime_unreachable: The Runtime did not answer";
+const systemError = (code: string) => Object.assign(new Error(code), { code });
+const looped = new Error("a");
+looped.cause = new Error("b", { cause: looped });
+
+it.each<
+  [failure: unknown, error: string, kind: string | undefined, isOffline: boolean, isTransport: boolean]
+>([
+  [http(403), "runtime_unreachable: The Runtime rejected the client token", "protocol", false, false],
+  [http(500), NO_ANSWER, "protocol", false, false],
+  [new ProtocolError(-32037, "Busy", busy), "session_busy: Busy", "runtime", false, false],
+  [new ProtocolError(-32601, "No method"), "internal_error: No method", "protocol", false, false],
+  [
+    new SdkError(SdkErrorCode.RequestTimeout, "Late"),
+    "internal_error: The Runtime request failed",
+    "timeout",
+    false,
+    true,
+  ],
+  [new SdkError(SdkErrorCode.ConnectionClosed, "Closed"), NO_ANSWER, "transport", true, true],
+  [new DOMException("Late", "TimeoutError"), NO_ANSWER, "timeout", false, true],
+  [new DOMException("Stopped", "AbortError"), NO_ANSWER, undefined, false, false],
+  [new TypeError("Failed to fetch"), NO_ANSWER, undefined, true, true],
+  [new TypeError("fetch failed", { cause: systemError("ECONNREFUSED") }), NO_ANSWER, undefined, true, true],
+  [new TypeError("fetch failed", { cause: systemError("ENOMEM") }), NO_ANSWER, undefined, false, false],
+  [new MivoUpdatedError(), "runtime_unreachable: Mivo was updated", undefined, false, false],
+  [looped, "internal_error: The Runtime request failed", undefined, false, false],
+  ["odd", "internal_error: The Runtime request failed", undefined, false, false],
+])("%o means %s", (failure, error, kind, isOffline, isTransport) => {
+  const { code, message } = toRuntimeError(failure);
+  expect(`${code}: ${message}`).toBe(error);
+  expect(classifyCallFailure(failure, false, {}, true).failure?.kind).toBe(kind);
+  expect([isOfflineError(failure), isTransportFailure(failure)]).toEqual([isOffline, isTransport]);
+});
+
+it("reports the Runtime's message without what the call sent", () => {
+  const refusal = { code: "invalid_params", message: "No model opus-secret in /home/mia/plans" };
+  const failure = new ProtocolError(-32602, refusal.message, refusal);
+  expect(classifyCallFailure(failure, false, { prompt: "opus-secret" }, true).message).toBe(
+    "No model <value> in ",
+  );
+});
+
+it("finds a refusal wherever a result carries it", () => {
+  const text = (value: unknown) => ({ type: "text", text: JSON.stringify(value) });
+  const content = [{ type: "text", text: "Sorry" }, text(busy), text({ ...busy, code: "forbidden" })];
+  const results = [
+    { structuredContent: busy },
+    { structuredContent: { error: { data: busy } } },
+    { content },
+  ];
+  for (const result of results) expect(runtimeErrorFromResult(result)).toEqual(busy);
+  expect(runtimeErrorFromResult({ structuredContent: {}, content: [] })).toBeUndefined();
+});
+
+it("says why an attachment could not be copied, only where the refusal is about that", () => {
+  const refused = (details: object) =>
+    new ProtocolError(-32602, "No", { code: "invalid_params", message: "No", details });
+  const copy = { operation: "open_source", errno: "EACCES" };
+  const unsafe = { reason: "attachment_source_unsafe", cause_code: "unreadable", ...copy };
+  expect(attachmentFailureOf(refused(unsafe))).toEqual({ causeCode: "unreadable", attachmentCopy: copy });
+  expect(attachmentFailureOf(refused({ ...unsafe, cause_code: "not_regular" }))).toEqual({
+    causeCode: "not_regular",
+  });
+  expect(attachmentFailureOf(refused({ ...unsafe, reason: "cwd_missing" }))).toBeUndefined();
+});
+
+it.each([
+  ["chat_read", "path_not_found", false],
+  ["chat_read", "session_not_found", true],
+  ["status", "session_not_found", true],
+  ["events", "session_not_found", false],
+  ["shared_coworkers", "forbidden", true],
+  ["spawn", "forbidden", false],
+] as const)("%s refused with %s means that there is none: %s", (tool, code, isAbsent) => {
+  expect(isAbsentAnswer(tool, { session_id: "s", seq: 1 }, code)).toBe(isAbsent);
+});

@@ -1,0 +1,276 @@
+import { ProtocolError, SdkError, SdkErrorCode } from "@modelcontextprotocol/client";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { z } from "zod";
+import { activityBreadcrumbs, forgetActivity } from "../../report/activity";
+import { type HandledContext, installHandledReporter } from "../../report/handled";
+import {
+  callRuntimeTool,
+  DELIVERY_UNCONFIRMED,
+  type RuntimeCaller,
+  type RuntimeCallOptions,
+  type RuntimeCallPolicy,
+  type ToolResult,
+} from "./call";
+import { installRuntimePort } from "./port";
+import { currentPowerEpoch, installPowerPage, pagePowerEpoch } from "./power-epoch";
+import { addRelayWait, clearRelayWaits, relayWaits } from "./relay-wait";
+
+const ReplySchema = z.object({ value: z.int() });
+const REPLY: ToolResult = { structuredContent: { value: 1 } };
+const NO_ANSWER = { code: "runtime_unreachable", message: "The Runtime did not answer" };
+
+const timeout = () => new SdkError(SdkErrorCode.RequestTimeout, "Request timed out", { timeout: 60_000 });
+const closed = () => new SdkError(SdkErrorCode.ConnectionClosed, "Connection closed");
+const unfetched = () => new TypeError("Failed to fetch");
+const refused = (code: string) =>
+  new ProtocolError(-32603, "No", { code, message: "No", details: { reason: "x" } });
+const rateLimited = (retryAfterMs?: number): ToolResult => ({
+  isError: true,
+  structuredContent: { error: { data: { code: "relay_rate_limited", message: "Slow down" } } },
+  _meta: { retryAfterMs },
+});
+
+type Outcome = ToolResult | (() => unknown);
+
+/** A connection that answers as told, and its calls in the order in which they came. */
+function connection(name: string, outcomes: Outcome[], sent: string[], more: Partial<RuntimeCaller> = {}) {
+  const state = { epoch: 0, is: "connected" as "connected" | "reconnecting" | "closed" };
+  const caller: RuntimeCaller = {
+    async callTool(request) {
+      sent.push(`${name} ${request.name}`);
+      const outcome = outcomes.shift() ?? REPLY;
+      if (typeof outcome !== "function") return outcome;
+      throw outcome();
+    },
+    connectionEpoch: () => state.epoch,
+    connectionState: () => state.is,
+    ...more,
+  };
+  return { caller, state };
+}
+
+let sleep: () => void = () => {};
+let sent: string[] = [];
+let reports: HandledContext[] = [];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  sent = [];
+  reports = [];
+  forgetActivity(activityBreadcrumbs());
+  installHandledReporter((_error, context) => reports.push(context));
+  const bridge = {
+    onPowerEvent(listener: (event: unknown) => void) {
+      sleep = () => listener("resume");
+      return () => {};
+    },
+  };
+  installPowerPage({ bridge: () => bridge, isHidden: () => false, onVisibilityChange: () => () => {} });
+  pagePowerEpoch();
+});
+afterEach(() => {
+  currentPowerEpoch(null);
+  installHandledReporter(() => {});
+  installRuntimePort({});
+  vi.useRealTimers();
+});
+
+const call = (
+  caller: RuntimeCaller,
+  tool: string,
+  options?: RuntimeCallOptions,
+  policy?: RuntimeCallPolicy,
+  args: Record<string, unknown> = {},
+) => callRuntimeTool(caller, tool, args, ReplySchema, options, policy);
+
+const codes = () => activityBreadcrumbs().map(({ data }) => ("code" in data ? data.code : undefined));
+
+describe("a call that failed", () => {
+  // What happens to the connection and the computer while the first dispatch is out.
+  type Fate = "alive" | "lost" | "closed" | "slept" | "aborted";
+  type Road = "same" | "wake" | "reopen" | "none";
+
+  it.each<[tool: string, failure: () => unknown, fate: Fate, sentAgainOver: Road, code: string]>([
+    ["records_get", unfetched, "alive", "same", "ok"],
+    ["records_get", unfetched, "slept", "none", "runtime_unreachable"],
+    ["records_get", unfetched, "aborted", "none", "runtime_unreachable"],
+    ["records_list", unfetched, "alive", "none", "runtime_unreachable"],
+    ["events", timeout, "alive", "wake", "ok"],
+    ["events", timeout, "lost", "reopen", "ok"],
+    ["events", timeout, "slept", "none", "runtime_unreachable"],
+    ["events", timeout, "aborted", "none", "internal_error"],
+    ["events", closed, "closed", "none", "runtime_unreachable"],
+    ["records_get", closed, "closed", "reopen", "ok"],
+    ["records_get", closed, "lost", "reopen", "ok"],
+    ["records_get", closed, "alive", "none", "runtime_unreachable"],
+    ["records_put", closed, "lost", "none", "runtime_unreachable"],
+    ["records_put", timeout, "lost", "none", "runtime_unreachable"],
+    ["sync", timeout, "alive", "none", "internal_error"],
+    ["send", timeout, "alive", "none", "internal_error"],
+    ["send", timeout, "slept", "none", "runtime_unreachable"],
+    ["status", () => refused("session_not_found"), "alive", "none", "session_not_found"],
+    ["status", () => refused("session_not_found"), "slept", "none", "session_not_found"],
+  ])("%s, %o, connection %s: sent again over %s, then %s", async (tool, failure, fate, road, code) => {
+    const abort = new AbortController();
+    const { caller: next } = connection("next", [], sent);
+    const { caller, state } = connection(
+      "first",
+      [
+        () => {
+          if (fate === "lost") state.epoch += 1;
+          if (fate === "closed") state.is = "closed";
+          if (fate === "slept") sleep();
+          if (fate === "aborted") abort.abort();
+          return failure();
+        },
+      ],
+      sent,
+      {
+        reconnect: async () => next,
+        recoverAfterWake: (isConnected) => (isConnected ? Promise.resolve(next) : null),
+      },
+    );
+    const result = await call(caller, tool, { signal: abort.signal, retryLocalRecordFetch: true });
+
+    const again = { same: `first ${tool}`, wake: `next ${tool}`, reopen: `next ${tool}`, none: undefined };
+    expect(sent).toEqual([`first ${tool}`, again[road]].filter((line) => line !== undefined));
+    expect(result.ok ? "ok" : result.error.code).toBe(code);
+    expect(codes()).toEqual([code]);
+    // A connection that was silently dead is worth knowing of, even where the call got through.
+    const isReported = road === "wake" || !result.ok;
+    expect(reports.length > 0).toBe(isReported);
+  });
+
+  it("is sent a second time at most, whatever fails then", async () => {
+    const { caller: next } = connection("next", [closed], sent);
+    const { caller, state } = connection("first", [unfetched, closed, closed], sent, {
+      reconnect: async () => next,
+    });
+    state.is = "closed";
+    const again = { retryLocalRecordFetch: true };
+    expect(await call(caller, "records_get", again)).toMatchObject({ ok: false });
+    expect(await call(caller, "records_get", again)).toMatchObject({ ok: false });
+    expect(sent).toEqual(["first", "first", "first", "next"].map((name) => `${name} records_get`));
+  });
+
+  it("gives up with its own failure when the next connection fails or the person does not wait", async () => {
+    const abort = new AbortController();
+    const { caller, state } = connection("first", [timeout, timeout], sent);
+    state.is = "reconnecting";
+    const broken = { ...caller, reconnect: () => Promise.reject(new Error("no daemon")) };
+    expect(await call(broken, "events")).toMatchObject({ ok: false, error: NO_ANSWER });
+
+    const waiting = call({ ...caller, reconnect: () => new Promise(() => {}) }, "events", {
+      signal: abort.signal,
+    });
+    await vi.advanceTimersByTimeAsync(10);
+    abort.abort();
+    expect(await waiting).toMatchObject({ ok: false, error: NO_ANSWER });
+    expect(sent).toHaveLength(2);
+  });
+});
+
+describe("a message with a key", () => {
+  const keyed = { keyedMessage: true };
+
+  it("is unconfirmed after a time-out, and certainly refused only by the Runtime itself", async () => {
+    const outcomes: Outcome[] = [
+      timeout,
+      () => refused("session_busy"),
+      () => refused("delivery_uncertain"),
+      { isError: true },
+    ];
+    const { caller } = connection("c", outcomes, sent);
+    expect(await call(caller, "send", {}, keyed)).toMatchObject({ error: DELIVERY_UNCONFIRMED });
+    expect(await call(caller, "send", {}, keyed)).toMatchObject({ definitiveRefusal: true });
+    for (const _ of [1, 2])
+      expect(await call(caller, "send", {}, keyed)).not.toHaveProperty("definitiveRefusal");
+  });
+
+  it("says when nothing was sent, and does not say so when something may have arrived", async () => {
+    const { caller: next } = connection("next", [], sent);
+    const { caller, state } = connection("first", [timeout], sent, { reconnect: async () => next });
+    expect(await call(caller, "send", {}, { ...keyed, canDispatch: () => false })).toEqual({
+      ok: false,
+      error: { code: "internal_error", message: "The Runtime returned an unexpected result" },
+      dispatchSkipped: true,
+    });
+    state.is = "reconnecting";
+    const once = vi.fn().mockReturnValueOnce(true).mockReturnValue(false);
+    expect(await call(caller, "events", {}, { ...keyed, canDispatch: once })).toEqual({
+      ok: false,
+      error: DELIVERY_UNCONFIRMED,
+    });
+    expect(codes()).toEqual([]);
+  });
+});
+
+describe("the relay's limit", () => {
+  it("is waited out twice, for as long as the relay asks", async () => {
+    const { caller } = connection("c", [rateLimited(), rateLimited(90_000), rateLimited(5000)], sent);
+    const result = call(caller, "status");
+    await vi.advanceTimersByTimeAsync(999);
+    expect(sent).toHaveLength(1);
+    expect(relayWaits.getSnapshot()).toHaveLength(1);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(sent).toHaveLength(2);
+    await vi.advanceTimersByTimeAsync(59_999);
+    expect(sent).toHaveLength(2);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(await result).toMatchObject({ error: { code: "relay_rate_limited" }, retryAfterMs: 5000 });
+    expect(relayWaits.getSnapshot()).toEqual([]);
+  });
+
+  it("is left to whoever refreshes first, and no longer waited for once the call is cancelled", async () => {
+    const abort = new AbortController();
+    const { caller } = connection("c", [rateLimited(7), rateLimited()], sent);
+    const refreshing = await call(caller, "records_put", {}, { refreshBeforeRelayRetry: true });
+    expect(refreshing).toMatchObject({ retryAfterMs: 7 });
+    const waiting = call(caller, "status", { signal: abort.signal });
+    await vi.advanceTimersByTimeAsync(10);
+    abort.abort();
+    expect(await waiting).toMatchObject({ error: NO_ANSWER });
+    expect(relayWaits.getSnapshot()).toEqual([]);
+    expect(reports.at(-1)).toMatchObject({ expected: "cancel" });
+  });
+
+  it("is forgotten with its connection, while later waits stay", () => {
+    const endEarlierWait = addRelayWait(1000);
+    clearRelayWaits();
+    const endWait = addRelayWait(2000);
+    endEarlierWait();
+    expect(relayWaits.getSnapshot()).toEqual([2000]);
+    endWait();
+    expect(relayWaits.getSnapshot()).toEqual([]);
+  });
+});
+
+it("names the fields of a reply that does not fit, and leaves the report to whoever asks for it", async () => {
+  const { caller } = connection("c", [{ structuredContent: {} }], sent);
+  const result = await call(caller, "status", {}, { deferRefusalReport: () => true });
+  expect(result).toMatchObject({ diagnostic: "status: internal_error; schema paths: value" });
+  expect(reports).toEqual([]);
+  if (!result.ok) result.report?.();
+  expect(reports).toMatchObject([{ site: "runtime.status", failure: { kind: "schema" } }]);
+});
+
+it("sends nothing while the page shows its saved copy", async () => {
+  installRuntimePort({ isReadOnly: () => true });
+  const { caller } = connection("c", [], sent);
+  const error = { code: "runtime_unreachable", message: "The Runtime is unreachable" };
+  expect(await call(caller, "status")).toEqual({ ok: false, error });
+  expect([sent, codes(), reports]).toEqual([[], [], []]);
+});
+
+it.each<[tool: string, code: string, policy: RuntimeCallPolicy, args: Record<string, unknown>]>([
+  ["resume", "invalid_state", {}, { warm: true }],
+  ["continuation_history", "invalid_state", { continuationHistoryRestart: true }, {}],
+  ["records_put", "record_version_conflict", { recordConflict: true }, {}],
+  ["state_put", "state_version_conflict", { stateVersionConflict: true }, {}],
+])("leaves a refused %s (%s) to whoever deals with it", async (tool, code, policy, args) => {
+  const { caller } = connection("c", [() => refused(code), () => refused(code)], sent);
+  expect(await call(caller, tool, {}, policy, args)).toMatchObject({ ok: false, error: { code } });
+  expect(reports).toEqual([]);
+  await call(caller, tool);
+  expect(reports).toHaveLength(1);
+});

@@ -1,0 +1,83 @@
+import { z } from "zod";
+import { ConnectorChatSetup } from "../../connectors/setup";
+import { ContinuationRequestIdSchema } from "./continuation-start";
+import { SessionModeSchema, SessionStateSchema } from "./enums";
+import { ContinuationProgressSchema, DeliveryStateSchema, PermissionRequestPayloadSchema } from "./events";
+import { HeldSendShape } from "./held-send";
+import { GroupIdSchema, SessionIdSchema } from "./ids";
+import { ModelOptionsSchema } from "./model-options";
+import { QuestionPayloadSchema } from "./questions";
+import {
+  ConnectorReportSchema,
+  IsolationSchema,
+  RoutingSchema,
+  SessionUsageSchema,
+  SteeringSchema,
+} from "./tools";
+
+/** Milliseconds since the epoch. */
+const TimeSchema = z.int().min(0);
+const CountSchema = z.int().min(0);
+
+/** A message accepted but not yet taken by the AI app. */
+export const PendingSendSchema = z.strictObject({
+  /** The idempotency key with which the message was sent. */
+  key: z.uuid(),
+  ...HeldSendShape,
+  state: DeliveryStateSchema,
+  accepted_at: TimeSchema,
+});
+export type PendingSend = z.infer<typeof PendingSendSchema>;
+
+/** Where a session stands now. */
+export const StatusOutputSchema = z.object({
+  /** The error of the AI app that a retry now under way answers. */
+  engine_retry_seq: z.int().min(1).optional(),
+  /** The session is held for a continuation. */
+  details: z
+    .object({ reason: z.literal("continuation_reserved"), session_id: z.string(), request_id: z.string() })
+    .optional(),
+  session_id: SessionIdSchema,
+  state: SessionStateSchema,
+  failure: z.object({ reason: z.string().nullable(), retryable: z.boolean() }).optional(),
+  harness: z.string(),
+  mode: SessionModeSchema,
+  /** The computer it runs on. */
+  host: z.string().optional(),
+  model: z.string().nullable(),
+  ...ModelOptionsSchema.shape,
+  model_change: ModelOptionsSchema.extend({
+    model: z.string(),
+    state: z.enum(["pending", "refused"]),
+  }).nullish(),
+  cwd: z.string(),
+  isolation: IsolationSchema,
+  group_id: GroupIdSchema,
+  /** The session that started this one as a helper. */
+  parent_session_id: SessionIdSchema.nullable(),
+  depth: CountSchema,
+  started_at: TimeSchema,
+  last_event_at: TimeSchema.nullable(),
+  turns: CountSchema,
+  pending_permission: PermissionRequestPayloadSchema.nullable(),
+  pending_question: QuestionPayloadSchema.nullish(),
+  steering: SteeringSchema.optional(),
+  connector_setup: ConnectorChatSetup.optional(),
+  /** The name of a connector that is being connected. */
+  connector_connecting: z.string().min(1).max(120).optional(),
+  pending: z.array(PendingSendSchema).max(16).optional(),
+  continuation: ContinuationProgressSchema.nullish(),
+  auto_continue: z.literal(true).optional(),
+  continued_from: z
+    .strictObject({ session_id: SessionIdSchema, request_id: ContinuationRequestIdSchema })
+    .nullish(),
+  browser: z.boolean().optional(),
+  routing: RoutingSchema.optional(),
+  usage: SessionUsageSchema.optional(),
+  /** A report that this version does not understand costs the report, not the status. */
+  connector_report: ConnectorReportSchema.optional().catch(undefined),
+});
+export type SessionStatus = z.infer<typeof StatusOutputSchema>;
+
+/** `list_session_statuses` */
+export const SessionStatusesOutputSchema = z.object({ sessions: z.array(StatusOutputSchema) });

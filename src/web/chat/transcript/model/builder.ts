@@ -1,0 +1,102 @@
+import { countDones } from "../../../stores/turn-ends";
+import type {
+  EngineSwitch,
+  QueuedMessage,
+  TranscriptInput,
+  TranscriptModel,
+  TranscriptSegment,
+  TranscriptTurn,
+} from "./model";
+import { keepEqual, keepList } from "./remember";
+import { createSessionBuilder, type SessionBuilder } from "./session-turns";
+import type { SessionReading } from "./turns";
+
+export type TranscriptBuilder = (input: TranscriptInput) => TranscriptModel;
+
+/**
+ * Builds a chat's transcript again and again. Only the turns about which something is new are read, and what did
+ * not change stays the same object.
+ */
+export function createTranscriptBuilder(): TranscriptBuilder {
+  let sessions = new Map<string, SessionBuilder>();
+  let last: TranscriptModel | undefined;
+
+  function buildSegments(input: TranscriptInput, segments: readonly TranscriptSegment[]): TranscriptModel {
+    const builders = segments.map(
+      ({ sessionId }) => sessions.get(sessionId) ?? createSessionBuilder(sessionId),
+    );
+    sessions = new Map(
+      segments.map(({ sessionId }, index) => [sessionId, builders[index] as SessionBuilder]),
+    );
+    const readings = segments.map(({ events }, index) => (builders[index] as SessionBuilder).read(events));
+    const lastIndex = segments.length - 1;
+    const segmentOf = (key: string | undefined) => {
+      const owner = key === undefined ? -1 : readings.findLastIndex(({ messages }) => messages.has(key));
+      return owner === -1 ? lastIndex : owner;
+    };
+    const withAttachments = readings.findLastIndex(({ lastAttachmentSeq }) => lastAttachmentSeq > 0);
+
+    const turns: TranscriptTurn[] = [];
+    const queued: QueuedMessage[] = [];
+    const switches: { readonly beforeTurn: number; readonly switch: EngineSwitch }[] = [];
+    let endsBefore = 0;
+    for (const [index, segment] of segments.entries()) {
+      const ends = endsBefore;
+      const outgoing = input.outgoing
+        .filter(({ options }) => segmentOf(options?.key) === index)
+        .map((entry) => ({
+          ...entry,
+          afterDones: Math.max(entry.afterDones - ends, 0),
+          sentDones: Math.max(entry.sentDones - ends, 0),
+        }));
+      const own = (builders[index] as SessionBuilder).build(
+        {
+          ...(index === 0 ? input : withoutFirstMessage(input)),
+          ...(index < lastIndex && {
+            pending: [],
+            streamed: null,
+            openRequestId: null,
+            pendingQuestion: null,
+          }),
+          sessionId: segment.sessionId,
+          harness: segment.harness,
+          events: segment.events,
+          outgoing,
+        },
+        readings[index] as SessionReading,
+        index < withAttachments,
+      );
+      if (segment.switch) switches.push({ beforeTurn: turns.length, switch: segment.switch });
+      for (const turn of own.turns) turns.push(turn);
+      queued.push(...own.queued);
+      endsBefore += countDones(segment.events);
+    }
+    return {
+      turns: keepList(last?.turns, turns),
+      queued: keepEqual(last?.queued, queued),
+      switches: keepEqual(last?.switches, switches),
+    };
+  }
+
+  const single = createSessionBuilder(null);
+  return (input) => {
+    const next: TranscriptModel = input.segments
+      ? buildSegments(input, input.segments)
+      : single.build(input, single.read(input.events), false);
+    const isSame =
+      last?.turns === next.turns && last.queued === next.queued && last.switches === next.switches;
+    if (!last || !isSame) last = next;
+    return last;
+  };
+}
+
+function withoutFirstMessage(input: TranscriptInput): TranscriptInput {
+  const {
+    firstMessage: _,
+    firstMessageKey: __,
+    firstPersonText: ___,
+    firstMessageAppOwned: ____,
+    ...others
+  } = input;
+  return others;
+}

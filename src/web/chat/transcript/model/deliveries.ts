@@ -1,0 +1,229 @@
+import {
+  isBareOpening,
+  isLimitContextMessage,
+  messageBody,
+  withoutReplyLanguage,
+} from "@mivo/shared/runtime/protocol/message-markers";
+import type { PendingSend } from "@mivo/shared/runtime/protocol/status";
+import type { OutgoingEntry } from "../../../stores/send-queue";
+import { outgoingTurnIndex, outgoingUserMessage, uniqueOutgoing } from "./events";
+import type {
+  DeliveredMessage,
+  InputItem,
+  MessageDelivery,
+  QueuedMessage,
+  TurnUserMessage,
+  UserMessageEvent,
+} from "./model";
+import type { SessionReading, Turn } from "./turns";
+
+// A message that the person sent is known from up to four places: the page's send queue, the session's status,
+// its log and the chat's record. Its key decides here, once, where it shows.
+
+type Placement =
+  | { readonly type: "hidden" }
+  /** Not delivered yet. */
+  | { readonly type: "waiting"; readonly message: DeliveredMessage }
+  /** It came while the coworker was at work. */
+  | { readonly type: "input"; readonly turn: number; readonly item: InputItem }
+  /** It opened its turn; this is how its delivery stands. */
+  | { readonly type: "opening"; readonly delivery: MessageDelivery };
+
+export interface MessageSources {
+  readonly reading: SessionReading;
+  /** The turns of the reading, and what was added behind them. */
+  readonly turns: readonly Turn[];
+  readonly outgoing: readonly OutgoingEntry[];
+  readonly pending: readonly PendingSend[];
+  /** The chat's first message, as its record has it; with its key while it is on its way. */
+  readonly first: Pick<TurnUserMessage, "text" | "personText" | "key"> | null;
+}
+
+export interface MessagePlaces {
+  /** The message that opened the turn. */
+  userOf(turn: number): TurnUserMessage | null;
+  /** The messages that came while the turn was at work. */
+  inputsOf(turn: number): readonly InputItem[];
+  /** Messages just sent, of which no turn tells yet. */
+  readonly trailing: readonly TurnUserMessage[];
+  readonly queued: readonly QueuedMessage[];
+}
+
+export function pendingMessageItems(sources: MessageSources): MessagePlaces {
+  const { reading, turns, pending, first } = sources;
+  const { messages, relayed } = reading;
+  const outgoing = uniqueOutgoing(sources.outgoing);
+  const entries = new Map<string, OutgoingEntry>();
+  for (const entry of outgoing) if (entry.options?.key) entries.set(entry.options.key, entry);
+  const statuses = new Map<string, PendingSend & { readonly id: number }>();
+  for (const [index, send] of pending.entries())
+    if (send.state !== "cancelled") statuses.set(send.key, { ...send, id: -(index + 1) });
+
+  function placementOf(key: string): Placement | null {
+    if (relayed.has(key)) return null;
+    const facts = messages.get(key);
+    const { event, delivery: news } = facts ?? {};
+    const entry = entries.get(key);
+    const status = statuses.get(key);
+    const told = entry?.deliveryState ?? status?.state;
+    // The Runtime keeps what it cannot confirm as held.
+    const state =
+      told === "uncertain" && news?.payload.state === "held" ? told : (news?.payload.state ?? told);
+    const opensTurn = event !== undefined && !facts?.inTurn;
+    if (state === "cancelled") return { type: "hidden" };
+    if (state === undefined && (opensTurn || !event)) return null;
+
+    const waits = state === "held" || state === "uncertain";
+    // It stands at the head of the chat already.
+    if (waits && key === first?.key) return { type: "hidden" };
+    const delivery: MessageDelivery = {
+      key,
+      state: state ?? "sent",
+      ...(waits && status?.reason && { reason: status.reason }),
+      ...(news && { at: news.payload.at, sessionId: news.payload.session_id }),
+    };
+    if (opensTurn && !waits) return { type: "opening", delivery };
+
+    const message: DeliveredMessage = {
+      ...(event ? messageOfEvent(event) : { text: "", ...(entry && outgoingUserMessage(entry)) }),
+      id: entry?.id ?? status?.id ?? -((event ?? news)?.seq ?? 0),
+      key,
+      ...(event && !waits && isLimitContextMessage(event.payload.text) && { limitsChanged: true }),
+      delivery,
+    };
+    if (waits) return { type: "waiting", message };
+    const turn = facts ? (event ? facts.turn : facts.deliveryTurn) : turns.length - 1;
+    const seq = (news ?? event)?.seq ?? Number.MAX_SAFE_INTEGER;
+    return {
+      type: "input",
+      turn: Math.max(turn, 0),
+      item: { type: "input", key: `input-${key}`, seq, message },
+    };
+  }
+
+  /** Whether the message shows by its delivery alone, or not at all. */
+  function isPlaced(key: string | undefined): boolean {
+    const placement = key === undefined ? null : placementOf(key);
+    return placement !== null && placement.type !== "opening";
+  }
+
+  const open = outgoing.filter(({ options }) => !isPlaced(options?.key));
+  const turnsById = outgoingTurnIndex(reading, open);
+  const entryOfTurn = new Map<number, OutgoingEntry>();
+  for (const entry of open) {
+    const turn = turnsById.get(entry.id);
+    if (turn === undefined || turn >= turns.length || entryOfTurn.has(turn)) continue;
+    if (turn > 0 || !first || entry.text === first.text || entry.options?.personText === first.text)
+      entryOfTurn.set(turn, entry);
+  }
+
+  const userMessages = (turn: number) =>
+    (turns[turn]?.events ?? []).filter(
+      (event) => event.type === "user_message" && !event.payload.sender_session_id,
+    ) as readonly UserMessageEvent[];
+
+  function firstUserMessage(turn: number): TurnUserMessage | null {
+    const event = userMessages(turn).find(
+      ({ payload }) => payload.source === "send" && !isPlaced(payload.key),
+    );
+    return !event || isBareOpening(event.payload.text) ? null : messageOfEvent(event);
+  }
+
+  function openerOf(turn: number): TurnUserMessage | null {
+    if (turn === 0 && first) {
+      const event = userMessages(0).find(({ payload }) => payload.source === "send");
+      return {
+        id: 0,
+        ...first,
+        ...(event && isLimitContextMessage(event.payload.text) && { limitsChanged: true }),
+      };
+    }
+    const entry = entryOfTurn.get(turn);
+    return entry ? outgoingUserMessage(entry) : firstUserMessage(turn);
+  }
+
+  /** Adds what the turn's own event tells of its message. */
+  function alignFirstUserMessage(message: TurnUserMessage, turn: number): TurnUserMessage {
+    const event = userMessages(turn).find(({ payload }) => !isPlaced(payload.key));
+    if (!event) return message;
+    const { seq, payload } = event;
+    const text = shownText(payload.text);
+    const isSame =
+      message.id === -seq ||
+      (message.key !== undefined && message.key === payload.key) ||
+      (message.id === 0 && (message.text === payload.person_text || message.text === text));
+    return {
+      ...message,
+      ...(isSame && { seq }),
+      ...(isSame && payload.person_text !== undefined && { text, personText: payload.person_text }),
+      ...(payload.attachments && { attachments: payload.attachments }),
+    };
+  }
+
+  function openingDelivery(turn: number): MessageDelivery | undefined {
+    for (const { payload } of userMessages(turn)) {
+      const placement = payload.key === undefined ? null : placementOf(payload.key);
+      if (placement?.type === "opening") return placement.delivery;
+    }
+    return undefined;
+  }
+
+  const sentKeys = new Set([...statuses.keys(), ...entries.keys()]);
+  const waiting = [...new Set([...sentKeys, ...reading.undelivered])].flatMap((key) => {
+    const placement = placementOf(key);
+    return placement?.type === "waiting" ? [placement.message] : [];
+  });
+
+  return {
+    userOf(turn) {
+      const opener = openerOf(turn);
+      const delivery = opener && openingDelivery(turn);
+      return opener && alignFirstUserMessage({ ...opener, ...(delivery && { delivery }) }, turn);
+    },
+
+    inputsOf(turn) {
+      const keys = new Set<string>(turn === 0 ? reading.earlyDeliveries : []);
+      for (const event of turns[turn]?.events ?? [])
+        if ((event.type === "user_message" || event.type === "message_delivery") && event.payload.key)
+          keys.add(event.payload.key);
+      // What the log does not know yet comes last.
+      if (turn >= turns.length - 1) for (const key of sentKeys) if (!messages.has(key)) keys.add(key);
+      return [...keys].flatMap((key) => {
+        const placement = placementOf(key);
+        return placement?.type === "input" && placement.turn === turn ? [placement.item] : [];
+      });
+    },
+
+    trailing: open
+      .filter((entry) => {
+        const turn = turnsById.get(entry.id);
+        return turn !== undefined && entryOfTurn.get(turn) !== entry;
+      })
+      .map(outgoingUserMessage),
+
+    queued: [...open.filter(({ id }) => !turnsById.has(id)).map(queuedEntry), ...waiting],
+  };
+}
+
+function queuedEntry({ id, text, options, pending }: OutgoingEntry): QueuedMessage {
+  return {
+    id,
+    text,
+    ...(options?.personText !== undefined && { personText: options.personText }),
+    ...(pending !== undefined && { pending }),
+  };
+}
+
+function messageOfEvent({ seq, payload }: UserMessageEvent): TurnUserMessage {
+  const { text, person_text, key, attachments } = payload;
+  return {
+    id: -seq,
+    text: shownText(text),
+    ...(person_text !== undefined && { personText: person_text }),
+    ...(key !== undefined && { key }),
+    seq,
+    ...(attachments && { attachments }),
+  };
+}
+
+export const shownText = (text: string): string => withoutReplyLanguage(messageBody(text));

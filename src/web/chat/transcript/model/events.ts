@@ -1,0 +1,67 @@
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { isBareOpening, messageBody } from "@mivo/shared/runtime/protocol/message-markers";
+import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
+import type { OutgoingEntry } from "../../../stores/send-queue";
+import type { TurnUserMessage, UserMessageEvent } from "./model";
+import type { SessionReading } from "./turns";
+
+export const isBackgroundStopped = (
+  event: SessionEvent,
+): event is Extract<SessionEvent, { readonly type: "warning" }> =>
+  event.type === "warning" && event.payload.code === "antigravity_background_stopped";
+
+/** The first message that another session sent. */
+export function firstRelayedMessage(events: Iterable<SessionEvent>): UserMessageEvent | undefined {
+  for (const event of events)
+    if (event.type === "user_message" && event.payload.source === "send" && event.payload.sender_session_id)
+      return event;
+  return undefined;
+}
+
+/** Whether a message of the person came with files or documents. */
+export function bringsAttachments({ payload }: UserMessageEvent): boolean {
+  const { text, attachments, person_text, sender_session_id } = payload;
+  if (sender_session_id) return false;
+  if (attachments && attachments.length > 0) return true;
+  return person_text !== undefined && matchMessageMarkers(messageBody(text), [], person_text) !== null;
+}
+
+/** The messages of a send queue as the transcript shows them, each once. */
+export function uniqueOutgoing(outgoing: readonly OutgoingEntry[]): readonly OutgoingEntry[] {
+  const seen = new Set<string | number>();
+  return outgoing.filter(({ id, text, options }) => {
+    const identity = options?.key ?? id;
+    if (seen.has(identity) || isBareOpening(text)) return false;
+    seen.add(identity);
+    return true;
+  });
+}
+
+/**
+ * By entry, the turn in which its message stands, or should: a message that was sent, but is not in the session
+ * yet, belongs to the turn after those that had ended by then.
+ */
+export function outgoingTurnIndex(
+  { messages, relayed }: Pick<SessionReading, "messages" | "relayed">,
+  outgoing: readonly OutgoingEntry[],
+): ReadonlyMap<number, number> {
+  const turns = new Map<number, number>();
+  for (const { id, options, queued, afterDones } of outgoing) {
+    const key = options?.key ?? "";
+    const known = messages.get(key);
+    if (known?.event?.payload.source === "send" && !relayed.has(key)) turns.set(id, known.turn);
+    else if (!queued) turns.set(id, afterDones);
+  }
+  return turns;
+}
+
+export function outgoingUserMessage({ id, text, queued, options }: OutgoingEntry): TurnUserMessage {
+  const change = options?.limitChange;
+  return {
+    id,
+    text,
+    ...(options?.personText !== undefined && { personText: options.personText }),
+    ...(options?.key !== undefined && { key: options.key }),
+    ...(change && change.changed !== false && !queued && { limitsChanged: true as const }),
+  };
+}

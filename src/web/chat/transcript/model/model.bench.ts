@@ -1,0 +1,72 @@
+import { bench, describe } from "vitest";
+import { EMPTY_LOG, type EventLog, mergeEvents } from "../../../stores/event-log";
+import { createTranscriptBuilder } from "./builder";
+import {
+  call,
+  done,
+  eventsOf,
+  inputOf,
+  result,
+  SESSION,
+  type Step,
+  said,
+  text,
+  textId,
+} from "./sample-session";
+
+// What a chat's screen asks of the model: once when it opens, then after each event and for each new live text.
+
+const turn = (index: number): readonly Step[] => [
+  said(`Question ${index}`, index),
+  ...[1, 2, 3, 4].flatMap((step) => [
+    call(`${index}-${step}`, "Bash", `{"command":"grep -rn total invoices/${index} | sort | head -${step}"}`),
+    result(`${index}-${step}`),
+  ]),
+  text(`Answer ${index}`, index),
+  done,
+];
+
+const chatOf = (turns: number) => eventsOf(Array.from({ length: turns }, (_, index) => turn(index)).flat());
+
+const lengths = [20, 500, 2000];
+
+describe("open a chat", () => {
+  for (const turns of lengths) {
+    const events = chatOf(turns);
+    bench(`${turns} turns`, () => {
+      createTranscriptBuilder()(inputOf(events));
+    });
+  }
+});
+
+describe("one more event", () => {
+  for (const turns of lengths) {
+    const { log: start } = mergeEvents(EMPTY_LOG, chatOf(turns));
+    const seqs = start.length;
+    let log: EventLog = start;
+    const build = createTranscriptBuilder();
+    build(inputOf(log));
+    let index = 0;
+    const more = turn(turns + 1);
+    bench(`${turns} turns`, () => {
+      const [event] = eventsOf(more.slice(index % more.length).slice(0, 1), seqs + index + 1);
+      log = mergeEvents(log, event ? [event] : []).log;
+      index += 1;
+      build(inputOf(log));
+    });
+  }
+});
+
+describe("a new live text", () => {
+  for (const turns of lengths) {
+    const { log } = mergeEvents(EMPTY_LOG, chatOf(turns).slice(0, -1));
+    const build = createTranscriptBuilder();
+    let index = 0;
+    bench(`${turns} turns`, () => {
+      index += 1;
+      build(
+        inputOf(log, { streamed: { messageId: textId(1_000_000 + index), text: "", sessionId: SESSION } }),
+      );
+    });
+  }
+});

@@ -1,0 +1,305 @@
+import type { PendingSend } from "@mivo/shared/runtime/protocol/status";
+import { describe, expect, it, vi } from "vitest";
+import { EMPTY_LOG, mergeEvents } from "../../../stores/event-log";
+import * as asks from "../../tools/ask";
+import { createTranscriptBuilder } from "./builder";
+import { buildTranscript, type TranscriptInput, type TranscriptModel } from "./model";
+import {
+  answer,
+  ask,
+  call,
+  delivery,
+  done,
+  eventsOf,
+  inputOf,
+  OTHER_SESSION,
+  refused,
+  result,
+  SESSION,
+  type Step,
+  said,
+  sent,
+  stopped,
+  text,
+  textId,
+  uuid,
+} from "./sample-session";
+
+const held = (key: number): PendingSend => ({
+  key: uuid(key),
+  state: "held",
+  reason: "waiting_for_turn_end",
+  accepted_at: 1,
+});
+
+/** The model in short: who said what, in which order. */
+function outline({ turns, queued }: TranscriptModel) {
+  return {
+    turns: turns.map((turn) => {
+      const items = turn.items.map((item) =>
+        item.type === "input" ? `input ${item.message.text}` : item.type,
+      );
+      return [turn.user?.text ?? null, ...items, ...(turn.completed ? ["done"] : [])];
+    }),
+    queued: queued.map(({ text: words, delivery: news }) =>
+      [words, news?.state, news?.reason].filter(Boolean),
+    ),
+  };
+}
+
+const cases: readonly [
+  name: string,
+  steps: readonly Step[],
+  input: Partial<TranscriptInput>,
+  turns: readonly (readonly (string | null)[])[],
+  queued?: readonly (readonly string[])[],
+][] = [
+  ["drops ends without work", [done, said("Hi", 1), text("Hello"), done, done], {}, [["Hi", "text", "done"]]],
+  [
+    "ends a turn where the person stops it, not where the app interrupts itself",
+    [said("Go", 1), ["interrupted", { reason: "interrupt" }], text("On it"), stopped, said("Again", 2)],
+    {},
+    [["Go", "text"], ["Again"]],
+  ],
+  [
+    "keeps a message sent into a running turn in that turn",
+    [said("Go", 1), text("On it"), delivery(2, "sent"), said("Faster", 2), text("Sure"), done],
+    {},
+    [["Go", "text", "input Faster", "text", "done"]],
+  ],
+  [
+    "queues a held message once, though queue and status know it",
+    [said("Go", 1), text("On it"), delivery(2, "held")],
+    { outgoing: [sent(2, "Then this")], pending: [held(2)] },
+    [["Go", "text"]],
+    [["Then this", "held", "waiting_for_turn_end"]],
+  ],
+  [
+    "keeps an uncertain message uncertain",
+    [said("Go", 1), text("On it"), delivery(2, "held")],
+    { outgoing: [sent(2, "Perhaps", { deliveryState: "uncertain" })] },
+    [["Go", "text"]],
+    [["Perhaps", "uncertain"]],
+  ],
+  [
+    "shows nothing of a cancelled message",
+    [said("Go", 1), text("On it"), delivery(2, "cancelled")],
+    { outgoing: [sent(2, "No")] },
+    [["Go", "text"]],
+  ],
+  [
+    "shows a message just sent behind the turns, and a queued one as queued",
+    [said("Go", 1), text("Done"), done],
+    { outgoing: [sent(2, "Next", { afterDones: 1 }), sent(3, "Later", { queued: true })] },
+    [["Go", "text", "done"], ["Next"]],
+    [["Later"]],
+  ],
+  [
+    "takes a message from the log once it is there",
+    [said("Go", 1), text("Done"), done, said("Next", 2)],
+    { outgoing: [sent(2, "Next", { afterDones: 1 })] },
+    [["Go", "text", "done"], ["Next"]],
+  ],
+  ["shows the first message before anything happened", [], { firstMessage: "Hi" }, [["Hi"]]],
+  [
+    "shows the first message once while it waits for the start",
+    [],
+    { firstMessage: "Hi", firstMessageKey: uuid(1), pending: [held(1)] },
+    [["Hi"]],
+  ],
+  [
+    "shows no first message that the application wrote",
+    [said("Start", undefined, { source: "spawn" }), text("Hello")],
+    { firstMessage: "Start", firstMessageAppOwned: true },
+    [[null, "text"]],
+  ],
+  [
+    "hides what was written in answer to another session",
+    [said("Report", 1, { sender_session_id: OTHER_SESSION }), text("Here"), call("a"), result("a"), done],
+    {},
+    [[null, "step", "done"]],
+  ],
+  [
+    "lets a refusal by one of the chat's limits stand for the call",
+    [said("Go", 1), call("a", "Bash"), refused("Bash", "Never delete"), call("b", "Bash"), result("b")],
+    { limitKind: (refusal, kind) => (refusal === "Never delete" ? kind : null) },
+    [["Go", "refusal", "step"]],
+  ],
+  [
+    "opens a turn for the text being written",
+    [said("Go", 1), text("Done"), done],
+    { streamed: { messageId: "m", text: "", sessionId: SESSION } },
+    [
+      ["Go", "text", "done"],
+      [null, "text"],
+    ],
+  ],
+];
+
+it.each(cases)("%s", (_name, steps, input, turns, queued = []) => {
+  expect(outline(buildTranscript(inputOf(eventsOf(steps), input)))).toEqual({ turns, queued });
+});
+
+describe("requests", () => {
+  const permissionsOf = (steps: readonly Step[], input: Partial<TranscriptInput> = {}) =>
+    buildTranscript(inputOf(eventsOf(steps), input)).turns.flatMap(({ permissions }) => permissions);
+
+  it("marks the one to answer now, counts those behind it, and tells when the others were answered", () => {
+    const steps = [ask(1), ask(2), ask(3), answer(1, "allow")];
+    expect(permissionsOf(steps, { openRequestId: `req_${uuid(2)}` })).toMatchObject([
+      { decision: "allow", pending: false, at: 4000 },
+      { decision: null, pending: true, waiting: 1, at: 2000 },
+      { decision: null, pending: false },
+    ]);
+  });
+
+  it("links a request to the call it is about, whichever comes first", () => {
+    const early = permissionsOf([ask(1, "Bash"), call("a", "Bash", "ls"), call("b", "Bash", "ls")]);
+    const late = permissionsOf([call("a", "Bash", "ls"), call("b", "Bash", "ls"), ask(1, "Bash", "ls")]);
+    expect([early, late]).toMatchObject([[{ callId: "a" }], [{ callId: "a" }]]);
+  });
+
+  it("gives a helper's request to the helper's card", () => {
+    const steps = [
+      call("h", "Task", '{"description":"Check dates"}'),
+      call("a", "Bash", "ls"),
+      ask(1, "Bash", "ls"),
+    ];
+    const { turns } = buildTranscript(inputOf(eventsOf(steps), { openRequestId: `req_${uuid(1)}` }));
+    expect(turns[0]?.items).toMatchObject([
+      { type: "helper", helper: { task: "Check dates", items: [{ type: "step" }], ask: { pending: true } } },
+    ]);
+  });
+});
+
+// A screen asks for the model after every event.
+
+const conversation: readonly Step[] = [
+  delivery(1, "sent"),
+  said("Go", 1),
+  call("a"),
+  result("a"),
+  text("One", 1),
+  ask(1),
+  delivery(2, "held"),
+  answer(1, "deny"),
+  ["file_requested", { name: "a.pdf" }],
+  done,
+  delivery(2, "sent"),
+  said("Two", 2),
+  text("Three", 2),
+  delivery(3, "uncertain"),
+  stopped,
+  delivery(3, "cancelled"),
+  ["warning", { message: "Gone", code: "antigravity_background_stopped" }],
+  said("Report", 4, { sender_session_id: OTHER_SESSION }),
+  text("Hidden"),
+  done,
+  said("With a file", 5, { attachments: [{ kind: "image", attachment_id: "a", media_type: "image/png" }] }),
+  delivery(5, "read"),
+  delivery(1, "read"),
+  call("b", "Task", '{"description":"Help"}'),
+  call("c"),
+  result("c", "no", true),
+  result("b"),
+];
+
+it("gives after each event the model that a fresh build gives", () => {
+  for (let seed = 1; seed <= 40; seed += 1) {
+    // Any order may come: a log is what the Runtime noted, not what should have happened.
+    const steps = conversation
+      .map((step, index) => ({ step, place: seed === 1 ? index : (index * 7919 * seed) % 101 }))
+      .sort((a, b) => a.place - b.place)
+      .map(({ step }) => step);
+    const build = createTranscriptBuilder();
+    let log = EMPTY_LOG;
+    for (const event of eventsOf(steps)) {
+      log = mergeEvents(log, [event]).log;
+      const isLate = event.seq > 12;
+      const input = inputOf(log, {
+        firstMessage: "Go",
+        outgoing: isLate ? [sent(3, "Maybe"), sent(6, "New", { afterDones: 2 })] : [],
+        pending: isLate ? [] : [held(2)],
+        openRequestId: isLate ? null : `req_${uuid(1)}`,
+        streamed: event.seq % 3 === 0 ? { messageId: textId(2), text: "", sessionId: SESSION } : null,
+      });
+      expect(build(input), `${seed}, event ${event.seq}`).toEqual(buildTranscript(input));
+    }
+  }
+});
+
+describe("what did not change", () => {
+  const events = eventsOf([
+    ...conversation.slice(0, 13),
+    ask(7, "Bash", "ls"),
+    call("x", "Bash", "ls"),
+    text("Four", 4),
+    text("Five"),
+  ]);
+  const logOf = (from: number, to: number) => mergeEvents(EMPTY_LOG, events.slice(from, to)).log;
+
+  it("stays the same object, and each call is described once, when somebody looks at it", () => {
+    const describeAsk = vi.spyOn(asks, "describeToolAsk");
+    const build = createTranscriptBuilder();
+    let log = EMPTY_LOG;
+    const show = (to: number, streamed: number | null = null) => {
+      log = mergeEvents(log, events.slice(0, to)).log;
+      const live = streamed === null ? null : { messageId: textId(streamed), text: "", sessionId: SESSION };
+      // Other objects with the same data, as each status brings them.
+      return build(inputOf(log, { pending: [held(9)], streamed: live }));
+    };
+
+    const before = show(-2);
+    expect(describeAsk).not.toHaveBeenCalled();
+    const items = before.turns[1]?.items ?? [];
+    expect(show(-2)).toBe(before);
+
+    const live = show(-2, 4);
+    expect(live.turns[0]).toBe(before.turns[0]);
+    const liveText = live.turns[1]?.items.at(-1);
+    expect(show(-2, 4)).toBe(live);
+
+    const after = show(-1);
+    expect(after.turns[0]).toBe(before.turns[0]);
+    for (const [index, item] of items.entries()) expect(after.turns[1]?.items[index]).toBe(item);
+    expect(after.turns[1]?.items.at(-1)).toMatchObject({ key: liveText?.key, text: "Four" });
+    expect(describeAsk).toHaveBeenCalledTimes(1);
+  });
+
+  it("stays the same object when older history arrives", () => {
+    const build = createTranscriptBuilder();
+    const newest = build(inputOf(logOf(10, -1)));
+    const { items } = newest.turns[0] ?? {};
+    const all = build(inputOf(logOf(0, -1)));
+    expect(all.turns).toHaveLength(2);
+    expect(all.turns[1]?.items).toBe(items);
+  });
+});
+
+it("joins the sessions of a chat, with each message in the session that knows it", () => {
+  const first = eventsOf([said("Go", 1), text("One"), done]);
+  const second = eventsOf([text("Two"), done, said("More", 2)]);
+  const move = {
+    sessionId: SESSION,
+    requestId: "r",
+    engine: "Claude",
+    sourceEngine: "ChatGPT",
+    reason: "quota",
+  } as const;
+  const model = buildTranscript(
+    inputOf([], {
+      segments: [
+        { sessionId: SESSION, harness: "codex", events: first },
+        { sessionId: OTHER_SESSION, harness: "claude", events: second, switch: move },
+      ],
+      firstMessage: "Go",
+      outgoing: [sent(1, "Go"), sent(2, "More", { afterDones: 1 }), sent(3, "New", { afterDones: 3 })],
+    }),
+  );
+  expect(outline(model).turns).toEqual([["Go", "text", "done"], [null, "text", "done"], ["More"], ["New"]]);
+  expect(model.switches).toEqual([{ beforeTurn: 1, switch: move }]);
+  expect(model.turns[1]).toMatchObject({
+    origin: { sessionId: OTHER_SESSION, turn: 1 },
+    items: [{ key: `${OTHER_SESSION}:text-1` }],
+  });
+});

@@ -1,0 +1,68 @@
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { limitToolKind } from "@mivo/shared/tools/classify";
+import { describeToolFacts } from "../../tools/facts";
+import type { LimitRefusal, MivoStop, TranscriptInput } from "./model";
+import type { ToolCall } from "./requests";
+
+/** What the Runtime's own check of limits says when it stops a call. */
+export const LIMIT_REFUSAL_TEXTS: ReadonlyMap<string, MivoStop> = new Map([
+  ["Mivo couldn't tell where the command writes", "unresolved"],
+  ["Never change the files that hold Mivo's limits", "limits"],
+  ["Never change the files that hold Mivo's hard limits", "hard"],
+  ["Mivo could not read this chat's limits", "check"],
+  ["Mivo could not tell which session this is, so it cannot ask for approval; ask again.", "check"],
+  ["Mivo could not reach its Runtime to ask for approval; ask again.", "check"],
+  ["Nobody answered the request for approval in time; ask again.", "check"],
+  ["Mivo could not read the Runtime's answer to the request for approval; ask again.", "check"],
+  ["Nobody answered this request in time; ask again.", "check"],
+  ["The session ended before this request was answered; ask again.", "check"],
+  ["Mivo could not tell whether this call names a protected file, so it did not run; ask again.", "check"],
+  ["The user denied this request.", "check"],
+  ["The Runtime caller denied this action.", "check"],
+]);
+
+export const limitRefusalCategory = (text: string): MivoStop | null => LIMIT_REFUSAL_TEXTS.get(text) ?? null;
+
+type RefusalEvent = Extract<SessionEvent, { readonly type: "tool_refused" }>;
+
+/** Notes on the refused call who stopped it, or gives the refusal of one of the chat's own limits. */
+export function applyToolRefusal(
+  event: RefusalEvent,
+  calls: ToolCall[],
+  { harness, project = "", limitKind }: Pick<TranscriptInput, "harness" | "project" | "limitKind">,
+): LimitRefusal | null {
+  const { seq, at, payload } = event;
+  const { tool, input, reason, cause, undecided } = payload;
+  const call = calls.findLast(
+    (earlier) => earlier.tool === tool && !earlier.refused && (earlier.output === null || earlier.failed),
+  );
+  const kind = cause === undefined ? limitKind?.(reason, limitToolKind(harness, tool)) : null;
+  if (kind) {
+    if (call) call.refused = true;
+    return { seq, limit: reason, kind, facts: describeToolFacts(kind, tool, input, project), at };
+  }
+  const stop = cause === undefined ? limitRefusalCategory(reason) : null;
+  const stopped = { output: reason, failed: true };
+  if (stop && !call)
+    calls.push({
+      source: event,
+      callId: `refusal-${seq}`,
+      seq,
+      tool,
+      input,
+      at,
+      helper: null,
+      requestId: null,
+      refused: false,
+      stoppedByMivo: stop,
+      ...stopped,
+    });
+  else if (stop && call) Object.assign(call, stopped, { stoppedByMivo: stop });
+  else if (call)
+    Object.assign(call, stopped, {
+      stoppedByApp: true,
+      ...(cause === "safety_check" && { safetyCheck: true }),
+      ...(undecided && { safetyUndecided: true }),
+    });
+  return null;
+}

@@ -1,0 +1,132 @@
+import type { FolderConfirmation } from "@mivo/shared/runtime/protocol/enums";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
+import { getCoworkers } from "../../../stores/records";
+import { deliveryDetail, type InsteadText, type PermissionDecision } from "../../../stores/send-queue";
+import type { MivoStop, PermissionRecord } from "./model";
+
+// What is known of a turn's tool calls and of the requests for permission while the turn is read.
+
+export interface ToolCall {
+  /** The event that tells of it. */
+  readonly source: SessionEvent;
+  readonly callId: string;
+  readonly seq: number;
+  readonly tool: string;
+  readonly input: string;
+  readonly at: number;
+  /** The helper, by its call, that made this call. */
+  readonly helper: string | null;
+  output: string | null;
+  failed: boolean;
+  requestId: string | null;
+  /** One of the chat's limits refused it. */
+  refused: boolean;
+  stoppedByMivo?: MivoStop;
+  stoppedByApp?: true;
+  safetyCheck?: true;
+  safetyUndecided?: true;
+}
+
+export interface PermissionAsk {
+  readonly source: SessionEvent;
+  readonly requestId: string;
+  readonly seq: number;
+  readonly tool: string;
+  readonly input: string;
+  readonly actionKind: string | null;
+  readonly description: string | null;
+  readonly at: number;
+  /** Asked while a helper was at work. */
+  readonly forHelper: boolean;
+  readonly helper: string | null;
+  readonly folderConfirmation: FolderConfirmation | undefined;
+  readonly limitId: string | undefined;
+  call: ToolCall | null;
+}
+
+const isFree = ({ requestId, output }: ToolCall) => requestId === null && output === null;
+
+/** The call that a request is about. Either may lack the tool's name or the input. */
+export function matchRequestToCall(
+  calls: readonly ToolCall[],
+  tool: string,
+  input: string,
+  { anyCall, skip }: { readonly anyCall: boolean; readonly skip: (call: ToolCall) => boolean },
+): ToolCall | null {
+  const free = calls.filter(isFree);
+  const sameTool = free.filter((call) => tool === "" || call.tool === tool);
+  return (
+    sameTool.find((call) => input === "" || call.input === input) ??
+    sameTool[0] ??
+    (anyCall ? free.find((call) => !skip(call)) : undefined) ??
+    null
+  );
+}
+
+/** Links a call to a request that came before it. */
+export function attachRequestToCall(requests: readonly PermissionAsk[], call: ToolCall): void {
+  const request = requests.find(
+    (earlier) =>
+      earlier.call === null &&
+      earlier.tool === call.tool &&
+      (earlier.input === "" || earlier.input === call.input),
+  );
+  if (!request) return;
+  request.call = call;
+  call.requestId = request.requestId;
+}
+
+const DENIED_OUTPUTS = ["The Runtime caller denied this action.", "denied"];
+
+/** The answer to a request as this page or the call's result tells it; null: none yet. */
+export function recordedDecision(
+  requestId: string,
+  call: Pick<ToolCall, "output" | "failed"> | null,
+  decisions: ReadonlyMap<string, PermissionDecision> | undefined,
+): PermissionDecision | null {
+  const decision = decisions?.get(requestId);
+  if (decision) return decision;
+  if (!call || call.output === null) return null;
+  if (!call.failed) return "allow";
+  return DENIED_OUTPUTS.includes(call.output) ? "deny" : null;
+}
+
+/** What the person asked for when saying no in this page. */
+export function insteadText(
+  sessionId: string | undefined,
+  requestId: string,
+  decision: PermissionDecision | null,
+): InsteadText | null {
+  return sessionId !== undefined && decision === "deny" ? deliveryDetail(sessionId, requestId) : null;
+}
+
+/** Mivo has answered the request by itself, because the coworker's work was over. */
+export const isSettledRequest = (requestId: string): boolean =>
+  getCoworkers().some(({ value }) => value.settled_requests?.includes(requestId));
+
+/**
+ * Marks the request that the person must answer now: the first undecided one from the oldest that is open, with
+ * the number of those that follow it.
+ */
+export function markPendingRequest(
+  permissions: readonly PermissionRecord[],
+  isOpen: (permission: PermissionRecord) => boolean,
+): readonly PermissionRecord[] {
+  const start = permissions.findIndex(isOpen);
+  if (start === -1) return permissions;
+  const undecided = permissions.slice(start).filter(({ decision }) => decision === null);
+  return permissions.map((permission) =>
+    permission === undecided[0]
+      ? { ...permission, pending: true, waiting: undecided.length - 1 }
+      : permission,
+  );
+}
+
+const QUESTION_LIFETIME = 300_000;
+
+/** The event of a question that the session's status tells of before its log does. */
+export function pendingQuestionEvent(question: QuestionPayload, lastSeq: number): SessionEvent {
+  const at = Math.max(question.expires_at - QUESTION_LIFETIME, 0);
+  return { type: "question", seq: lastSeq + 1, at, payload: question };
+}

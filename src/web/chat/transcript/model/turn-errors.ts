@@ -1,0 +1,90 @@
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
+import { detectLoginRequired } from "../../../engines/apps/login-detection";
+import type { EventLog } from "../../../stores/event-log";
+import { memoizeByObject } from "../../../stores/memo";
+import { isRestartError } from "../../../stores/session-status";
+
+// Why a coworker's work ended. Here a turn also ends with an error or a usage limit, after which the Runtime may
+// still report that it is done, a warning or a changed file.
+
+export type ErrorEvent = Extract<SessionEvent, { readonly type: "error" }>;
+
+type TurnEvents = readonly SessionEvent[];
+
+const isSideEvent = ({ type }: SessionEvent): boolean => type === "warning" || type === "file_change";
+
+const isFollowUp = (event: SessionEvent): boolean => isSideEvent(event) || event.type === "done";
+
+const endsTurn = ({ type }: SessionEvent): boolean =>
+  type === "done" || type === "error" || type === "rate_limited";
+
+/** The events of the last turn; null while the coworker may still answer. Reads no more than that turn. */
+export const lastEndedTurn = memoizeByObject((events: EventLog): TurnEvents | null => {
+  let index = events.length - 1;
+  const at = (position: number) => events.at(position) as SessionEvent;
+  while (index >= 0 && isFollowUp(at(index))) index -= 1;
+  if (index < 0) return [];
+  const followUps = events.slice(index + 1);
+  if (!endsTurn(at(index)) && !followUps.some(endsTurn)) return null;
+
+  let start = index;
+  while (start > 0 && !endsTurn(at(start - 1))) start -= 1;
+  // What followed the turn before belongs to that one.
+  while (start < index && isFollowUp(at(start))) start += 1;
+  return events.slice(start);
+});
+
+/** The error that ended a turn. A missing sign-in and a restart of the Runtime are told elsewhere. */
+export function lastTurnError(turn: TurnEvents): ErrorEvent | null {
+  if (detectLoginRequired(turn) !== null) return null;
+  const done = turn.findLastIndex(({ type }) => type === "done");
+  const last = (done === -1 ? turn : turn.slice(0, done)).findLast((event) => !isSideEvent(event));
+  return last?.type === "error" && !isRestartError(last) ? last : null;
+}
+
+/** Tells which texts of a turn only repeat the error or the usage limit that ended it. */
+export function errorEchoTest(turn: TurnEvents): (text: string) => boolean {
+  const limit = turn.findLast((event) => !isFollowUp(event));
+  const last = limit?.type === "rate_limited" ? limit : turn.findLast((event) => !isSideEvent(event));
+  const isReason = last?.type === "rate_limited" || (last?.type === "error" && !isRestartError(last));
+  if (!isReason || detectLoginRequired(turn) !== null) return () => false;
+  return messageEchoMatcher(last.payload.message);
+}
+
+/** AI apps repeat a message without its prefix, with more behind it, or only its first part. */
+export function messageEchoMatcher(message: string): (text: string) => boolean {
+  const whole = collapseSpace(message).replace(/…$/, "");
+  const withoutPrefix = whole.replace(/^[\w-]+: /, "");
+  if (withoutPrefix === "") return () => false;
+  return (text) => {
+    const repeated = collapseSpace(text);
+    if (repeated === "") return false;
+    return [whole, withoutPrefix].some(
+      (form) => repeated.startsWith(form) || form.startsWith(`${repeated};`),
+    );
+  };
+}
+
+function collapseSpace(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}
+
+const beginsTurn = (event: SessionEvent): event is Extract<SessionEvent, { readonly type: "user_message" }> =>
+  event.type === "user_message" && !event.payload.in_turn;
+
+/** The last message that began a turn, and what came of it. */
+export const lastAttempt = memoizeByObject((events: EventLog): TurnEvents => {
+  let start = events.length - 1;
+  while (start > 0 && !beginsTurn(events.at(start) as SessionEvent)) start -= 1;
+  return events.slice(Math.max(start, 0));
+});
+
+/** The last message that began a turn, in the person's words; null when there is nothing to send again. */
+export function lastUserText(events: EventLog): string | null {
+  const message = lastAttempt(events).find(beginsTurn);
+  if (!message) return null;
+  const text = messageBody(message.payload.text);
+  const hasAttachments = (message.payload.attachments?.length ?? 0) > 0;
+  return text.trim() !== "" || hasAttachments ? text : null;
+}

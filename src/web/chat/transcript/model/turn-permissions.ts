@@ -1,0 +1,199 @@
+import { LIST_CONNECTED_BROWSERS_TOOL, SWITCH_BROWSER_TOOL } from "@mivo/shared/runtime/protocol/enums";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
+import { toolKind } from "@mivo/shared/tools/classify";
+import { describeToolAsk } from "../../tools/ask";
+import { describeToolFacts } from "../../tools/facts";
+import { askUserQuestionInput } from "./engine-questions";
+import type { BrowserChoices, PermissionRecord, TranscriptInput } from "./model";
+import {
+  insteadText,
+  isSettledRequest,
+  markPendingRequest,
+  type PermissionAsk,
+  recordedDecision,
+} from "./requests";
+import type { TurnContext } from "./turn-context";
+import type { RequestResolution } from "./turns";
+
+interface PlacedPermission {
+  readonly seq: number;
+  readonly permission: PermissionRecord;
+}
+
+/** The requests and questions of a turn in their order, with what the person must answer now. */
+export function turnPermissions(
+  requests: readonly PermissionAsk[],
+  events: readonly SessionEvent[],
+  context: TurnContext,
+): readonly PlacedPermission[] {
+  const placed = [...permissionItems(requests, events, context), ...questionItems(events, context)];
+  return pendingMarked(
+    placed.sort((a, b) => a.seq - b.seq),
+    context,
+  );
+}
+
+function permissionItems(
+  requests: readonly PermissionAsk[],
+  events: readonly SessionEvent[],
+  context: TurnContext,
+): readonly PlacedPermission[] {
+  const { harness, project = "", cwd = "", given, decisions, sessionId } = context.input;
+  return requests.map((request) => {
+    const { source, requestId, seq, call, actionKind, description, at, folderConfirmation, limitId } =
+      request;
+    const tool = request.tool || (call?.tool ?? "");
+    const input = request.input || (call?.input ?? "");
+    const resolution = context.resolutions.get(requestId);
+    const answer = resolution?.type === "permission_resolved" ? resolution : undefined;
+    const decision = answer?.payload.decision ?? recordedDecision(requestId, call, decisions);
+    const instead = insteadText(sessionId, requestId, decision);
+    const echoed = instead !== null && (instead.echoed || isSentAfter(seq, instead.text, events));
+    const settled = decision === "deny" && sessionId !== undefined && isSettledRequest(requestId);
+    const described = context.memory.asks(source, [tool, input, call?.tool], () => {
+      const kind = toolKind(harness, call?.tool || tool, actionKind);
+      const folder = context.place?.projectFolder ?? cwd;
+      return {
+        questions: askUserQuestionInput(harness, tool, input),
+        kind,
+        facts: describeToolFacts(kind, tool, input, project),
+        ask: describeToolAsk(harness, tool, input, folder, {
+          actionKind,
+          description,
+          ...(given && { given }),
+        }),
+        tool,
+        input,
+      };
+    });
+    const parts = [described, call?.callId, decision, instead, echoed, settled, request.forHelper, answer];
+    const permission = context.memory.permissions(
+      source,
+      parts,
+      (): PermissionRecord => ({
+        ...described,
+        ...(answer?.payload.by === "parent" && { parentAnswered: true }),
+        ...(folderConfirmation && { folderConfirmation }),
+        ...(limitId !== undefined && { limitId }),
+        requestId,
+        callId: call?.callId ?? null,
+        decision,
+        instead: instead && { ...instead, echoed },
+        pending: false,
+        waiting: 0,
+        helper: request.forHelper,
+        settled,
+        at: answer?.at ?? at,
+      }),
+    );
+    return { seq, permission };
+  });
+}
+
+/** An AI app that hears only yes or no gets the rest as a message. */
+const isSentAfter = (seq: number, text: string, events: readonly SessionEvent[]): boolean =>
+  events.some((event) => event.type === "user_message" && event.seq > seq && event.payload.text === text);
+
+const BROWSER_LIST_TOOLS: readonly string[] = [LIST_CONNECTED_BROWSERS_TOOL, SWITCH_BROWSER_TOOL];
+
+interface BrowserListing {
+  readonly callId: string;
+  readonly browsers: readonly Browser[];
+}
+
+interface Browser {
+  readonly device_id: string;
+  readonly on_this_computer: boolean;
+}
+
+function questionItems(events: readonly SessionEvent[], context: TurnContext): readonly PlacedPermission[] {
+  const items: PlacedPermission[] = [];
+  let listing: BrowserListing | null = null;
+  for (const event of events) {
+    if (event.type === "tool_call" && BROWSER_LIST_TOOLS.includes(event.payload.tool))
+      listing = { callId: event.payload.call_id, browsers: [] };
+    else if (event.type === "tool_result" && event.payload.call_id === listing?.callId)
+      listing = { callId: listing.callId, browsers: event.payload.chrome_browsers ?? [] };
+    else if (event.type === "question") {
+      const { seq, payload, at } = event;
+      const resolution = context.resolutions.get(payload.request_id);
+      const browsers = listing?.browsers ?? [];
+      const permission = context.memory.permissions(event, [resolution, browsers.length], () =>
+        questionPermission(payload, at, resolution, browsers, context.input),
+      );
+      items.push({ seq, permission });
+    }
+  }
+  return items;
+}
+
+function questionPermission(
+  request: QuestionPayload,
+  at: number,
+  resolution: RequestResolution | undefined,
+  browsers: readonly Browser[],
+  { harness, project = "", sessionId = "" }: TranscriptInput,
+): PermissionRecord {
+  const resolved = resolution?.type === "question_resolved" ? resolution.payload : null;
+  const choices = browserChoices(request, browsers);
+  const answer = resolved?.state === "answered" ? "allow" : "deny";
+  return {
+    native: {
+      sessionId,
+      request,
+      resolution: resolved,
+      ...(choices.size > 0 && { browserChoices: choices }),
+    },
+    questions: null,
+    requestId: request.request_id,
+    callId: null,
+    kind: "useTool",
+    facts: describeToolFacts("useTool", "", "", project),
+    ask: describeToolAsk(harness, "", "", ""),
+    tool: "",
+    input: "",
+    decision: resolved && answer,
+    instead: null,
+    pending: false,
+    waiting: 0,
+    helper: false,
+    settled: false,
+    at,
+  };
+}
+
+/** Options that name a browser end with its id: "Chrome (ab12)". */
+function browserChoices({ questions }: QuestionPayload, browsers: readonly Browser[]): BrowserChoices {
+  const labels = questions.flatMap(({ options }) => options.map(({ label }) => label));
+  return new Map(
+    labels.flatMap((label) => {
+      const browser = browsers.find(
+        ({ device_id }) => label.length > device_id.length + 3 && label.endsWith(` (${device_id})`),
+      );
+      if (!browser) return [];
+      const name = label.slice(0, -(browser.device_id.length + 3));
+      return [[label, { label: name, onThisComputer: browser.on_this_computer }] as const];
+    }),
+  );
+}
+
+/** Marks what the person must answer now. */
+function pendingMarked(
+  placed: readonly PlacedPermission[],
+  context: TurnContext,
+): readonly PlacedPermission[] {
+  const { openRequestId, pendingQuestion } = context.input;
+  const permissions = placed.map(({ permission }) => permission);
+  const firstQuestion = permissions.find(({ native, decision }) => native && decision === null);
+  const question = pendingQuestion === undefined ? firstQuestion?.requestId : pendingQuestion?.request_id;
+  const marked = markPendingRequest(permissions, ({ native, requestId }) =>
+    native ? requestId === question : requestId === openRequestId,
+  );
+  return placed.map(({ seq, permission }, index) => {
+    const next = marked[index] ?? permission;
+    return next === permission
+      ? { seq, permission }
+      : { seq, permission: context.memory.pending(permission, [next.waiting], () => next) };
+  });
+}

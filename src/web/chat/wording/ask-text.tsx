@@ -1,0 +1,156 @@
+import type { MessageArguments } from "@mivo/shared/i18n/message-format";
+import type { ToolActivity } from "@mivo/shared/tools/classify";
+import type { ReactNode } from "react";
+import type { I18n } from "../../i18n/use-i18n";
+import { MessageMarkdown } from "../markdown/text";
+import type { AskPreview, CommandAsk, PlacedAction, ToolAsk } from "../tools/ask";
+import type { Place } from "../tools/file-places";
+import { emphasisMarker, renderEmphasized, withoutMarkers } from "./emphasis";
+
+type Text = I18n["text"];
+
+/** An ask that is said in a sentence of its own. */
+export type SpokenAsk = Exclude<ToolAsk, { readonly type: "count" }>;
+
+export function askKey<Type extends SpokenAsk["type"]>(ask: { readonly type: Type }) {
+  return `chat.ask.${ask.type}` as const;
+}
+
+/** The values of an ask's sentence; `target` is what it shows in bold. `agent` is who asks. */
+export function askTextValues(ask: SpokenAsk, agent: string): Readonly<Record<string, string>> {
+  switch (ask.type) {
+    case "createFile":
+    case "changeFile":
+    case "readFile":
+      return { agent, target: ask.file, ...placeValues(ask.place) };
+    case "runCommand":
+      return {
+        agent,
+        ...placeValues(ask.place),
+        described: yesOrNo(ask.description !== null),
+        description: ask.description ?? "",
+        changes: yesOrNo(ask.also !== null),
+      };
+    case "openWebsite":
+      return { agent, target: ask.site };
+    case "mcpTool":
+      return { agent, target: ask.service, action: ask.action };
+    case "computer":
+      return { agent, action: ask.action };
+    case "useTool":
+      return { agent, target: ask.tool };
+  }
+}
+
+export function commandActionValues({ intent, name, place }: PlacedAction): Readonly<Record<string, string>> {
+  return { intent, named: yesOrNo(name !== ""), target: name, ...placeValues(place) };
+}
+
+function placeValues({ where, folder }: Place): Readonly<Record<keyof Place, string>> {
+  return { where, folder };
+}
+
+function yesOrNo(condition: boolean): "yes" | "no" {
+  return condition ? "yes" : "no";
+}
+
+/** The headline of a permission question. */
+export function askText(ask: SpokenAsk, agent: string, text: Text): ReactNode {
+  if (ask.type === "runCommand") return commandAskText(ask, agent, text);
+  const values = askTextValues(ask, agent);
+  const target = ask.type === "mcpTool" ? mcpActionLabel(ask, text) : (values.target ?? "");
+  return renderEmphasized(text(askKey(ask), markedValues(values, 0)), [target]);
+}
+
+export function commandAskText(ask: CommandAsk, agent: string, text: Text): ReactNode {
+  const named = ask.also === null ? ask.actions : [...ask.actions, ask.also];
+  const phrases = named.map((action, index) =>
+    text("chat.ask.commandAction", markedValues(commandActionValues(action), index)),
+  );
+  const [first = "", second = "", third = ""] = phrases.slice(0, ask.actions.length);
+  const actions = text("chat.ask.commandActions", {
+    count: ask.actions.length,
+    first,
+    second,
+    third,
+    more: yesOrNo(ask.more),
+  });
+  const sentence = text(askKey(ask), {
+    ...withoutMarkers(askTextValues(ask, agent)),
+    actions,
+    also: phrases[ask.actions.length] ?? "",
+  });
+  return renderEmphasized(
+    sentence,
+    named.map(({ name }) => name),
+  );
+}
+
+function markedValues(values: Readonly<Record<string, string>>, index: number): MessageArguments {
+  return { ...withoutMarkers(values), target: emphasisMarker(index) };
+}
+
+/** What a connector's tool acts on: its service, or one thing in it. */
+export function mcpActionLabel(
+  {
+    action,
+    service,
+    item,
+  }: Pick<Extract<ToolActivity, { readonly type: "mcp" }>, "action" | "service" | "item">,
+  text: Text,
+): string {
+  return action === "search" || action === "use" ? service : text("chat.mcp.object", { item, service });
+}
+
+/** What a tool call would write, send or open. */
+export function AskPreviewBox({ preview, text }: { readonly preview: AskPreview; readonly text: Text }) {
+  return (
+    <section aria-label={text("chat.ask.previewLabel")} className="flex flex-col gap-space-4">
+      <AskDetailBody preview={preview} />
+      {preview.type !== "link" && preview.cut && (
+        <p className="text-caption text-secondary">{text("chat.ask.previewCut")}</p>
+      )}
+    </section>
+  );
+}
+
+export function AskDetailBody({ preview }: { readonly preview: AskPreview }) {
+  return (
+    <div className="max-h-[10.5lh] overflow-y-auto rounded-lg border border-subtle bg-surface px-space-12 py-space-8 text-body">
+      <PreviewContent preview={preview} />
+    </div>
+  );
+}
+
+function PreviewContent({ preview }: { readonly preview: AskPreview }) {
+  switch (preview.type) {
+    case "text":
+      if (preview.markdown) return <MessageMarkdown text={preview.text} />;
+      return <p className="wrap-anywhere whitespace-pre-wrap">{preview.text}</p>;
+    case "diff":
+      return (
+        <pre className="wrap-anywhere whitespace-pre-wrap font-mono text-mono">
+          {preview.lines.map(({ sign, text }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: equal lines may follow each other
+            <span key={index} className={`block ${sign === "-" ? "text-danger" : "text-success"}`}>
+              {sign} {text}
+            </span>
+          ))}
+        </pre>
+      );
+    case "fields":
+      return (
+        <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-space-12 gap-y-space-4">
+          {preview.entries.map(([name, value], index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a name may stand twice
+            <div key={index} className="contents">
+              <dt className="text-secondary">{name}</dt>
+              <dd className="wrap-anywhere whitespace-pre-wrap">{value}</dd>
+            </div>
+          ))}
+        </dl>
+      );
+    case "link":
+      return <pre className="whitespace-pre-wrap break-all font-mono text-mono">{preview.text}</pre>;
+  }
+}

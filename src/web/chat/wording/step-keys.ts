@@ -1,0 +1,52 @@
+import type { MessageArguments } from "@mivo/shared/i18n/message-format";
+import type { ToolKind } from "@mivo/shared/tools/tables";
+import type { ToolFacts } from "../tools/facts";
+
+// Each kind of tool call has a text for a finished step, for the question before it, for both answers and for a
+// call that a hard limit refused.
+
+export function stepKey<Kind extends ToolKind>(kind: Kind) {
+  return `chat.step.${kind}` as const;
+}
+
+export function permissionAskKey<Kind extends ToolKind>(kind: Kind) {
+  return `chat.permission.${kind}` as const;
+}
+
+export function permissionApprovedKey<Kind extends ToolKind>(kind: Kind) {
+  return `chat.permissionApproved.${kind}` as const;
+}
+
+export function permissionDeniedKey<Kind extends ToolKind>(kind: Kind) {
+  return `chat.permissionDenied.${kind}` as const;
+}
+
+export function permissionBlockedKey<Kind extends ToolKind>(kind: Kind) {
+  return `chat.permissionBlocked.${kind}` as const;
+}
+
+/** The values of the texts of finished steps and of answered questions. */
+export function kindFactValues(kind: ToolKind, facts: ToolFacts): MessageArguments {
+  switch (kind) {
+    case "readFiles":
+    case "editFiles":
+    case "deleteFiles":
+    case "moveFiles":
+      return { count: facts.count, project: facts.project };
+    case "runCommand":
+      return { project: facts.project };
+    case "openWebsite":
+      return { site: facts.site };
+    case "sendMessage":
+      return { kind: facts.messageKind, recipient: facts.recipient };
+    case "installSoftware":
+      return { software: facts.software };
+    case "useTool":
+      return { tool: facts.tool };
+  }
+}
+
+/** The values of questions and refusals, which name the coworker too. */
+export function kindTextValues(kind: ToolKind, agent: string, facts: ToolFacts): MessageArguments {
+  return { agent, ...kindFactValues(kind, facts) };
+}

@@ -1,0 +1,111 @@
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { useStore } from "../../hooks/use-store";
+import { setAppApi } from "../../stores/connection";
+import { getHarnesses, setHarnessError, setHarnesses } from "../../stores/harnesses";
+import { type HarnessRefresh, listHarnesses } from "./harness-list";
+
+export interface HarnessRefreshState {
+  /** The AI apps that are being looked at one by one. */
+  readonly pending: readonly string[];
+  /** Those whose last look failed. */
+  readonly failed: readonly string[];
+  readonly waits: readonly { readonly id: string; readonly startedAt: number }[];
+}
+
+const IDLE: HarnessRefreshState = { pending: [], failed: [], waits: [] };
+const refreshStore = createExternalStore(IDLE);
+
+export const resetHarnessRefreshState = (): void => refreshStore.set(IDLE);
+
+export function useHarnessRefreshState(): HarnessRefreshState {
+  return useStore(refreshStore);
+}
+
+interface HarnessRequest {
+  readonly refresh: HarnessRefresh;
+  readonly startedAt: number;
+  readonly done: Promise<void>;
+}
+
+const strengthOf = (refresh: HarnessRefresh): number => (refresh === "check-again" ? 2 : Number(refresh));
+
+export interface HarnessRunOptions {
+  /** Makes do with a request that is under way and asks for as much. */
+  readonly join?: boolean;
+  /** An AI app that was just removed. */
+  readonly removed?: string;
+  readonly forceCapabilities?: boolean;
+  readonly refresh?: boolean;
+  /** Called when no request is left. */
+  readonly onIdle?: () => void;
+}
+
+/** Asks for AI apps one by one, so that a slow one holds up no other. A newer request for an app replaces its older one. */
+export function createHarnessRefreshRunner() {
+  const requests = new Map<string, HarnessRequest>();
+
+  function showProgress(failed: readonly string[]) {
+    const waits = [...requests].map(([id, { startedAt }]) => ({ id, startedAt }));
+    refreshStore.set({ pending: waits.map(({ id }) => id), failed, waits });
+  }
+
+  return {
+    isPending: (): boolean => requests.size > 0,
+
+    cancel(): void {
+      if (requests.size === 0) return;
+      requests.clear();
+      showProgress(refreshStore.getSnapshot().failed);
+    },
+
+    async run(
+      tools: RuntimeCaller,
+      isCurrent: () => boolean,
+      onAppApi: (level: number) => void,
+      ids: readonly string[],
+      { join = false, removed, forceCapabilities = false, refresh = true, onIdle }: HarnessRunOptions = {},
+    ): Promise<void> {
+      const wanted = forceCapabilities ? "check-again" : refresh;
+      if (removed !== undefined) requests.delete(removed);
+
+      async function ask(id: string, isLatest: () => boolean) {
+        const answer = await listHarnesses(tools, wanted, id);
+        if (!isLatest()) return;
+        requests.delete(id);
+        if (!isCurrent()) return;
+        const others = refreshStore.getSnapshot().failed.filter((other) => other !== id);
+        if (answer.ok) {
+          setAppApi(answer.data.appApi);
+          onAppApi(answer.data.appApi);
+          const fresh = answer.data.harnesses.find((harness) => harness.id === id);
+          if (fresh) setHarnesses(withHarness(getHarnesses(), fresh));
+        } else if (ids.length === 1) setHarnessError(answer.error);
+        showProgress(answer.ok ? others : [...others, id]);
+        if (requests.size === 0) onIdle?.();
+      }
+
+      const running = ids.map((id) => {
+        const known = requests.get(id);
+        if (join && known && strengthOf(known.refresh) >= strengthOf(wanted)) return known.done;
+        const isLatest = () => requests.get(id) === request;
+        // The request has to be known before its answer can come.
+        const done = Promise.resolve().then(() => ask(id, isLatest));
+        const request: HarnessRequest = { refresh: wanted, startedAt: Date.now(), done };
+        requests.set(id, request);
+        return done;
+      });
+      showProgress(refreshStore.getSnapshot().failed.filter((id) => id !== removed && !ids.includes(id)));
+      await Promise.all(running);
+    },
+  };
+}
+
+/** The list with this description in the place of the app's earlier one. */
+export function withHarness<T extends { readonly id: string }>(
+  harnesses: readonly T[],
+  fresh: T,
+): readonly T[] {
+  const index = harnesses.findIndex(({ id }) => id === fresh.id);
+  return index < 0 ? [...harnesses, fresh] : harnesses.with(index, fresh);
+}

@@ -1,0 +1,85 @@
+import { ENGINE_AUTH_FAILURE_REPLY, ENGINE_AUTH_FAILURE_TEXT } from "@mivo/shared/engines/contract";
+import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { EventLog } from "../../stores/event-log";
+import { memoizeByObject } from "../../stores/memo";
+import { saveRecord } from "../../stores/record-write";
+import { getSettings } from "../../stores/records";
+
+// An AI app that lost its sign-in rarely says so in so many words: some report an error, some just reply with it.
+
+const LOGIN_TEXT_MAX = 400;
+
+/** A sign that an AI app needs its sign-in, as the app put it. */
+export interface LoginRequired {
+  readonly raw: string;
+  readonly at: number;
+}
+
+export const isLoginRequiredCode = (code: string | null | undefined): boolean => code === "login_required";
+
+/** Whether a whole reply is nothing but the notice of a missing sign-in. */
+export function isLoginFailureText(text: string): boolean {
+  const reply = text.trim();
+  return reply.length <= LOGIN_TEXT_MAX && !/[\r\n]/.test(reply) && ENGINE_AUTH_FAILURE_REPLY.test(reply);
+}
+
+export function detectLoginRequired(events: Iterable<SessionEvent>): LoginRequired | null {
+  let failure: LoginRequired | null = null;
+  let notice: LoginRequired | null = null;
+  let reply = "";
+  let repliedAt = 0;
+  let usedTools = false;
+  for (const { type, payload, at } of events) {
+    if (type === "login_required") notice = { raw: payload.message, at };
+    else if (type === "error") {
+      const { code, message } = payload;
+      if (isLoginRequiredCode(code) || ENGINE_AUTH_FAILURE_TEXT.test(message)) failure = { raw: message, at };
+    } else if (type === "text") {
+      reply += payload.text;
+      repliedAt = at;
+      notice = null;
+    } else if (type === "tool_call") {
+      usedTools = true;
+      notice = null;
+    }
+  }
+  if (failure) return failure;
+  return !usedTools && isLoginFailureText(reply) ? { raw: reply.trim(), at: repliedAt } : notice;
+}
+
+/** The same for the last finished turn and what came after it. */
+export const detectRecentLoginRequired = memoizeByObject((events: EventLog): LoginRequired | null => {
+  let dones = 0;
+  let start = events.length;
+  while (start > 0) {
+    if (events.at(start - 1)?.type === "done") dones += 1;
+    if (dones === 2) break;
+    start -= 1;
+  }
+  return detectLoginRequired(events.slice(start));
+});
+
+/** The AI apps whose sessions lately missed a sign-in that has not been made since. */
+export function enginesNeedingLogin(
+  eventsBySession: ReadonlyMap<string, EventLog>,
+  statuses: ReadonlyMap<string, Pick<SessionStatus, "harness">>,
+  signedInAt: Readonly<Record<string, number>>,
+): ReadonlySet<string> {
+  const engines = new Set<string>();
+  for (const [sessionId, events] of eventsBySession) {
+    const engine = statuses.get(sessionId)?.harness;
+    if (engine === undefined || engines.has(engine)) continue;
+    const detected = detectRecentLoginRequired(events);
+    if (detected && detected.at > (signedInAt[engine] ?? 0)) engines.add(engine);
+  }
+  return engines;
+}
+
+/** Remembers a sign-in, so that what failed before it is not shown any more. */
+export function saveEngineSignInTime(engineId: string, time: number): Promise<boolean> {
+  const settings = getSettings();
+  const signed_in_at = { ...settings.signed_in_at, [engineId]: time };
+  return saveRecord("settings", LOCAL_RECORD_ID, { ...settings, signed_in_at }, settings);
+}

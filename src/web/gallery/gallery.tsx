@@ -1,0 +1,90 @@
+import { LOCALES } from "@mivo/shared/i18n/locales";
+import { useI18n } from "../i18n/use-i18n";
+import { DropdownMenu } from "../ui/menu";
+import { setReadOnly, useReadOnly } from "../ui/read-only";
+import { setTheme, useTheme } from "../ui/theme";
+import { AskSpecimens } from "./asks";
+import { ButtonSpecimens } from "./buttons";
+import { ChromeSpecimens } from "./chrome";
+import { ComposerSpecimens } from "./composer";
+import { DialogSpecimens } from "./dialogs";
+import { FieldSpecimens } from "./fields";
+import { IconSpecimens } from "./icons";
+import { MarkdownSpecimens } from "./markdown";
+import { MascotSpecimens } from "./mascot";
+import { MenuSpecimens } from "./menus";
+import { NoticeSpecimens } from "./notices";
+import { RowSpecimens } from "./rows";
+import { TranscriptSpecimens } from "./transcript";
+
+/** Every piece of the user interface in every state. Only development builds contain it. */
+export function Gallery() {
+  return (
+    <>
+      <Toolbar />
+      <main className="mx-auto flex max-w-dialog-wide flex-col gap-space-48 px-space-32 py-space-32 phone:px-space-16">
+        <ButtonSpecimens />
+        <MenuSpecimens />
+        <DialogSpecimens />
+        <FieldSpecimens />
+        <RowSpecimens />
+        <NoticeSpecimens />
+        <ChromeSpecimens />
+        <MarkdownSpecimens />
+        <AskSpecimens />
+        <TranscriptSpecimens />
+        <ComposerSpecimens />
+        <MascotSpecimens />
+        <IconSpecimens />
+      </main>
+    </>
+  );
+}
+
+const THEMES = ["system", "light", "dark"] as const;
+
+function Toolbar() {
+  const { locale, setLocale } = useI18n();
+  const { preference } = useTheme();
+  const readOnly = useReadOnly();
+  return (
+    <header className="sticky top-0 z-(--z-bar) flex flex-wrap items-center gap-space-8 border-subtle border-b bg-canvas px-space-32 py-space-8 phone:px-space-16">
+      <h1 className="mr-auto font-strong text-subheading">UI kit</h1>
+      <DropdownMenu
+        track="settings.appearance.title"
+        variant="pill"
+        label={preference}
+        menuLabel="Theme"
+        items={THEMES.map((theme) => ({
+          label: theme,
+          track: "settings.appearance.title",
+          checked: theme === preference,
+          availableReadOnly: true,
+          onSelect: () => setTheme(theme, localStorage, document),
+        }))}
+      />
+      <DropdownMenu
+        track="settings.language.title"
+        variant="pill"
+        label={locale}
+        menuLabel="Language"
+        items={LOCALES.map((each) => ({
+          label: each,
+          track: "settings.language.title",
+          checked: each === locale,
+          availableReadOnly: true,
+          onSelect: () => setLocale(each),
+        }))}
+      />
+      <label className="flex items-center gap-space-6 text-caption text-secondary">
+        <input
+          type="checkbox"
+          className="mivo-checkbox"
+          checked={readOnly}
+          onChange={() => setReadOnly(!readOnly)}
+        />
+        read-only
+      </label>
+    </header>
+  );
+}

@@ -1,0 +1,60 @@
+import { useMemo } from "react";
+import { DeliveredMessage } from "../chat/transcript/delivered-message";
+import type { ItemContext } from "../chat/transcript/item-list";
+import type { TranscriptTurn } from "../chat/transcript/model/model";
+import { type ThreadContext, TurnBody } from "../chat/transcript/turn-body";
+import { useI18n } from "../i18n/use-i18n";
+
+const THREAD: ThreadContext = { initial: "A" };
+const TASK_NAMES: ItemContext["taskNames"] = new Map();
+const limitsHref = () => "#/settings/limits";
+const ignore = () => {};
+
+export function useItemContext(running: boolean, onText = ignore): ItemContext {
+  const { text, formatTime } = useI18n();
+  return useMemo(
+    () => ({
+      running,
+      scheduled: false,
+      ended: running ? null : "stopped",
+      agent: "Ana",
+      taskNames: TASK_NAMES,
+      text: (key, values) => {
+        onText();
+        return text(key, values);
+      },
+      formatTime,
+      limitsHref,
+      locked: false,
+      answering: null,
+      onApprove: ignore,
+      onDeny: ignore,
+      onInstead: ignore,
+    }),
+    [running, text, formatTime, onText],
+  );
+}
+
+interface SampleTurnProps {
+  readonly turn: TranscriptTurn;
+  readonly items: ItemContext;
+}
+
+export function SampleTurn({ turn, items }: SampleTurnProps) {
+  const { running, agent, text, formatTime, locked } = items;
+  return (
+    <div className="flex flex-col gap-space-16">
+      {turn.user && (
+        <DeliveredMessage
+          message={turn.user}
+          running={running}
+          agent={agent}
+          text={text}
+          formatTime={formatTime}
+          locked={locked}
+        />
+      )}
+      <TurnBody thread={THREAD} turn={turn} items={items} />
+    </div>
+  );
+}

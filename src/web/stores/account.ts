@@ -1,0 +1,63 @@
+import type {
+  Account,
+  AccountReply,
+  AccountRequest,
+  EmailLink,
+  Profile,
+} from "@mivo/shared/account/contract";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { useStore, useStoreSelector } from "../hooks/use-store";
+
+export type AccountRefusal = Extract<AccountReply, { readonly ok: false }>["error"];
+
+export interface AccountState {
+  readonly phase: "loading" | "signedOut" | "signedIn";
+  readonly account: Account | null;
+  /** The main process answered without having reached the account service. */
+  readonly offline: boolean;
+  /** Why the last request failed. */
+  readonly error: AccountRefusal | null;
+  /** Present while an e-mail address has to be confirmed. */
+  readonly emailLink?: EmailLink;
+}
+
+export const SIGNED_OUT: AccountState = { phase: "signedOut", account: null, offline: false, error: null };
+
+/** What the page knows of the person who is signed in. */
+export const accountStore = createExternalStore<AccountState>({ ...SIGNED_OUT, phase: "loading" });
+
+export const profileStore = createExternalStore<Profile | null>(null);
+
+/** What the person goes on with in the browser. */
+export interface Handoff {
+  readonly request: AccountRequest;
+  /** Names what started it. */
+  readonly key: string;
+}
+
+interface AccountFlow {
+  readonly active: (Handoff & { readonly id: number; readonly phase: "opening" | "waiting" }) | null;
+  readonly failed: Handoff | null;
+}
+
+export const NO_HANDOFF: AccountFlow = { active: null, failed: null };
+export const accountFlowStore = createExternalStore(NO_HANDOFF);
+
+export const useAccount = (): AccountState => useStore(accountStore);
+export const useProfile = (): Profile | null => useStore(profileStore);
+export const useAccountFlow = (): AccountFlow => useStore(accountFlowStore);
+
+/** Calls and dictation need our servers. */
+export const hasBrainstormFeature = (): boolean => !accountStore.getSnapshot().offline;
+export const useBrainstormEnabled = (): boolean => useStoreSelector(accountStore, ({ offline }) => !offline);
+
+interface AccountIdentity {
+  readonly email: string | null;
+  readonly picture: string | null;
+}
+
+export function useAccountIdentity(): AccountIdentity {
+  const email = useStoreSelector(accountStore, ({ account }) => account?.email ?? null);
+  const picture = useStoreSelector(profileStore, (profile) => profile?.picture ?? null);
+  return { email, picture };
+}

@@ -1,0 +1,135 @@
+import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { EventsPageOutputSchema } from "@mivo/shared/runtime/protocol/event-list";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { Schedule } from "@mivo/shared/values/schedule";
+import { findChat } from "../stores/records";
+import { countOlderTurns } from "../stores/send-queue";
+import { appendSessionEvents, getSessionEvents } from "../stores/session-events";
+import { setHistoryLoadState, setHistorySource, setOlderHistory } from "../stores/session-history";
+import { countDones } from "../stores/turn-ends";
+
+// A person opens a chat to see its end. So that comes first, whatever stands before it, and all that is older
+// follows in pieces that leave the page free for what the person does meanwhile.
+
+export interface HistoryPagesOptions {
+  readonly schedule: Schedule;
+  tools(): RuntimeCaller | null;
+  /** Has the event socket send what happens in the session after that event. */
+  follow(sessionId: string, afterSeq?: number): void;
+  unfollow(sessionId: string): void;
+}
+
+/** What a session's log in this page still lacks at its beginning. */
+interface OlderPart {
+  /** The first event that the log holds. */
+  readonly firstSeq: number;
+  /** Read already, from the last page to the first. */
+  readonly pages: (readonly SessionEvent[])[];
+  nextBefore: number | null;
+}
+
+const BETWEEN_PAGES_MS = 16;
+
+export type HistoryPages = ReturnType<typeof createHistoryPages>;
+
+export function createHistoryPages({ schedule, tools, follow, unfollow }: HistoryPagesOptions) {
+  const followed = new Set<string>();
+  const readings = new Map<string, AbortController>();
+  const olderParts = new Map<string, OlderPart>();
+
+  const readPage = (caller: RuntimeCaller, session_id: string, before_seq: number, signal: AbortSignal) =>
+    callRuntimeTool(caller, "events", { session_id, before_seq }, EventsPageOutputSchema, { signal });
+
+  /** Runs one reading of the session; the next `watch` takes up what it could not finish. */
+  async function read(id: string, work: (signal: AbortSignal) => Promise<void>) {
+    const reading = new AbortController();
+    readings.set(id, reading);
+    try {
+      await work(reading.signal);
+    } finally {
+      if (readings.get(id) === reading) readings.delete(id);
+    }
+  }
+
+  async function open(caller: RuntimeCaller, id: string, signal: AbortSignal) {
+    const page = await readPage(caller, id, Number.MAX_SAFE_INTEGER, signal);
+    if (signal.aborted) return;
+    const last = page.ok ? page.data.events.at(-1) : undefined;
+    if (!page.ok || !last) return follow(id);
+    const isWhole = page.data.previous_seq === null;
+    const shown = isWhole ? page.data.events : fromTurnStart(page.data.events);
+    const firstSeq = shown[0]?.seq ?? last.seq;
+    if (!isWhole) {
+      olderParts.set(id, { firstSeq, pages: [], nextBefore: firstSeq });
+      setOlderHistory(id, { pending: true });
+    }
+    appendSessionEvents(id, shown);
+    setHistorySource(id, { source: "network", firstSeq, throughSeq: last.seq });
+    follow(id, last.seq);
+    await readOlder(caller, id, signal);
+  }
+
+  async function readOlder(caller: RuntimeCaller, id: string, signal: AbortSignal) {
+    const part = olderParts.get(id);
+    if (!part) return;
+    setHistoryLoadState(id, null);
+    while (part.nextBefore !== null) {
+      await new Promise<void>((resolve) => schedule(resolve, BETWEEN_PAGES_MS));
+      if (signal.aborted) return;
+      const page = await readPage(caller, id, part.nextBefore, signal);
+      if (signal.aborted) return;
+      if (!page.ok) {
+        // A lost connection is told of elsewhere, and the next one goes on here.
+        if (caller === tools() && page.error.code !== "runtime_unreachable")
+          setHistoryLoadState(id, "failed", page.error.code);
+        return;
+      }
+      part.pages.push(page.data.events);
+      part.nextBefore = page.data.previous_seq;
+    }
+    olderParts.delete(id);
+    const older = part.pages.toReversed().flat();
+    countOlderTurns(findChat(id)?.id ?? id, countDones(older));
+    setOlderHistory(id, null);
+    appendSessionEvents(id, older);
+  }
+
+  function stopReading(id: string) {
+    readings.get(id)?.abort();
+    readings.delete(id);
+  }
+
+  return {
+    watch(id: string): void {
+      const caller = tools();
+      if (readings.has(id)) return;
+      if (followed.has(id)) {
+        if (caller && olderParts.has(id)) void read(id, (signal) => readOlder(caller, id, signal));
+        return;
+      }
+      followed.add(id);
+      if (caller && getSessionEvents(id).length === 0) void read(id, (signal) => open(caller, id, signal));
+      else follow(id);
+    },
+    unwatch(id: string): void {
+      followed.delete(id);
+      stopReading(id);
+      unfollow(id);
+    },
+    /** The Runtime's store was replaced. */
+    reset(): void {
+      for (const id of [...readings.keys()]) stopReading(id);
+      for (const id of olderParts.keys()) setOlderHistory(id, null);
+      olderParts.clear();
+      followed.clear();
+    },
+  };
+}
+
+/** Without the end of a turn whose beginning is not there. */
+function fromTurnStart(events: readonly SessionEvent[]): readonly SessionEvent[] {
+  const end = events.findIndex(({ type }) => type === "done");
+  const start =
+    end === -1 ? -1 : events.findIndex(({ type }, index) => index > end && type === "user_message");
+  return start === -1 ? events : events.slice(start);
+}

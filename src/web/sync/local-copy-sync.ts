@@ -1,0 +1,181 @@
+import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { attachLocalCopy, localCopyOf, type RecordRow } from "@mivo/shared/records/local-copy";
+import { isOwnedBy, normalizeRecordId } from "@mivo/shared/records/owner-scope";
+import { withRecordMeta } from "@mivo/shared/records/record-meta";
+import { TABLES, type Table } from "@mivo/shared/records/tables";
+import { createRecordsTools } from "@mivo/shared/records/tools";
+import { validateRecord } from "@mivo/shared/records/validate";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { useStore } from "../hooks/use-store";
+import { markTableLoaded } from "../stores/loaded";
+import { announceRecordChange, recordsOwner, setRecordsTools } from "../stores/record-session";
+import { announceEarlyRows } from "../stores/record-tables";
+import { replaceCollection } from "../stores/records";
+import { setLocalCopyReader } from "../stores/reset";
+import { liveRecordsShown, savedRecordsShownStore } from "../stores/saved-records";
+import { clearHistorySources } from "../stores/session-history";
+import { applySessionStatuses, forgetSessionsEverywhere, setSessionListError } from "../stores/sessions";
+import { createRecordsSync, type SyncedChange } from "./records-sync";
+
+/** A record changed in the Runtime; version 0 tells of a removal. */
+export interface RecordChangeNotice {
+  readonly collection: string;
+  readonly id: string;
+  readonly version: number;
+  readonly created_at?: number | undefined;
+}
+
+type IsCurrent = () => boolean;
+
+/** Whether records that the page saved earlier are on screen, which may be out of date. */
+export const useLocalCopyPainted = (): boolean => useStore(savedRecordsShownStore);
+
+/** Shows the account's records among these; false when there are none. */
+function showSavedRecords(rows: readonly RecordRow[]): void {
+  const owner = recordsOwner();
+  if (!owner) return;
+  const recordsOf = (table: Table) =>
+    rows.flatMap((row) => {
+      if (row.collection !== table || row.value === null || !isOwnedBy(row.value, owner)) return [];
+      const record = validateRecord(table, normalizeRecordId(table, row.id), row.value);
+      return record ? [withRecordMeta(record, row.created_at, row.version)] : [];
+    });
+  let hasAny = false;
+  for (const table of TABLES) {
+    const records = recordsOf(table);
+    hasAny ||= records.length > 0;
+    replaceCollection(table, records);
+    markTableLoaded(table);
+  }
+  savedRecordsShownStore.set(hasAny);
+}
+
+/**
+ * The page's whole set of records and session statuses: synced with the Runtime, and where the host keeps a copy
+ * of it, shown from there until the Runtime answers. `onWipe` is told that the Runtime has another store than before.
+ */
+export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent, onWipe: () => void) {
+  const hasBrowserCopy = bridge?.features.localCopy === true;
+  const records = createRecordsSync(hasBrowserCopy ? bridge.localCopy : null, announceEarlyRows);
+  const restored = records.restore();
+  const waitingNotices: RecordChangeNotice[] = [];
+
+  /** Shows the saved session statuses and, unless the Runtime has given newer ones, the saved records. */
+  async function paint(isCurrent: IsCurrent, withRecords = false): Promise<boolean> {
+    await restored;
+    if (!isCurrent()) return false;
+    if (withRecords && liveRecordsShown()) return true;
+    applySessionStatuses(records.statuses());
+    if (withRecords && records.hasSnapshot()) showSavedRecords(records.rows());
+    return true;
+  }
+  const paintSaved = (isCurrent: IsCurrent) => paint(isCurrent, true);
+  if (hasBrowserCopy) setLocalCopyReader(() => void paintSaved(isLive));
+
+  async function readNoticed(tools: RuntimeCaller, notice: RecordChangeNotice, signal?: AbortSignal) {
+    const table = TABLES.find((name) => name === notice.collection);
+    if (!table) return;
+    const result = await createRecordsTools(tools).get(table, notice.id, signal && { signal });
+    if (!isLive() || !result.ok) return;
+    const { value, version, created_at } = result.data;
+    records.record({
+      collection: table,
+      id: notice.id,
+      value: version === 0 ? null : value,
+      // A removal has no version of its own, but must outdo the row that it removes.
+      version: version || notice.version || records.versionOf(table, notice.id) + 1,
+      ...(created_at !== undefined && { created_at }),
+    });
+  }
+
+  /** Takes over one changed record; without tools, as soon as there are some. */
+  function notify(tools: RuntimeCaller | null, notice: RecordChangeNotice, signal?: AbortSignal): void {
+    if (tools) records.track(readNoticed(tools, notice, signal));
+    else waitingNotices.push(notice);
+  }
+
+  function apply(tools: RuntimeCaller, change: SyncedChange, isCatchUp: boolean): void {
+    if (change.isReplaced) {
+      clearHistorySources();
+      onWipe();
+    }
+    forgetSessionsEverywhere(change.deletedSessions);
+    applySessionStatuses(change.sessions);
+    if (isCatchUp && !change.hasNewRecords) return;
+    setRecordsTools(tools);
+    announceRecordChange(null);
+  }
+
+  /** Makes the records tools of this connection read from here. */
+  async function prepare(
+    tools: RuntimeCaller,
+    isCurrent: IsCurrent,
+    signal: AbortSignal,
+    gate?: Promise<boolean>,
+  ): Promise<boolean> {
+    if (gate && !(await gate)) return false;
+    if (!isCurrent()) return false;
+    attachLocalCopy(tools, records);
+    if (records.hasSnapshot() && !liveRecordsShown()) setRecordsTools(tools);
+    for (const notice of waitingNotices.splice(0)) notify(tools, notice, signal);
+    return true;
+  }
+
+  return {
+    hasBrowserCopy,
+    paint,
+    paintSaved,
+    notify,
+    status: (status: SessionStatus) => records.status(status),
+    scanSucceeded: () => records.failure() === null,
+    restoredSyncTime: records.restoredSyncTime,
+
+    /** Whether there is something to show while the Runtime is out of reach. */
+    async hasCopy(): Promise<boolean> {
+      await restored;
+      return records.canBrowseSavedRecords();
+    },
+
+    canCatchUp: (tools: RuntimeCaller) => localCopyOf(tools) === records,
+
+    /** Takes over what was missed on a connection that still works. */
+    async catchUp(tools: RuntimeCaller, isCurrent: IsCurrent, signal: AbortSignal): Promise<boolean> {
+      await restored;
+      if (!isCurrent()) return false;
+      const result = await records.sync(tools, {
+        isCurrent,
+        signal,
+        onApplied: (change) => apply(tools, change, true),
+      });
+      return result.ok && isCurrent();
+    },
+
+    /**
+     * Syncs over a new connection, from which all records are read from then on; false when it was superseded.
+     * With a gate, the first page is fetched while that is still to be decided.
+     */
+    async load(
+      tools: RuntimeCaller,
+      isCurrent: IsCurrent,
+      signal: AbortSignal,
+      gate?: Promise<boolean>,
+    ): Promise<boolean> {
+      await restored;
+      if (!isCurrent()) return false;
+      const prepared = prepare(tools, isCurrent, signal, gate);
+      if (!gate && !(await prepared)) return false;
+      const result = await records.sync(tools, {
+        isCurrent,
+        signal,
+        onApplied: (change) => apply(tools, change, false),
+        ...(gate && { gate: prepared }),
+      });
+      if (!(await prepared) || !isCurrent()) return false;
+      if (!result.ok) setSessionListError(result.error);
+      setRecordsTools(tools);
+      return true;
+    },
+  };
+}
+export type LocalCopySync = ReturnType<typeof createLocalCopySync>;

@@ -1,0 +1,17 @@
+import type { ReactNode } from "react";
+import type { BannerAction } from "./banner";
+import type { IconName } from "./icons";
+import type { ReportStart } from "./toasts";
+
+/** One banner of a chat, wherever the screen puts it. */
+export interface BannerSpec {
+  readonly tone: "error" | "neutral";
+  readonly title: string;
+  readonly detail?: ReactNode;
+  readonly icon: IconName;
+  /** false: trying again would not help. */
+  readonly retryable?: false;
+  readonly action?: BannerAction;
+  readonly extra?: BannerAction;
+  readonly report?: ReportStart;
+}
