@@ -18,6 +18,7 @@ const AREAS = [
   ["chat/markdown", "chat/tools"],
   ["chat/transcript/model", "chat/wording"],
   ["chat/delivery"],
+  ["chat/open"],
   ["chat/transcript", "chat/notices", "chat/composer"],
   ["chat/screen"],
   ["new-chat", "settings", "dictation"],

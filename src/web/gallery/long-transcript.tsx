@@ -1,6 +1,6 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { useMemo, useRef, useState } from "react";
-import { useLiveText } from "../chat/transcript/live-text";
+import { useLiveText } from "../chat/open/live-text";
 import { createTranscriptBuilder } from "../chat/transcript/model/builder";
 import { transcriptTurnKey } from "../chat/transcript/model/turn-keys";
 import { TranscriptScroller } from "../chat/transcript/scroller";

@@ -8,7 +8,7 @@ import {
   updateOutgoingMessage,
 } from "../../stores/send-queue";
 import type { SendResult } from "../delivery/outcome";
-import type { CommandRetry } from "../notices/command-retry";
+import type { CommandRetry } from "../open/command-retry";
 import { composerSendOptions, type MessageCarrier, submitComposerMessage } from "./send";
 
 const CHAT = "ses_chat";

@@ -6,9 +6,10 @@ import { completeSendOptions, type KeyedSendOptions, type SendOptions } from "..
 import { getSendQueue, queuedMessageOptions, setUnconfirmedDraft } from "../../stores/send-queue";
 import { brainstormFlavour, settleBrainstormFlavour } from "../delivery/flavour";
 import type { SendResult } from "../delivery/outcome";
-import type { CommandRetry } from "../notices/command-retry";
+import type { CommandRetry } from "../open/command-retry";
+import type { DraftActions } from "../open/draft-actions";
+import type { OpenChat } from "../open/open-chat";
 import { retryOptions } from "./retry-options";
-import type { DraftActions } from "./use-draft";
 
 /** Takes messages to the chat's coworker. */
 export interface MessageCarrier {
@@ -91,6 +92,15 @@ interface ComposerSendInput extends ComposerSending {
   readonly draft: DraftActions;
   readonly beforeSend: () => void;
 }
+
+/** What the open chat's screen sends with. */
+export const composerSending = (open: OpenChat): ComposerSending & Pick<OpenChat, "draft"> => ({
+  chatId: open.chatId,
+  flight: open.commands,
+  carrier: open.delivery.resumer,
+  draft: open.draft,
+  dones: open.dones,
+});
 
 /** Sends what stands in the chat's composer, one message at a time. */
 export function useComposerSend({ beforeSend, ...sending }: ComposerSendInput): () => void {

@@ -1,7 +1,7 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { I18n } from "../../i18n/use-i18n";
 import type { BannerSpec } from "../../ui/banner-spec";
-import type { CommandRetry } from "./command-retry";
+import type { CommandRetry } from "../open/command-retry";
 
 /**
  * The banner of a chat with the way to try again, where there is one. While the relay has asked to wait and a

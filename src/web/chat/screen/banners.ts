@@ -1,11 +1,19 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import type { I18n } from "../../i18n/use-i18n";
+import { type I18n, useI18n } from "../../i18n/use-i18n";
+import { useRelayWaitSeconds } from "../../runtime/relay-waits";
 import type { SendQueue } from "../../stores/send-queue";
+import { historyLoadFailure } from "../../stores/session-history";
+import { focusChat } from "../../sync/session-follower";
 import type { BannerSpec } from "../../ui/banner-spec";
+import { composerSending } from "../composer/send";
+import { useUnconfirmedDraftRetry } from "../composer/unconfirmed-draft";
 import type { ChatBlock } from "../delivery/chat-delivery";
+import { useChatNotice } from "../notices/chat-notice";
 import { commandErrorBanner, sessionStateBanner } from "../notices/command-error";
-import type { CommandRetry } from "../notices/command-retry";
 import { relayBusyBanner } from "../notices/relay-busy";
+import type { CommandRetry } from "../open/command-retry";
+import type { ChatHistoryState } from "../open/history-state";
+import { useOpenChat } from "../open/open-chat";
 
 interface BannerFacts {
   readonly chatId: string;
@@ -55,4 +63,63 @@ export function chatBanners(text: I18n["text"], facts: BannerFacts): ChatBanners
   return showsComposerNotice(facts)
     ? { banner: null, notice: shown ?? history }
     : { banner: shown, notice: history };
+}
+
+/** Says that a chat's history could not be read, with another try. */
+function historyBanner(
+  text: I18n["text"],
+  chatId: string,
+  { failed }: Pick<ChatHistoryState, "failed">,
+): BannerSpec | null {
+  if (failed === null) return null;
+  const key = "chat.history.failed.title";
+  const title = text(key);
+  const cause = historyLoadFailure(failed);
+  return {
+    tone: "error",
+    title,
+    detail: text("chat.history.failed.body"),
+    icon: "triangle-alert",
+    action: {
+      label: text("common.tryAgain"),
+      track: "common.tryAgain",
+      variant: "primary",
+      onClick: () => focusChat(chatId),
+    },
+    report: { title, code: `chat.history_load_failed${cause ? `.${cause}` : ""}`, key },
+  };
+}
+
+/** What the open chat has to say, above the transcript and above the composer. */
+export function useChatBanners(): ChatBanners {
+  const { text } = useI18n();
+  const open = useOpenChat();
+  const { chatId, source, delivery, commands, history, queue } = open;
+  const { agent, status, archived, harness } = source;
+  const resend = useUnconfirmedDraftRetry(composerSending(open), history.ready, source.events);
+  const notice = useChatNotice({
+    chatId,
+    harness,
+    agent,
+    events: open.activeEvents,
+    status,
+    failure: delivery.failure,
+    archived,
+    running: open.running || delivery.starting,
+    dones: open.dones,
+  });
+  return chatBanners(text, {
+    chatId,
+    agent,
+    folder: status?.cwd,
+    notice,
+    block: delivery.banner,
+    queued: open.capacity.count,
+    recovered: queue.recovered,
+    failure: delivery.failure,
+    commands,
+    waitSeconds: useRelayWaitSeconds(),
+    onRetry: delivery.retryFirstMessage ?? resend,
+    history: historyBanner(text, chatId, history),
+  });
 }

@@ -4,13 +4,13 @@ import { useI18n } from "../../i18n/use-i18n";
 import { useSessionDecisions } from "../../stores/send-queue";
 import { stopKind } from "../../stores/session-status";
 import { usePermissionAnswers } from "../delivery/permission-reply";
-import { useCommandRetry } from "../notices/command-retry";
-import { useLiveText } from "../transcript/live-text";
-import { useTranscript } from "../transcript/use-transcript";
+import { useCommandRetry } from "../open/command-retry";
+import { useLiveText } from "../open/live-text";
+import { useTranscript } from "../open/use-transcript";
+import { useChatModel } from "../open/view-source";
+import { useChatViewState } from "../open/view-state";
 import { ChatLayout } from "./layout";
 import { ChatThreadBody } from "./thread-body";
-import { useChatModel } from "./view-source";
-import { useChatViewState } from "./view-state";
 
 interface HelperChatScreenProps {
   readonly sessionId: string;

@@ -41,5 +41,5 @@ export function ChatRouteScreen({ sessionId, at, searchQuery, platform, narrow }
     return <HelperChatScreen key={sessionId} {...frame} sessionId={sessionId} />;
   const id = chatId ?? sessionId;
   const place = at === undefined ? {} : { at, atSessionId: sessionId, searchQuery };
-  return <ChatScreen key={id} {...frame} sessionId={id} {...place} />;
+  return <ChatScreen key={id} {...frame} chatId={id} {...place} />;
 }

@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { useLiveMessageId } from "../../stores/live-text";
-import type { StreamedText } from "./model/model";
+import type { StreamedText } from "../transcript/model/model";
 
 /**
  * Which text the session is writing, without its words: the view that shows them reads them by itself. `staged`

@@ -1,14 +1,6 @@
 import { expect, it } from "vitest";
-import { buildTranscript } from "../transcript/model/model";
-import {
-  done,
-  eventsOf,
-  inputOf,
-  OTHER_SESSION,
-  SESSION,
-  said,
-  text,
-} from "../transcript/model/sample-session";
+import { buildTranscript } from "./model";
+import { done, eventsOf, inputOf, OTHER_SESSION, SESSION, said, text } from "./sample-session";
 import { insertSavedTasks } from "./saved-items";
 
 const events = eventsOf([said("Go", 1), text("One"), done, said("Two", 2), text("Three"), done]);

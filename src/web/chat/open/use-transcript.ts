@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { useFolderCacheRevision } from "../../coworkers/folders";
 import { sessionFolderContext } from "../delivery/workspace";
-import { createTranscriptBuilder } from "./model/builder";
-import type { TranscriptInput, TranscriptModel } from "./model/model";
+import { createTranscriptBuilder } from "../transcript/model/builder";
+import type { TranscriptInput, TranscriptModel } from "../transcript/model/model";
 
 /**
  * The transcript of the chat on screen. `limitKind` must stay the same function for as long as the chat has the

@@ -1,6 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { structurallyEqual } from "@mivo/shared/values/equality";
-import type { EventLog } from "../../stores/event-log";
+import type { EventLog } from "../../../stores/event-log";
 import type {
   HistoryItem,
   SavedTaskItem,
@@ -8,8 +8,8 @@ import type {
   TranscriptModel,
   TranscriptSegment,
   TranscriptTurn,
-} from "../transcript/model/model";
-import { turnOfPosition } from "../transcript/model/turn-places";
+} from "./model";
+import { turnOfPosition } from "./turn-places";
 
 type MarkerItem = SavedTaskItem | HistoryItem;
 

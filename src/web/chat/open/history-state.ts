@@ -1,21 +1,17 @@
 import type { ChatTraceAttributes } from "@mivo/shared/report/telemetry";
 import { useMemo } from "react";
 import { useStore } from "../../hooks/use-store";
-import type { I18n } from "../../i18n/use-i18n";
 import { savedRecordsShownStore } from "../../stores/saved-records";
 import { getSessionEvents } from "../../stores/session-events";
 import {
   type HistorySource,
-  historyLoadFailure,
   type OlderHistory,
   useHistory,
   useHistoryLoadStates,
   useHistorySource,
   useOlderHistory,
 } from "../../stores/session-history";
-import { focusChat } from "../../sync/session-follower";
 import { useChatOpenTrace } from "../../telemetry/traces";
-import type { BannerSpec } from "../../ui/banner-spec";
 import { useReadOnly } from "../../ui/read-only";
 
 /** How far a chat's history is in this page. */
@@ -69,29 +65,4 @@ function useOpeningTrace(sessionId: string, source: HistorySource | undefined, h
     return { outcome: "ok", source: source.source, message_count: messages.length };
   }, [sessionId, source, hasFailed]);
   useChatOpenTrace(sessionId, outcome);
-}
-
-/** Says that a chat's history could not be read, with another try. */
-export function historyBanner(
-  text: I18n["text"],
-  chatId: string,
-  { failed }: Pick<ChatHistoryState, "failed">,
-): BannerSpec | null {
-  if (failed === null) return null;
-  const key = "chat.history.failed.title";
-  const title = text(key);
-  const cause = historyLoadFailure(failed);
-  return {
-    tone: "error",
-    title,
-    detail: text("chat.history.failed.body"),
-    icon: "triangle-alert",
-    action: {
-      label: text("common.tryAgain"),
-      track: "common.tryAgain",
-      variant: "primary",
-      onClick: () => focusChat(chatId),
-    },
-    report: { title, code: `chat.history_load_failed${cause ? `.${cause}` : ""}`, key },
-  };
 }

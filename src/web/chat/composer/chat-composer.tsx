@@ -1,0 +1,79 @@
+import { useMemo } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { chatDraftKey } from "../../stores/drafts";
+import { composerState } from "../../stores/session-status";
+import { useReadOnly } from "../../ui/read-only";
+import { steeringLabels } from "../delivery/send-now";
+import { useOpenChat } from "../open/open-chat";
+import { DraftComposer } from "./draft-composer";
+import type { FocusRequest } from "./input";
+import { composerSending, useComposerSend } from "./send";
+
+/** Where the person writes to the open chat's coworker. */
+export function ChatComposer() {
+  const { text } = useI18n();
+  const open = useOpenChat();
+  const { chatId, source, model, history, capacity, commands, draft, writing, delivery, running } = open;
+  const { agent, archived, status, outgoing } = source;
+  const isReadOnly = useReadOnly();
+  const send = useComposerSend({ ...composerSending(open), beforeSend: writing.noteSent });
+  const { pendingLabel, sendTitle, workingHint } = steeringLabels(
+    open.turnFinished ? null : status,
+    agent,
+    text,
+    outgoing,
+  );
+  // The draft still holds what was delivered until the command ends.
+  const onItsWay = outgoing.findLast(({ pending }) => pending ?? commands.inFlight);
+  const isFull = composerState(archived, capacity.full, running) === "full";
+  const isDisabled = isReadOnly || isFull;
+  const isEmpty = model.turns.length === 0 && model.queued.length === 0;
+  const placeholder = isReadOnly
+    ? text("web.copy.placeholder")
+    : text(isFull ? "chat.composer.queueFull" : "chat.composer.placeholder", { agent });
+  const { wanted } = writing;
+  const focusRequest = useMemo(
+    (): FocusRequest | null => wanted && { caret: draft.read().text.length },
+    [wanted, draft],
+  );
+  const sendDisabled = !history.ready || delivery.firstDeliveryPending || commands.inFlight;
+  const keyHint = history.ready && isEmpty;
+  const composer = useMemo(
+    () => ({
+      label: text("chat.composer.label", { agent }),
+      placeholder,
+      onChange: draft.set,
+      onBlur: draft.flush,
+      onSend: send,
+      sendLabel: text("chat.composer.send"),
+      sendTitle,
+      workingHint,
+      pendingLabel,
+      keyHint,
+      sendDisabled,
+      disabled: isDisabled,
+      focusRequest,
+    }),
+    [
+      text,
+      agent,
+      placeholder,
+      draft,
+      send,
+      sendTitle,
+      workingHint,
+      pendingLabel,
+      keyHint,
+      sendDisabled,
+      isDisabled,
+      focusRequest,
+    ],
+  );
+  return (
+    <DraftComposer
+      composer={composer}
+      draftId={chatDraftKey(chatId)}
+      sending={onItsWay ? (onItsWay.options?.personText ?? onItsWay.text) : null}
+    />
+  );
+}

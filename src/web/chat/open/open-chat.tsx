@@ -1,0 +1,133 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
+import { folderLabel } from "../../coworkers/folders";
+import { useStableCallback } from "../../hooks/stable-callback";
+import { chatDraftKey } from "../../stores/drafts";
+import { useSessionDecisions } from "../../stores/send-queue";
+import { useCompactHeader } from "../../ui/page-chrome";
+import { type ChatDelivery, useChatDelivery } from "../delivery/chat-delivery";
+import { type PermissionAnswers, usePermissionAnswers } from "../delivery/permission-reply";
+import type { TranscriptModel } from "../transcript/model/model";
+import { type CommandRetry, useCommandRetry } from "./command-retry";
+import { type DraftActions, useDraftActions } from "./draft-actions";
+import { useFirstMessage } from "./first-message";
+import { useLiveText } from "./live-text";
+import { type ChatScreenData, useChatScreenData } from "./screen-data";
+import { useTranscript } from "./use-transcript";
+import { type ChatViewState, useChatViewState } from "./view-state";
+
+/** Which chat is open, and where in it a link led. */
+export interface ChatPlace {
+  /** The chat's id, which is its first session's. */
+  readonly chatId: string;
+  /** The event to which the link led, and its session. */
+  readonly at?: number | undefined;
+  readonly atSessionId?: string | undefined;
+  readonly searchQuery?: string | undefined;
+}
+
+/** The chat on screen: what is known of it and what can be done with it, for every part of its screen. */
+export interface OpenChat extends ChatScreenData, ChatViewState, ChatPlace {
+  readonly model: TranscriptModel;
+  readonly draft: DraftActions;
+  /** What the person set off here: it can be tried again. */
+  readonly commands: CommandRetry;
+  /** The person's answers to what the coworker asks. */
+  readonly answers: PermissionAnswers;
+  readonly delivery: ChatDelivery;
+  readonly running: boolean;
+  /** The coworker writes a text just now. */
+  readonly writesText: boolean;
+  /** It cannot go on without an answer. */
+  readonly waitsForPerson: boolean;
+  readonly writing: Writing;
+}
+
+/** The person's place in the composer. */
+export interface Writing {
+  /** Another value whenever the composer is to take the focus; null while it leaves it where it is. */
+  readonly wanted: object | null;
+  readonly resume: () => void;
+  /** Another value with each message that the person sends. */
+  readonly sent: number;
+  readonly noteSent: () => void;
+}
+
+const OpenChatContext = createContext<OpenChat | null>(null);
+
+/** The chat that the calling part of the screen belongs to. */
+export function useOpenChat(): OpenChat {
+  const open = useContext(OpenChatContext);
+  if (!open) throw new Error("No chat is open around this part");
+  return open;
+}
+
+export function OpenChatProvider({ children, ...place }: ChatPlace & { readonly children: ReactNode }) {
+  return <OpenChatContext value={useOpened(place)}>{children}</OpenChatContext>;
+}
+
+function useOpened(place: ChatPlace): OpenChat {
+  const { chatId, at } = place;
+  const data = useChatScreenData(chatId);
+  const { chat, activeId, history } = data;
+  const view = useChatViewState({ chatId, activeId, chat }, data.source, {
+    historyReady: history.ready,
+    staged: false,
+    at,
+  });
+  const { source } = view;
+  const { status } = source;
+  const running = status?.state === "running";
+  const asks = status?.pending_permission ?? null;
+  const question = status?.pending_question ?? null;
+
+  const writing = useWriting(at !== undefined, question?.request_id);
+  const commands = useCommandRetry();
+  const answers = usePermissionAnswers(activeId, commands.run, writing.resume);
+  const waitsForPerson = (asks !== null && asks.request_id !== answers.answering) || question !== null;
+  const delivery = useChatDelivery(source, { ...data, chatId }, waitsForPerson, commands);
+
+  const streamed = useLiveText(activeId, running);
+  const model = useTranscript({
+    sessionId: activeId,
+    harness: source.harness,
+    project: source.project || folderLabel(status?.cwd ?? ""),
+    events: source.events,
+    ...(source.segments && { segments: source.segments }),
+    ...(history.older && { olderHistory: history.older }),
+    outgoing: source.outgoing,
+    decisions: useSessionDecisions(activeId),
+    streamed,
+    ...(status && {
+      pending: status.pending ?? [],
+      openRequestId: asks?.request_id ?? null,
+      pendingQuestion: question,
+      cwd: status.cwd,
+    }),
+    ...useFirstMessage(chat),
+  });
+  const draft = useDraftActions(chatDraftKey(chatId));
+  const writesText = streamed !== null;
+  const acting = { draft, commands, answers, delivery, writing };
+  return { ...data, ...view, ...place, ...acting, model, running, writesText, waitsForPerson };
+}
+
+function useWriting(cameByLink: boolean, questionId: string | undefined): Writing {
+  // On a phone the keyboard would cover what the person came to read.
+  const isPhone = useCompactHeader();
+  const [wanted, setWanted] = useState<object | null>(() => (isPhone || cameByLink ? null : {}));
+  const [sent, setSent] = useState(0);
+  const resume = useStableCallback(() => {
+    if (!isPhone) setWanted({});
+  });
+  // The answer took the button that had the focus with it.
+  useEffect(() => {
+    if (questionId === undefined) return;
+    return () => {
+      if (document.activeElement === document.body) resume();
+    };
+  }, [questionId, resume]);
+  return useMemo(
+    () => ({ wanted, resume, sent, noteSent: () => setSent((count) => count + 1) }),
+    [wanted, resume, sent],
+  );
+}

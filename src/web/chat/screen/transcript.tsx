@@ -1,0 +1,43 @@
+import { useCallback } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { stopKind } from "../../stores/session-status";
+import { useNoSavedEvents } from "../../sync/copied-sessions";
+import { useReadOnly } from "../../ui/read-only";
+import { cancelQueuedSend } from "../delivery/send-now";
+import type { WorkInProgress } from "../notices/working-indicator";
+import { useOpenChat } from "../open/open-chat";
+import { chatSessionIds } from "../open/view-source";
+import { transcriptFocus } from "../transcript/model/focus";
+import { HistoryMissingNote, NoteBox } from "./notes";
+import { ChatThreadBody } from "./thread-body";
+
+/** What was said and done in the open chat. */
+export function ChatTranscript({ work }: { readonly work: WorkInProgress | null }) {
+  const { text } = useI18n();
+  const isReadOnly = useReadOnly();
+  const { chatId, chat, source, history, model, running, answers, ...open } = useOpenChat();
+  const { status, agent, archived } = source;
+  const isMissing = useNoSavedEvents(chatSessionIds(chat, chatId)) && isReadOnly;
+  const onCancelMessage = useCallback(
+    (key: string, sessionId?: string) => cancelQueuedSend(chatId, key, sessionId),
+    [chatId],
+  );
+  if (isMissing)
+    return <NoteBox title={text("web.copy.missing.title")} body={text("web.copy.missing.body")} />;
+  return (
+    <>
+      {history.missing && <HistoryMissingNote />}
+      <ChatThreadBody
+        model={model}
+        agent={agent}
+        running={running || status?.state === "stalled"}
+        ended={status ? stopKind(status.state) : null}
+        locked={!history.ready || archived}
+        answers={answers}
+        work={work}
+        onCancelMessage={onCancelMessage}
+        focus={transcriptFocus(source, model.turns, open.at, open.atSessionId ?? chatId, open.searchQuery)}
+      />
+    </>
+  );
+}
