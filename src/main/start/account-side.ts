@@ -22,7 +22,7 @@ import { runtimeDirectory } from "../runtime/paths";
 import type { RecordsRuntime } from "../runtime/records-runtime";
 import { returnLink } from "./instance";
 import type { ServiceUrls } from "./services";
-import type { Startup } from "./startup";
+import type { Startup } from "./start-parts";
 
 export interface AccountSideParts {
   readonly runtime: RecordsRuntime;

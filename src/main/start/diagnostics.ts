@@ -18,7 +18,7 @@ import { createDesktopReportSources, type ReportSources } from "../telemetry/rep
 import { installMainCrashReports } from "../telemetry/uncaught";
 import { createUsageHost, usageFile } from "../telemetry/usage/host";
 import { resolveServiceUrls } from "./services";
-import type { Startup } from "./startup";
+import type { Startup } from "./start-parts";
 
 export interface Diagnostics {
   readonly telemetry: Telemetry;

@@ -44,6 +44,6 @@ export async function startDesktop(host: DesktopHost): Promise<void> {
   });
   host.scheme.registerPrivileged([MIVO_SCHEME]);
 
-  const { setUp } = await import("./set-up");
+  const { setUp } = await import("./early-start");
   setUp({ host, build, channel, links, startedAt });
 }

@@ -10,7 +10,7 @@ import { startDesktopShell } from "../window/shell";
 import { windowStateFile, windowStateStore } from "../window/window-state";
 import { createZoom } from "../window/zoom";
 import { APP_START_URL, preloadPath, resourceDirectory } from "./paths";
-import type { Startup } from "./startup";
+import type { Startup } from "./start-parts";
 
 export interface MainWindowParts {
   /** Whether the person has come through the first run: only then closing the window hides it. */

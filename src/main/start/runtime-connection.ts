@@ -13,7 +13,7 @@ import { type SystemProxyOptions, startSystemProxy } from "../runtime/system-pro
 import { betaUserData, createMoveToStable, registerMoveToStableIpc } from "../storage/channel-move";
 import { startTraceSpan } from "../telemetry/client/traces";
 import type { ServiceUrls } from "./services";
-import type { Startup } from "./startup";
+import type { Startup } from "./start-parts";
 
 /** The Runtime's command-line tool, and how it is run. */
 export interface RuntimeTool {

@@ -5,7 +5,7 @@ import { openRuntime, type RuntimeSide } from "../runtime/lifecycle";
 import { runtimeDirectory } from "../runtime/paths";
 import { readRuntimeInstallId, setRuntimeInstallId } from "../telemetry/identify";
 import { setRuntimeStartFailure } from "../telemetry/report/problem-report";
-import type { Startup } from "./startup";
+import type { Startup } from "./start-parts";
 
 export interface RuntimeParts {
   readonly runtime: RuntimeSide;

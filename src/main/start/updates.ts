@@ -4,7 +4,7 @@ import { reportMainError } from "../process/errors";
 import { writeLogLine } from "../process/log";
 import type { ConnectionView, RuntimeSide } from "../runtime/lifecycle";
 import { startAfterShown, startUpdater, type UpdateDriver, updaterProcess } from "../updates/driver";
-import type { Startup } from "./startup";
+import type { Startup } from "./start-parts";
 
 /** Builds that something else updates have none. */
 export const openUpdater = ({ host, build, quitAfterStop, windowShown }: Startup): UpdateDriver | undefined =>

@@ -3,7 +3,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { chatDraftKey } from "../../stores/drafts";
 import { composerState } from "../../stores/session-status";
 import { useReadOnly } from "../../ui/read-only";
-import { steeringLabels } from "../delivery/send-now";
+import { steeringLabels } from "../delivery/steering";
 import { useOpenChat } from "../open/open-chat";
 import { DraftComposer } from "./draft-composer";
 import type { FocusRequest } from "./input";

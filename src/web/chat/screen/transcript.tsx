@@ -3,7 +3,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { stopKind } from "../../stores/session-status";
 import { useNoSavedEvents } from "../../sync/copied-sessions";
 import { useReadOnly } from "../../ui/read-only";
-import { cancelQueuedSend } from "../delivery/send-now";
+import { cancelQueuedSend } from "../delivery/steering";
 import type { WorkInProgress } from "../notices/working-indicator";
 import { useOpenChat } from "../open/open-chat";
 import { chatSessionIds } from "../open/view-source";

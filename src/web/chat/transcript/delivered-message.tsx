@@ -3,7 +3,7 @@ import type { I18n } from "../../i18n/use-i18n";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
-import { heldReasonText } from "../delivery/send-now";
+import { heldReasonText } from "../delivery/steering";
 import { MessageBubble } from "./bubbles";
 import type { MessageDelivery, QueuedMessage, TurnUserMessage } from "./model/model";
 

@@ -11,7 +11,7 @@ import {
 } from "react";
 import { useStableValue } from "../../hooks/stable-value";
 import { useLiveTextEntry } from "../../stores/live-text";
-import type { TextItem, TranscriptModel } from "./model/model";
+import type { TextEntry, TranscriptModel } from "./model/model";
 import { followTurnKeys, grewAtFront, NO_TURN_KEYS } from "./model/turn-keys";
 import { type TranscriptScroll, TranscriptScrollContext, useTranscriptChange } from "./scroll";
 
@@ -223,7 +223,7 @@ function useFocusedTurn(
 export function LiveTextFollower({ model }: { readonly model: Pick<TranscriptModel, "turns"> }) {
   const item = model.turns
     .at(-1)
-    ?.items.findLast((each): each is TextItem => each.type === "text" && each.live !== undefined);
+    ?.items.findLast((each): each is TextEntry => each.type === "text" && each.live !== undefined);
   const entry = useLiveTextEntry(item?.live?.sessionId ?? null);
   useTranscriptChange(entry && entry.messageId === item?.live?.messageId ? entry.text : null);
   return null;

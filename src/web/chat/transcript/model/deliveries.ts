@@ -8,10 +8,10 @@ import type { PendingSend } from "@mivo/shared/runtime/protocol/status";
 import type { OutgoingEntry } from "../../../stores/send-queue";
 import { outgoingTurnIndex, outgoingUserMessage, uniqueOutgoing } from "./events";
 import type {
-  DeliveredMessage,
   InputItem,
   MessageDelivery,
   QueuedMessage,
+  SentMessage,
   TurnUserMessage,
   UserMessageEvent,
 } from "./model";
@@ -23,7 +23,7 @@ import type { SessionReading, Turn } from "./turns";
 type Placement =
   | { readonly type: "hidden" }
   /** Not delivered yet. */
-  | { readonly type: "waiting"; readonly message: DeliveredMessage }
+  | { readonly type: "waiting"; readonly message: SentMessage }
   /** It came while the coworker was at work. */
   | { readonly type: "input"; readonly turn: number; readonly item: InputItem }
   /** It opened its turn; this is how its delivery stands. */
@@ -84,7 +84,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     };
     if (opensTurn && !waits) return { type: "opening", delivery };
 
-    const message: DeliveredMessage = {
+    const message: SentMessage = {
       ...(event ? messageOfEvent(event) : { text: "", ...(entry && outgoingUserMessage(entry)) }),
       id: entry?.id ?? status?.id ?? -((event ?? news)?.seq ?? 0),
       key,

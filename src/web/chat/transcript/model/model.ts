@@ -72,7 +72,7 @@ export interface MessageDelivery {
   readonly sessionId?: string;
 }
 
-export type QueuedMessage = QueuedEntry | DeliveredMessage;
+export type QueuedMessage = QueuedEntry | SentMessage;
 /** A message that this page has not sent yet. */
 export interface QueuedEntry {
   readonly id: number;
@@ -82,7 +82,7 @@ export interface QueuedEntry {
   readonly delivery?: undefined;
 }
 /** A message that the Runtime has accepted. */
-export interface DeliveredMessage extends TurnUserMessage {
+export interface SentMessage extends TurnUserMessage {
   readonly delivery: MessageDelivery;
 }
 
@@ -104,7 +104,14 @@ interface ItemPlace {
 }
 
 export type TranscriptItem =
-  TextItem | StepItem | PermissionItem | RefusalItem | HelperItem | InputItem | SavedTaskItem | HistoryItem;
+  | TextEntry
+  | StepItem
+  | PermissionEntry
+  | RefusalItem
+  | HelperEntry
+  | InputItem
+  | SavedTaskItem
+  | HistoryItem;
 
 /** Names the live text whose words a view adds to its item. */
 export interface LiveMark {
@@ -112,7 +119,7 @@ export interface LiveMark {
   readonly messageId: string;
 }
 
-export interface TextItem extends ItemPlace {
+export interface TextEntry extends ItemPlace {
   readonly type: "text";
   readonly text: string;
   readonly streaming: boolean;
@@ -135,7 +142,7 @@ export interface StepItem extends ItemPlace {
   readonly permission: PermissionRecord | null;
 }
 
-export interface PermissionItem extends ItemPlace {
+export interface PermissionEntry extends ItemPlace {
   readonly type: "permission";
   readonly permission: PermissionRecord;
 }
@@ -145,7 +152,7 @@ export interface RefusalItem extends ItemPlace {
   readonly refusal: LimitRefusal;
 }
 
-export interface HelperItem extends ItemPlace {
+export interface HelperEntry extends ItemPlace {
   readonly type: "helper";
   readonly helper: HelperGroup;
 }
@@ -153,7 +160,7 @@ export interface HelperItem extends ItemPlace {
 /** A message that the person sent while the coworker was at work. */
 export interface InputItem extends ItemPlace {
   readonly type: "input";
-  readonly message: DeliveredMessage;
+  readonly message: SentMessage;
 }
 
 export interface SavedTaskItem extends ItemPlace {

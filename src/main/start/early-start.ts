@@ -21,7 +21,7 @@ import { readOwnBuildId } from "./build-status";
 import { startDiagnostics } from "./diagnostics";
 import type { EarlyStart } from "./index";
 import { resolveServiceUrls, startStop } from "./services";
-import { createLifetime, type Lifetime } from "./startup";
+import { createLifetime, type Lifetime } from "./start-parts";
 
 /** Sets up what watches over the whole run, has the Runtime's store made ready, and goes on with all the rest. */
 export function setUp({ host, build, channel, links, startedAt }: EarlyStart): void {
@@ -98,7 +98,7 @@ export function setUp({ host, build, channel, links, startedAt }: EarlyStart): v
     ...{ location, telemetryPolicy, links, storage, relay, viewFrames, lifetime, quit, quitAfterStop },
     windowShown: createSignal(),
   };
-  void import("./continue").then(({ continueStart }) => continueStart(startup));
+  void import("./open-application").then(({ openApplication }) => openApplication(startup));
 }
 
 /** Stops what runs beside the main process. */

@@ -23,14 +23,14 @@ import { openMainWindow } from "./main-window";
 import { connectToRuntime } from "./runtime-connection";
 import { openRuntimeSide } from "./runtime-side";
 import { serviceUrlsOrExit, startStop } from "./services";
-import type { Startup } from "./startup";
+import type { Startup } from "./start-parts";
 import { followUpdates, openUpdater } from "./updates";
 
 /**
  * Brings up all the rest in this order, and ends with the page in its window. The Runtime starts side by side with the
  * host, which is needed from the account on.
  */
-export async function continueStart(startup: Startup): Promise<void> {
+export async function openApplication(startup: Startup): Promise<void> {
   const { host, build, location, locator, quit, diagnostics, telemetryPolicy } = startup;
   const { telemetry } = diagnostics;
   const { app, channels } = host;
