@@ -11,7 +11,8 @@ export const NB_NEEDS_YOU: Translation<typeof EN_NEEDS_YOU> = {
   "needsYou.group.approveTitle": "Godkjenne {count, plural, one {# forespørsel} other {# forespørsler}}?",
   "needsYou.group.dismissTitle": "Avvise {count, plural, one {# oppgave} other {# oppgaver}}?",
   "needsYou.group.approveBody": "Dette blir godkjent i {chat}.",
-  "needsYou.group.dismissBody": "Dette lukkes, og påminnelsene stopper. Ingen meldinger blir sendt.",
+  "needsYou.group.dismissBody":
+    "Disse oppgavene lukkes, og påminnelsene stopper. Ingen meldinger blir sendt.",
   "needsYou.group.approveConfirm": "Godkjenn {count, plural, one {# forespørsel} other {# forespørsler}}",
   "needsYou.group.dismissConfirm": "Avvis {count, plural, one {# oppgave} other {# oppgaver}}",
   "needsYou.group.skipped": "Hoppet over · trenger svar",

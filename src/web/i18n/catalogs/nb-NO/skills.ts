@@ -50,7 +50,7 @@ export const NB_SKILLS: Translation<typeof EN_SKILLS> = {
   "skills.schedule.runtimeDown":
     "Mivo får ikke kontakt med KI-appene dine akkurat nå, så denne planen kjører ikke før kontakten er tilbake.",
   "skills.schedule.engineBlocked": "Planen til {agent} kjører ikke før {engine} er klar: {reason}.",
-  "skills.schedule.chooseFolder": "Velg denne mappen på nytt for å gjenoppta tidsplanen: {folder}.",
+  "skills.schedule.chooseFolder": "Velg denne mappen på nytt for å gjenoppta planen: {folder}.",
   "skills.duplicate.title": "Dette ser ut til å være samme oppgave: {first} og {second}.",
   "skills.duplicate.keep": "Behold {task}",
   "skills.duplicate.keepAllProjects": "Behold den for alle prosjekter",

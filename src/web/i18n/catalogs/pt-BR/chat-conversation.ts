@@ -328,7 +328,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{count, plural, one {# arquivo tem} other {# arquivos têm}} duas versões porque seus arquivos estão sincronizando.",
   "chat.syncConflict.body": "O Mivo manteve as duas, então nada se perdeu.",
   "chat.engineError.title": "{agent} teve um problema com o {engine}",
-  "chat.engineError.modelRefusedTitle": "{engine} não aceitou o modelo escolhido",
+  "chat.engineError.modelRefusedTitle": "O {engine} não aceitou o modelo escolhido",
   "chat.engineError.chooseModel": "Escolher outro modelo",
   "chat.engineError.body": "Tente novamente para reenviar sua última mensagem.",
   "chat.engineError.uncertainBody":

@@ -50,7 +50,7 @@ export const PT_MARKETPLACE: Translation<typeof EN_MARKETPLACE> = {
   "marketplace.compatibilityFailedTitle": "A versão do Mivo não foi verificada",
   "marketplace.chooseLocalTarget": "Escolha um colega de equipe neste computador para adicionar esta tarefa.",
   "marketplace.reconnectBody":
-    "Mivo no seu computador não está acessível. Reconecte e verifique se este item foi adicionado.",
+    "O Mivo no seu computador não está acessível. Reconecte e verifique se este item foi adicionado.",
   "marketplace.checkResult": "Verificar resultado",
   "marketplace.withdrawn": "Este item foi retirado.",
   "marketplace.withdrawnBody":

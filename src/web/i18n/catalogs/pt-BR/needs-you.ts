@@ -11,7 +11,8 @@ export const PT_NEEDS_YOU: Translation<typeof EN_NEEDS_YOU> = {
   "needsYou.group.approveTitle": "Aprovar {count, plural, one {# solicitação} other {# solicitações}}?",
   "needsYou.group.dismissTitle": "Dispensar {count, plural, one {# tarefa} other {# tarefas}}?",
   "needsYou.group.approveBody": "A aprovação vale para a conversa “{chat}”.",
-  "needsYou.group.dismissBody": "Os lembretes vão parar, e nenhuma mensagem será enviada.",
+  "needsYou.group.dismissBody":
+    "Estas tarefas serão fechadas, e os lembretes vão parar. Nenhuma mensagem será enviada.",
   "needsYou.group.approveConfirm": "Aprovar {count, plural, one {# solicitação} other {# solicitações}}",
   "needsYou.group.dismissConfirm": "Dispensar {count, plural, one {# tarefa} other {# tarefas}}",
   "needsYou.group.skipped": "Ignorado · precisa de resposta",

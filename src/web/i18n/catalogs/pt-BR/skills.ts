@@ -43,7 +43,7 @@ export const PT_SKILLS: Translation<typeof EN_SKILLS> = {
   "skills.schedule.inProject": "Em {project}",
   "skills.schedule.personal": "Pessoal · {folder}",
   "skills.schedule.folderMissing":
-    "Não encontramos a pasta {folder}, então esta programação é ignorada até ela voltar.",
+    "Não encontramos a pasta {folder}, então este agendamento é ignorado até ela voltar.",
   "skills.schedule.none": "Sem agendamento",
   "skills.schedule.perProject":
     "Esta tarefa tem um agendamento próprio em cada projeto. Agende aqui para um projeto ou peça a {agent} numa conversa desse projeto, como “faça isto a cada hora”.",
