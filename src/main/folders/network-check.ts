@@ -1,9 +1,7 @@
 import { isUnsafeWindowsPath } from "@mivo/shared/bridge/local-path";
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
-import { z } from "zod";
+import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import type { RuntimeTools } from "../runtime/client";
-
-const ReplySchema = z.object({ network: z.boolean() });
 
 /** Tells whether a folder lies on another computer. Each path is looked up once; what nobody knows counts as local. */
 export function createNetworkFolderCheck(
@@ -12,8 +10,7 @@ export function createNetworkFolderCheck(
 ): (path: string) => Promise<boolean> {
   const answers = new Map<string, Promise<boolean>>();
   const ask = async (folder: string) => {
-    const args = { action: "network_folder", folder };
-    const result = await callRuntimeTool(tools, "runtime_admin", args, ReplySchema);
+    const result = await callRuntimeTool(tools, folderTools.runtime_admin.network_folder, { folder });
     return result.ok && result.data.network;
   };
   return async (path) => {

@@ -1,7 +1,7 @@
 import type { AccountReply } from "@mivo/shared/account/contract";
 import { LOCAL_RECORD_ID, ownerScopedKey } from "@mivo/shared/records/owner-scope";
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
-import { z } from "zod";
+import { accountTools, type PolicyAccount } from "@mivo/shared/runtime/protocol/tools/account";
 import { createCoalescedRun } from "../process/serial-queue";
 import type { RuntimeTools } from "./client";
 import type { RecordsRuntime } from "./records-runtime";
@@ -9,29 +9,13 @@ import type { RecordsRuntime } from "./records-runtime";
 // What coworkers may do on this computer stands in the signed-in person's settings. The Runtime reads them itself; it
 // is told whose they are.
 
-/** Plain. */
-export const MachinePolicySchema = z.object({
-  /** Key of the account's settings record. */
-  scope: z.string().max(256).meta({ secretProtocol: true }),
-  /** Whether the account could not be confirmed, so that the stored one counts. */
-  offline: z.boolean(),
-});
-export type MachinePolicy = z.infer<typeof MachinePolicySchema>;
+const { app_machine_policy } = accountTools;
 
-type MachinePolicyRequest =
-  { readonly action: "account"; readonly account: MachinePolicy | null } | { readonly action: "refresh" };
-
-const ReplySchema = z.strictObject({ reloaded: z.boolean() });
-
-/** Whether the Runtime took the policy in. */
-async function sendMachinePolicy(tools: RuntimeTools, request: MachinePolicyRequest): Promise<boolean> {
-  const result = await callRuntimeTool(tools, "app_machine_policy", { ...request }, ReplySchema);
+/** Makes the Runtime read the person's settings anew; tells whether it did. */
+export async function refreshMachinePolicy(tools: RuntimeTools): Promise<boolean> {
+  const result = await callRuntimeTool(tools, app_machine_policy.refresh, {});
   return result.ok && result.data.reloaded;
 }
-
-/** Makes the Runtime read the person's settings anew. */
-export const refreshMachinePolicy = (tools: RuntimeTools): Promise<boolean> =>
-  sendMachinePolicy(tools, { action: "refresh" });
 
 /** Tells the Runtime after each reply of the account service, and after each new connection, whose settings count. */
 export function createMachinePolicyWriter({
@@ -39,13 +23,14 @@ export function createMachinePolicyWriter({
   listen,
 }: Pick<RecordsRuntime, "tools" | "listen">): (reply: AccountReply) => void {
   /** None until the account service has replied. */
-  let latest: MachinePolicy | null | undefined;
-  let accepted: MachinePolicy | null | undefined;
+  let latest: PolicyAccount | null | undefined;
+  let accepted: PolicyAccount | null | undefined;
 
   const send = createCoalescedRun(async () => {
     const account = latest;
     if (account === undefined || account === accepted) return;
-    if (await sendMachinePolicy(tools, { action: "account", account })) accepted = account;
+    const result = await callRuntimeTool(tools, app_machine_policy.account, { account });
+    if (result.ok && result.data.reloaded) accepted = account;
   });
 
   listen((change) => {

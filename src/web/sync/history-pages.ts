@@ -1,6 +1,6 @@
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
-import { EventsPageOutputSchema } from "@mivo/shared/runtime/protocol/event-list";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { Schedule } from "@mivo/shared/values/schedule";
 import { findChat } from "../stores/records";
 import { countOlderTurns } from "../stores/send-queue";
@@ -38,7 +38,7 @@ export function createHistoryPages({ schedule, tools, follow, unfollow }: Histor
   const olderParts = new Map<string, OlderPart>();
 
   const readPage = (caller: RuntimeCaller, session_id: string, before_seq: number, signal: AbortSignal) =>
-    callRuntimeTool(caller, "events", { session_id, before_seq }, EventsPageOutputSchema, { signal });
+    callRuntimeTool(caller, sessionTools.events, { session_id, before_seq }, { signal });
 
   /** Runs one reading of the session; the next `watch` takes up what it could not finish. */
   async function read(id: string, work: (signal: AbortSignal) => Promise<void>) {
@@ -56,7 +56,7 @@ export function createHistoryPages({ schedule, tools, follow, unfollow }: Histor
     if (signal.aborted) return;
     const last = page.ok ? page.data.events.at(-1) : undefined;
     if (!page.ok || !last) return follow(id);
-    const isWhole = page.data.previous_seq === null;
+    const isWhole = !page.data.previous_seq;
     const shown = isWhole ? page.data.events : fromTurnStart(page.data.events);
     const firstSeq = shown[0]?.seq ?? last.seq;
     if (!isWhole) {
@@ -85,7 +85,7 @@ export function createHistoryPages({ schedule, tools, follow, unfollow }: Histor
         return;
       }
       part.pages.push(page.data.events);
-      part.nextBefore = page.data.previous_seq;
+      part.nextBefore = page.data.previous_seq ?? null;
     }
     olderParts.delete(id);
     const older = part.pages.toReversed().flat();

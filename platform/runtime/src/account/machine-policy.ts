@@ -6,7 +6,7 @@ import type { Database } from "better-sqlite3";
 import { z } from "zod";
 import type { Records } from "../records/records";
 
-export const PolicyAccountSchema = z.object({
+const PolicyAccountSchema = z.object({
   /** The key of the account's settings record. */
   scope: z.string().max(256),
   /** Whether the account could not be confirmed, so that the stored one counts. */

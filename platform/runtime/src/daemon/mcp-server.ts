@@ -4,10 +4,10 @@ import { correlationIdOf } from "@mivo/shared/report/call-diagnostics";
 import { RUNTIME_ERROR_CODES, type RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
 import { NodeStreamableHTTPServerTransport } from "@modelcontextprotocol/node";
 import { type Tool as McpTool, ProtocolError, Server } from "@modelcontextprotocol/server";
-import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { Refusal } from "../refusal";
 import { exhaustedResource } from "../store/exhausted-resource";
+import { describeTools } from "../tools/describe";
 import type { Tool, ToolAudience } from "../tools/tool";
 import { RUNTIME_VERSION } from "../version";
 import type { Caller } from "./access";
@@ -40,31 +40,30 @@ const isFor = (audience: ToolAudience, { session }: Caller) =>
 /** Serves the tools over MCP; each client has a session of its own. */
 export function createMcpServer(context: RuntimeContext, tools: readonly Tool[]): McpServer {
   const sessions = new Map<string, McpSession>();
-  const byName = new Map(tools.map((tool) => [tool.name, tool]));
-  // Made when first asked for: most clients never list the tools.
-  const described = new Map<Tool, McpTool>();
-  function describe(tool: Tool): McpTool {
-    const known = described.get(tool);
-    if (known) return known;
-    const { $schema: _, ...schema } = z.toJSONSchema(tool.input, { io: "input", unrepresentable: "any" });
-    const inputSchema = schema as McpTool["inputSchema"];
-    const description = { name: tool.name, description: tool.description, inputSchema };
-    described.set(tool, description);
-    return description;
+  const offeredTo = (caller: Caller) => tools.filter(({ audience }) => isFor(audience, caller));
+  /** For the application and for coworkers, made when first asked for: most clients never list the tools. */
+  const listings = new Map<boolean, readonly McpTool[]>();
+  function listingFor(caller: Caller): readonly McpTool[] {
+    const isApp = caller.session === null;
+    const listing = listings.get(isApp) ?? describeTools(offeredTo(caller));
+    listings.set(isApp, listing);
+    return listing;
   }
 
   async function runTool(
     name: string,
-    args: unknown,
+    args: Readonly<Record<string, unknown>>,
     session: McpSession,
     signal: AbortSignal,
   ): Promise<{ content: { type: "text"; text: string }[]; structuredContent: Record<string, unknown> }> {
     const { caller, server, gone } = session;
-    const tool = byName.get(name);
-    if (!tool || !isFor(tool.audience, caller)) {
+    const offered = offeredTo(caller).filter((tool) => tool.name === name);
+    if (offered.length === 0) {
       throw new ProtocolError(RUNTIME_ERROR_CODES.invalid_params, `Unknown tool: ${name}`);
     }
-    const input = tool.input.safeParse(args ?? {});
+    const tool = offered.find(({ action }) => action === undefined || action === args.action);
+    if (!tool) throw toProtocolError(new Refusal("invalid_params", "action: Unknown", { field: "action" }));
+    const input = tool.input().safeParse(args);
     if (!input.success) {
       const issues = input.error.issues.map(({ path, message }) => ({ path, message }));
       const [first] = issues;
@@ -112,13 +111,13 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
       lastUsedAt: context.now(),
     };
     server.setRequestHandler("tools/list", () => ({
-      tools: tools.filter(({ audience }) => isFor(audience, caller)).map(describe),
+      tools: [...listingFor(caller)],
     }));
     server.setRequestHandler("tools/call", async ({ params }, { mcpReq }) => {
       const stopWatching = watchSlowCall(context, params.name, [transport.sessionId, mcpReq.id]);
       try {
         const signal = AbortSignal.any([mcpReq.signal, gone.signal]);
-        return await runTool(params.name, params.arguments, session, signal);
+        return await runTool(params.name, params.arguments ?? {}, session, signal);
       } finally {
         stopWatching();
       }

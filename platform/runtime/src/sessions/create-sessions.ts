@@ -3,15 +3,15 @@ import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/proto
 import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { RuntimeContext } from "../context";
 import { refuseForAgent } from "../harness/create-harnesses";
 import { refuse } from "../refusal";
 import { createFirstDeliveries } from "./first-delivery";
 import { failInterrupted } from "./interrupted";
 import { createLiveSession, type LiveSession } from "./live-session";
-import type { SendOutcome, SendRequest, SpawnRequest } from "./requests";
 import { requireFolders, requireMode } from "./requirements";
-import type { Sessions } from "./sessions";
+import type { SendRequest, Sessions } from "./sessions";
 import { storeNewSession } from "./spawn";
 import { describeSession, MAX_HELD } from "./status";
 import { createSessionStore, type Outgoing, type SessionRow } from "./store";
@@ -121,7 +121,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     return output;
   }
 
-  async function send(request: SendRequest): Promise<SendOutcome> {
+  async function send(request: SendRequest): Promise<SendAnswer> {
     const { session_id: id, message, key = randomUUID(), mode, history_content: history, steer } = request;
     find(id);
     requireMode(context, mode);

@@ -2,12 +2,12 @@ import { type Chat, CurrentChatSchema } from "@mivo/shared/records/chat";
 import { CoworkerSchema } from "@mivo/shared/records/coworker";
 import { ThreadSchema } from "@mivo/shared/records/thread";
 import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
+import type { FirstDelivery, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import type { AgentFailure } from "../harness/agent";
 import { refuse } from "../refusal";
-import type { FirstDelivery, SpawnRequest } from "./requests";
 import type { Outgoing } from "./store";
 
 const AppScopeSchema = z.tuple([z.string(), z.string(), z.string()]);

@@ -4,13 +4,13 @@ import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
+import type { SendAnswer } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { RuntimeContext } from "../context";
 import { AgentError, type AgentFailure, type AgentListener, type TurnEnd } from "../harness/agent";
 import { AI_APPS } from "../harness/apps";
 import { createAgentProcess } from "./agent-process";
 import { createAsks, type Record } from "./asks";
 import { conversationContext } from "./conversation-context";
-import type { SendOutcome } from "./requests";
 import type { PermissionReply } from "./sessions";
 import type { Outgoing, SessionRow, SessionStore } from "./store";
 import { createTextWriter } from "./text-writer";
@@ -254,14 +254,14 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
   const strategy = () => AI_APPS[EngineIdSchema.parse(row().harness_id)].steering;
 
   /** Where a message stands that has been accepted. */
-  function outcomeOf(key: string): SendOutcome {
+  function outcomeOf(key: string): SendAnswer {
     const place = store.held(id).findIndex((message) => message.key === key);
     if (place < 0) return {};
     return { queued: true, position: place + 1, state: "held", strategy: strategy(), reason: heldReason() };
   }
 
   /** Gives the message to the AI app, or keeps it until the turn under way allows it. */
-  function deliver(message: Outgoing, steer: boolean): SendOutcome {
+  function deliver(message: Outgoing, steer: boolean): SendAnswer {
     const hold = (state: DeliveryState) => record([delivery(message, state)], () => store.hold(id, message));
     if (!turn) {
       store.continueHeld(id);

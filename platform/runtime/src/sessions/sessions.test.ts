@@ -21,7 +21,7 @@ import {
   startTestRuntime,
   type TestClient,
 } from "../testing";
-import type { SendRequest } from "./requests";
+import type { SendRequest } from "./sessions";
 import { createSessionStore } from "./store";
 
 let home: string;

@@ -3,8 +3,8 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { QuestionReply } from "@mivo/shared/runtime/protocol/questions";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { CancelOutputSchema, SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { MessageRequest, SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { z } from "zod";
-import type { SendOutcome, SendRequest, SpawnRequest } from "./requests";
 import type { UnfinishedText } from "./text-writer";
 
 export interface SessionPage {
@@ -23,6 +23,11 @@ export interface ModelChoice {
   readonly model: string;
   readonly fast?: boolean | undefined;
 }
+
+export type SendRequest = MessageRequest & {
+  /** The message may interrupt the turn under way. */
+  readonly steer: boolean;
+};
 
 export interface ResumeOptions {
   readonly mode?: SessionMode | undefined;
@@ -62,7 +67,7 @@ export interface Sessions {
   unfinishedText(id: string): UnfinishedText | null;
 
   spawn(request: SpawnRequest): Promise<SpawnOutput>;
-  send(request: SendRequest): Promise<SendOutcome>;
+  send(request: SendRequest): Promise<SendAnswer>;
   /** Takes back a message that the AI app has not got yet. */
   cancelSend(
     id: string,

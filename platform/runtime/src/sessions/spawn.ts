@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
+import type { SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { keepInstructions } from "./conversation-context";
 import type { FirstDeliveries } from "./first-delivery";
-import type { SpawnRequest } from "./requests";
 import { requireFolders, requireMode } from "./requirements";
 import type { SessionStore } from "./store";
 

@@ -1,64 +1,53 @@
 import { realpathSync } from "node:fs";
-import { TABLES } from "@mivo/shared/records/tables";
+import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import type { JsonValue } from "@mivo/shared/values/json";
-import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { isFolder } from "../folders/own-folders";
 import { refuse } from "../refusal";
-import { defineTool } from "./tool";
+import { serveTools } from "./tool";
 
-/**
- * The application's collections, the language in which each account's phone is notified, and where installed
- * coworkers and tasks came from.
- */
-const CollectionSchema = z.enum([...TABLES, "phone_notice_locale", "marketplace_sources"]);
-const RecordIdSchema = z.string().min(1);
-const VersionSchema = z.int().min(0);
-
-const addressed = { collection: CollectionSchema, id: RecordIdSchema };
-
-export const recordsGet = defineTool({
-  name: "records_get",
-  description: "Reads one record. Version 0 means that it does not exist.",
-  audience: "app",
-  input: z.object(addressed),
-  run({ collection, id }, { context }) {
-    const record = context.records.get(collection, id);
-    if (!record) return { value: null, version: 0 };
-    return { value: record.value, version: record.version, created_at: record.created_at };
+export const recordHandlers = serveTools(recordTools, {
+  records_get: {
+    description: "Reads one record. Version 0 means that it does not exist.",
+    run({ collection, id }, { context }) {
+      const record = context.records.get(collection, id);
+      if (!record) return { value: null, version: 0 };
+      return { value: record.value, version: record.version, created_at: record.created_at };
+    },
   },
-});
-
-export const recordsList = defineTool({
-  name: "records_list",
-  description: "Lists the records of a collection in the order of their ids, page by page.",
-  audience: "app",
-  input: z.object({
-    collection: CollectionSchema,
-    limit: z.int().min(1).max(500).default(500),
-    after: z.string().nullish(),
-  }),
-  run({ collection, limit, after }, { context }) {
-    const found = context.records.list(collection, { limit: limit + 1, after: after ?? undefined });
-    const records = found.slice(0, limit);
-    return { records, next_after: found.length > limit ? (records.at(-1)?.id ?? null) : null };
+  records_list: {
+    description: "Lists the records of a collection in the order of their ids, page by page.",
+    run({ collection, limit, after }, { context }) {
+      const found = context.records.list(collection, { limit: limit + 1, after: after ?? undefined });
+      const records = found.slice(0, limit);
+      return { records, next_after: found.length > limit ? (records.at(-1)?.id ?? null) : null };
+    },
   },
-});
-
-export const recordsPut = defineTool({
-  name: "records_put",
-  description:
-    "Writes one record; with if_version and guards only while the named records have those versions.",
-  audience: "app",
-  input: z.object({
-    ...addressed,
-    value: z.record(z.string(), z.unknown()),
-    if_version: VersionSchema.optional(),
-    guards: z.array(z.object({ ...addressed, if_version: VersionSchema })).optional(),
-  }),
-  run({ collection, id, value, ...condition }, { context }) {
-    if (collection === "projects") requireChosenFolder(context, id, value.folder);
-    return context.records.put(collection, id, value as JsonValue, condition);
+  records_put: {
+    description:
+      "Writes one record; with if_version and guards only while the named records have those versions.",
+    run({ collection, id, value, ...condition }, { context }) {
+      if (collection === "projects") requireChosenFolder(context, id, value.folder);
+      return context.records.put(collection, id, value as JsonValue, condition);
+    },
+  },
+  records_delete: {
+    description: "Removes one record while it has the given version.",
+    run: ({ collection, id, if_version }, { context }) => ({
+      deleted: context.records.remove(collection, id, { if_version }),
+    }),
+  },
+  subscribe_records: {
+    description: "Sends a notification to this client whenever a record changes.",
+    run(_input, { context, client }) {
+      const stop = context.notices.subscribe((notice) => {
+        if (notice.type !== "record" || notice.collection.startsWith("_")) return;
+        const { type: _, ...change } = notice;
+        client.notify("notifications/runtime/record_changed", change);
+      });
+      client.gone.addEventListener("abort", stop, { once: true });
+      return {};
+    },
   },
 });
 
@@ -71,29 +60,3 @@ function requireChosenFolder({ records, workFolders }: RuntimeContext, id: strin
   if (workFolders.wasOffered(folder)) workFolders.choose(realpathSync(folder));
   else refuse("forbidden", "The person has not chosen this folder", { folder });
 }
-
-export const recordsDelete = defineTool({
-  name: "records_delete",
-  description: "Removes one record while it has the given version.",
-  audience: "app",
-  input: z.object({ ...addressed, if_version: VersionSchema }),
-  run: ({ collection, id, if_version }, { context }) => ({
-    deleted: context.records.remove(collection, id, { if_version }),
-  }),
-});
-
-export const subscribeRecords = defineTool({
-  name: "subscribe_records",
-  description: "Sends a notification to this client whenever a record changes.",
-  audience: "app",
-  input: z.object({}),
-  run(_input, { context, client }) {
-    const stop = context.notices.subscribe((notice) => {
-      if (notice.type !== "record" || notice.collection.startsWith("_")) return;
-      const { type: _, ...change } = notice;
-      client.notify("notifications/runtime/record_changed", change);
-    });
-    client.gone.addEventListener("abort", stop, { once: true });
-    return {};
-  },
-});

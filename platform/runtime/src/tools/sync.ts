@@ -1,20 +1,30 @@
+import { syncTools } from "@mivo/shared/runtime/protocol/tools/sync";
 import type { JsonValue } from "@mivo/shared/values/json";
-import { z } from "zod";
 import type { RuntimeContext } from "../context";
-import { defineTool } from "./tool";
+import { serveTools } from "./tool";
 
 /** A page ends early when its records grow beyond this, so that no answer holds up the daemon. */
 const MAX_PAGE_BYTES = 2 * 1024 * 1024;
 
-interface ChangeRow {
+interface RecordChange {
+  readonly kind: "record";
   readonly change_seq: number;
-  readonly kind: "record" | "session" | "deleted_session";
-  readonly collection: string | null;
+  readonly collection: string;
   readonly id: string;
+  /** Null for a record that is gone. */
   readonly value_json: string | null;
-  readonly version: number | null;
-  readonly created_at: number | null;
+  readonly version: number;
+  readonly created_at: number;
 }
+
+interface SessionChange {
+  readonly kind: "session" | "deleted_session";
+  readonly change_seq: number;
+  readonly id: string;
+  readonly value_json: null;
+}
+
+type ChangeRow = RecordChange | SessionChange;
 
 /** Everything that changed behind a place in the store's change sequence, oldest first. */
 const CHANGES = `
@@ -32,50 +42,40 @@ interface StoreState {
   readonly compaction_floor: number;
 }
 
-export const sync = defineTool({
-  name: "sync",
-  description: "Gives the records and session statuses that changed since a cursor, page by page.",
-  audience: "app",
-  input: z.object({
-    /** The cursor of the last complete sync; absent for a first one. */
-    since: z.int().min(0).nullish(),
-    limit: z.int().min(1).max(500).default(500),
-    /** The `next` of the page before. */
-    after: z
-      .string()
-      .regex(/^(?:changes|all):\d+$/)
-      .nullish(),
-  }),
-  run({ since, limit, after }, { context }) {
-    const { database } = context;
-    const state = database
-      .prepare<[], StoreState>("SELECT store_id, change_seq, compaction_floor FROM runtime_meta")
-      .get() as StoreState;
-    // Deletions that the client has not seen may be forgotten already, or the cursor is another store's.
-    const isLost = (cursor: number) => cursor < state.compaction_floor || cursor > state.change_seq;
-    const reset = !after && (since === null || since === undefined || isLost(since));
-    const [scope, place] = after?.split(":") ?? [reset ? "all" : "changes", reset ? 0 : since];
+export const syncHandlers = serveTools(syncTools, {
+  sync: {
+    description: "Gives the records and session statuses that changed since a cursor, page by page.",
+    run({ since, limit, after }, { context }) {
+      const { database } = context;
+      const state = database
+        .prepare<[], StoreState>("SELECT store_id, change_seq, compaction_floor FROM runtime_meta")
+        .get() as StoreState;
+      // Deletions that the client has not seen may be forgotten already, or the cursor is another store's.
+      const isLost = (cursor: number) => cursor < state.compaction_floor || cursor > state.change_seq;
+      const reset = !after && (since === null || since === undefined || isLost(since));
+      const [scope, place] = after?.split(":") ?? [reset ? "all" : "changes", reset ? 0 : since];
 
-    const found = database
-      .prepare<{ after: number; limit: number }, ChangeRow>(CHANGES)
-      .all({ after: Number(place), limit: limit + 1 });
-    const page = cutPage(found, limit);
-    const last = page.at(-1);
-    const isComplete = page.length === found.length || !last;
-    // A full listing says what there is; only a list of changes says what is gone.
-    const wanted =
-      scope === "all"
-        ? page.filter(({ kind, value_json }) => kind === "session" || value_json !== null)
-        : page;
-    return {
-      store_id: state.store_id,
-      cursor: isComplete ? state.change_seq : last.change_seq,
-      reset,
-      records: wanted.filter(({ kind }) => kind === "record").map(recordOf),
-      sessions: sessionsOf(context, wanted),
-      deleted_sessions: wanted.filter(({ kind }) => kind === "deleted_session").map(({ id }) => id),
-      next: isComplete ? null : `${scope}:${last.change_seq}`,
-    };
+      const found = database
+        .prepare<{ after: number; limit: number }, ChangeRow>(CHANGES)
+        .all({ after: Number(place), limit: limit + 1 });
+      const page = cutPage(found, limit);
+      const last = page.at(-1);
+      const isComplete = page.length === found.length || !last;
+      // A full listing says what there is; only a list of changes says what is gone.
+      const wanted =
+        scope === "all"
+          ? page.filter(({ kind, value_json }) => kind === "session" || value_json !== null)
+          : page;
+      return {
+        store_id: state.store_id,
+        cursor: isComplete ? state.change_seq : last.change_seq,
+        reset,
+        records: wanted.filter((change) => change.kind === "record").map(recordOf),
+        sessions: sessionsOf(context, wanted),
+        deleted_sessions: wanted.filter(({ kind }) => kind === "deleted_session").map(({ id }) => id),
+        next: isComplete ? null : `${scope}:${last.change_seq}`,
+      };
+    },
   },
 });
 
@@ -88,7 +88,7 @@ function cutPage(found: readonly ChangeRow[], limit: number): readonly ChangeRow
   return end === -1 ? found : found.slice(0, end);
 }
 
-function recordOf({ collection, id, version, value_json, created_at }: ChangeRow) {
+function recordOf({ collection, id, version, value_json, created_at }: RecordChange) {
   const value: JsonValue = value_json === null ? null : JSON.parse(value_json);
   return { collection, id, version, value, created_at };
 }
@@ -100,7 +100,7 @@ interface HistoryRow {
   readonly ended_at: number | null;
 }
 
-function sessionsOf({ database, sessions }: RuntimeContext, changes: readonly ChangeRow[]): object[] {
+function sessionsOf({ database, sessions }: RuntimeContext, changes: readonly ChangeRow[]) {
   const ids = changes.filter(({ kind }) => kind === "session").map(({ id }) => id);
   if (ids.length === 0) return [];
   const histories = database
@@ -113,6 +113,7 @@ function sessionsOf({ database, sessions }: RuntimeContext, changes: readonly Ch
   const byId = new Map(histories.map(({ id, ...history }) => [id, history]));
   return ids.flatMap((id) => {
     const status = sessions.status(id);
-    return status ? [{ ...status, ...byId.get(id) }] : [];
+    const history = byId.get(id);
+    return status && history ? [{ ...status, ...history }] : [];
   });
 }

@@ -1,3 +1,4 @@
+import type { RuntimeTool, ToolAnswer, ToolInput } from "@mivo/shared/runtime/protocol/tools/define";
 import type { z } from "zod";
 import type { RuntimeContext } from "../context";
 
@@ -20,16 +21,42 @@ export interface ToolClient {
   readonly gone: AbortSignal;
 }
 
-export interface Tool<Input extends z.ZodObject = z.ZodObject> {
-  readonly name: string;
+/** What the Runtime does when a tool, or one action of it, is called. */
+interface Handler<Input, Answer> {
   readonly description: string;
-  readonly audience: ToolAudience;
-  readonly input: Input;
+  /** The application alone, where nothing else is said. */
+  readonly audience?: ToolAudience;
   /** Gives the structured content of the answer; refuses with `refuse`. */
-  run(input: z.infer<Input>, call: ToolCall): object | Promise<object>;
+  run(input: Input, call: ToolCall): Answer | Promise<Answer>;
 }
 
-/** Keeps the input's type between the schema and `run`. */
-export function defineTool<Input extends z.ZodObject>(tool: Tool<Input>): Tool {
-  return tool as unknown as Tool;
+type HandlersOf<Tools> = {
+  readonly [Name in keyof Tools]: Tools[Name] extends RuntimeTool
+    ? Handler<ToolInput<Tools[Name]>, ToolAnswer<Tools[Name]>>
+    : HandlersOf<Tools[Name]>;
+};
+
+/** A tool, or one action of it, as it is served. */
+export interface Tool extends Handler<unknown, object> {
+  readonly name: string;
+  readonly action?: string;
+  readonly audience: ToolAudience;
+  readonly input: () => z.ZodObject;
 }
+
+/** Serves the tools of a subject: each needs a handler, and the table says what that takes and gives. */
+export function serveTools<Tools extends object>(tools: Tools, handlers: HandlersOf<Tools>): readonly Tool[] {
+  const served = (tool: RuntimeTool, handler: unknown): Tool => ({
+    audience: "app",
+    ...(handler as Handler<unknown, object>),
+    ...tool,
+  });
+  return Object.entries(tools).flatMap(([name, tool]) => {
+    const own = handlers[name as keyof Tools];
+    if (isTool(tool)) return [served(tool, own)];
+    const byAction = own as Readonly<Record<string, unknown>>;
+    return Object.entries<RuntimeTool>(tool).map(([action, one]) => served(one, byAction[action]));
+  });
+}
+
+const isTool = (tool: object): tool is RuntimeTool => "output" in tool && typeof tool.output === "function";

@@ -1,8 +1,8 @@
-import type { HistoryContent } from "@mivo/shared/runtime/calling/history-provenance";
 import { ContinuationRequestIdSchema } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { HeldSendShape } from "@mivo/shared/runtime/protocol/held-send";
+import type { HistoryContent } from "@mivo/shared/runtime/protocol/history-content";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { type BrainstormKind, withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
 import { SteeringSchema, sendOrSteer } from "@mivo/shared/runtime/protocol/tools";

@@ -10,11 +10,12 @@ import {
   isExpectedModelRefusal,
   isOwnershipRefusal,
   isRelayRetryCode,
-  isRetryableRead,
+  RETRYABLE_READS,
   type RuntimeErrorData,
   readOnlyRefusal,
   resumeRefusalReason,
 } from "../protocol/errors";
+import type { RuntimeTool, ToolArgumentsOf, ToolOutput, ToolTraits } from "../protocol/tools/define";
 import { appScopeArgument } from "./app-scope";
 import {
   isAbortError,
@@ -178,6 +179,7 @@ export function createRuntimeCaller(client: Client): RuntimeCaller {
 /** One call on its way. */
 export interface Call {
   readonly tool: string;
+  readonly traits: ToolTraits;
   readonly options: RuntimeCallOptions;
   readonly policy: RuntimeCallPolicy;
   readonly harnessAdapter: string | undefined;
@@ -204,20 +206,56 @@ export interface Call {
  * The one way in which Mivo calls a tool of the Runtime. Whatever goes wrong comes back as a value, reported where it
  * is a fault.
  */
+export async function callRuntimeTool<Tool extends RuntimeTool>(
+  caller: RuntimeCaller,
+  tool: Tool,
+  args: ToolArgumentsOf<Tool>,
+  options?: RuntimeCallOptions,
+  policy?: RuntimeCallPolicy,
+  harnessAdapter?: string,
+): Promise<RuntimeCallResult<ToolOutput<Tool>>>;
+/** Where the table does not have the tool yet. */
 export async function callRuntimeTool<S extends z.ZodType>(
   caller: RuntimeCaller,
   tool: string,
   args: ToolArguments,
   schema: S,
+  options?: RuntimeCallOptions,
+  policy?: RuntimeCallPolicy,
+  harnessAdapter?: string,
+): Promise<RuntimeCallResult<z.output<S>>>;
+export async function callRuntimeTool(
+  caller: RuntimeCaller,
+  tool: RuntimeTool | string,
+  args: ToolArguments,
+  ...rest: readonly unknown[]
+): Promise<RuntimeCallResult<unknown>> {
+  type Rest = [RuntimeCallOptions?, RuntimeCallPolicy?, string?];
+  if (typeof tool !== "string") {
+    const whole = tool.action === undefined ? args : { action: tool.action, ...args };
+    return callTool(caller, tool.name, tool, whole, tool.output, ...(rest as Rest));
+  }
+  const [schema, ...others] = rest as [z.ZodType, ...Rest];
+  const traits = RETRYABLE_READS.has(tool) ? ({ retryableRead: true } as const) : {};
+  return callTool(caller, tool, traits, args, () => schema, ...others);
+}
+
+async function callTool(
+  caller: RuntimeCaller,
+  tool: string,
+  traits: ToolTraits,
+  args: ToolArguments,
+  schemaOf: () => z.ZodType,
   options: RuntimeCallOptions = {},
   policy: RuntimeCallPolicy = {},
   harnessAdapter?: string,
-): Promise<RuntimeCallResult<z.output<S>>> {
+): Promise<RuntimeCallResult<unknown>> {
   const refusal = readOnlyRefusal(runtimePort().isReadOnly());
   if (refusal !== null) return refusal;
   const now = Date.now();
   const call: Call = {
     tool,
+    traits,
     options,
     policy,
     harnessAdapter,
@@ -250,6 +288,7 @@ export async function callRuntimeTool<S extends z.ZodType>(
       retryAfterMs = retryAfterOf(result);
       throw refusalError(result, policy);
     }
+    const schema = schemaOf();
     const reply = schema.safeParse(result.structuredContent);
     if (!reply.success) return unreadableReply(call, reply.error, schema);
     call.note("ok");
@@ -316,8 +355,8 @@ async function dispatchOrRecover(call: Call): Promise<ToolResult> {
 
 /** The caller over which the failed call may be sent again, or null. */
 async function recoveredCaller(call: Call, failure: unknown): Promise<RuntimeCaller | null> {
-  const { tool, caller, options } = call;
-  const isRead = isRetryableRead(tool);
+  const { tool, traits, caller, options } = call;
+  const isRead = traits.retryableRead === true;
   const isTimeout = isTimeoutError(failure);
   const isLost = call.connection.lost();
   const looksAlive = isTimeout && !isLost && caller.connectionState?.() === "connected";

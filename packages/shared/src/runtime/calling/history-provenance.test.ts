@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import type { SessionEvent } from "../protocol/events";
+import { HistoryContentSchema } from "../protocol/history-content";
 import {
   type ClientSide,
-  HistoryContentSchema,
   messageSeqMap,
   type ToolArguments,
   toolArgumentsFor,

@@ -3,21 +3,9 @@
 
 import { z } from "zod";
 import type { Locale } from "../../i18n/locales";
-import { ClientViewCapabilitySchema, ViewLocaleSchema } from "../../records/product-fields";
 import type { SessionEvent } from "../protocol/events";
+import { type HistoryContent, HistoryContentSchema } from "../protocol/history-content";
 import { UUID_V7 } from "../protocol/ids";
-
-/** Who wrote a message. Both members are strict. */
-export const HistoryContentSchema = z.discriminatedUnion("origin", [
-  z.strictObject({
-    origin: z.literal("person"),
-    text: z.string(),
-    locale: ViewLocaleSchema.optional(),
-    client_view: ClientViewCapabilitySchema.optional(),
-  }),
-  z.strictObject({ origin: z.literal("app") }),
-]);
-export type HistoryContent = z.infer<typeof HistoryContentSchema>;
 
 /** What is read of the Runtime's tool list. Plain. */
 const ToolListSchema = z.object({

@@ -14,10 +14,12 @@ export const TolerantEventsSchema = z.array(z.unknown()).transform((list) => {
 });
 
 /** `events` */
-export const EventsOutputSchema = z.object({ events: TolerantEventsSchema, next_seq: z.int().min(0) });
-
-/** `events`, read backwards from the end of a history. */
-export const EventsPageOutputSchema = EventsOutputSchema.extend({ previous_seq: z.int().min(1).nullable() });
+export const EventsOutputSchema = z.object({
+  events: TolerantEventsSchema,
+  next_seq: z.int().min(0),
+  /** Where the page before this one ends, for one that was read backwards; null for the first. */
+  previous_seq: z.int().min(1).nullish(),
+});
 
 const SKIPPED_LIMIT = 64;
 const noted = new Set<string>();

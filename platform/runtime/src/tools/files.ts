@@ -1,19 +1,16 @@
 import { type FileHandle, open, realpath, stat } from "node:fs/promises";
 import { resolve } from "node:path";
-import { IdSchema } from "@mivo/shared/records/envelope";
-import { z } from "zod";
+import { type FilePlace, fileTools } from "@mivo/shared/runtime/protocol/tools/files";
 import type { RuntimeContext } from "../context";
 import { findCoworkerFolder, leadsNowhere } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
 import { refuse } from "../refusal";
 import { recordedFolder } from "./folders";
-import { defineTool } from "./tool";
+import { serveTools } from "./tool";
 
 const PAGE_BYTES = 65_536;
 
-const WorkspaceSchema = z.object({ kind: z.enum(["coworker", "project", "chat"]), id: IdSchema });
-
-const workspaceFolder = (context: RuntimeContext, { kind, id }: z.infer<typeof WorkspaceSchema>): string =>
+const workspaceFolder = (context: RuntimeContext, { kind, id }: FilePlace): string =>
   kind === "coworker"
     ? findCoworkerFolder(context.directory, id)
     : recordedFolder(context, kind === "project" ? "projects" : "chats", id);
@@ -40,31 +37,25 @@ async function readPage(file: FileHandle, offset: number, size: number): Promise
   return buffer.subarray(0, end);
 }
 
-export const fileRead = defineTool({
-  name: "file_read",
-  description: "The text of a file in the folder of a coworker, a project or a chat, page by page",
-  audience: "app",
-  input: z.object({
-    workspace: WorkspaceSchema,
-    path: z.string().min(1).max(4096),
-    /** Where the page before this one said that the text goes on. */
-    agent: z.object({ offset: z.int().positive().optional(), revision: z.string().optional() }),
-  }),
-  async run({ workspace, path, agent: { offset = 0 } }, { context }) {
-    const place = await fileWithin(workspaceFolder(context, workspace), path);
-    const stats = await stat(place, { bigint: true });
-    // To open a pipe would wait for whoever writes to it.
-    if (!stats.isFile()) refuse("forbidden", "This is no file");
-    const size = Number(stats.size);
-    const file = await open(place, "r");
-    try {
-      const page = await readPage(file, offset, size);
-      const end = offset + page.length;
-      const revision = `${stats.ino}-${stats.mtimeNs}-${stats.size}`;
-      const next = end < size && page.length > 0 ? { offset: end, revision } : null;
-      return { text: page.toString("utf8"), bytes: page.length, next };
-    } finally {
-      await file.close();
-    }
+export const fileHandlers = serveTools(fileTools, {
+  file_read: {
+    description: "The text of a file in the folder of a coworker, a project or a chat, page by page",
+    async run({ workspace, path, agent: { offset = 0 } }, { context }) {
+      const place = await fileWithin(workspaceFolder(context, workspace), path);
+      const stats = await stat(place, { bigint: true });
+      // To open a pipe would wait for whoever writes to it.
+      if (!stats.isFile()) refuse("forbidden", "This is no file");
+      const size = Number(stats.size);
+      const file = await open(place, "r");
+      try {
+        const page = await readPage(file, offset, size);
+        const end = offset + page.length;
+        const revision = `${stats.ino}-${stats.mtimeNs}-${stats.size}`;
+        const next = end < size && page.length > 0 ? { offset: end, revision } : null;
+        return { text: page.toString("utf8"), bytes: page.length, next };
+      } finally {
+        await file.close();
+      }
+    },
   },
 });

@@ -1,0 +1,82 @@
+import type { z } from "zod";
+import type { JsonValue } from "../../../values/json";
+
+// The tools of the Runtime, a file a subject. Both sides take their types from here: whoever calls a tool, and the
+// Runtime, which answers. A page imports the subjects that it uses, and a schema is built when it is first needed.
+
+/** What is special about calling a tool. */
+export interface ToolTraits {
+  /** It only reads, so a call whose connection was lost may be sent a second time. */
+  readonly retryableRead?: true;
+}
+
+interface ToolEntry extends ToolTraits {
+  readonly input: () => z.ZodObject;
+  /** The structured content of the answer. */
+  readonly output: () => z.ZodType;
+}
+
+/** One way to call the Runtime: a tool, or one of the actions of a tool that has several. */
+export interface RuntimeTool<Input extends z.ZodObject = z.ZodObject, Output extends z.ZodType = z.ZodType>
+  extends ToolTraits {
+  readonly name: string;
+  /** Goes with the arguments by itself. */
+  readonly action?: string;
+  readonly input: () => Input;
+  readonly output: () => Output;
+}
+
+type ToolOf<Entry> = Entry extends {
+  readonly input: () => infer Input extends z.ZodObject;
+  readonly output: () => infer Output extends z.ZodType;
+}
+  ? RuntimeTool<Input, Output>
+  : { readonly [Action in keyof Entry]: ToolOf<Entry[Action]> };
+
+type Entries = Readonly<Record<string, ToolEntry | Readonly<Record<string, ToolEntry>>>>;
+
+/** The tools of a subject by their names; where a tool has actions, those by theirs. */
+export function defineTools<const Table extends Entries>(
+  table: Table,
+): { readonly [Name in keyof Table]: ToolOf<Table[Name]> } {
+  const tools = Object.entries(table).map(([name, entry]) => {
+    if (isTool(entry)) return [name, toolOf(name, entry)];
+    const actions = Object.entries(entry).map(([action, own]) => [action, { ...toolOf(name, own), action }]);
+    return [name, Object.fromEntries(actions)];
+  });
+  return Object.fromEntries(tools);
+}
+
+const isTool = (entry: ToolEntry | Readonly<Record<string, ToolEntry>>): entry is ToolEntry =>
+  typeof entry.output === "function";
+
+const toolOf = (name: string, { input, output, ...traits }: ToolEntry): RuntimeTool => ({
+  ...traits,
+  name,
+  input: once(input),
+  output: once(output),
+});
+
+function once<Value>(make: () => Value): () => Value {
+  let made: Value | undefined;
+  return () => {
+    made ??= make();
+    return made;
+  };
+}
+
+/** Read-only in depth; whatever may be any JSON is left as it is, since it never ends. */
+type ReadonlyDeep<Value> = [JsonValue] extends [Value]
+  ? Value
+  : Value extends object
+    ? { readonly [Key in keyof Value]: ReadonlyDeep<Value[Key]> }
+    : Value;
+
+/** What a caller hands over. */
+export type ToolArgumentsOf<Tool extends RuntimeTool> = ReadonlyDeep<z.input<ReturnType<Tool["input"]>>>;
+/** The same as the Runtime reads it, with what was left out filled in. */
+export type ToolInput<Tool extends RuntimeTool> = z.output<ReturnType<Tool["input"]>>;
+/** What the Runtime answers. */
+export type ToolAnswer<Tool extends RuntimeTool> = ReadonlyDeep<z.input<ReturnType<Tool["output"]>>>;
+/** The same as the caller reads it. */
+export type ToolOutput<Tool extends RuntimeTool> = z.output<ReturnType<Tool["output"]>>;

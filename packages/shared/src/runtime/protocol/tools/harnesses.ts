@@ -1,0 +1,30 @@
+import { z } from "zod";
+import { ModelPicksSchema } from "../../../engines/contract";
+import { SessionIdSchema } from "../ids";
+import { ListHarnessesOutputSchema, ModelsOutputSchema } from "../tools";
+import { defineTools } from "./define";
+import { AppScopeSchema } from "./scope";
+
+const named = { harness: z.string().min(1) };
+
+export const harnessTools = defineTools({
+  list_harnesses: {
+    input: () =>
+      z.object({
+        harness: named.harness.optional(),
+        /** Looks anew for the AI apps. */
+        refresh: z.boolean().optional(),
+        refresh_capabilities: z.boolean().optional(),
+        copilot_policy: z.boolean().optional(),
+        app_membership: z.boolean().optional(),
+        app_scope: AppScopeSchema.optional(),
+      }),
+    output: () => ListHarnessesOutputSchema,
+  },
+  list_supported_models: {
+    input: () => z.object({ ...named, session_id: SessionIdSchema.optional() }),
+    output: () => ModelsOutputSchema,
+  },
+  model_picks_get: { input: () => z.object(named), output: () => ModelPicksSchema },
+  model_picks_set: { input: () => ModelPicksSchema, output: () => ModelPicksSchema },
+});

@@ -1,0 +1,34 @@
+import { z } from "zod";
+import { DigestSchema } from "../../../marketplace/contract";
+import {
+  ExportFileSchema,
+  PublicationToolInputSchema,
+  PublicationToolResultSchema,
+} from "../../../marketplace/export";
+import { MarketplaceInstallPlanSchema, MarketplaceInstallStatusSchema } from "../../../marketplace/install";
+import { defineTools } from "./define";
+
+const named = { contract_version: z.literal(1), key: z.string().min(1).max(2048) };
+
+export const marketplaceTools = defineTools({
+  marketplace_publication: {
+    input: () => PublicationToolInputSchema,
+    output: () => z.object({ result: PublicationToolResultSchema }),
+  },
+  marketplace_preview: {
+    input: () => z.object({ archive_base64: z.string(), sha256: DigestSchema }),
+    output: () => z.object({ files: z.array(ExportFileSchema) }),
+  },
+  marketplace_install: {
+    status: { input: () => z.object(named), output: () => MarketplaceInstallStatusSchema },
+    submit: {
+      input: () =>
+        z.object({
+          ...MarketplaceInstallPlanSchema.omit({ action: true, contract_version: true }).shape,
+          ...named,
+          archive_base64: z.string(),
+        }),
+      output: () => MarketplaceInstallStatusSchema,
+    },
+  },
+});

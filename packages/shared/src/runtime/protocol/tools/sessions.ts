@@ -1,0 +1,215 @@
+import { z } from "zod";
+import { SessionModeSchema } from "../enums";
+import { EventsOutputSchema } from "../event-list";
+import { HeldSendShape } from "../held-send";
+import { HistoryContentSchema } from "../history-content";
+import { GroupIdSchema, SessionIdSchema } from "../ids";
+import { EffortLevelSchema } from "../model-options";
+import { QuestionReplySchema } from "../questions";
+import { SessionStatusesOutputSchema, StatusOutputSchema } from "../status";
+import {
+  CancelOutputSchema,
+  IsolationSchema,
+  ReadMessageSchema,
+  ResumeOutputSchema,
+  SendContextSchema,
+  SessionsOutputSchema,
+  SpawnOutputSchema,
+  SteeringSchema,
+} from "../tools";
+import { defineTools, type ToolAnswer, type ToolInput, type ToolOutput } from "./define";
+import { AppScopeSchema } from "./scope";
+
+/** The longest message, in UTF-16 code units: more than any AI app reads at once. */
+export const MAX_MESSAGE_LENGTH = 1_000_000;
+
+const message = () => z.string().max(MAX_MESSAGE_LENGTH, "message too long");
+const paths = () => z.array(z.string().min(1)).max(256);
+const session = { session_id: SessionIdSchema };
+
+/** What goes with every message. */
+const messageFields = () => ({
+  /** Until files can be uploaded, nobody can name one. */
+  attachments: z.array(z.unknown()).max(0, "there is no such attachment").optional(),
+  draft_submission: z
+    .unknown()
+    .refine((draft) => draft === undefined, "there is no such draft")
+    .optional(),
+  history_content: HistoryContentSchema.optional(),
+  /** The language of the page that sends, and whether it can show embedded views. */
+  client_context: z.object({ locale: z.string(), views: z.boolean() }).optional(),
+  app_scope: AppScopeSchema.optional(),
+});
+
+const firstDelivery = () =>
+  z.object({
+    coworker_id: z.string().min(1),
+    project_id: z.string().min(1).nullable(),
+    thread_id: z.string().min(1).nullable(),
+    /** The text of the limits that the instructions were built with. */
+    limit_context: z.string().nullish(),
+    folder: z.string().min(1).optional(),
+    /** Null starts the session without a message. */
+    message: message().nullable(),
+    title: z.string().min(1),
+    kind: z.literal("brainstorm").optional(),
+    message_key: z.uuid().optional(),
+    first_message_app_owned: z.literal(true).optional(),
+    trained_task_id: z.string().min(1).optional(),
+  });
+
+const sentMessage = () =>
+  z.object({
+    ...session,
+    message: message(),
+    /** A repeated call with the same key is the same message. */
+    key: z.uuid().optional(),
+    mode: SessionModeSchema.optional(),
+    context: SendContextSchema.optional(),
+    ...messageFields(),
+  });
+
+/** Nothing for a message that was delivered at once, else where it stands. */
+const sendOutcome = () => {
+  const queued = { queued: z.literal(true), position: z.int().min(1) };
+  const delivery = { state: z.enum(["sent", "held"]), strategy: SteeringSchema };
+  return z.union([
+    z.strictObject({}),
+    z.strictObject({ ...queued, ...HeldSendShape }),
+    z.strictObject({ ...delivery, ...HeldSendShape }),
+    z.strictObject({ ...queued, ...delivery, ...HeldSendShape }),
+  ]);
+};
+
+export const sessionTools = defineTools({
+  spawn: {
+    input: () =>
+      z.object({
+        cwd: z.string().min(1).max(4096),
+        key: z.string().min(1).max(256).optional(),
+        /** The chat that `prepare_chat` made a folder for. */
+        scratch_chat_id: SessionIdSchema.optional(),
+        group_id: GroupIdSchema.optional(),
+        harness: z.string().min(1).nullish(),
+        model: z.string().min(1).max(256).nullish(),
+        /** How strong a model is wanted where none is named; an AI app's default serves every tier. */
+        model_tier: z.enum(["low", "mid", "high", "frontier"]).optional(),
+        effort_level: EffortLevelSchema.optional(),
+        context_size: z.int().min(1).optional(),
+        fast: z.boolean().optional(),
+        mode: SessionModeSchema.default("auto"),
+        isolation: IsolationSchema.default("shared"),
+        deliver: z.enum(["push", "pull"]).default("push"),
+        writable_dirs: paths().default([]),
+        ask_paths: paths().default([]),
+        skill_dirs: paths().optional(),
+        instructions: message().optional(),
+        /** A first message without a chat around it. */
+        prompt: message().min(1).optional(),
+        first_delivery: firstDelivery().optional(),
+        ...messageFields(),
+      }),
+    output: () => SpawnOutputSchema,
+  },
+  send: {
+    /** A message, or the answer to what the session asks. */
+    input: () =>
+      sentMessage()
+        .partial({ message: true })
+        .extend({
+          permission_reply: z
+            .object({
+              request_id: z.string(),
+              decision: z.enum(["allow", "deny"]),
+              instead: z.string().min(1).max(MAX_MESSAGE_LENGTH).optional(),
+            })
+            .optional(),
+          question_reply: QuestionReplySchema.optional(),
+        }),
+    output: sendOutcome,
+  },
+  steer: { input: sentMessage, output: sendOutcome },
+  cancel_send: {
+    input: () => z.object({ ...session, key: z.uuid() }),
+    output: () =>
+      z.union([
+        z.strictObject({ key: z.uuid(), state: z.literal("cancelled") }),
+        z.strictObject({ state: z.literal("uncertain") }),
+      ]),
+  },
+  cancel: {
+    input: () =>
+      z.object({
+        ...session,
+        origin: z.literal("person").optional(),
+        waiting_parent_id: SessionIdSchema.optional(),
+      }),
+    output: () => CancelOutputSchema,
+  },
+  resume: {
+    input: () =>
+      z.object({
+        ...session,
+        mode: SessionModeSchema.optional(),
+        writable_dirs: z.array(z.string()).optional(),
+        ask_paths: z.array(z.string()).optional(),
+        /** Only gets the AI app of an open session ready. */
+        warm: z.literal(true).optional(),
+        app_scope: AppScopeSchema.optional(),
+      }),
+    output: () => ResumeOutputSchema,
+  },
+  status: {
+    input: () =>
+      z.object({
+        ...session,
+        app_scope: AppScopeSchema.optional(),
+        app_membership: z.literal(true).optional(),
+      }),
+    output: () => StatusOutputSchema,
+  },
+  list_session_statuses: { input: () => z.object({}), output: () => SessionStatusesOutputSchema },
+  events: {
+    input: () =>
+      z.object({
+        ...session,
+        since_seq: z.int().min(0).default(0),
+        /** Reads backwards from there. */
+        before_seq: z.int().min(1).optional(),
+        /** How many seconds to wait for an event when there is none yet. */
+        wait_s: z.number().min(0).max(60).default(0),
+      }),
+    output: () => EventsOutputSchema,
+    retryableRead: true,
+  },
+  set_mode: {
+    input: () => z.object({ ...session, mode: SessionModeSchema }),
+    output: () => z.object({}),
+  },
+  set_model: {
+    input: () => z.object({ ...session, model: z.string().min(1).max(256), fast: z.boolean().optional() }),
+    output: () => z.object({}),
+  },
+  read_message: {
+    input: () => z.object({ message_id: z.string() }),
+    output: () => ReadMessageSchema,
+    retryableRead: true,
+  },
+  runtime_admin: {
+    sessions: {
+      input: () =>
+        z.object({
+          state: z.enum(["open", "all"]).default("all"),
+          before: SessionIdSchema.optional(),
+          limit: z.int().min(1).max(500).default(500),
+        }),
+      output: () => SessionsOutputSchema,
+    },
+  },
+});
+
+export type SpawnRequest = ToolInput<typeof sessionTools.spawn>;
+export type FirstDelivery = NonNullable<SpawnRequest["first_delivery"]>;
+export type MessageRequest = ToolInput<typeof sessionTools.steer>;
+export type SendOutcome = ToolOutput<typeof sessionTools.send>;
+export type SendAnswer = ToolAnswer<typeof sessionTools.send>;
