@@ -8,8 +8,9 @@ import { TypingIndicator } from "../chat/transcript/status-lines";
 import { LiveTextFollower, VirtualTurnList } from "../chat/transcript/turn-list";
 import { EMPTY_LOG, mergeEvents } from "../stores/event-log";
 import { applyTextDeltas, endLiveText } from "../stores/live-text";
+import { call, done, result, SESSION, said, text, uuid } from "../stores/sample-session";
 import { Button } from "../ui/button";
-import { answered, called, chatOf, DONE, eventsOf, id, SESSION, said, wrote } from "./sample-chat";
+import { chatOf, morningEvents } from "./sample-chat";
 import { SampleTurn, useItemContext } from "./sample-turn";
 
 const TURNS = 2000;
@@ -19,13 +20,13 @@ const EVENTS_PER_TURN = 10;
 /** Turns of very different heights. */
 function turnEvents(turn: number): readonly SessionEvent[] {
   const words = "The sales report counts an order when it is placed, the finance report when it is paid. ";
-  return eventsOf(
+  return morningEvents(
     [
       said(`Question ${turn}`, turn),
-      called(`a${turn}`, "Read", { file_path: `/home/ana/Reports/${turn}.md` }),
-      answered(`a${turn}`),
-      wrote(`Answer ${turn}. ${words.repeat(1 + ((turn * 7) % 13))}`, turn),
-      DONE,
+      call(`a${turn}`, "Read", { file_path: `/home/ana/Reports/${turn}.md` }),
+      result(`a${turn}`),
+      text(`Answer ${turn}. ${words.repeat(1 + ((turn * 7) % 13))}`, turn),
+      done,
     ],
     turn * EVENTS_PER_TURN,
   );
@@ -81,7 +82,7 @@ function LongChat() {
     applyTextDeltas([
       {
         session_id: SESSION,
-        message_id: `txt_${id(next.current)}`,
+        message_id: `txt_${uuid(next.current)}`,
         index: pieces.current,
         delta: "More and more words arrive in this answer. ".repeat(3),
       },

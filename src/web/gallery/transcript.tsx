@@ -4,29 +4,29 @@ import { buildTranscript, type TranscriptModel } from "../chat/transcript/model/
 import { QuestionCard } from "../chat/transcript/questions/card";
 import { StartingIndicator, TypingIndicator } from "../chat/transcript/status-lines";
 import { useI18n } from "../i18n/use-i18n";
-import { LongTranscript } from "./long-transcript";
 import {
-  answered,
-  asked,
-  called,
-  chatOf,
-  DONE,
-  eventsOf,
-  id,
-  MORNING,
-  resolved,
+  answer,
+  ask,
+  call,
+  delivery,
+  done,
+  result,
   SESSION,
   type Step,
   said,
-  wrote,
-} from "./sample-chat";
+  stopped,
+  text,
+  uuid,
+} from "../stores/sample-session";
+import { LongTranscript } from "./long-transcript";
+import { chatOf, MORNING, morningEvents } from "./sample-chat";
 import { SampleTurn, useItemContext } from "./sample-turn";
 import { Section } from "./specimens";
 
 const modelOf = (steps: readonly Step[], open?: number): TranscriptModel =>
   buildTranscript({
-    ...chatOf(eventsOf(steps)),
-    openRequestId: open === undefined ? null : `req_${id(open)}`,
+    ...chatOf(morningEvents(steps)),
+    openRequestId: open === undefined ? null : `req_${uuid(open)}`,
   });
 
 const FILE = "/home/ana/Reports/Summary of the third quarter.md";
@@ -36,74 +36,74 @@ const FINISHED = modelOf([
     "Can you check last quarter’s numbers before I send them to the board?\n\nThe draft is at https://example.com/drafts/q3.",
     1,
   ),
-  wrote("I’ll compare the two reports first."),
-  called("a", "Read", { file_path: FILE }),
-  answered("a"),
-  called("b", "Read", { file_path: "/home/ana/Reports/finance-q3.xlsx" }),
-  answered("b"),
-  called("c", "Bash", { command: "python compare.py --quarter 3" }),
-  answered("c", "214 orders differ\n16 returns are missing"),
-  wrote(
+  text("I’ll compare the two reports first."),
+  call("a", "Read", { file_path: FILE }),
+  result("a"),
+  call("b", "Read", { file_path: "/home/ana/Reports/finance-q3.xlsx" }),
+  result("b"),
+  call("c", "Bash", { command: "python compare.py --quarter 3" }),
+  result("c", "214 orders differ\n16 returns are missing"),
+  text(
     "The sales report counts an order when it is **placed**, the finance report when it is **paid**. That explains 214 of the 230 missing orders:\n\n- 12 returns in Bergen\n- 4 returns from the web\n\nI’ll use the paid date in the summary.",
   ),
-  asked(1, "Edit", {
+  ask(1, "Edit", {
     file_path: FILE,
     old_string: "We sold 1,102 units.",
     new_string: "We sold 1,204 units.",
   }),
-  called("d", "Edit", {
+  call("d", "Edit", {
     file_path: FILE,
     old_string: "We sold 1,102 units.",
     new_string: "We sold 1,204 units.",
   }),
-  resolved(1, "allow"),
-  answered("d"),
-  wrote("Done. The summary now says 1,204 units, and both reports agree."),
-  DONE,
+  answer(1, "allow"),
+  result("d"),
+  text("Done. The summary now says 1,204 units, and both reports agree."),
+  done,
   said("> both reports agree\n\nGreat, send it to Bo then.", 2),
-  asked(2, "mcp__gmail__send_email", { to: "bo@example.com", subject: "Q3" }),
-  resolved(2, "deny", "Write a draft first, I want to read it."),
-  called("e", "mcp__gmail__create_draft", { to: "bo@example.com", subject: "Q3" }),
-  answered("e", "The mailbox is full", true),
-  called("f", "WebFetch", { url: "https://status.example.com" }),
-  ["interrupted", { reason: "cancel", origin: "person" }],
+  ask(2, "mcp__gmail__send_email", { to: "bo@example.com", subject: "Q3" }),
+  answer(2, "deny", "Write a draft first, I want to read it."),
+  call("e", "mcp__gmail__create_draft", { to: "bo@example.com", subject: "Q3" }),
+  result("e", "The mailbox is full", true),
+  call("f", "WebFetch", { url: "https://status.example.com" }),
+  stopped,
 ]);
 
 const WORKING = modelOf(
   [
     said("Clean up the old exports, please.", 3),
-    wrote("I found 12 exports from last year."),
-    called("g", "Read", { file_path: FILE }),
-    answered("g"),
-    called("h", "Glob", { pattern: "exports/*" }),
-    answered("h"),
-    called("i", "Task", {
+    text("I found 12 exports from last year."),
+    call("g", "Read", { file_path: FILE }),
+    result("g"),
+    call("h", "Glob", { pattern: "exports/*" }),
+    result("h"),
+    call("i", "Task", {
       description: "Compare the exports with the archive",
       prompt: "Compare",
       subagent_type: "general-purpose",
     }),
     said("Keep the one from December.", 4, { in_turn: true }),
-    ["message_delivery", { session_id: SESSION, key: id(4), state: "read", at: MORNING + 200_000 }],
-    wrote("I’ll keep that one. The others are in the archive already, so they can go."),
-    called("j", "Bash", { command: "rm -r exports/2025-0*" }),
-    asked(3, "Bash", { command: "rm -r exports/2025-0*" }),
-    asked(4, "Read", { file_path: "/etc/hosts" }),
+    delivery(4, "read", MORNING + 200_000),
+    text("I’ll keep that one. The others are in the archive already, so they can go."),
+    call("j", "Bash", { command: "rm -r exports/2025-0*" }),
+    ask(3, "Bash", { command: "rm -r exports/2025-0*" }),
+    ask(4, "Read", { file_path: "/etc/hosts" }),
   ],
   3,
 );
 
 const RUNNING = modelOf([
   said("And the newsletter?", 5),
-  called("k", "Read", { file_path: FILE }),
-  answered("k"),
-  called("l", "Bash", { command: "npm run build" }),
+  call("k", "Read", { file_path: FILE }),
+  result("k"),
+  call("l", "Bash", { command: "npm run build" }),
 ]);
 
 const QUESTIONS = {
   sessionId: SESSION,
   resolution: null,
   request: {
-    request_id: `req_${id(9)}`,
+    request_id: `req_${uuid(9)}`,
     expires_at: MORNING,
     limits: { max_questions: null, max_options: null },
     questions: [
@@ -153,7 +153,7 @@ export function TranscriptSpecimens() {
   const waiting = {
     id: 7,
     text: "Then write to both teams.",
-    delivery: { key: id(7), state: "held", reason: "waiting_for_turn_end" },
+    delivery: { key: uuid(7), state: "held", reason: "waiting_for_turn_end" },
   } as const;
   return (
     <Section title="Transcript">

@@ -1,5 +1,5 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { expect, it } from "vitest";
+import { done, failed as error, eventsOf, type Step, said, uuid, text as wrote } from "./sample-session";
 import {
   failureNoticeKey,
   failureReportFields,
@@ -10,28 +10,13 @@ import {
   turnDoneAfter,
 } from "./session-status";
 
-type Told = {
-  [Type in SessionEvent["type"]]: [Type, Extract<SessionEvent, { type: Type }>["payload"]];
-}[SessionEvent["type"]];
+const log = (...steps: readonly Step[]) => eventsOf(steps);
 
-const log = (...told: readonly Told[]) =>
-  told.map(
-    ([type, payload], index) => ({ type, payload, seq: index + 1, at: (index + 1) * 10 }) as SessionEvent,
-  );
-
-const text: Told = ["text", { text: "Hello" }];
-const done: Told = ["done", { summary: null }];
-const error = (message: string, code: string | null = null): Told => [
-  "error",
-  { message, code, start_reason: undefined },
-];
-const busy: Told = ["retrying", { reason: "busy", attempt: 2, next_retry_at: 99, provider: "Maker" }];
-const overloaded: Told = ["retrying", { reason: "provider_capacity", attempt: 1, delay_ms: 5 }];
-const KEY = "6f1c2a52-0d4b-4f0e-9a51-3f0d5b7c9e10";
-const message = (key?: string, in_turn?: true): Told => [
-  "user_message",
-  { text: "Go on", attachments: null, source: "send", ...(key && { key }), ...(in_turn && { in_turn }) },
-];
+const text = wrote("Hello");
+const busy: Step = ["retrying", { reason: "busy", attempt: 2, next_retry_at: 99, provider: "Maker" }];
+const overloaded: Step = ["retrying", { reason: "provider_capacity", attempt: 1, delay_ms: 5 }];
+const KEY = 7;
+const message = (key?: number, in_turn?: true) => said("Go on", key, { in_turn });
 
 it.each([
   ["running", true, true, false, "status.archived", null],
@@ -55,8 +40,8 @@ it("tells a retry that is being waited for from one that is over", () => {
 });
 
 it.each([
-  [log(done), 10, 0, true],
-  [log(done), 11, 0, false],
+  [log(done), 1000, 0, true],
+  [log(done), 1001, 0, false],
   [log(done), null, 1, false],
   [log(done, ["session_title", { title: "Invoices" }]), null, 0, true],
   [log(done, text), null, 0, false],
@@ -70,7 +55,7 @@ it.each([
   [log(message(KEY), message(), done), false],
   [log(message(), done), false],
 ])("knows whether a submission is finished (%#)", (events, expected) => {
-  expect(submissionFinished(events, { seq: 0, submissionKey: KEY })).toBe(expected);
+  expect(submissionFinished(events, { seq: 0, submissionKey: uuid(KEY) })).toBe(expected);
 });
 
 it("says why a session failed", () => {
@@ -83,11 +68,14 @@ it("says why a session failed", () => {
   const failure = { reason: "session_busy", retryable: true };
   expect(failureReportFields({ failure }, log(error("Other")))).toEqual({ runtime_code: "session_busy" });
   expect(
-    failureReportFields({ failure: { ...failure, reason: "odd" } }, log(error("x", "harness_error"))),
+    failureReportFields(
+      { failure: { ...failure, reason: "odd" } },
+      log(error("x", { code: "harness_error" })),
+    ),
   ).toEqual({
     runtime_code: "harness_error",
   });
-  const status = { session_id: "s", state: "failed", last_event_at: 11 } as const;
-  expect(failureNoticeKey(status, log(done))).toBe("s:11");
+  const status = { session_id: "s", state: "failed", last_event_at: 1001 } as const;
+  expect(failureNoticeKey(status, log(done))).toBe("s:1001");
   expect(failureNoticeKey({ ...status, last_event_at: null }, [])).toBe("");
 });

@@ -1,29 +1,18 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { describe, expect, it } from "vitest";
+import { eventsOf, failed, type Step, said, text } from "../../stores/sample-session";
 import { errorEchoTest } from "../transcript/model/turn-errors";
 import { classifyEngineError, findRateLimitNotice } from "./engine-error";
 
-type Told = {
-  [Type in SessionEvent["type"]]: [Type, Extract<SessionEvent, { type: Type }>["payload"]];
-}[SessionEvent["type"]];
-type ErrorPayload = Extract<SessionEvent, { type: "error" }>["payload"];
+const log = (...steps: readonly Step[]) => eventsOf(steps);
 
-const log = (...told: readonly Told[]) =>
-  told.map(([type, payload], index) => ({ type, payload, seq: index + 1, at: index }) as SessionEvent);
-
-const KEY = "6f1c2a52-0d4b-4f0e-9a51-3f0d5b7c9e10";
-const user: Told = ["user_message", { text: "Go on", attachments: null, source: "send", key: KEY }];
-const text = (words: string): Told => ["text", { text: words }];
-const done = (summary: string | null = null): Told => ["done", { summary }];
-const warning: Told = ["warning", { message: "Slow" }];
-const limited = (message: string): Told => ["rate_limited", { harness: "codex", resets_at: null, message }];
-const error = (payload: Partial<ErrorPayload> = {}): Told => [
-  "error",
-  { message: "Broke", code: null, start_reason: undefined, ...payload },
-];
+const user = said("Go on", 1);
+const done = (summary: string | null = null): Step => ["done", { summary }];
+const warning: Step = ["warning", { message: "Slow" }];
+const limited = (message: string): Step => ["rate_limited", { harness: "codex", resets_at: null, message }];
+const error = ({ message = "Broke", ...more }: Parameters<typeof failed>[1] = {}) => failed(message, more);
 
 describe("an AI app's error", () => {
-  it.each<[kind: string | undefined, ...events: Told[]]>([
+  it.each<[kind: string | undefined, ...events: Step[]]>([
     ["unknown", user, text("Well"), error(), done()],
     ["unknown", user, error(), warning],
     ["unknown", user, done(), warning, user, error()],
@@ -49,7 +38,7 @@ describe("an AI app's error", () => {
   });
 });
 
-it.each<[shown: boolean, ...events: Told[]]>([
+it.each<[shown: boolean, ...events: Step[]]>([
   [true, user, limited("API: Limit  reached…"), done("Limit reached")],
   [true, user, limited("Limit reached; try later"), done("Limit reached")],
   [true, user, limited("Limit reached"), done()],

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import type { HistorySegment } from "../../stores/continuation-history";
 import { EMPTY_LOG, mergeEvents } from "../../stores/event-log";
-import { done, eventsOf, OTHER_SESSION, SESSION, said, text } from "../transcript/model/sample-session";
+import { done, eventsOf, OTHER_SESSION, SESSION, said, text } from "../../stores/sample-session";
 import { chatFirstMessage } from "./first-message";
 import { type ChatSession, segmentJoiner } from "./segments";
 

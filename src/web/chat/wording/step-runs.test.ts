@@ -1,15 +1,7 @@
 import { expect, it } from "vitest";
+import { ask, call, eventsOf, result, type Step, text, uuid } from "../../stores/sample-session";
 import { buildTranscript } from "../transcript/model/model";
-import {
-  ask,
-  call,
-  eventsOf,
-  inputOf,
-  result,
-  type Step,
-  text,
-  uuid,
-} from "../transcript/model/sample-session";
+import { inputOf } from "../transcript/model/sample-input";
 import { type EndedAs, groupSteps } from "./step-runs";
 
 const finished = (id: string): readonly Step[] => [call(id), result(id)];

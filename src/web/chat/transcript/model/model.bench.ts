@@ -1,18 +1,18 @@
 import { bench, describe } from "vitest";
 import { EMPTY_LOG, type EventLog, mergeEvents } from "../../../stores/event-log";
-import { createTranscriptBuilder } from "./builder";
 import {
   call,
   done,
   eventsOf,
-  inputOf,
   result,
   SESSION,
   type Step,
   said,
   text,
   textId,
-} from "./sample-session";
+} from "../../../stores/sample-session";
+import { createTranscriptBuilder } from "./builder";
+import { inputOf } from "./sample-input";
 
 // What a chat's screen asks of the model: once when it opens, then after each event and for each new live text.
 

@@ -1,9 +1,6 @@
 import type { PendingSend } from "@mivo/shared/runtime/protocol/status";
 import { describe, expect, it, vi } from "vitest";
 import { EMPTY_LOG, mergeEvents } from "../../../stores/event-log";
-import * as asks from "../../tools/ask";
-import { createTranscriptBuilder } from "./builder";
-import { buildTranscript, type TranscriptInput, type TranscriptModel } from "./model";
 import {
   answer,
   ask,
@@ -11,7 +8,6 @@ import {
   delivery,
   done,
   eventsOf,
-  inputOf,
   OTHER_SESSION,
   refused,
   result,
@@ -23,7 +19,11 @@ import {
   text,
   textId,
   uuid,
-} from "./sample-session";
+} from "../../../stores/sample-session";
+import * as asks from "../../tools/ask";
+import { createTranscriptBuilder } from "./builder";
+import { buildTranscript, type TranscriptInput, type TranscriptModel } from "./model";
+import { inputOf } from "./sample-input";
 
 const held = (key: number): PendingSend => ({
   key: uuid(key),

@@ -9,9 +9,10 @@ import { type Daemon, startDaemon } from "../../../../../platform/runtime/src/da
 import { installScriptedApps } from "../../../../../platform/runtime/src/harness/testing";
 import { connectClient, type TestClient } from "../../../../../platform/runtime/src/testing";
 import { EMPTY_LOG, mergeEvents } from "../../../stores/event-log";
+import { sent } from "../../../stores/sample-session";
 import { createTranscriptBuilder } from "./builder";
 import { buildTranscript, type TranscriptModel } from "./model";
-import { inputOf, sent } from "./sample-session";
+import { inputOf } from "./sample-input";
 
 let home: string;
 let daemon: Daemon;

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
+import { done, eventsOf, OTHER_SESSION, SESSION, said, text } from "../../../stores/sample-session";
 import { buildTranscript } from "./model";
-import { done, eventsOf, inputOf, OTHER_SESSION, SESSION, said, text } from "./sample-session";
+import { inputOf } from "./sample-input";
 import { insertSavedTasks } from "./saved-items";
 
 const events = eventsOf([said("Go", 1), text("One"), done, said("Two", 2), text("Three"), done]);

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { call, eventsOf, type Step, text, textId } from "./sample-session";
+import { call, eventsOf, type Step, text, textId } from "../../../stores/sample-session";
 import { turnTexts } from "./texts";
 
 const live = (id: number, words = "now") => ({ messageId: textId(id), text: words });
