@@ -1,6 +1,8 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { createSignal } from "@mivo/shared/stores/signal";
 import { createKeyedStore, useKeyedSelector, useKeyedStore } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
+import { stopsWriting } from "./turn-ends";
 
 /** The text that a coworker is writing right now. */
 export interface LiveText {
@@ -24,7 +26,7 @@ export interface TextDelta {
 const liveTextStore = createKeyedStore<LiveText>();
 /** By session: the blocks that have arrived whole, for which late pieces may still come. */
 const finishedBlocks = new Map<string, Set<string>>();
-const deltaListeners = new Set<(sessionIds: ReadonlySet<string>) => void>();
+const textWritten = createSignal<[sessionIds: ReadonlySet<string>]>();
 
 onAppDataReset(resetLiveText);
 
@@ -38,7 +40,7 @@ export function applyTextDeltas(deltas: readonly TextDelta[]): void {
   }
   liveTextStore.setAll(changed);
   const sessionIds = new Set(deltas.map(({ session_id }) => session_id));
-  if (sessionIds.size > 0) for (const listener of deltaListeners) listener(sessionIds);
+  if (sessionIds.size > 0) textWritten.emit(sessionIds);
 }
 
 function withDelta(live: LiveText | undefined, { message_id, index, delta }: TextDelta): LiveText {
@@ -51,12 +53,7 @@ function withDelta(live: LiveText | undefined, { message_id, index, delta }: Tex
 }
 
 /** Hears which sessions just wrote, whether or not the text is shown. */
-export function onTextDeltas(listener: (sessionIds: ReadonlySet<string>) => void): () => void {
-  deltaListeners.add(listener);
-  return () => {
-    deltaListeners.delete(listener);
-  };
-}
+export const onTextDeltas = textWritten.subscribe;
 
 /** Ends the live texts that the sessions' new events replace. */
 export function endLiveText(added: ReadonlyMap<string, readonly SessionEvent[]>): void {
@@ -79,7 +76,7 @@ function noteFinishedBlock(sessionId: string, messageId: string | null | undefin
 
 function endsLiveText(event: SessionEvent, live: LiveText): boolean {
   if (event.type === "text") return event.payload.message_id === live.messageId;
-  return event.type === "done" || event.type === "error" || event.type === "interrupted";
+  return stopsWriting(event);
 }
 
 export function forgetLiveText(sessionIds: readonly string[]): void {

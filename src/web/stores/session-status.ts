@@ -1,10 +1,11 @@
-import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/protocol/error-codes";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { EventLog } from "./event-log";
 import type { LiveText } from "./live-text";
+import { beginsTurn, settlesMessage } from "./turn-ends";
 
 // What a session's state means to the person, worked out from its status and its events.
 
@@ -50,10 +51,8 @@ export function sessionStatusDescriptor(
 export const workingStatusOverride = (descriptor: StatusDescriptor, starting: boolean): StatusDescriptor =>
   starting ? WORKING : descriptor;
 
-const ENDED_STATES: ReadonlySet<SessionState> = new Set(["failed", "detached", "cancelled", "dead"]);
-
 /** The session has no running AI app behind it any more. */
-export const isEndedState = (state: SessionState): boolean => ENDED_STATES.has(state);
+export const isEndedState = (state: SessionState): boolean => !isOpenSessionState(state);
 
 export function stopKind(state: SessionState): "stopped" | "failed" | null {
   if (state === "cancelled" || state === "done") return "stopped";
@@ -205,28 +204,18 @@ export interface Submission {
   readonly submissionKey?: string;
 }
 
-const startsTurn = (event: SessionEvent): event is EventOf<"user_message"> =>
-  event.type === "user_message" && event.payload.in_turn !== true;
-
-const ENDS_TURN: ReadonlySet<SessionEvent["type"]> = new Set([
-  "done",
-  "error",
-  "interrupted",
-  "rate_limited",
-]);
-
 /** Whether the turn that began with the submitted message is done. */
 export function submissionFinished(events: EventLog, { seq, submissionKey }: Submission): boolean {
   if (!submissionKey) return false;
   const message = events.findLast(
-    (event) => event.seq > seq && startsTurn(event) && event.payload.key === submissionKey,
+    (event) => event.seq > seq && beginsTurn(event) && event.payload.key === submissionKey,
   );
   if (!message) return false;
   let firstEnd: SessionEvent | undefined;
   for (let index = events.length - 1; index >= 0; index -= 1) {
     const event = events.at(index);
     if (!event || event.seq <= message.seq) break;
-    if (ENDS_TURN.has(event.type) || startsTurn(event)) firstEnd = event;
+    if (settlesMessage(event) || beginsTurn(event)) firstEnd = event;
   }
   return firstEnd?.type === "done";
 }

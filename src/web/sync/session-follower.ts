@@ -1,4 +1,4 @@
-import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 
 // Which sessions' events and live text the event socket sends.
@@ -15,8 +15,6 @@ export interface SessionFollowerOptions {
  * those that wait for the person are, with the sessions they work for, beside what is on screen.
  */
 type Mode = "not_loaded" | "legacy" | "attention";
-
-const OPEN_STATES: ReadonlySet<SessionState> = new Set(["running", "done", "stalled"]);
 
 export type SessionFollower = ReturnType<typeof createSessionFollower>;
 
@@ -44,7 +42,7 @@ export function createSessionFollower({ watch, unwatch, onFocus }: SessionFollow
   }
 
   function followLegacy(id: string, state: SessionState) {
-    if (OPEN_STATES.has(state)) open.add(id);
+    if (isOpenSessionState(state)) open.add(id);
     else open.delete(id);
     if (isFollowed(id)) watch(id);
     else unwatch(id);

@@ -1,5 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useEffect, useMemo, useRef } from "react";
 import type { EventLog } from "../../stores/event-log";
@@ -123,8 +123,6 @@ function settleQueue(
   releaseQueuedMessages(chatId, dones, taken);
 }
 
-const OPEN_STATES: readonly SessionState[] = ["running", "done", "stalled"];
-
 /** How many messages wait for the active session, and whether it takes no more. */
 export function queueState(
   queue: { readonly messages: readonly OutgoingEntry[]; readonly refusedQueueTarget?: string | undefined },
@@ -135,7 +133,7 @@ export function queueState(
   const count = queue.messages.filter(
     ({ queued, pending, queueTarget }) => queued && !pending && (queueTarget ?? chatId) === activeId,
   ).length;
-  const isOpen = status ? OPEN_STATES.includes(status.state) : false;
+  const isOpen = status ? isOpenSessionState(status.state) : false;
   const waitsForSend = status?.pending?.some(({ reason }) => reason === "waiting_for_send") ?? false;
   const full =
     isOpen && !waitsForSend && (count >= SEND_QUEUE_LIMIT || queue.refusedQueueTarget === activeId);

@@ -4,6 +4,7 @@ import { detectLoginRequired } from "../../../engines/apps/login-detection";
 import type { EventLog } from "../../../stores/event-log";
 import { memoizeByObject } from "../../../stores/memo";
 import { isRestartError } from "../../../stores/session-status";
+import { beginsTurn, tellsOutcome } from "../../../stores/turn-ends";
 
 // Why a coworker's work ended. Here a turn also ends with an error or a usage limit, after which the Runtime may
 // still report that it is done, a warning or a changed file.
@@ -16,9 +17,6 @@ const isSideEvent = ({ type }: SessionEvent): boolean => type === "warning" || t
 
 const isFollowUp = (event: SessionEvent): boolean => isSideEvent(event) || event.type === "done";
 
-const endsTurn = ({ type }: SessionEvent): boolean =>
-  type === "done" || type === "error" || type === "rate_limited";
-
 /** The events of the last turn; null while the coworker may still answer. Reads no more than that turn. */
 export const lastEndedTurn = memoizeByObject((events: EventLog): TurnEvents | null => {
   let index = events.length - 1;
@@ -26,10 +24,10 @@ export const lastEndedTurn = memoizeByObject((events: EventLog): TurnEvents | nu
   while (index >= 0 && isFollowUp(at(index))) index -= 1;
   if (index < 0) return [];
   const followUps = events.slice(index + 1);
-  if (!endsTurn(at(index)) && !followUps.some(endsTurn)) return null;
+  if (!tellsOutcome(at(index)) && !followUps.some(tellsOutcome)) return null;
 
   let start = index;
-  while (start > 0 && !endsTurn(at(start - 1))) start -= 1;
+  while (start > 0 && !tellsOutcome(at(start - 1))) start -= 1;
   // What followed the turn before belongs to that one.
   while (start < index && isFollowUp(at(start))) start += 1;
   return events.slice(start);
@@ -69,9 +67,6 @@ export function messageEchoMatcher(message: string): (text: string) => boolean {
 function collapseSpace(text: string): string {
   return text.replace(/\s+/g, " ").trim();
 }
-
-const beginsTurn = (event: SessionEvent): event is Extract<SessionEvent, { readonly type: "user_message" }> =>
-  event.type === "user_message" && !event.payload.in_turn;
 
 /** The last message that began a turn, and what came of it. */
 export const lastAttempt = memoizeByObject((events: EventLog): TurnEvents => {
