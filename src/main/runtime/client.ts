@@ -25,6 +25,7 @@ import {
 } from "@mivo/shared/runtime/calling/mcp-client";
 import { hasMcpSession } from "@mivo/shared/runtime/calling/tools-session";
 import { type RecordChange, RecordChangeSchema } from "@mivo/shared/runtime/protocol/socket-frames";
+import { createBackoff } from "@mivo/shared/values/backoff";
 import { type Client, DEFAULT_REQUEST_TIMEOUT_MSEC, ProtocolError } from "@modelcontextprotocol/client";
 import { z } from "zod";
 import { reportMainError } from "../process/errors";
@@ -107,7 +108,7 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
   let opening: Promise<OpenClient> | undefined;
   let ticket = 0;
   let connectionEpoch = 0;
-  let retryDelay = FIRST_RETRY_MS;
+  const backoff = createBackoff(FIRST_RETRY_MS, LONGEST_RETRY_MS);
   let cancelRetry: CancelSchedule | undefined;
   /** Set once the known address or token has failed: the next open asks for new ones. */
   let stale: Error | undefined;
@@ -162,7 +163,7 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
     const opened = { ticket: attempt.ticket, client, caller };
     open = opened;
     opening = undefined;
-    retryDelay = FIRST_RETRY_MS;
+    backoff.reset();
     options.reopened?.(result);
     return opened;
   };
@@ -217,8 +218,7 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
     cancelRetry = schedule(() => {
       cancelRetry = undefined;
       openInBackground();
-    }, retryDelay);
-    retryDelay = Math.min(retryDelay * 2, LONGEST_RETRY_MS);
+    }, backoff.next());
   };
 
   const listen = (client: Client) => {
@@ -302,7 +302,7 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
       if (isClosed) return;
       cancelRetry?.();
       cancelRetry = undefined;
-      retryDelay = FIRST_RETRY_MS;
+      backoff.reset();
       stale = undefined;
       ticket += 1;
       connectionEpoch += 1;

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { availableParallelism, cpus, freemem, totalmem } from "node:os";
 import { monitorEventLoopDelay } from "node:perf_hooks";
+import { createSignal } from "@mivo/shared/stores/signal";
 
 // How loaded the computer is, for reports: figures of the last few seconds, and three coarse labels of them.
 
@@ -147,7 +148,7 @@ export interface ResourceMonitor {
 export function createResourceMonitor(overrides: Partial<ResourceReaders> = {}): ResourceMonitor {
   const readers = { ...defaultReaders(), ...overrides };
   const readClocks = () => ({ wall: readers.wallClock(), monotonic: readers.monotonicClock() });
-  const listeners = new Set<() => void>();
+  const sampled = createSignal();
   let clocks = readClocks();
   let cpuTimes = readers.cpuTimes();
   let cpuBusy = 0;
@@ -168,7 +169,7 @@ export function createResourceMonitor(overrides: Partial<ResourceReaders> = {}):
     cpuBusy = busyPercent(cpuTimes, times);
     cpuTimes = times;
     loopLag = readers.loopDelay.takeMax();
-    for (const listener of listeners) listener();
+    sampled.emit();
   }, SAMPLE_MS);
 
   return {
@@ -184,14 +185,10 @@ export function createResourceMonitor(overrides: Partial<ResourceReaders> = {}):
       event_loop_lag_ms: loopLag,
       uptime_s: readers.uptimeSeconds(),
     }),
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    subscribe: sampled.subscribe,
     stop() {
       stopSampling();
       readers.loopDelay.stop();
-      listeners.clear();
     },
   };
 }

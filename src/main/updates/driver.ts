@@ -3,6 +3,7 @@ import { type UpdateStatus, UpdateStatusSchema, type UpdateStep } from "@mivo/sh
 import { recordUpdateInstallActivity } from "@mivo/shared/report/activity";
 import type { UpdateInstallActivity } from "@mivo/shared/report/breadcrumbs";
 import type { UpdateFailure } from "@mivo/shared/report/contract";
+import { createSignal } from "@mivo/shared/stores/signal";
 import type { QuitAfterStop } from "../app/quit";
 import { type BuildInfo, channelForVersion } from "../app/release-channel";
 import type { DownloadedFile, HostApp, HostUpdater, Unsubscribe } from "../host";
@@ -91,7 +92,7 @@ export function startUpdater(options: UpdaterOptions): UpdateDriver | undefined 
 
   const feedUrl = updateFeedUrl(channelForVersion(version).channel);
   const asset = installerAsset(platform, process.env);
-  const listeners = new Set<(status: UpdateStatus) => void>();
+  const statusChanged = createSignal<[status: UpdateStatus]>();
   let status: UpdateStatus = { state: "none" };
   let isBusy = false;
   let pendingCheck: "wake" | "retry" | undefined;
@@ -100,7 +101,7 @@ export function startUpdater(options: UpdaterOptions): UpdateDriver | undefined 
 
   const publish = (next: UpdateStatus) => {
     status = next;
-    for (const listener of listeners) listener(next);
+    statusChanged.emit(next);
   };
   /** Ends what was going on; from now on something else can be asked for. */
   const finish = (next: UpdateStatus) => {
@@ -335,9 +336,6 @@ export function startUpdater(options: UpdaterOptions): UpdateDriver | undefined 
         await check("manual");
       else if (status.state === "available" || status.state === "failed") await downloadAndInstall();
     },
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    subscribe: statusChanged.subscribe,
   };
 }

@@ -1,3 +1,4 @@
+import { createSignal } from "@mivo/shared/stores/signal";
 import type { HostPage } from "../host";
 
 /** The steps in which the page is enlarged. */
@@ -28,17 +29,16 @@ export interface Zoom {
   factor(): number;
   set(value: unknown): void;
   apply(action: ZoomAction): void;
-  /** For as long as the window lives. */
-  onChange(listener: () => void): void;
+  onChange(listener: () => void): () => void;
 }
 
 export function createZoom(page: Pick<HostPage, "on" | "setZoomFactor">): Zoom {
-  const listeners: (() => void)[] = [];
+  const changed = createSignal();
   let factor = 1;
   const set = (value: unknown) => {
     factor = snapZoom(value);
     page.setZoomFactor(factor);
-    for (const listener of listeners) listener();
+    changed.emit();
   };
   // A new document starts at its own size.
   page.on("did-finish-load", () => page.setZoomFactor(factor));
@@ -46,6 +46,6 @@ export function createZoom(page: Pick<HostPage, "on" | "setZoomFactor">): Zoom {
     factor: () => factor,
     set,
     apply: (action) => set(stepZoom(factor, action)),
-    onChange: (listener) => void listeners.push(listener),
+    onChange: changed.subscribe,
   };
 }

@@ -1,5 +1,6 @@
 import { ACCOUNT_LOADING_LIMIT_MS, AccountEventSchema } from "@mivo/shared/account/contract";
 import { OPEN_PAGE_ROUTES } from "@mivo/shared/account/links";
+import { createBackoff } from "@mivo/shared/values/backoff";
 import { useEffect } from "react";
 import { bridgeOf } from "../device/bridge";
 import { refreshHarnesses } from "../engines/apps/harness-refresher";
@@ -61,7 +62,7 @@ export function followAccount(): () => void {
   const ended = new AbortController();
   const { signal } = ended;
   let isReading = false;
-  let retryMs = RETRY_MS;
+  const backoff = createBackoff(RETRY_MS, MAX_RETRY_MS);
   let retry: ReturnType<typeof setTimeout> | undefined;
 
   async function read() {
@@ -77,7 +78,7 @@ export function followAccount(): () => void {
   function cancelRetry() {
     clearTimeout(retry);
     retry = undefined;
-    retryMs = RETRY_MS;
+    backoff.reset();
   }
 
   function planRetry() {
@@ -86,9 +87,8 @@ export function followAccount(): () => void {
     if (isReading || retry !== undefined) return;
     retry = setTimeout(() => {
       retry = undefined;
-      retryMs = Math.min(2 * retryMs, MAX_RETRY_MS);
       void read();
-    }, retryMs);
+    }, backoff.next());
   }
 
   const loadingLimit = setTimeout(() => {

@@ -1,3 +1,4 @@
+import { createSignal } from "@mivo/shared/stores/signal";
 import { useSyncExternalStore } from "react";
 
 /** Keeps a person with unsaved work from losing it by accident. */
@@ -9,15 +10,15 @@ interface LeaveGuard {
 }
 
 const guards = new Set<LeaveGuard>();
-const listeners = new Set<() => void>();
+const guardsChanged = createSignal();
 
 /** Returns what takes the guard away again. */
 export function addLeaveGuard(move: LeaveGuard["move"], dispose?: LeaveGuard["dispose"]): () => void {
   const guard: LeaveGuard = { move, dispose };
   guards.add(guard);
-  guardsChanged();
+  guardsChanged.emit();
   return () => {
-    if (guards.delete(guard)) guardsChanged();
+    if (guards.delete(guard)) guardsChanged.emit();
   };
 }
 
@@ -32,15 +33,6 @@ export function runUnlessGuarded(action: () => void): void {
 export const hasLeaveGuards = (): boolean => guards.size > 0;
 
 /** Hears of each guard that comes or goes. */
-export function subscribeLeaveGuards(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => {
-    listeners.delete(listener);
-  };
-}
-
-function guardsChanged() {
-  for (const listener of listeners) listener();
-}
+export const subscribeLeaveGuards = guardsChanged.subscribe;
 
 export const useHasLeaveGuard = (): boolean => useSyncExternalStore(subscribeLeaveGuards, hasLeaveGuards);

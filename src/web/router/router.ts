@@ -1,3 +1,4 @@
+import { createSignal } from "@mivo/shared/stores/signal";
 import { useSyncExternalStore } from "react";
 import { chatHash, NEW_PROJECT_HASH, newChatHash } from "./hashes";
 import { isKeptFrom } from "./leave-guards";
@@ -42,7 +43,7 @@ let cached: {
   readonly route: CurrentRoute;
 } | null = null;
 
-const routeListeners = new Set<() => void>();
+const routeChanged = createSignal();
 /** Where the person is; a vetoed move returns there. */
 let acceptedHash = "";
 /** The hash that needs no further handling; null has the next event handled in any case. */
@@ -80,15 +81,15 @@ export const useRoute = (): CurrentRoute => useSyncExternalStore(subscribeRoute,
 
 /** Hears of every accepted change of route. While nobody listens, no leave guard is asked either. */
 export function subscribeRoute(listener: () => void): () => void {
-  if (routeListeners.size === 0) {
+  if (!routeChanged.isHeard()) {
     acceptedHash = window.location.hash;
     handledHash = acceptedHash;
     window.addEventListener("hashchange", handleHashChange);
   }
-  routeListeners.add(listener);
+  const unsubscribe = routeChanged.subscribe(listener);
   return () => {
-    routeListeners.delete(listener);
-    if (routeListeners.size === 0) window.removeEventListener("hashchange", handleHashChange);
+    unsubscribe();
+    if (!routeChanged.isHeard()) window.removeEventListener("hashchange", handleHashChange);
   };
 }
 
@@ -148,5 +149,5 @@ function returnToAccepted() {
 }
 
 function notifyRouteListeners() {
-  for (const listener of routeListeners) listener();
+  routeChanged.emit();
 }

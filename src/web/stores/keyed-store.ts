@@ -1,3 +1,4 @@
+import { createSignal, type Signal } from "@mivo/shared/stores/signal";
 import { useCallback, useMemo, useSyncExternalStore } from "react";
 
 /** Many values of one kind by id. Whoever listens to one id hears of no other. */
@@ -17,8 +18,8 @@ export interface KeyedStore<V> {
 
 export function createKeyedStore<V>(): KeyedStore<V> {
   const values = new Map<string, V>();
-  const listeners = new Set<() => void>();
-  const listenersById = new Map<string, Set<() => void>>();
+  const anyChanged = createSignal();
+  const changedById = new Map<string, Signal>();
   let snapshot: ReadonlyMap<string, V> | null = null;
 
   function setAll(changes: Iterable<readonly [string, V | undefined]>) {
@@ -31,8 +32,8 @@ export function createKeyedStore<V>(): KeyedStore<V> {
     }
     if (changed.length === 0) return;
     snapshot = null;
-    for (const id of changed) for (const listener of listenersById.get(id) ?? []) listener();
-    for (const listener of listeners) listener();
+    for (const id of changed) changedById.get(id)?.emit();
+    anyChanged.emit();
   }
 
   return {
@@ -41,18 +42,14 @@ export function createKeyedStore<V>(): KeyedStore<V> {
       snapshot ??= new Map(values);
       return snapshot;
     },
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => {
-        listeners.delete(listener);
-      };
-    },
+    subscribe: anyChanged.subscribe,
     subscribeTo(id, listener) {
-      const ofId = listenersById.get(id) ?? new Set();
-      listenersById.set(id, ofId.add(listener));
+      const ofId = changedById.get(id) ?? createSignal();
+      changedById.set(id, ofId);
+      const unsubscribe = ofId.subscribe(listener);
       return () => {
-        ofId.delete(listener);
-        if (ofId.size === 0 && listenersById.get(id) === ofId) listenersById.delete(id);
+        unsubscribe();
+        if (!ofId.isHeard() && changedById.get(id) === ofId) changedById.delete(id);
       };
     },
     set: (id, value) => setAll([[id, value]]),

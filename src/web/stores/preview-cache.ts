@@ -1,4 +1,5 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { createSignal } from "@mivo/shared/stores/signal";
 
 /** The largest preview that is accepted, in decoded bytes. */
 export const ATTACHMENT_PREVIEW_MAX_BYTES = 65_536;
@@ -58,14 +59,10 @@ interface Entry {
 export function createAttachmentPreviewCache(): AttachmentPreviewCache {
   /** The least recently used entry stands first. */
   const entries = new Map<string, Entry>();
-  const listeners = new Set<() => void>();
+  const changed = createSignal();
   let totalBytes = 0;
   let reads = 0;
   let epoch = 0;
-
-  const notify = () => {
-    for (const listener of listeners) listener();
-  };
 
   function ensure(id: string): Entry {
     const entry = entries.get(id) ?? { draft: false, handoff: false, consumers: 0, transcripts: 0 };
@@ -100,7 +97,7 @@ export function createAttachmentPreviewCache(): AttachmentPreviewCache {
     entry.mark = undefined;
     totalBytes += dataUrlByteLength(url);
     trim();
-    notify();
+    changed.emit();
   }
 
   function dropUrl(entry: Entry): void {
@@ -113,7 +110,7 @@ export function createAttachmentPreviewCache(): AttachmentPreviewCache {
     if (entry.url !== undefined) return;
     entry.draft = true;
     entry.mark = reason;
-    notify();
+    changed.emit();
   }
 
   async function readInto(
@@ -157,7 +154,7 @@ export function createAttachmentPreviewCache(): AttachmentPreviewCache {
     },
     release(id) {
       remove(id);
-      notify();
+      changed.emit();
     },
     releaseDraft(id) {
       const entry = entries.get(id);
@@ -165,7 +162,7 @@ export function createAttachmentPreviewCache(): AttachmentPreviewCache {
         entry.draft = false;
         removeUnlessKept(id, entry);
       }
-      notify();
+      changed.emit();
     },
     handoff(id) {
       const entry = entries.get(id);
@@ -201,12 +198,12 @@ export function createAttachmentPreviewCache(): AttachmentPreviewCache {
       const entry = ensure(id);
       dropUrl(entry);
       entry.mark = "failed";
-      notify();
+      changed.emit();
     },
     clear() {
       for (const id of [...entries.keys()]) remove(id);
       epoch += 1;
-      notify();
+      changed.emit();
     },
     epoch: () => epoch,
     expect: (id) => mark(id, "pending"),
@@ -215,19 +212,14 @@ export function createAttachmentPreviewCache(): AttachmentPreviewCache {
       if (entry?.mark !== "pending") return;
       if (url !== null) return store(entry, url);
       entry.mark = "failed";
-      notify();
+      changed.emit();
     },
     fail: (id) => mark(id, "failed"),
     status(id) {
       const entry = entries.get(id);
       return entry?.url === undefined ? (entry?.mark ?? "unknown") : "ready";
     },
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => {
-        listeners.delete(listener);
-      };
-    },
+    subscribe: changed.subscribe,
     size: () => [...entries.values()].filter((entry) => entry.url !== undefined).length,
   };
 }

@@ -3,6 +3,7 @@ import { createOwnerRecordStore, type OwnerRecordStore } from "@mivo/shared/reco
 import type { Table } from "@mivo/shared/records/tables";
 import { createRecordsTools } from "@mivo/shared/records/tools";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { createSignal } from "@mivo/shared/stores/signal";
 
 // Whose records the page shows, and through which connection it reads and writes them.
 
@@ -11,7 +12,7 @@ let caller: RuntimeCaller | null = null;
 let owner: RecordOwner | null = null;
 let store: OwnerRecordStore | null = null;
 let selection = 0;
-const toolsListeners = new Set<() => void>();
+const toolsChanged = createSignal();
 
 /** Grows with every reset of the page's data; an answer to a question of an earlier generation is dropped. */
 export const storeGeneration = (): number => generation;
@@ -45,15 +46,10 @@ export function setRecordsTools(next: RuntimeCaller | null): void {
   if (next === caller) return;
   caller = next;
   renewStore();
-  for (const listener of toolsListeners) listener();
+  toolsChanged.emit();
 }
 
-export function onRecordsToolsChange(listener: () => void): () => void {
-  toolsListeners.add(listener);
-  return () => {
-    toolsListeners.delete(listener);
-  };
-}
+export const onRecordsToolsChange = toolsChanged.subscribe;
 
 /** A record changed in the Runtime; version 0 tells of a removal. */
 export interface RecordNotice {
@@ -62,16 +58,8 @@ export interface RecordNotice {
   readonly version: number;
 }
 
-const noticeListeners = new Set<(notice: RecordNotice | null) => void>();
+const recordChanged = createSignal<[notice: RecordNotice | null]>();
 
 /** Without a notice, any record may have changed. */
-export function announceRecordChange(notice: RecordNotice | null): void {
-  for (const listener of noticeListeners) listener(notice);
-}
-
-export function onRecordChange(listener: (notice: RecordNotice | null) => void): () => void {
-  noticeListeners.add(listener);
-  return () => {
-    noticeListeners.delete(listener);
-  };
-}
+export const announceRecordChange = recordChanged.emit;
+export const onRecordChange = recordChanged.subscribe;

@@ -5,6 +5,8 @@ import { withRecordMeta } from "@mivo/shared/records/record-meta";
 import { TABLES, type Table } from "@mivo/shared/records/tables";
 import { validateRecord } from "@mivo/shared/records/validate";
 import { runtimeLacksRecordTools } from "@mivo/shared/runtime/calling/tools-session";
+import { createSignal } from "@mivo/shared/stores/signal";
+import { createBackoff } from "@mivo/shared/values/backoff";
 import { currentRuntime, onRuntimeChange } from "./current-runtime";
 import { setStale } from "./loaded";
 import { resetReadMarks } from "./read-marks";
@@ -30,7 +32,8 @@ import { resetAppStores } from "./reset";
 import { markLiveRecordsShown } from "./saved-records";
 
 const MAX_RETRIES = 3;
-const retryDelay = (retry: number) => Math.min(1000 * 2 ** retry, 30_000);
+const FIRST_RETRY_MS = 1000;
+const LONGEST_RETRY_MS = 30_000;
 
 let restartSession = () => {};
 
@@ -41,19 +44,11 @@ export function setSessionRestartHandler(restart: () => void): void {
 
 export const requestSessionRestart = (): void => restartSession();
 
-const earlyRowsListeners = new Set<(rows: readonly RecordRow[]) => void>();
+const earlyRows = createSignal<[rows: readonly RecordRow[]]>();
 
 /** Hears of records that arrive ahead of the end of a long first sync. */
-export function onEarlyRows(listener: (rows: readonly RecordRow[]) => void): () => void {
-  earlyRowsListeners.add(listener);
-  return () => {
-    earlyRowsListeners.delete(listener);
-  };
-}
-
-export function announceEarlyRows(rows: readonly RecordRow[]): void {
-  for (const listener of earlyRowsListeners) listener(rows);
-}
+export const onEarlyRows = earlyRows.subscribe;
+export const announceEarlyRows = earlyRows.emit;
 
 const EARLY_TABLES: readonly Table[] = ["coworkers", "chats", "first_run", "settings"];
 
@@ -113,6 +108,7 @@ export function startRecordTables(owner: RecordOwner): () => void {
   /** The store whose load failed and is about to be repeated. */
   let retried: OwnerRecordStore | null = null;
   let retries = 0;
+  const backoff = createBackoff(FIRST_RETRY_MS, LONGEST_RETRY_MS);
   let timer: ReturnType<typeof setTimeout> | undefined;
   const waiting: RecordNotice[] = [];
 
@@ -127,10 +123,15 @@ export function startRecordTables(owner: RecordOwner): () => void {
     else if (outcomes.every(({ state }) => state === "loaded")) finish(store);
   }
 
-  function finish(store: OwnerRecordStore): void {
+  function stopRetrying(): void {
     clearTimeout(timer);
     retries = 0;
+    backoff.reset();
     retried = null;
+  }
+
+  function finish(store: OwnerRecordStore): void {
+    stopRetrying();
     showError(null);
     if (store !== ownerRecordStore()) return;
     for (const notice of waiting.splice(0)) void applyNotice(store, notice);
@@ -153,7 +154,7 @@ export function startRecordTables(owner: RecordOwner): () => void {
       retried = null;
       if (current) void load(store, retryLater);
       else void retryLater(store, diagnostic);
-    }, retryDelay(retries));
+    }, backoff.next());
     retries += 1;
   }
 
@@ -188,9 +189,7 @@ export function startRecordTables(owner: RecordOwner): () => void {
     }),
   ];
   rereadAll = () => {
-    clearTimeout(timer);
-    retries = 0;
-    retried = null;
+    stopRetrying();
     const store = ownerRecordStore();
     if (!store) return;
     showError(null);

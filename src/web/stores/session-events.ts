@@ -1,4 +1,5 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { createSignal } from "@mivo/shared/stores/signal";
 import { useMemo } from "react";
 import { useStore } from "../hooks/use-store";
 import { EMPTY_LOG, type EventLog, filterLog, mergeEvents } from "./event-log";
@@ -12,7 +13,7 @@ export type EventBatch = ReadonlyMap<string, readonly SessionEvent[]>;
 
 const logs = createKeyedStore<EventLog>();
 const copiedEvents = new WeakSet<SessionEvent>();
-const newEventListeners = new Set<(added: EventBatch, source: EventSource) => void>();
+const newEvents = createSignal<[added: EventBatch, source: EventSource]>();
 
 onAppDataReset(logs.clear);
 
@@ -28,27 +29,22 @@ export function appendSessionEvents(
 /** Takes the events of any number of sessions, as one change. */
 export function appendEventBatch(batch: EventBatch, source: EventSource = "runtime"): void {
   const next = new Map<string, EventLog>();
-  const newEvents = new Map<string, readonly SessionEvent[]>();
+  const addedEvents = new Map<string, readonly SessionEvent[]>();
   for (const [sessionId, events] of batch) {
     const { log, added } = mergeEvents(getSessionEvents(sessionId), events);
     if (added.length === 0) continue;
     next.set(sessionId, log);
-    newEvents.set(sessionId, added);
+    addedEvents.set(sessionId, added);
     if (source === "copy") for (const event of added) copiedEvents.add(event);
   }
   if (next.size === 0) return;
   logs.setAll(next);
-  endLiveText(newEvents);
-  for (const listener of newEventListeners) listener(newEvents, source);
+  endLiveText(addedEvents);
+  newEvents.emit(addedEvents, source);
 }
 
 /** Hears once of each event that is new to the page. */
-export function onNewSessionEvents(listener: (added: EventBatch, source: EventSource) => void): () => void {
-  newEventListeners.add(listener);
-  return () => {
-    newEventListeners.delete(listener);
-  };
-}
+export const onNewSessionEvents = newEvents.subscribe;
 
 /**
  * Drops what came from the copy, unless the newest page of the history, which begins at `firstSeq`, joins it: a

@@ -3,6 +3,7 @@ import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { createSignal } from "@mivo/shared/stores/signal";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useStore } from "../hooks/use-store";
 import { forgetConnectionFailure } from "./connection";
@@ -27,7 +28,7 @@ const NO_SESSIONS: SessionList = { sessions: [], error: null };
 
 const statuses = createKeyedStore<SessionStatus>();
 export const sessionListStore = createExternalStore(NO_SESSIONS);
-const goneListeners = new Set<(sessionIds: readonly string[]) => void>();
+const sessionsGone = createSignal<[sessionIds: readonly string[]]>();
 
 onAppDataReset(resetSessions);
 
@@ -125,17 +126,12 @@ export function useSessionList(): SessionList {
 // All stores of sessions
 
 /** Hears of the sessions that are to be forgotten, while the stores still know them. */
-export function onSessionsGone(listener: (sessionIds: readonly string[]) => void): () => void {
-  goneListeners.add(listener);
-  return () => {
-    goneListeners.delete(listener);
-  };
-}
+export const onSessionsGone = sessionsGone.subscribe;
 
 /** Forgets sessions that the Runtime no longer has. */
 export function forgetSessionsEverywhere(sessionIds: readonly string[]): void {
   if (sessionIds.length === 0) return;
-  for (const listener of goneListeners) listener(sessionIds);
+  sessionsGone.emit(sessionIds);
   clearHistorySources(sessionIds);
   // The messages are found through the events.
   forgetSessionMessages(sessionIds);

@@ -9,6 +9,7 @@ import {
 } from "@mivo/shared/runtime/calling/call-failure";
 import { pagePowerEpoch, whenAwake } from "@mivo/shared/runtime/calling/power-epoch";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { createBackoff } from "@mivo/shared/values/backoff";
 import type { Schedule } from "@mivo/shared/values/schedule";
 import { isConnection } from "../device/connection";
 import { hasLeaveGuards } from "../router/leave-guards";
@@ -40,12 +41,12 @@ interface ConnectionLoopOptions {
 /** Gets the page its first connection and, while there is none, shows the saved copy where one exists. */
 export function createConnectionLoop(options: ConnectionLoopOptions) {
   const { isLive, schedule, reconnect, copy, suspend, focused, connected } = options;
-  let retryMs = FIRST_RETRY_MS;
+  const backoff = createBackoff(FIRST_RETRY_MS, MAX_RETRY_MS);
   let cancelRetry = () => {};
   const isShown = () => isLive() && isReadOnly();
 
   function adopt(connection: Connection) {
-    retryMs = FIRST_RETRY_MS;
+    backoff.reset();
     setReadOnly(false);
     connected(connection);
   }
@@ -65,12 +66,10 @@ export function createConnectionLoop(options: ConnectionLoopOptions) {
   const focus = (chat: string) => paintCopiedSessions(sessionsOfChat(chat), isShown);
 
   function retryLater() {
-    const delay = retryMs;
-    retryMs = Math.min(2 * retryMs, MAX_RETRY_MS);
     cancelRetry = schedule(() => {
       pagePowerEpoch();
       cancelRetry = whenAwake(() => void take(reconnect));
-    }, delay);
+    }, backoff.next());
   }
 
   async function take(ask: () => Promise<ConnectionResult>): Promise<void> {

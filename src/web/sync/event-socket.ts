@@ -17,6 +17,7 @@ import {
   type SocketServerMessage,
   SocketServerMessageSchema,
 } from "@mivo/shared/runtime/protocol/socket-frames";
+import { createBackoff } from "@mivo/shared/values/backoff";
 import type { Schedule } from "@mivo/shared/values/schedule";
 import { z } from "zod";
 import { isConnection } from "../device/connection";
@@ -68,7 +69,7 @@ export function createEventSocketClient({ open, schedule, reconnect, handlers }:
   /** Tries with the connection that the main process gave last; many that fail mean that it is an old one. */
   let triesSinceAsked = TRIES_PER_CONNECTION;
   let endsOutage = false;
-  let retryMs = FIRST_RETRY_MS;
+  const backoff = createBackoff(FIRST_RETRY_MS, MAX_RETRY_MS);
   let cancelRetry = () => {};
   /** The sessions that are followed, in the order in which that began. */
   const watched = new Set<string>();
@@ -113,7 +114,7 @@ export function createEventSocketClient({ open, schedule, reconnect, handlers }:
   function becomeReady() {
     if (isReady) return;
     isReady = true;
-    retryMs = FIRST_RETRY_MS;
+    backoff.reset();
     triesSinceAsked = TRIES_PER_CONNECTION;
     isReconnecting = false;
     const wasOutage = endsOutage;
@@ -184,8 +185,7 @@ export function createEventSocketClient({ open, schedule, reconnect, handlers }:
       if (generation !== retryGeneration || connection === null) return;
       isReconnecting = false;
       openSocket(connection);
-    }, retryMs);
-    retryMs = Math.min(2 * retryMs, MAX_RETRY_MS);
+    }, backoff.next());
   }
 
   async function askForConnection(generation: number): Promise<ConnectionResult> {

@@ -16,6 +16,7 @@ import {
   type SessionListEntry,
   SessionsOutputSchema,
 } from "@mivo/shared/runtime/protocol/tools";
+import { type Backoff, createBackoff } from "@mivo/shared/values/backoff";
 import { featureOff } from "../device/bridge";
 import { addPendingInteractions, hasPendingInteraction } from "../stores/session-messages";
 import { copiedMessage, copiedSessionEvents, keepCopiedEvents, keepCopiedMessages } from "./copied-sessions";
@@ -147,7 +148,8 @@ const FIRST_RETRY_MS = 1000;
 const LAST_RETRY_MS = 60_000;
 
 const beingRead = new Set<string>();
-const retries = new WeakMap<RuntimeCaller, Map<string, { readonly at: number; readonly delay: number }>>();
+/** The messages that could not be read through a caller, and when each may be asked for again. */
+const retries = new WeakMap<RuntimeCaller, Map<string, { at: number; readonly backoff: Backoff }>>();
 
 /** Reads the messages between sessions that the page does not hold yet. One that fails is left alone for a while. */
 export async function readMessagesToCopy(tools: RuntimeCaller, messageIds: Iterable<string>): Promise<void> {
@@ -165,8 +167,8 @@ export async function readMessagesToCopy(tools: RuntimeCaller, messageIds: Itera
           ownRetries.delete(id);
           found.push(message);
         } else {
-          const delay = retry ? Math.min(retry.delay * 2, LAST_RETRY_MS) : FIRST_RETRY_MS;
-          ownRetries.set(id, { at: Date.now() + delay, delay });
+          const backoff = retry?.backoff ?? createBackoff(FIRST_RETRY_MS, LAST_RETRY_MS);
+          ownRetries.set(id, { at: Date.now() + backoff.next(), backoff });
         }
       } finally {
         beingRead.delete(id);

@@ -1,3 +1,5 @@
+import { createSignal } from "./signal";
+
 /**
  * One observable value. Values are immutable snapshots: whoever changes one builds a new value and sets it,
  * so readers can compare snapshots by identity.
@@ -13,19 +15,13 @@ export interface ExternalStore<T> {
 
 export function createExternalStore<T>(initial: T): ExternalStore<T> {
   let value = initial;
-  const listeners = new Set<() => void>();
+  const changed = createSignal();
   return {
     getSnapshot: () => value,
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => {
-        listeners.delete(listener);
-      };
-    },
+    subscribe: changed.subscribe,
     set(next) {
       value = next;
-      // The live set: a listener removed before its turn is skipped, one added meanwhile is still called.
-      for (const listener of listeners) listener();
+      changed.emit();
     },
   };
 }

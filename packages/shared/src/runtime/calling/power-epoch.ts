@@ -1,5 +1,6 @@
 import type { MivoBridge } from "../../bridge/members";
 import { PowerEventSchema, type PowerStamps, PowerStampsSchema } from "../../bridge/power-stamps";
+import { createSignal } from "../../stores/signal";
 
 // A computer that sleeps leaves calls hanging and connections silently dead. This half counts every sleep and
 // wake it learns of; a call that failed while the count moved was cut off by a sleep and is no fault.
@@ -30,7 +31,7 @@ let observed: PowerBridge | null = null;
 let stopObserving = () => {};
 
 let epoch = 0;
-const epochListeners = new Set<() => void>();
+const epochChanged = createSignal();
 
 let lastTick = 0;
 let gapSeen = Number.NEGATIVE_INFINITY;
@@ -56,12 +57,7 @@ export function currentPowerEpoch(bridge: PowerBridge | null): number {
 }
 
 /** Calls the listener after each sleep and each wake. */
-export function onPowerEpoch(listener: () => void): () => void {
-  epochListeners.add(listener);
-  return () => {
-    epochListeners.delete(listener);
-  };
-}
+export const onPowerEpoch = epochChanged.subscribe;
 
 /** Runs the work now or, after a sleep began, once the computer is known to be awake. Returns its cancel function. */
 export function whenAwake(work: () => void): () => void {
@@ -131,7 +127,7 @@ function notePowerEvent(value: unknown) {
   restartGapClock();
   if (event.data === "resume") endHiddenWait();
   else isAsleep = true;
-  for (const listener of epochListeners) listener();
+  epochChanged.emit();
 }
 
 function noteVisibility() {
