@@ -109,18 +109,6 @@ it("goes on with the same chat after a stop", async () => {
   await expectOneChat("say hello");
 });
 
-it("sends another text behind the first where a stop came too late", async () => {
-  const stop = vi.fn().mockImplementationOnce(() => screen.stop());
-  const screen = openScreen((planner) => ({
-    ...planner,
-    run: (...args) => planner.run(...args).finally(stop),
-  }));
-  await screen.write("say hello");
-  await until(() => expect(ownChats()).toHaveLength(1));
-  await screen.write("say more");
-  await expectOneChat("say hello", "say more");
-});
-
 it("finds the chat again after a reload in mid-start", async () => {
   const before = openScreen();
   const lost = before.write("say hello");
@@ -131,19 +119,19 @@ it("finds the chat again after a reload in mid-start", async () => {
   await expectOneChat("say hello");
 });
 
-it("does not repeat a message whose start went through unheard, under a key kept for an earlier text", async () => {
+it("starts another chat for another text, whatever has become of the first", async () => {
   const isLost = { ok: false, kind: "runtime", error: { code: "runtime_unreachable", message: "" } } as const;
-  const first = openScreen((planner) => ({ ...planner, run: async () => isLost }));
-  await first.write("say hello");
-  expect(first.failure()).toEqual(isLost);
-  const second = openScreen((planner) => ({
+  const screen = openScreen((planner) => ({
     ...planner,
     run: (...args) => planner.run(...args).then(() => isLost),
   }));
-  await second.write("say more");
+  await screen.write("say hello");
+  expect(screen.failure()).toEqual(isLost);
+  await screen.write("say more");
   expect(currentDraft(draftId()).text).toBe("say more");
   await openScreen().send();
-  await expectOneChat("say more");
+  await until(async () => expect((await received()).sort()).toEqual([["say hello"], ["say more"]]));
+  expect(currentDraft(draftId())).toMatchObject({ text: "", sendKey: null });
 });
 
 it("leaves the draft alone and starts nothing in view once the person has left", async () => {

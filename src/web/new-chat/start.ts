@@ -13,14 +13,12 @@ import { useStore } from "../hooks/use-store";
 import { openStartedChat } from "../router/router";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { referencesOf, textBehind } from "../stores/draft";
-import { appendToDraft, personalDraftKey } from "../stores/drafts";
+import { moveDraftToChat, personalDraftKey } from "../stores/drafts";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, getChats, getCoworkers } from "../stores/records";
-import { completeSendOptions } from "../stores/send-options";
-import { setUnconfirmedDraft } from "../stores/send-queue";
 
-// A person's first message to a coworker becomes one session, whatever happens on the way: the draft keeps the key
-// that names the message, and the Runtime starts no second session under it.
+// A person's first message to a coworker becomes one chat, whatever happens on the way: the draft keeps the key that
+// names the message, and the Runtime starts no second session under it. Another message starts another chat.
 
 /** One try to start the chat. */
 interface Start {
@@ -83,7 +81,7 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
     if (state.getSnapshot().phase === "starting") return;
     const text = draft.read().text.trim();
     const message = draft.compose(text);
-    if (message === "" && !planner.hasSession()) return;
+    if (message === "") return;
     const client = currentRuntime();
     if (!client) return step({ type: "held" });
 
@@ -112,7 +110,6 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
     await abandoner.settled();
     if (signal.aborted) return null;
 
-    const hadSession = planner.hasSession();
     const { engine, model } = getCoworker().value;
     const references = referencesOf(draft.read().attachments);
     const run = planner.run(client, {
@@ -120,7 +117,9 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
       prompt: message,
       ...(message !== text && { personText: text }),
       ...(references.length > 0 && { attachments: references }),
-      ...(inNewFolder && { replaceMissingFolder: () => draft.reserveSendKey(message, true) }),
+      ...(inNewFolder && {
+        replaceMissingFolder: () => draft.reserveSendKey(message, crypto.randomUUID()),
+      }),
       engine,
       model,
       chats: getChats(),
@@ -136,55 +135,18 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
     const resumed = await abandoner.resume(sessionId, signal);
     if (resumed !== "ok") return resumed === "failed" ? { ok: false, kind: "data" } : null;
 
-    const wasThere = result.reused === true || hadSession;
     // A session that ended before its coworker got the message gives it to them now. Where that fails, the chat says so.
-    if (wasThere) await resumeChat(sessionId, signal);
+    if (result.reused) await resumeChat(sessionId, signal);
     if (signal.aborted) return null;
 
     if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
-    if (wasThere && message !== "" && findChat(sessionId)?.value.first_message !== text)
-      await sendInto(sessionId, text, message, inNewFolder);
-    else {
-      const typed = textBehind(draft.read().text, (part) => part === text);
-      draft.clearSent(message, references);
-      // What the person wrote since belongs into the chat that they see next.
-      if (typed && isShown)
-        void appendToDraft(draftId, sessionId, typed, [], { message: typed.trim(), references: [] });
-      open(sessionId);
-    }
+    const typed = textBehind(draft.read().text, (part) => part === text);
+    draft.clearSent(message, references);
+    if (!isShown) return null;
+    // What the person wrote since belongs into the chat that they see next.
+    if (typed) void moveDraftToChat(draftId, sessionId);
+    openStartedChat(sessionId);
     return null;
-  }
-
-  function open(sessionId: string): void {
-    if (isShown) openStartedChat(sessionId);
-  }
-
-  /** An earlier message has started the chat: this one follows it. */
-  async function sendInto(
-    sessionId: string,
-    text: string,
-    message: string,
-    inNewFolder: boolean,
-  ): Promise<void> {
-    const { attachments } = draft.read();
-    const references = referencesOf(attachments);
-    const moveToChat = () => appendToDraft(draftId, sessionId, text, attachments, { message, references });
-    draft.clearSendKey();
-    if (inNewFolder || !isShown) {
-      // The person has not seen this chat yet, so they decide what goes into it.
-      await moveToChat();
-      return open(sessionId);
-    }
-    open(sessionId);
-    const options = completeSendOptions({
-      attachments: references,
-      ...(message !== text && { personText: text }),
-    });
-    const sent = await planner.followUp(sessionId, message, options);
-    if (sent.ok) return draft.clearSent(message, references);
-    await moveToChat();
-    if (sent.error.code === "delivery_uncertain")
-      setUnconfirmedDraft(sessionId, sent.error, message, options);
   }
 
   return {

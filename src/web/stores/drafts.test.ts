@@ -10,13 +10,12 @@ import {
 } from "../../../platform/runtime/src/testing";
 import { draftAttachmentsFromUploads } from "./draft";
 import {
-  appendToDraft,
   clearDraft,
   clearSent,
   currentDraft,
   draftBelongsTo,
   flushDraft,
-  reservedSendText,
+  moveDraftToChat,
   reserveSendKey,
   restoreKeptDraftText,
   setDraftAttachments,
@@ -180,11 +179,9 @@ it("reserves one key per message, until it was sent", async () => {
   setDraftText(id, "Hello ");
   const key = await reserveSendKey(id, "Hello");
   expect((await stored(id)).value?.send_key).toBe(key);
-  expect(await reserveSendKey(id, "Hello again")).toBe(key);
-  expect(reservedSendText(id)).toBe("Hello");
   await signIn(mia);
-  expect(await reserveSendKey(id)).toBe(key);
-  expect(await reserveSendKey(id, "Hello", true)).not.toBe(key);
+  expect(await reserveSendKey(id, "Hello")).toBe(key);
+  expect(await reserveSendKey(id, "Hello again")).not.toBe(key);
 
   setDraftText(id, "Hello, one more thing");
   clearSent(id, "Hello", []);
@@ -201,7 +198,7 @@ it("reserves one key per message, until it was sent", async () => {
   setRecordsTools(null);
   setDraftText(id, "Offline");
   expect(await reserveSendKey(id, "Offline")).toBeNull();
-  expect(currentDraft(id)).toMatchObject({ text: "Offline", sendKey: null, sendText: null });
+  expect(currentDraft(id)).toMatchObject({ text: "Offline", sendText: "Offline" });
 });
 
 it("moves what stands in one composer behind the draft of a chat", async () => {
@@ -210,17 +207,8 @@ it("moves what stands in one composer behind the draft of a chat", async () => {
   setDraftText(chat, "First");
   setDraftAttachments(chat, [folder]);
   setDraftText(source, "Second");
-  await reserveSendKey(source, "Second");
-  await appendToDraft(
-    source,
-    chat.slice("chat:".length),
-    "Second",
-    [folder, { ...folder, target: "/trees" }],
-    {
-      message: "Second",
-      references: [],
-    },
-  );
+  setDraftAttachments(source, [folder, { ...folder, target: "/trees" }]);
+  await moveDraftToChat(source, chat.slice("chat:".length));
   expect((await stored(chat)).value).toMatchObject({
     text: "First\n\nSecond",
     attachments: [folder, { kind: "folder", target: "/trees" }],

@@ -23,6 +23,7 @@ import { createKeyedStore } from "./keyed-store";
 import { onAppDataReset, onRecordGone } from "./lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "./loaded";
 import { memoizeByObject } from "./memo";
+import type { Message } from "./message";
 import { attachmentPreviews } from "./preview-cache";
 import { onRecordsToolsChange, ownerRecordStore, recordsOwner } from "./record-session";
 import { forgetRecord, runRecordWrite } from "./record-write";
@@ -316,35 +317,35 @@ onRecordGone((table, id) => {
 
 // Sending
 
-/**
- * Gives the key to send the draft with, once it is saved; null when it could not be. Until the draft was sent, each
- * further try gets the same key, unless it has to be a fresh one.
- */
-export async function reserveSendKey(
-  id: string,
-  message: string | null = null,
-  fresh = false,
-): Promise<string | null> {
-  stopSaveTimer(id);
-  const began = epoch;
-  if (!(await draftsLoaded()) || began !== epoch) return null;
+/** The key of an earlier try to send this very text, or a new one: another text is another message. */
+export function sendKeyFor(id: string, text: string): string {
   const { sendKey, sendText } = currentDraft(id);
-  const key = (fresh ? null : sendKey) ?? crypto.randomUUID();
-  const isNew = key !== sendKey;
-  const draft = { ...currentDraft(id), sendKey: key, sendText: isNew ? message : sendText };
-  edits.set(id, draft);
-  const isSaved = await saveDraft(id, draft);
-  if (began !== epoch) return null;
-  if (isSaved) return key;
-  if (isNew && currentDraft(id).sendKey === key) edits.set(id, { ...currentDraft(id), sendKey, sendText });
-  return null;
+  return sendKey !== null && sendText === text ? sendKey : crypto.randomUUID();
 }
 
-export const reservedSendText = (id: string): string | null => currentDraft(id).sendText;
+/** Stores the draft together with the key that its text is about to be sent under; null when it could not be. */
+export async function reserveSendKey(id: string, text: string, key?: string): Promise<string | null> {
+  const began = epoch;
+  if (!(await draftsLoaded()) || began !== epoch) return null;
+  const sendKey = key ?? sendKeyFor(id, text);
+  const isSaved = await saveSendKey(id, text, sendKey);
+  return isSaved && began === epoch ? sendKey : null;
+}
 
-export function clearSendKey(id: string): void {
-  editDraft(id, NOT_SENDING);
-  void flushDraft(id);
+async function saveSendKey(id: string, sendText: string, sendKey: string): Promise<boolean> {
+  editDraft(id, { sendKey, sendText });
+  return (await flushDraft(id)) ?? true;
+}
+
+/** Has the message's composer keep it with its key, so that it outlives the page until it has arrived. */
+export async function keepUntilSent({ draftId, text, key }: Message): Promise<void> {
+  // What cannot be stored now is none the worse for being sent.
+  if (draftId !== undefined) await saveSendKey(draftId, text, key);
+}
+
+/** The message has arrived. */
+export function clearSentMessage({ draftId, key, text, attachments = [] }: Message): void {
+  if (draftId !== undefined && currentDraft(draftId).sendKey === key) clearSent(draftId, text, attachments);
 }
 
 /** The message was sent: only what was typed behind it stays, or all of it where the person has changed it since. */
@@ -360,25 +361,19 @@ export function clearSent(id: string, message: string, references: readonly Uplo
   void flushDraft(id);
 }
 
-/** Moves what stands in a composer behind the draft of a chat. With `sent`, the composer's message went out. */
-export async function appendToDraft(
-  sourceId: string,
-  chatId: string,
-  text: string,
-  attachments: readonly Attachment[],
-  sent?: { readonly message: string; readonly references: readonly UploadedReference[] },
-): Promise<void> {
+/** Moves what stands in a composer behind the draft of a chat. */
+export async function moveDraftToChat(sourceId: string, chatId: string): Promise<void> {
   const id = chatDraftKey(chatId);
+  const { text, attachments } = currentDraft(sourceId);
   const draft = currentDraft(id);
   editDraft(id, {
     text: joinTexts(draft.text, text),
     mentions: [],
     attachments: mergeAttachments(draft.attachments, attachments),
   });
-  const saved = flushDraft(id);
-  if (sent) clearSent(sourceId, sent.message, sent.references);
-  else clearSendKey(sourceId);
-  await saved;
+  // It stands in the one place before it goes from the other.
+  await flushDraft(id);
+  clearDraft(sourceId);
 }
 
 // Over a reload

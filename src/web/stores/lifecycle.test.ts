@@ -22,6 +22,7 @@ import { currentDraft, setDraftText } from "./drafts";
 import { notifyRecordGone, onAppDataReset, onRecordGone, resetAppData } from "./lifecycle";
 import { applyTextDeltas, getLiveText } from "./live-text";
 import { markTableLoaded, subscribeLoadedTables, tablesLoaded } from "./loaded";
+import { createMessage, findMessage } from "./message";
 import { getDisabledModels, setDisabledModels } from "./models";
 import { getSettings, putCachedRecord } from "./records";
 import { deliveryDetail, getSendQueue, queueOutgoingMessage, setPermissionDecision } from "./send-queue";
@@ -72,7 +73,12 @@ const CACHES: readonly [module: string, fill: () => unknown, read: () => unknown
   ["stores/loaded", () => markTableLoaded("chats"), () => tablesLoaded(["chats"])],
   ["stores/records", () => putCachedRecord({ table: "settings", id: "local", value: settings }), getSettings],
   ["stores/drafts", () => setDraftText("chat:c", "Dear"), () => currentDraft("chat:c")],
-  ["stores/send-queue", () => queueOutgoingMessage("c", "Dear", true, 0), () => getSendQueue("c")],
+  ["stores/message", () => createMessage("Dear", { key: "k" }), () => findMessage("k")],
+  [
+    "stores/send-queue",
+    () => queueOutgoingMessage("c", createMessage("Dear"), true, 0),
+    () => getSendQueue("c"),
+  ],
   [
     "stores/send-queue",
     () => setPermissionDecision("s", "r", "deny", { text: "Ask first", echoed: false }),

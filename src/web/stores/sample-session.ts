@@ -62,10 +62,9 @@ export const eventsOf = (steps: readonly Step[], firstSeq = 1): readonly Session
 /** A message that the page has sent. */
 export const sent = (id: number, words: string, entry: Partial<OutgoingEntry> = {}): OutgoingEntry => ({
   id,
-  text: words,
+  message: { key: uuid(id), text: words },
   queued: false,
   afterDones: 0,
   sentDones: 0,
-  options: { key: uuid(id) },
   ...entry,
 });

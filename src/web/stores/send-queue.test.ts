@@ -1,10 +1,9 @@
 import { beforeEach, expect, it, vi } from "vitest";
+import { createMessage } from "./message";
 import {
   clearLoginFailures,
   getSendQueue,
-  latestOptionsForKey,
   markQueueRefused,
-  queuedMessageOptions,
   queueOutgoingMessage,
   releaseQueuedMessages,
   resetSendQueues,
@@ -20,11 +19,11 @@ const FAILURE = { code: "delivery_uncertain", message: "Nobody knows" } as const
 
 beforeEach(() => resetSendQueues());
 
-const messages = () => getSendQueue("c").messages.map(({ text, queued }) => [text, queued]);
+const messages = () => getSendQueue("c").messages.map(({ message, queued }) => [message.text, queued]);
 
 it("is full at the limit, and takes more once the session took some", () => {
   const ids = Array.from({ length: SEND_QUEUE_LIMIT }, (_, index) =>
-    queueOutgoingMessage("c", `${index}`, true, 2, {}, index === 0),
+    queueOutgoingMessage("c", createMessage(`${index}`), true, 2, index === 0),
   );
   expect(getSendQueue("c").full).toBe(true);
   // The one that is still on its way may not have to wait.
@@ -53,39 +52,20 @@ it("is full at the limit, and takes more once the session took some", () => {
 });
 
 it("follows a message's delivery by its key, and doubts for good", () => {
-  queueOutgoingMessage("c", "Hello\n\nReply language: English", true, 0, { key: "k" });
+  queueOutgoingMessage("c", createMessage("Hello", { key: "k" }), true, 0);
   setDeliveryState("c", "k", "uncertain");
   setDeliveryState("c", "k", "sent");
-  expect(getSendQueue("c").messages).toMatchObject([{ text: "Hello", deliveryState: "uncertain" }]);
+  expect(getSendQueue("c").messages).toMatchObject([{ deliveryState: "uncertain" }]);
   setDeliveryState("c", "k");
   expect(messages()).toEqual([]);
 });
 
-it("sends the same message again with the same options", () => {
-  const id = queueOutgoingMessage("c", "Hello", true, 0, { key: "k" }, true);
-  expect(queuedMessageOptions("c", "Hello")).toEqual({ key: "k" });
-  updateOutgoingMessage("c", id, null);
-  expect([messages(), queuedMessageOptions("c", "Hello", undefined, true)]).toEqual([[], { key: "k" }]);
-  expect(queuedMessageOptions("c", "Hello!")).toBeUndefined();
-
-  queueOutgoingMessage("c", "Next", false, 0, { key: "n" });
-  expect(queuedMessageOptions("c", "Hello")).toBeUndefined();
-  resetSendQueues({ keepSendKeys: true });
-  expect([messages(), queuedMessageOptions("c", "Next"), latestOptionsForKey("c", "n")]).toEqual([
-    [],
-    { key: "n" },
-    { key: "n" },
-  ]);
-  resetSendQueues();
-  expect(latestOptionsForKey("c", "n")).toBeUndefined();
-});
-
 it("keeps a message in doubt with its failure, over a new connection too", () => {
-  const draft = { message: "Hello", options: { key: "k" } };
-  setUnconfirmedDraft("c", FAILURE, draft.message, draft.options);
+  const draft = createMessage("Hello");
+  setUnconfirmedDraft("c", FAILURE, draft);
   expect(getSendQueue("c").unconfirmedDraft).toBeUndefined();
   setSendFailure("c", FAILURE);
-  setUnconfirmedDraft("c", FAILURE, draft.message, draft.options);
+  setUnconfirmedDraft("c", FAILURE, draft);
   resetSendQueues({ keepSendKeys: true });
   clearLoginFailures();
   expect(getSendQueue("c")).toMatchObject({ failure: FAILURE, unconfirmedDraft: draft });

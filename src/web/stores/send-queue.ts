@@ -1,10 +1,9 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { DeliveryState } from "@mivo/shared/runtime/protocol/events";
-import { withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
 import { useStore } from "../hooks/use-store";
 import { createKeyedStore, useKeyedStore } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
-import type { SendOptions } from "./send-options";
+import type { Message } from "./message";
 import { unlinkChildStop } from "./stops";
 
 // What the person sent or queued, by chat, until the session's own events tell of it. Nothing of it is saved.
@@ -14,7 +13,7 @@ export const SEND_QUEUE_LIMIT = 16;
 
 export interface OutgoingEntry {
   readonly id: number;
-  readonly text: string;
+  readonly message: Message;
   /** It waits for the coworker; otherwise it was sent. */
   readonly queued: boolean;
   /** Its delivery is not decided yet. */
@@ -22,7 +21,6 @@ export interface OutgoingEntry {
   /** How many turns had ended when it was queued or last moved, and when it was made. */
   readonly afterDones: number;
   readonly sentDones: number;
-  readonly options?: SendOptions;
   /** The session that the Runtime keeps it for. */
   readonly queueTarget?: string;
   readonly deliveryState?: DeliveryState;
@@ -37,12 +35,6 @@ export interface InsteadText {
   readonly echoed: boolean;
 }
 
-/** A message with the options it was, or is to be, sent with. */
-export interface KeptMessage {
-  readonly message: string;
-  readonly options: SendOptions;
-}
-
 export interface SendQueue {
   readonly messages: readonly OutgoingEntry[];
   readonly full: boolean;
@@ -55,16 +47,12 @@ export interface SendQueue {
   /** The session that refused to queue more. */
   readonly refusedQueueTarget?: string;
   /** The message of the failure, where nobody knows whether it arrived. */
-  readonly unconfirmedDraft?: KeptMessage;
+  readonly unconfirmedDraft?: Message;
 }
 
 const EMPTY_QUEUE: SendQueue = { messages: [], full: false, seenDones: 0, failure: null, recovered: null };
 
 export const sendQueues = createKeyedStore<SendQueue>();
-/** What a chat's last message that left its queue unsent would be sent again with. */
-const retries = new Map<string, KeptMessage>();
-/** The messages of earlier connections: sending one again must use its key again. */
-const keptMessages = new Map<string, readonly OutgoingEntry[]>();
 let lastId = 0;
 
 const decisions = createKeyedStore<ReadonlyMap<string, PermissionDecision>>();
@@ -82,40 +70,34 @@ const isFull = (messages: readonly OutgoingEntry[]): boolean =>
 /** Adds a message to the chat's queue; gives its id. */
 export function queueOutgoingMessage(
   chatId: string,
-  text: string,
+  message: Message,
   queued: boolean,
   dones: number,
-  options: SendOptions = {},
   pending = false,
 ): number {
-  retries.delete(chatId);
   const { messages, recovered } = getSendQueue(chatId);
   const seenDones = sendQueues.get(chatId)?.seenDones ?? dones;
   lastId += 1;
   const entry: OutgoingEntry = {
     id: lastId,
-    text: withoutReplyLanguage(text),
+    message,
     queued,
     ...(pending && { pending }),
     afterDones: dones,
     sentDones: dones,
-    ...(Object.keys(options).length > 0 && { options }),
   };
   const next = [...messages, entry];
   sendQueues.set(chatId, { messages: next, full: isFull(next), seenDones, failure: null, recovered });
   return entry.id;
 }
 
-/** Says how the delivery of a message went on. Null takes it out of the queue and keeps it for another try. */
+/** Says how the delivery of a message went on. Null takes it out of the queue. */
 export function updateOutgoingMessage(
   chatId: string,
   id: number,
   queued: boolean | null,
   deliveryState?: DeliveryState,
-  {
-    queueTarget,
-    discardRetry = false,
-  }: { readonly queueTarget?: string; readonly discardRetry?: boolean } = {},
+  queueTarget?: string,
 ): void {
   unlinkChildStop(id);
   const queue = getSendQueue(chatId);
@@ -124,7 +106,6 @@ export function updateOutgoingMessage(
   let messages: readonly OutgoingEntry[];
   if (queued === null) {
     messages = queue.messages.filter((message) => message !== entry);
-    if (entry.options && !discardRetry) retries.set(chatId, { message: entry.text, options: entry.options });
   } else {
     const { pending: _, ...settled } = entry;
     const next: OutgoingEntry = {
@@ -144,11 +125,11 @@ export function updateOutgoingMessage(
 /** Takes over what the Runtime tells of the message with this key. */
 export function setDeliveryState(chatId: string, key: string, state: DeliveryState = "cancelled"): void {
   const queue = getSendQueue(chatId);
-  const messages = queue.messages.flatMap((message) => {
-    if (message.options?.key !== key) return [message];
+  const messages = queue.messages.flatMap((entry) => {
+    if (entry.message.key !== key) return [entry];
     if (state === "cancelled") return [];
-    const isKnown = message.deliveryState === state || message.deliveryState === "uncertain";
-    return [isKnown ? message : { ...message, deliveryState: state }];
+    const isKnown = entry.deliveryState === state || entry.deliveryState === "uncertain";
+    return [isKnown ? entry : { ...entry, deliveryState: state }];
   });
   if (hasSameItems(messages, queue.messages)) return;
   sendQueues.set(chatId, { ...queue, messages, full: isFull(messages) });
@@ -198,14 +179,9 @@ export function setSendFailure(chatId: string, failure: RuntimeErrorData | null)
 }
 
 /** Keeps the message that the failure is about, unless another failure took its place. */
-export function setUnconfirmedDraft(
-  chatId: string,
-  failure: RuntimeErrorData,
-  message: string,
-  options: SendOptions,
-): void {
+export function setUnconfirmedDraft(chatId: string, failure: RuntimeErrorData, message: Message): void {
   const queue = getSendQueue(chatId);
-  if (queue.failure === failure) sendQueues.set(chatId, { ...queue, unconfirmedDraft: { message, options } });
+  if (queue.failure === failure) sendQueues.set(chatId, { ...queue, unconfirmedDraft: message });
 }
 
 export function setSendRecovered(chatId: string, recovered: SendQueue["recovered"]): void {
@@ -218,43 +194,6 @@ export function clearLoginFailures(): void {
   for (const [chatId, { failure }] of sendQueues.getSnapshot())
     if (failure?.code === "login_required") setSendFailure(chatId, null);
 }
-
-export function setMessageOptions(chatId: string, id: number, options: SendOptions): void {
-  const replace = (messages: readonly OutgoingEntry[]) =>
-    messages.map((message) => (message.id === id ? { ...message, options } : message));
-  const queue = sendQueues.get(chatId);
-  if (queue) sendQueues.set(chatId, { ...queue, messages: replace(queue.messages) });
-  const kept = keptMessages.get(chatId);
-  if (kept) keptMessages.set(chatId, replace(kept));
-}
-
-const knownMessages = (chatId: string): readonly OutgoingEntry[] => [
-  ...(keptMessages.get(chatId) ?? []),
-  ...getSendQueue(chatId).messages,
-];
-
-/**
- * The options with which this text, or the message with this key, was last tried. With `onlyRetry`, only those of
- * the message that left the queue unsent.
- */
-export function queuedMessageOptions(
-  chatId: string,
-  text: string,
-  key?: string,
-  onlyRetry = false,
-): SendOptions | undefined {
-  const matches = (message: string, options: SendOptions | undefined) =>
-    key === undefined ? message === text : options?.key === key;
-  const retry = retries.get(chatId);
-  if (retry && matches(retry.message, retry.options)) return retry.options;
-  if (onlyRetry) return undefined;
-  return knownMessages(chatId).findLast(
-    (message) => (!message.queued || message.pending) && matches(message.text, message.options),
-  )?.options;
-}
-
-export const latestOptionsForKey = (chatId: string, key: string): SendOptions | undefined =>
-  knownMessages(chatId).findLast(({ options }) => options?.key === key)?.options;
 
 /** What the person answered to a request for permission, until the session's events tell of it. */
 export function setPermissionDecision(
@@ -284,20 +223,12 @@ export const usePermissionDecisions = (): ReadonlyMap<string, ReadonlyMap<string
   useStore(decisions);
 
 /**
- * Empties the queues. With `keepSendKeys`, for a new connection of the same person, the keys of what was sent stay
- * known, and so does a message that may or may not have arrived.
+ * Empties the queues. With `keepSendKeys`, for a new connection of the same person, a message that may or may not have
+ * arrived stays.
  */
 export function resetSendQueues({ keepSendKeys = false }: { readonly keepSendKeys?: boolean } = {}): void {
-  const queues = [...sendQueues.getSnapshot()];
-  if (keepSendKeys) {
-    for (const [chatId, { messages }] of queues)
-      if (messages.length > 0) keptMessages.set(chatId, knownMessages(chatId));
-  } else {
-    retries.clear();
-    keptMessages.clear();
-  }
   sendQueues.setAll(
-    queues.map(([chatId, { failure, unconfirmedDraft }]) => [
+    [...sendQueues.getSnapshot()].map(([chatId, { failure, unconfirmedDraft }]) => [
       chatId,
       keepSendKeys && unconfirmedDraft ? { ...EMPTY_QUEUE, failure, unconfirmedDraft } : undefined,
     ]),

@@ -23,8 +23,7 @@ export function ChatComposer() {
     text,
     outgoing,
   );
-  // The draft still holds what was delivered until the command ends.
-  const onItsWay = outgoing.findLast(({ pending }) => pending ?? commands.inFlight);
+  const onItsWay = outgoing.findLast(({ pending }) => pending);
   const isFull = composerState(archived, capacity.full, running) === "full";
   const isDisabled = isReadOnly || isFull;
   const isEmpty = model.turns.length === 0 && model.queued.length === 0;
@@ -73,7 +72,7 @@ export function ChatComposer() {
     <DraftComposer
       composer={composer}
       draftId={chatDraftKey(chatId)}
-      sending={onItsWay ? (onItsWay.options?.personText ?? onItsWay.text) : null}
+      sending={onItsWay ? (onItsWay.message.personText ?? onItsWay.message.text) : null}
     />
   );
 }

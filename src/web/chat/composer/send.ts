@@ -1,25 +1,18 @@
-import type { UploadedReference } from "@mivo/shared/records/attachment";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { referencesOf } from "../../stores/draft";
-import { completeSendOptions, type KeyedSendOptions, type SendOptions } from "../../stores/send-options";
-import { getSendQueue, queuedMessageOptions, setUnconfirmedDraft } from "../../stores/send-queue";
-import { brainstormFlavour, settleBrainstormFlavour } from "../delivery/flavour";
+import { currentDraft, sendKeyFor } from "../../stores/drafts";
+import { findMessage, type Message, type SendOptions } from "../../stores/message";
+import { getSendQueue } from "../../stores/send-queue";
 import type { SendResult } from "../delivery/outcome";
+import { messageToRepeat, writeMessage } from "../delivery/write-message";
 import type { CommandRetry } from "../open/command-retry";
 import type { DraftActions } from "../open/draft-actions";
 import type { OpenChat } from "../open/open-chat";
-import { retryOptions } from "./retry-options";
 
 /** Takes messages to the chat's coworker. */
 export interface MessageCarrier {
-  readonly deliver: (
-    message: string,
-    dones: number,
-    onAccepted: () => void,
-    onResult: (result: SendResult) => void,
-    options: SendOptions,
-  ) => void;
+  readonly deliver: (message: Message, dones: number, onResult: (result: SendResult) => void) => void;
 }
 
 /** What a chat's screen sends with. */
@@ -27,64 +20,40 @@ export interface ComposerSending {
   readonly chatId: string;
   readonly flight: CommandRetry;
   readonly carrier: MessageCarrier;
-  readonly draft: Pick<DraftActions, "clearSent">;
   /** How many turns have ended. */
   readonly dones: number;
 }
 
 /**
- * A message that may have arrived already, or left the queue unsent, goes out again as it was, with the same key.
- * Any change to it makes it a new message.
+ * The message that stands in a chat's composer. One that was tried before is the same one, which arrives once even if
+ * it has arrived already; any change makes it a new one.
  */
-export function composerSendOptions(
-  chatId: string,
-  message: string,
-  mentions: readonly string[] = [],
-  attachments: readonly UploadedReference[] = [],
-): KeyedSendOptions {
-  const { unconfirmedDraft, failure } = getSendQueue(chatId);
-  const earlier =
-    unconfirmedDraft?.message === message
-      ? unconfirmedDraft.options
-      : queuedMessageOptions(chatId, message, undefined, true);
-  const isSame =
-    structurallyEqual(earlier?.attachments ?? [], attachments) &&
-    structurallyEqual(earlier?.mentions ?? [], mentions);
-  const base: SendOptions = (isSame && earlier) || {};
-  return completeSendOptions({
-    ...base,
-    // Under the old key the Runtime has a message without its attachments.
-    ...(failure?.code === "attachment_staging_failed" && { key: crypto.randomUUID() }),
-    mentions: base.mentions ?? mentions,
+export function composerMessage(chatId: string, draftId: string, text: string, personText: string): Message {
+  const { attachments, mentions } = currentDraft(draftId);
+  const options: SendOptions = {
+    draftId,
     steer: true,
-    attachments,
-  });
+    attachments: referencesOf(attachments),
+    mentions: mentions.map(({ id }) => id),
+    ...(text !== personText && { personText }),
+  };
+  const key = sendKeyFor(draftId, text);
+  const earlier = findMessage(key);
+  // Under the old key the Runtime has a message without its attachments.
+  const isStaged = getSendQueue(chatId).failure?.code !== "attachment_staging_failed";
+  if (!earlier) return writeMessage(chatId, text, { ...options, key });
+  const isSame =
+    structurallyEqual(earlier.attachments ?? [], options.attachments) &&
+    structurallyEqual(earlier.mentions, options.mentions);
+  return isSame && isStaged ? messageToRepeat(chatId, earlier) : writeMessage(chatId, text, options);
 }
 
-/** Sends a message and keeps what is needed to do so once more. */
-export function submitComposerMessage(
-  sending: ComposerSending,
-  message: string,
-  given: KeyedSendOptions,
-): void {
-  const { chatId, flight, carrier, draft, dones } = sending;
-  const brainstorm = given.brainstorm ?? brainstormFlavour(chatId);
-  const options = brainstorm ? { ...given, brainstorm } : given;
+/** Sends a message; where that fails and may help, the person can do so once more. */
+export function submitComposerMessage(sending: ComposerSending, message: Message): void {
+  const { flight, carrier, dones } = sending;
   flight.run(
-    (finish) =>
-      carrier.deliver(
-        message,
-        dones,
-        () => draft.clearSent(message, options.attachments ?? []),
-        (result) => {
-          if (result.ok) settleBrainstormFlavour(chatId, options.brainstorm);
-          else if (result.error.code === "delivery_uncertain")
-            setUnconfirmedDraft(chatId, result.error, message, retryOptions(chatId, message, options));
-          finish(result);
-        },
-        options,
-      ),
-    () => submitComposerMessage(sending, message, retryOptions(chatId, message, options)),
+    (finish) => carrier.deliver(message, dones, finish),
+    () => submitComposerMessage(sending, message),
   );
 }
 
@@ -103,21 +72,14 @@ export const composerSending = (open: OpenChat): ComposerSending & Pick<OpenChat
 });
 
 /** Sends what stands in the chat's composer, one message at a time. */
-export function useComposerSend({ beforeSend, ...sending }: ComposerSendInput): () => void {
+export function useComposerSend({ beforeSend, draft, ...sending }: ComposerSendInput): () => void {
   return useStableCallback(() => {
-    const { chatId, flight, draft } = sending;
+    const { chatId, flight } = sending;
     if (flight.inFlight || getSendQueue(chatId).messages.some(({ pending }) => pending)) return;
     const personText = draft.read().text.trim();
-    const message = draft.compose(personText);
-    if (message === "") return;
+    const text = draft.compose(personText);
+    if (text === "") return;
     beforeSend();
-    const { mentions, attachments } = draft.read();
-    const options = composerSendOptions(
-      chatId,
-      message,
-      mentions.map(({ id }) => id),
-      referencesOf(attachments),
-    );
-    submitComposerMessage(sending, message, message === personText ? options : { ...options, personText });
+    submitComposerMessage(sending, composerMessage(chatId, draft.id, text, personText));
   });
 }

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
-import { completeSendOptions } from "../../stores/send-options";
-import { getSendQueue, type KeptMessage, useSendQueue } from "../../stores/send-queue";
+import type { Message } from "../../stores/message";
+import { getSendQueue, useSendQueue } from "../../stores/send-queue";
 import { deliveryConfirmed } from "../delivery/confirm";
 import { type ComposerSending, submitComposerMessage } from "./send";
 
@@ -18,12 +18,12 @@ export function useUnconfirmedDraftRetry(
 ): (() => void) | undefined {
   const { chatId } = sending;
   const { unconfirmedDraft, failure } = useSendQueue(chatId);
-  const retried = useRef<KeptMessage | null>(null);
+  const retried = useRef<Message | null>(null);
   const retry = useStableCallback(() => {
     if (!unconfirmedDraft || retried.current === unconfirmedDraft) return;
     if (getSendQueue(chatId).unconfirmedDraft !== unconfirmedDraft) return;
     retried.current = unconfirmedDraft;
-    submitComposerMessage(sending, unconfirmedDraft.message, completeSendOptions(unconfirmedDraft.options));
+    submitComposerMessage(sending, unconfirmedDraft);
   });
   const isOpen = historyReady && unconfirmedDraft !== undefined && failure !== null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: new events may show the message.

@@ -5,13 +5,11 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo } from "react";
 import { useStore } from "../../hooks/use-store";
 import type { EventLog } from "../../stores/event-log";
+import { boundSession, type Message } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
-import { completeSendOptions, type SendOptions } from "../../stores/send-options";
-import { queuedMessageOptions } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
 import { submissionFinished } from "../../stores/session-status";
 import type { BannerSpec } from "../../ui/banner-spec";
-import { refreshSendOptionsForLimits } from "./limits";
 import { CANCELLED_RESULT, type SendResult } from "./outcome";
 import { sessionState } from "./payload";
 import { registerProgressControls } from "./progress-controls";
@@ -21,6 +19,7 @@ import { type SendHooks, sendChatMessage } from "./send-message";
 import { sendAppOwned } from "./senders";
 import { stopChat } from "./stop";
 import { resumeFirstDelivery } from "./thread/first-delivery";
+import { messageToRepeat, writeMessage } from "./write-message";
 
 type Run = (signal: AbortSignal) => Promise<SendResult>;
 
@@ -109,29 +108,19 @@ export function createSendController(chatId: string) {
 
   /** Sends with `send`; where that finds the session ended, resuming it becomes an attempt. */
   async function deliverResuming(
+    message: Message,
+    dones: number,
     send: (onPickup: NonNullable<SendHooks["onPickup"]>) => Promise<SendResult>,
-    sendAgain: Run,
-    submissionKey: string,
   ): Promise<SendResult> {
+    const again: Run = (retried) => resumeAndSend(chatId, message, dones, retried);
     let signal: AbortSignal | undefined;
     const sending: Promise<SendResult> = send((target, state) => {
-      signal = start(() => sending, { again: sendAgain, source: { target, state }, submissionKey });
+      signal = start(() => sending, { again, source: { target, state }, submissionKey: message.key });
       return signal;
     });
     const result = await sending;
     // What arrived has arrived, whatever the person did meanwhile.
     return signal?.aborted && !result.ok ? CANCELLED_RESULT : result;
-  }
-
-  function sendAgain(text: string, dones: number, options: SendOptions, key: string): Run {
-    return (signal) =>
-      resumeAndSend(
-        chatId,
-        text,
-        dones,
-        queuedMessageOptions(chatId, text, key) ?? { ...options, key },
-        signal,
-      );
   }
 
   return {
@@ -159,36 +148,21 @@ export function createSendController(chatId: string) {
       start(resume, { force: true, before: () => stopBefore(chatId) });
     },
 
-    async deliver(
-      text: string,
-      dones: number,
-      onAccepted: () => void,
-      onResult: (result: SendResult) => void,
-      given: SendOptions = {},
-    ): Promise<void> {
-      const options = completeSendOptions(refreshSendOptionsForLimits(chatId, given));
-      const accepted = (result: SendResult) => {
-        if (result.ok) onAccepted();
-        return result;
-      };
-      const again = sendAgain(text, dones, options, options.key);
-      const result =
-        options.deliveryTarget === undefined
-          ? await deliverResuming(
-              (onPickup) => sendChatMessage(chatId, text, dones, options, { onPickup }),
-              async (signal) => accepted(await again(signal)),
-              options.key,
+    async deliver(given: Message, dones: number, onResult: (result: SendResult) => void): Promise<void> {
+      const message = messageToRepeat(chatId, given);
+      onResult(
+        boundSession(message) === undefined
+          ? await deliverResuming(message, dones, (onPickup) =>
+              sendChatMessage(chatId, message, dones, { onPickup }),
             )
-          : await sendChatMessage(chatId, text, dones, options);
-      onResult(accepted(result));
+          : await sendChatMessage(chatId, message, dones),
+      );
     },
 
     runTask(chat: Chat, taskId: string, text: string, dones: number): Promise<SendResult> {
-      const key = crypto.randomUUID();
-      return deliverResuming(
-        (onPickup) => sendAppOwned(chatId, chat, taskId, text, dones, { key, onPickup }),
-        sendAgain(text, dones, { appOwned: true }, key),
-        key,
+      const message = writeMessage(chatId, text, { appOwned: true });
+      return deliverResuming(message, dones, (onPickup) =>
+        sendAppOwned(chatId, chat, taskId, message, dones, onPickup),
       );
     },
   };

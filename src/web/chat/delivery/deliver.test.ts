@@ -10,9 +10,9 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { setBridgeSource } from "../../device/bridge";
 import { setCurrentRuntime } from "../../stores/current-runtime";
 import { resetAppData } from "../../stores/lifecycle";
+import { boundSession, createMessage, type Message, type SendOptions } from "../../stores/message";
 import { putCachedRecord } from "../../stores/records";
-import type { SendOptions } from "../../stores/send-options";
-import { getSendQueue, queuedMessageOptions } from "../../stores/send-queue";
+import { getSendQueue } from "../../stores/send-queue";
 import { appendSessionEvents } from "../../stores/session-events";
 import { applySessionStatus, setSessionList } from "../../stores/sessions";
 import { EXPLICIT_STOP_ERROR } from "./outcome";
@@ -28,6 +28,7 @@ interface Scene {
   readonly state?: SessionState;
   readonly mode?: SessionMode;
   readonly options?: SendOptions;
+  readonly message?: Message;
   /** What the Runtime answers, call by call; then nothing but "{}". */
   readonly replies?: readonly Reply[];
   /** Happens while the coworker's folder is looked after, before the message goes out. */
@@ -44,7 +45,7 @@ function showState(id: string, state: SessionState, mode: SessionMode = "auto") 
 }
 
 /** Sends "Hello" and tells what the Runtime was asked for: each call's tool, session and mode. */
-async function send({ state = "done", mode, options, replies = [], meanwhile }: Scene) {
+async function send({ state = "done", mode, options, message, replies = [], meanwhile }: Scene) {
   const calls: string[] = [];
   const left = [...replies];
   const runtime: RuntimeCaller = {
@@ -73,9 +74,8 @@ async function send({ state = "done", mode, options, replies = [], meanwhile }: 
   showState(FIRST, state, mode);
   const result = await sendChatMessage(
     FIRST,
-    "Hello",
+    message ?? createMessage("Hello", { key: KEY, ...options }),
     0,
-    { key: KEY, ...options },
     { onPickup: () => undefined },
   );
   const { messages, full, recovered, failure } = getSendQueue(FIRST);
@@ -160,29 +160,27 @@ it.each<[string, Scene, object]>([
   ],
 ])("sends %s", async (_, scene, expected) => {
   expect(await send(scene)).toMatchObject(expected);
-  expect(queuedMessageOptions(FIRST, "Hello")?.key).toBe(KEY);
 });
 
-it("gives the text back while there is no connection", async () => {
+it("sends nothing while there is no connection", async () => {
   showChat(FIRST);
-  const result = await sendChatMessage(FIRST, "Hello", 0, { key: KEY });
+  const result = await sendChatMessage(FIRST, createMessage("Hello"), 0);
   expect(result).toMatchObject({ error: { message: "The Runtime did not answer" } });
   expect(getSendQueue(FIRST).messages).toEqual([]);
-  expect(queuedMessageOptions(FIRST, "Hello", undefined, true)).toMatchObject({ key: KEY });
 });
 
 it("sends a message that may have arrived to no other session, and not at all once it shows", async () => {
   const lost = Object.assign(new Error("Request timed out"), { code: "REQUEST_TIMEOUT" });
   expect(await send({ replies: [lost] })).toMatchObject({ ...kept, shown: "delivery_uncertain" });
-  const options = queuedMessageOptions(FIRST, "Hello", undefined, true);
-  expect(options).toMatchObject({ key: KEY, deliveryTarget: FIRST });
+  const message = getSendQueue(FIRST).unconfirmedDraft;
+  expect(message && [message.key, boundSession(message)]).toEqual([KEY, FIRST]);
 
   const meanwhile = () => showChat(SECOND, [FIRST, SECOND]);
-  expect(await send({ options, meanwhile, replies: [lost] })).toMatchObject({
+  expect(await send({ message, meanwhile, replies: [lost] })).toMatchObject({
     calls: ["send first"],
     outcome: "delivery_uncertain",
   });
   const payload = { text: "Hello", attachments: null, source: "send" as const, key: KEY };
   appendSessionEvents(FIRST, [{ type: "user_message", seq: 1, at: 1, payload }]);
-  expect(await send({ options })).toMatchObject({ ...arrived, calls: [] });
+  expect(await send({ message })).toMatchObject({ ...arrived, calls: [] });
 });

@@ -1,22 +1,33 @@
-import { callRuntimeTool, type RuntimeCallFailure } from "@mivo/shared/runtime/calling/call";
+import {
+  callRuntimeTool,
+  DELIVERY_UNCONFIRMED,
+  type RuntimeCaller,
+  type RuntimeCallFailure,
+} from "@mivo/shared/runtime/calling/call";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { currentRuntime } from "../../stores/current-runtime";
+import { clearSentMessage } from "../../stores/drafts";
 import { launchAccepted, launchStopped } from "../../stores/launches";
-import { activeSessionOf, findChat } from "../../stores/records";
-import type { KeyedSendOptions, SendOptions } from "../../stores/send-options";
+import {
+  addDispatch,
+  boundSession,
+  type Message,
+  settleDispatch,
+  standingDispatch,
+} from "../../stores/message";
+import { activeSessionOf } from "../../stores/records";
 import {
   markQueueRefused,
-  setMessageOptions,
   setSendRecovered,
+  setUnconfirmedDraft,
   updateOutgoingMessage,
 } from "../../stores/send-queue";
 import { isEndedState } from "../../stores/session-status";
 import { childStop, linkChildStop } from "../../stores/stops";
-import { deliveryConfirmed, uncertainDelivery } from "./confirm";
+import { deliveryConfirmed } from "./confirm";
 import { settleBrainstormFlavour } from "./flavour";
-import { pendingLimitChange } from "./limits";
 import {
   chatCommandFailed,
   isFirstDeliveryPending,
@@ -42,10 +53,9 @@ import { checkSessionWorkspace } from "./workspace";
 /** A message on its way from the chat's send queue to a session. */
 export interface Delivery {
   readonly chatId: string;
-  readonly text: string;
+  readonly message: Message;
   /** How many turns had ended when it set out. */
   readonly dones: number;
-  readonly options: KeyedSendOptions;
   /** Its place in the queue. */
   readonly entryId: number;
   /** Resumes a session that turns out to have ended. */
@@ -57,35 +67,31 @@ export interface Delivery {
  * person's mind, is looked at again right before the message goes out; where it did change, all begins anew.
  */
 export async function deliverToSession(delivery: Delivery): Promise<SendResult> {
-  const { chatId, dones, options, entryId, pickUp } = delivery;
-  const isPinned = options.deliveryTarget !== undefined;
-  const target = options.deliveryTarget ?? activeSessionOf(chatId);
-  const receipt = { chat_id: chatId, session_id: target, key: options.key };
-  const chat = findChat(chatId)?.value;
-  const limitChange = options.limitChange ?? (chat ? pendingLimitChange(chat) : null);
+  const { chatId, message, dones, entryId, pickUp } = delivery;
+  const bound = boundSession(message);
+  const target = bound ?? activeSessionOf(chatId);
+  const receipt = { chat_id: chatId, session_id: target, key: message.key };
 
   const again = () => deliverToSession(delivery);
-  const leaveQueue = () => {
-    // What was refused may go another way next time; only its key stays.
-    const { delivery: _delivery, deliveryTool: _tool, ...retry } = options;
-    setMessageOptions(chatId, entryId, { ...retry, limitChange });
-    updateOutgoingMessage(chatId, entryId, null, undefined, { discardRetry: isPinned });
-  };
+  const leaveQueue = () => updateOutgoingMessage(chatId, entryId, null);
   const refused = (error: RuntimeErrorData) => {
     leaveQueue();
     return chatCommandFailed(chatId, error);
   };
-  const unconfirmed = (sent: SendOptions) =>
-    chatCommandFailed(chatId, uncertainDelivery(receipt, entryId, sent));
+  const unconfirmed = () => {
+    const failure = refused({ ...DELIVERY_UNCONFIRMED, details: receipt });
+    setUnconfirmedDraft(chatId, failure.error, message);
+    return failure;
+  };
 
   linkChildStop(target, entryId);
-  if (isPinned && deliveryConfirmed(receipt)) return settle(delivery, target);
+  if (bound !== undefined && deliveryConfirmed(receipt)) return settle(delivery, target);
   const stopped = await stopOutcome(chatId, entryId);
   if (stopped) return stopped;
   const client = currentRuntime();
-  if (!client) return isPinned ? unconfirmed(options) : refused(NO_ANSWER);
+  if (!client) return bound === undefined ? refused(NO_ANSWER) : unconfirmed();
 
-  const tool = deliveryTool(target, options);
+  const tool = deliveryTool(target, message);
   const refusal = await checkSessionWorkspace(target, tool !== "steer");
   const stoppedMeanwhile = await stopOutcome(chatId, entryId);
   if (stoppedMeanwhile) return stoppedMeanwhile;
@@ -103,12 +109,13 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
     return resumed;
   }
 
-  const message = messageOf(delivery, target);
-  const { mode } = tool === "steer" ? {} : modeOf(options, target);
-  let sent: SendOptions = options;
-  const call = (body: typeof message & { readonly mode?: SessionMode | undefined }) =>
-    callRuntimeTool(
-      client,
+  const payload = payloadOf(delivery, target);
+  const { mode } = tool === "steer" ? {} : modeOf(message, target);
+  const isUncertain = ({ error, definitiveRefusal }: RuntimeCallFailure) =>
+    error.code === "delivery_uncertain" || (bound !== undefined && !definitiveRefusal);
+  async function call(body: typeof payload & { readonly mode?: SessionMode | undefined }) {
+    const result = await callRuntimeTool(
+      client as RuntimeCaller,
       tool,
       body,
       SendOutcomeSchema,
@@ -117,30 +124,30 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
         keyedMessage: true,
         canDispatch() {
           if (childStop(entryId) || changeOf(delivery, target)) return false;
-          sent = {
-            ...options,
-            limitChange,
-            deliveryTool: tool,
-            delivery: body.mode ? { mode: body.mode } : {},
-          };
-          setMessageOptions(chatId, entryId, sent);
+          const outcome = bound === undefined ? "open" : "uncertain";
+          addDispatch(message.key, { sessionId: target, tool, mode: body.mode, outcome });
           return true;
         },
       },
     );
+    if (result.ok) settleDispatch(message.key, "arrived");
+    else if (!result.dispatchSkipped)
+      settleDispatch(message.key, isUncertain(result) ? "uncertain" : "refused");
+    return result;
+  }
 
   setSendRecovered(chatId, null);
-  const body = mode ? { ...message, mode } : message;
-  let result = await (isPinned ? call(body) : withModeRecovery(chatId, call, body));
-  if (!result.ok && !isPinned && mode && isAboutMode(result, target, mode) && !childStop(entryId))
-    result = await call(message);
+  const body = mode ? { ...payload, mode } : payload;
+  let result = await (bound === undefined ? withModeRecovery(chatId, call, body) : call(body));
+  if (!result.ok && bound === undefined && mode && isAboutMode(result, target, mode) && !childStop(entryId))
+    result = await call(payload);
 
   if (result.ok) return settle(delivery, target, result.data);
   if (result.dispatchSkipped) return again();
   const { error } = result;
-  const isUncertain = error.code === "delivery_uncertain" || (isPinned && !result.definitiveRefusal);
-  if ((isPinned || isUncertain) && deliveryConfirmed(receipt)) return settle(delivery, target);
-  if (isUncertain) return unconfirmed(sent);
+  if ((bound !== undefined || isUncertain(result)) && deliveryConfirmed(receipt))
+    return settle(delivery, target);
+  if (isUncertain(result)) return unconfirmed();
   if (error.code !== "session_busy") return refused(error);
   leaveQueue();
   if (!isFirstDeliveryPending(error)) markQueueRefused(chatId, dones, target);
@@ -149,25 +156,25 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
 
 /** What has happened to the session, so that the message cannot simply go to it; an ended state means itself. */
 function changeOf(
-  { chatId, options, pickUp }: Delivery,
+  { chatId, message, pickUp }: Delivery,
   target: string,
 ): "moved" | "launch-stopped" | SessionState | null {
-  if (!pickUp || options.deliveryTarget !== undefined) return null;
+  if (!pickUp || boundSession(message) !== undefined) return null;
   if (activeSessionOf(chatId) !== target) return "moved";
   if (launchStopped(target)) return "launch-stopped";
   const state = sessionState(target);
   return state && isEndedState(state) && !launchAccepted(target) ? state : null;
 }
 
-function messageOf({ chatId, text, options }: Delivery, target: string) {
-  const { attachments, draftSubmission, context } = options;
+function payloadOf({ chatId, message }: Delivery, target: string) {
+  const { key, text, personText = text, attachments, draftSubmission, context } = message;
   return {
     ...sendPayload(
       target,
-      options.key,
-      options.threadContext?.message ?? text,
-      options.brainstorm?.kind ?? null,
-      options.appOwned ? { origin: "app" } : { origin: "person", text: options.personText ?? text },
+      key,
+      message.threadContext?.message ?? text,
+      message.brainstorm?.kind ?? null,
+      message.appOwned ? { origin: "app" } : { origin: "person", text: personText },
     ),
     ...(context && { context }),
     ...(draftSubmission
@@ -176,8 +183,8 @@ function messageOf({ chatId, text, options }: Delivery, target: string) {
   };
 }
 
-function modeOf(options: SendOptions, target: string): { readonly mode?: SessionMode } {
-  return options.delivery ?? (options.keepMode ? {} : doneSessionModeDelta(target));
+function modeOf(message: Message, target: string): { readonly mode?: SessionMode | undefined } {
+  return standingDispatch(message) ?? (message.keepMode ? {} : doneSessionModeDelta(target));
 }
 
 /** The session takes the message, but not the mode that came with it. */
@@ -192,11 +199,12 @@ const isAboutMode = (
   resendWithoutModeAllowed(target, mode, error);
 
 /** The session has the message; without an outcome, its own log says so. */
-function settle({ chatId, options, entryId }: Delivery, target: string, outcome?: SendOutcome): SendResult {
+function settle({ chatId, message, entryId }: Delivery, target: string, outcome?: SendOutcome): SendResult {
   const isQueued = outcome !== undefined && "queued" in outcome;
   const state = outcome && "state" in outcome ? outcome.state : undefined;
-  updateOutgoingMessage(chatId, entryId, isQueued, state, { queueTarget: target });
-  consumeThreadContext(chatId, options.threadContext);
-  settleBrainstormFlavour(chatId, options.brainstorm);
+  updateOutgoingMessage(chatId, entryId, isQueued, state, target);
+  clearSentMessage(message);
+  consumeThreadContext(chatId, message.threadContext);
+  settleBrainstormFlavour(chatId, message.brainstorm);
   return sendSucceeded(chatId);
 }

@@ -1,7 +1,7 @@
 import { isBareOpening, stripMessageMarkers } from "@mivo/shared/runtime/protocol/message-markers";
 import { onAppDataReset } from "../../stores/lifecycle";
+import type { BrainstormFlavour } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
-import type { BrainstormFlavour } from "../../stores/send-options";
 import { getSessionEvents } from "../../stores/session-events";
 
 // A coworker is told with each message of a call that it is spoken, and with the first one after it that people

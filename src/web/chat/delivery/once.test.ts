@@ -4,9 +4,10 @@ import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
 import { currentRuntime } from "../../stores/current-runtime";
+import { createMessage } from "../../stores/message";
 import { saveRecord } from "../../stores/record-write";
 import { findChat, getChats, getCoworkers } from "../../stores/records";
-import { getSendQueue, queuedMessageOptions } from "../../stores/send-queue";
+import { getSendQueue } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
 import { getSessionStatus } from "../../stores/sessions";
 import { focusChat } from "../../sync/session-follower";
@@ -60,17 +61,12 @@ const received = () =>
 /** Sends a text as a person does who tries again until it is there. */
 async function insist(text: string) {
   const controller = createSendController(chatId);
+  const message = createMessage(text);
   let result: SendResult | undefined;
   const send = () =>
-    controller.deliver(
-      text,
-      0,
-      () => {},
-      (answer) => {
-        result = answer;
-      },
-      queuedMessageOptions(chatId, text, undefined, true),
-    );
+    controller.deliver(message, 0, (answer) => {
+      result = answer;
+    });
   for (await send(); !result?.ok; await send()) await new Promise((resolve) => setTimeout(resolve, 100));
 }
 
@@ -93,16 +89,15 @@ it.each([3, 30, 60])(
 
 it("keeps a message that is stopped on its way, and sends the next one as soon as the session has stopped", async () => {
   const hooks = { onPickup: () => undefined };
-  const stopped = sendChatMessage(chatId, "say nothing", 1, {}, hooks);
+  const stopped = sendChatMessage(chatId, createMessage("say nothing"), 1, hooks);
   expect(await stopChat(chatId, undefined, "person")).toEqual({ ok: true });
   expect(await stopped).toMatchObject({ ok: false, error: { message: "The chat was explicitly stopped" } });
   expect(getSendQueue(chatId).messages).toEqual([]);
-  expect(queuedMessageOptions(chatId, "say nothing")).toBeDefined();
 
-  expect(await sendChatMessage(chatId, "say more", 1, {}, hooks)).toEqual({ ok: true });
+  expect(await sendChatMessage(chatId, createMessage("say more"), 1, hooks)).toEqual({ ok: true });
   await until(() => expect(received()).toEqual(["say more"]));
   await stopChat(chatId, undefined, "person");
-  expect(await resumeAndSend(chatId, "say even more", 2)).toEqual({ ok: true });
+  expect(await resumeAndSend(chatId, createMessage("say even more"), 2)).toEqual({ ok: true });
   await until(() => expect(received()).toEqual(["say more", "say even more"]));
 });
 

@@ -7,7 +7,7 @@ import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { type BrainstormKind, withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
 import { SteeringSchema, sendOrSteer } from "@mivo/shared/runtime/protocol/tools";
 import { z } from "zod";
-import type { DeliveryTool, SendOptions } from "../../stores/send-options";
+import { type DeliveryTool, type Message, standingDispatch } from "../../stores/message";
 import { findSession, getSessionStatus } from "../../stores/sessions";
 
 const QueuedShape = { queued: z.literal(true), position: z.int().min(1) };
@@ -46,9 +46,11 @@ export const sessionState = (sessionId: string): SessionState | undefined =>
   getSessionStatus(sessionId)?.state ?? findSession(sessionId)?.state;
 
 /** The tool that takes the message. Files never interrupt a turn; a repeated message goes the way it went before. */
-export function deliveryTool(sessionId: string, options: SendOptions): DeliveryTool {
-  if (options.draftSubmission || (options.attachments?.length ?? 0) > 0) return "send";
-  return options.deliveryTool ?? sendOrSteer(sessionState(sessionId) ?? "done", options.steer === true);
+export function deliveryTool(sessionId: string, message: Message): DeliveryTool {
+  if (message.draftSubmission || message.attachments) return "send";
+  return (
+    standingDispatch(message)?.tool ?? sendOrSteer(sessionState(sessionId) ?? "done", message.steer === true)
+  );
 }
 
 const ContinuationRefusalDetailsSchema = z.object({

@@ -8,6 +8,7 @@ import { chatCommandFailed, offlineFailure, type SendResult, sendSucceeded } fro
 import { SendOutcomeSchema } from "./payload";
 import { sendChatMessage } from "./send-message";
 import { readSessionStatus, statusFreshnessCheck } from "./status-check";
+import { writeMessage } from "./write-message";
 
 /** Shows the answer at once, before the session's events tell of it. */
 export const recordPermissionAnswer = setPermissionDecision;
@@ -60,7 +61,7 @@ export async function denyWithInstead(
   // An older Runtime takes no text with the answer, so the text follows as a message.
   const denied = await sendPermissionReply(sessionId, requestId, "deny", { text, echoed: true });
   if (!denied.ok) return denied;
-  return sendChatMessage(sessionId, text, countDones(getSessionEvents(sessionId)));
+  return sendChatMessage(sessionId, writeMessage(sessionId, text), countDones(getSessionEvents(sessionId)));
 }
 
 export async function answerPermission(

@@ -2,14 +2,14 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { startReplyTrace } from "../../report/reply-traces";
+import { keepUntilSent } from "../../stores/drafts";
+import { boundSession, type Message } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
-import type { SendOptions } from "../../stores/send-options";
 import { queueOutgoingMessage, updateOutgoingMessage } from "../../stores/send-queue";
 import { linkChildStop } from "../../stores/stops";
 import { deliverToSession } from "./deliver";
 import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
 import { resumeWithReceipt } from "./resume";
-import { prepareSendOptions } from "./session-options";
 
 export interface SendHooks {
   /** Comes before all else, while the message already shows in the chat. */
@@ -24,41 +24,34 @@ export interface SendHooks {
  */
 export function sendChatMessage(
   id: string,
-  text: string,
+  message: Message,
   dones: number,
-  options: SendOptions = {},
   hooks?: SendHooks,
 ): Promise<SendResult> {
   const chatId = chatIdOf(id);
-  const prepared = prepareSendOptions(chatId, text, options);
-  return trackOutgoingSend(chatId, text, dones, prepared, async (entryId) => {
+  return trackOutgoingSend(chatId, message, dones, async (entryId) => {
     await hooks?.prepare?.();
     const pickUp =
       hooks &&
       ((target: string, state: SessionState) =>
         resumeWithReceipt(chatId, { target, id: entryId }, hooks.onPickup?.(target, state)));
-    return deliverToSession({ chatId, text, dones, options: prepared, entryId, pickUp });
+    return deliverToSession({ chatId, message, dones, entryId, pickUp });
   });
 }
 
-/** Puts the message into the chat's send queue, and knows from then on of stops of its session. */
-function queueSend(chatId: string, text: string, dones: number, options: SendOptions): number {
-  const entryId = queueOutgoingMessage(chatId, text, true, dones, options, true);
-  linkChildStop(options.deliveryTarget ?? activeSessionOf(chatId), entryId);
-  return entryId;
-}
-
-/** Shows the message in the chat while `run` delivers it. */
+/** Stores the message, and shows it in the chat while `run` delivers it. From then on a stop of its session ends it. */
 export async function trackOutgoingSend(
   chatId: string,
-  text: string,
+  message: Message,
   dones: number,
-  options: SendOptions,
   run: (entryId: number) => Promise<SendResult>,
 ): Promise<SendResult> {
-  const entryId = queueSend(chatId, text, dones, options);
-  const endTrace = startReplyTrace(options.deliveryTarget ?? activeSessionOf(chatId), options.key);
+  const target = boundSession(message) ?? activeSessionOf(chatId);
+  const entryId = queueOutgoingMessage(chatId, message, true, dones, true);
+  linkChildStop(target, entryId);
+  const endTrace = startReplyTrace(target, message.key);
   try {
+    await keepUntilSent(message);
     const result = await run(entryId);
     if (!result.ok) endTrace("error");
     return result;

@@ -4,47 +4,38 @@ import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { getTextLocale } from "../../i18n/store";
+import type { Message, SendOptions } from "../../stores/message";
 import { saveRecord } from "../../stores/record-write";
 import { activeSessionOf } from "../../stores/records";
-import { optionsForNewMessage, type SendOptions } from "../../stores/send-options";
 import { getSessionEvents } from "../../stores/session-events";
 import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
 import { sessionState } from "./payload";
 import { resendOptions } from "./resend-options";
 import { resumeChat } from "./resume";
 import { type SendHooks, sendChatMessage } from "./send-message";
+import { writeMessage } from "./write-message";
 
 // The ways in which screens send a message, each a short form of `sendChatMessage`.
 
 export const sendToChat = (id: string, text: string, options?: SendOptions): Promise<SendResult> =>
-  sendChatMessage(id, text, 0, options);
+  sendChatMessage(id, writeMessage(chatIdOf(id), text, options), 0);
 
-/** Runs a trained task in the chat, in the person's name. */
+/** Runs a trained task in the chat, with a message that the application wrote. */
 export const sendAppOwned = (
   id: string,
   chat: Chat,
   taskId: string,
-  text: string,
+  message: Message,
   dones: number,
-  { key, onPickup }: Pick<SendOptions, "key"> & Pick<SendHooks, "onPickup"> = {},
+  onPickup?: SendHooks["onPickup"],
 ): Promise<SendResult> =>
-  sendChatMessage(
-    id,
-    text,
-    dones,
-    { appOwned: true, key },
-    {
-      async prepare() {
-        await saveRecord(
-          "chats",
-          chatIdOf(id),
-          { ...chat, trained_task_id: taskId, result_seen: false },
-          chat,
-        );
-      },
-      ...(onPickup && { onPickup }),
+  sendChatMessage(id, message, dones, {
+    async prepare() {
+      const value = { ...chat, trained_task_id: taskId, result_seen: false };
+      await saveRecord("chats", chatIdOf(id), value, chat);
     },
-  );
+    ...(onPickup && { onPickup }),
+  });
 
 /** Resumes an ended session first; answers in the page's language. */
 export async function sendToChatResuming(
@@ -56,7 +47,8 @@ export async function sendToChatResuming(
   const state = sessionState(activeSessionOf(id));
   if (state && !isOpenSessionState(state) && !(await resumeChat(id)).ok) return false;
   const context = { reply_locale: getTextLocale() };
-  return (await sendChatMessage(id, text, dones, { attachments, keepMode: true, context })).ok;
+  const message = writeMessage(chatIdOf(id), text, { attachments, keepMode: true, context });
+  return (await sendChatMessage(id, message, dones)).ok;
 }
 
 const resends = new WeakMap<SessionEvent, Promise<SendResult>>();
@@ -87,9 +79,9 @@ export function resendLastMessage(
   const chatId = chatIdOf(id);
   return onceForLastError(chatId, async () => {
     try {
-      const again = optionsForNewMessage(options ?? resendOptions(chatId, text));
+      const message = writeMessage(chatId, text, options ?? resendOptions(chatId));
       // What the turn failed of may have ended the session, too.
-      return await sendChatMessage(chatId, text, dones, again, {});
+      return await sendChatMessage(chatId, message, dones, {});
     } catch (error) {
       reportHandledError(error, { site: "chat.outgoing", sessionId: chatId });
       return chatCommandFailed(chatId, toRuntimeError(error));

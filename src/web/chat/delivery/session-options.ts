@@ -5,10 +5,7 @@ import { getAppApi } from "../../stores/connection";
 import { currentRuntime } from "../../stores/current-runtime";
 import { getHarnesses, waitForHarnessRetry } from "../../stores/harnesses";
 import { findChat, getHardLimits, getSettings } from "../../stores/records";
-import { completeSendOptions, type KeyedSendOptions, type SendOptions } from "../../stores/send-options";
 import { findSession } from "../../stores/sessions";
-import { brainstormFlavour } from "./flavour";
-import { threadContextFor } from "./thread/context";
 import { coworkerSessionPaths, type SessionPaths, type SessionScope, sessionKind } from "./workspace";
 
 // What a session is started, resumed or written to with, by its chat, the settings and the Runtime.
@@ -107,17 +104,4 @@ export async function resumeOptions(sessionId: string) {
     ...(await sessionOwnPaths(sessionId)),
     ...(session && browserOption(session.harness)),
   };
-}
-
-/** The options that the message is really sent with. */
-export function prepareSendOptions(chatId: string, text: string, options: SendOptions): KeyedSendOptions {
-  const isPinned = options.deliveryTarget !== undefined;
-  const threadContext =
-    options.threadContext === undefined ? threadContextFor(chatId, text) : options.threadContext;
-  const brainstorm = options.brainstorm ?? (isPinned ? null : brainstormFlavour(chatId));
-  return completeSendOptions({
-    ...options,
-    ...(threadContext !== undefined && { threadContext }),
-    ...(brainstorm && { brainstorm }),
-  });
 }

@@ -3,12 +3,10 @@ import { appendSharedDocuments } from "@mivo/shared/runtime/protocol/shared-docu
 import { useEffect, useMemo } from "react";
 import { type Draft, referencesOf } from "../../stores/draft";
 import {
-  clearSendKey,
   clearSent,
   currentDraft,
   emptyDraft,
   flushDraft,
-  reservedSendText,
   reserveSendKey,
   setDraftAttachments,
   setDraftText,
@@ -19,6 +17,7 @@ export function createDraftActions(id: string) {
   /** What was attached when the message to send was put together. */
   let composed: readonly UploadedReference[] = [];
   return {
+    id,
     read: () => currentDraft(id),
     set: (text: string) => setDraftText(id, text),
     setMessage: (text: string, mentions: Draft["mentions"]) => setDraftText(id, text, mentions),
@@ -37,9 +36,7 @@ export function createDraftActions(id: string) {
     clear: () => emptyDraft(id),
     clearSent: (message: string, references = composed) => clearSent(id, message, references),
     flush: () => flushDraft(id),
-    reserveSendKey: (message?: string, fresh?: boolean) => reserveSendKey(id, message, fresh),
-    reservedSendText: () => reservedSendText(id),
-    clearSendKey: () => clearSendKey(id),
+    reserveSendKey: (message: string, key?: string) => reserveSendKey(id, message, key),
   };
 }
 

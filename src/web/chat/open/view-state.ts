@@ -113,10 +113,9 @@ function settleQueue(
   for (const log of logs) {
     const reading = readSession(log);
     for (const [id, turn] of outgoingTurnIndex(reading, queued)) taken.set(id, turnsBefore + turn);
-    for (const { options } of messages) {
-      const state = reading.messages.get(options?.key ?? "")?.delivery?.payload.state;
-      if (options?.key && (state === "cancelled" || state === "uncertain"))
-        setDeliveryState(chatId, options.key, state);
+    for (const { message } of messages) {
+      const state = reading.messages.get(message.key)?.delivery?.payload.state;
+      if (state === "cancelled" || state === "uncertain") setDeliveryState(chatId, message.key, state);
     }
     turnsBefore += reading.turns.length;
   }

@@ -3,8 +3,7 @@ import type { RecordValue } from "@mivo/shared/records/validate";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import type { StartResult } from "../../../coworkers/start-result";
-import type { DraftSubmission, SendOptions } from "../../../stores/send-options";
-import type { SendResult } from "../outcome";
+import type { DraftSubmission } from "../../../stores/message";
 
 export interface Row<T extends "chats" | "coworkers" | "projects" | "threads"> {
   readonly id: string;
@@ -39,10 +38,7 @@ export interface StartRequest extends ModelOptions {
   readonly replaceMissingFolder?: () => Promise<string | null>;
 }
 
-/** Starts one chat: once that has worked, every further run gives the same session. */
+/** Starts one chat for a message: once that has worked, every further run with it gives the same session. */
 export interface ChatStartPlanner {
   run(client: RuntimeCaller, request: StartRequest): Promise<StartResult>;
-  hasSession(): boolean;
-  /** Sends a message after the first. */
-  followUp(sessionId: string, message: string, options?: SendOptions): Promise<SendResult>;
 }

@@ -1,7 +1,6 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { reportFailedResult } from "../../../coworkers/start-failures";
 import type { StartedChat, StartResult } from "../../../coworkers/start-result";
-import { sendToChat } from "../senders";
 import type { ChatStartPlanner, StartRequest } from "./planner";
 
 /** A planner that starts its session at most once, however often and for whatever message it is run. */
@@ -22,10 +21,8 @@ export function startOnce(
   }
 
   return {
-    hasSession: () => started !== null,
-    followUp: sendToChat,
     async run(client, request) {
-      if (started) return started;
+      if (started) return { ...started, reused: true };
       if (running) {
         // The session begins with the message of the earlier run.
         const result = await running;

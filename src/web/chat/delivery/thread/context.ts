@@ -1,7 +1,7 @@
 import { THREAD_CONTEXT_END, THREAD_CONTEXT_START } from "@mivo/shared/runtime/protocol/message-markers";
 import { onAppDataReset } from "../../../stores/lifecycle";
+import type { ThreadContext } from "../../../stores/message";
 import { findChat, getThreads } from "../../../stores/records";
-import type { ThreadContext } from "../../../stores/send-options";
 import { getSessionEvents } from "../../../stores/session-events";
 import { countDones } from "../../../stores/turn-ends";
 

@@ -8,6 +8,7 @@ import { saveRecord } from "../../../stores/record-write";
 import { findChat, subscribeChats } from "../../../stores/records";
 import { chatCommandFailed, type SendResult } from "../outcome";
 import { sendChatMessage } from "../send-message";
+import { writeMessage } from "../write-message";
 import { chatDoneCount } from "./context";
 
 // A chat's first message goes out with the start of its session. Where that failed, the chat's record says what to
@@ -76,14 +77,14 @@ export async function retryFirstDelivery(
   dones: number,
 ): Promise<SendResult> {
   const isPersons = !retry.app_owned && firstMessage !== null && messageBody(retry.message) === firstMessage;
-  const options = {
+  const message = writeMessage(chatId, retry.message, {
     key: retry.key,
     attachments: retry.attachments,
     ...(isPersons && { personText: firstMessage }),
     ...(retry.app_owned && { appOwned: true }),
-  };
+  });
   // What kept the message from its session may have ended that, too.
-  const result = await sendChatMessage(chatId, retry.message, dones, options, {});
+  const result = await sendChatMessage(chatId, message, dones, {});
   const chat = findChat(chatId)?.value;
   if (result.ok && chat?.first_delivery_retry?.key === retry.key) {
     const { first_delivery_state: _state, first_delivery_retry: _retry, ...delivered } = chat;

@@ -43,7 +43,7 @@ export function createTranscriptBuilder(): TranscriptBuilder {
     for (const [index, segment] of segments.entries()) {
       const ends = endsBefore;
       const outgoing = input.outgoing
-        .filter(({ options }) => segmentOf(options?.key) === index)
+        .filter(({ message }) => segmentOf(message.key) === index)
         .map((entry) => ({
           ...entry,
           afterDones: Math.max(entry.afterDones - ends, 0),

@@ -54,7 +54,7 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
   const { messages, relayed } = reading;
   const outgoing = uniqueOutgoing(sources.outgoing);
   const entries = new Map<string, OutgoingEntry>();
-  for (const entry of outgoing) if (entry.options?.key) entries.set(entry.options.key, entry);
+  for (const entry of outgoing) entries.set(entry.message.key, entry);
   const statuses = new Map<string, PendingSend & { readonly id: number }>();
   for (const [index, send] of pending.entries())
     if (send.state !== "cancelled") statuses.set(send.key, { ...send, id: -(index + 1) });
@@ -107,14 +107,14 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     return placement !== null && placement.type !== "opening";
   }
 
-  const open = outgoing.filter(({ options }) => !isPlaced(options?.key));
+  const open = outgoing.filter(({ message }) => !isPlaced(message.key));
   const turnsById = outgoingTurnIndex(reading, open);
   const entryOfTurn = new Map<number, OutgoingEntry>();
   for (const entry of open) {
     const turn = turnsById.get(entry.id);
     if (turn === undefined || turn >= turns.length || entryOfTurn.has(turn)) continue;
-    if (turn > 0 || !first || entry.text === first.text || entry.options?.personText === first.text)
-      entryOfTurn.set(turn, entry);
+    const { text, personText } = entry.message;
+    if (turn > 0 || !first || text === first.text || personText === first.text) entryOfTurn.set(turn, entry);
   }
 
   const userMessages = (turn: number) =>
@@ -205,11 +205,11 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
   };
 }
 
-function queuedEntry({ id, text, options, pending }: OutgoingEntry): QueuedMessage {
+function queuedEntry({ id, message: { text, personText }, pending }: OutgoingEntry): QueuedMessage {
   return {
     id,
-    text,
-    ...(options?.personText !== undefined && { personText: options.personText }),
+    text: withoutReplyLanguage(text),
+    ...(personText !== undefined && { personText }),
     ...(pending !== undefined && { pending }),
   };
 }

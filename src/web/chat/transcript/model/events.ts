@@ -1,5 +1,9 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { isBareOpening, messageBody } from "@mivo/shared/runtime/protocol/message-markers";
+import {
+  isBareOpening,
+  messageBody,
+  withoutReplyLanguage,
+} from "@mivo/shared/runtime/protocol/message-markers";
 import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
 import type { OutgoingEntry } from "../../../stores/send-queue";
 import type { TurnUserMessage, UserMessageEvent } from "./model";
@@ -28,11 +32,10 @@ export function bringsAttachments({ payload }: UserMessageEvent): boolean {
 
 /** The messages of a send queue as the transcript shows them, each once. */
 export function uniqueOutgoing(outgoing: readonly OutgoingEntry[]): readonly OutgoingEntry[] {
-  const seen = new Set<string | number>();
-  return outgoing.filter(({ id, text, options }) => {
-    const identity = options?.key ?? id;
-    if (seen.has(identity) || isBareOpening(text)) return false;
-    seen.add(identity);
+  const seen = new Set<string>();
+  return outgoing.filter(({ message: { key, text } }) => {
+    if (seen.has(key) || isBareOpening(text)) return false;
+    seen.add(key);
     return true;
   });
 }
@@ -46,8 +49,8 @@ export function outgoingTurnIndex(
   outgoing: readonly OutgoingEntry[],
 ): ReadonlyMap<number, number> {
   const turns = new Map<number, number>();
-  for (const { id, options, queued, afterDones } of outgoing) {
-    const key = options?.key ?? "";
+  for (const { id, message, queued, afterDones } of outgoing) {
+    const { key } = message;
     const known = messages.get(key);
     if (known?.event?.payload.source === "send" && !relayed.has(key)) turns.set(id, known.turn);
     else if (!queued) turns.set(id, afterDones);
@@ -55,13 +58,13 @@ export function outgoingTurnIndex(
   return turns;
 }
 
-export function outgoingUserMessage({ id, text, queued, options }: OutgoingEntry): TurnUserMessage {
-  const change = options?.limitChange;
+export function outgoingUserMessage({ id, message, queued }: OutgoingEntry): TurnUserMessage {
+  const { key, text, personText, limitChange } = message;
   return {
     id,
-    text,
-    ...(options?.personText !== undefined && { personText: options.personText }),
-    ...(options?.key !== undefined && { key: options.key }),
-    ...(change && change.changed !== false && !queued && { limitsChanged: true as const }),
+    text: withoutReplyLanguage(text),
+    ...(personText !== undefined && { personText }),
+    key,
+    ...(limitChange?.changed && !queued && { limitsChanged: true as const }),
   };
 }

@@ -48,11 +48,11 @@ it("shows each message once, whatever the Runtime has told of it so far", async 
 
   const words = ["wait 1 seconds", "say three", "say four"];
   const outgoing = words.map((message, index) =>
-    sent(index + 1, message, { afterDones: index + 1, options: { key: randomUUID() } }),
+    sent(index + 1, message, { afterDones: index + 1, message: { key: randomUUID(), text: message } }),
   );
   const pending = [];
-  for (const { text: message, options } of outgoing) {
-    await client.call("send", { session_id, message, key: options?.key });
+  for (const { message } of outgoing) {
+    await client.call("send", { session_id, message: message.text, key: message.key });
     pending.push((await statusOf()).pending ?? []);
   }
   await until(async () => expect((await statusOf()).turns).toBe(4));

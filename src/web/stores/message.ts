@@ -1,0 +1,137 @@
+import type { UploadedReference } from "@mivo/shared/records/attachment";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { BrainstormKind } from "@mivo/shared/runtime/protocol/message-markers";
+import type { SendContextSchema } from "@mivo/shared/runtime/protocol/tools";
+import type { z } from "zod";
+import { onAppDataReset } from "./lifecycle";
+
+// A message to a coworker is written once and never changes. Its key names it for life: however often it is sent, it
+// arrives once. So trying again means sending the same message, and whoever knows its key finds it here.
+
+/** Tells the coworker that the conversation is spoken, or written again. */
+export interface BrainstormFlavour {
+  readonly kind: BrainstormKind;
+  /** Rises with each flavour that the page makes. */
+  readonly revision: number;
+}
+
+/** Uploads of a draft that go out with the message. */
+export interface DraftSubmission {
+  readonly draft_id: string;
+  readonly attachments: readonly (UploadedReference & { readonly upload_id: string })[];
+  /** The uploads stay with the draft, because further coworkers get them too. */
+  readonly retain_draft_bindings?: true;
+}
+
+/** The message behind what was said in its thread, and the keys of what that was. */
+export interface ThreadContext {
+  readonly message: string;
+  readonly keys: readonly string[];
+}
+
+/** The coworker's limits as they are told with a message. */
+export interface LimitNotice {
+  readonly signature: string;
+  /** False where the coworker hears of them for the first time. */
+  readonly changed: boolean;
+}
+
+/** What a message is, beside its text. */
+export interface SendOptions {
+  readonly key?: string | undefined;
+  /** The composer that keeps the message until it has arrived. */
+  readonly draftId?: string | undefined;
+  readonly attachments?: readonly UploadedReference[] | undefined;
+  readonly draftSubmission?: DraftSubmission | undefined;
+  /** The coworkers that the message is for. */
+  readonly mentions?: readonly string[] | undefined;
+  /** May change the course of a turn under way. */
+  readonly steer?: boolean | undefined;
+  readonly brainstorm?: BrainstormFlavour | null | undefined;
+  readonly threadContext?: ThreadContext | null | undefined;
+  /** What the person typed, where the message says more. */
+  readonly personText?: string | undefined;
+  /** The application wrote the message, not the person. */
+  readonly appOwned?: boolean | undefined;
+  readonly context?: z.infer<typeof SendContextSchema> | undefined;
+  readonly limitChange?: LimitNotice | null | undefined;
+  /** Leaves the session's mode as it is. */
+  readonly keepMode?: boolean | undefined;
+  /** Goes again because an AI app refused its images. */
+  readonly imageRecovery?: boolean | undefined;
+  /** The only session that may get the message. */
+  readonly deliveryTarget?: string | undefined;
+}
+
+export interface Message extends SendOptions {
+  readonly key: string;
+  readonly text: string;
+}
+
+export type DeliveryTool = "send" | "steer";
+
+/** One time that a message went out. */
+export interface Dispatch {
+  readonly sessionId: string;
+  readonly tool: DeliveryTool;
+  readonly mode?: SessionMode | undefined;
+  /** "open" until the Runtime has answered. */
+  readonly outcome: "open" | "arrived" | "refused" | "uncertain";
+}
+
+interface KnownMessage {
+  readonly message: Message;
+  readonly dispatches: readonly Dispatch[];
+}
+
+const known = new Map<string, KnownMessage>();
+
+onAppDataReset(() => known.clear());
+
+/** Writes a message; under a key that is taken, there is one already. */
+export function createMessage(text: string, { attachments, ...options }: SendOptions = {}): Message {
+  const key = options.key ?? crypto.randomUUID();
+  const earlier = findMessage(key);
+  if (earlier) return earlier;
+  const message = { ...options, ...(attachments?.length && { attachments }), key, text };
+  known.set(key, { message, dispatches: [] });
+  return message;
+}
+
+export const findMessage = (key: string): Message | undefined => known.get(key)?.message;
+
+/** What another message needs to say the same. */
+export function optionsForNewMessage({
+  key: _key,
+  text: _text,
+  limitChange: _limitChange,
+  deliveryTarget: _target,
+  ...options
+}: Message): SendOptions {
+  return options;
+}
+
+export function addDispatch(key: string, dispatch: Dispatch): void {
+  const entry = known.get(key);
+  if (entry) known.set(key, { ...entry, dispatches: [...entry.dispatches, dispatch] });
+}
+
+/** Says how the latest dispatch ended. */
+export function settleDispatch(key: string, outcome: Dispatch["outcome"]): void {
+  const entry = known.get(key);
+  const latest = entry?.dispatches.at(-1);
+  if (!entry || !latest) return;
+  known.set(key, { ...entry, dispatches: [...entry.dispatches.slice(0, -1), { ...latest, outcome }] });
+}
+
+/** The dispatch with which the message may have arrived; going out again, it goes the same way. */
+export function standingDispatch({ key }: Message): Dispatch | undefined {
+  const latest = known.get(key)?.dispatches.at(-1);
+  return latest?.outcome === "refused" ? undefined : latest;
+}
+
+/** The only session that may get the message, because it may have it already. */
+export function boundSession(message: Message): string | undefined {
+  const dispatch = standingDispatch(message);
+  return dispatch?.outcome === "uncertain" ? dispatch.sessionId : message.deliveryTarget;
+}
