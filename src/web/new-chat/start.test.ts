@@ -2,7 +2,6 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
 import { connectClient } from "../../../platform/runtime/src/testing";
-import { resumeChat } from "../chat/delivery/resume";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { ChatStartPlanner, Row } from "../chat/delivery/start/planner";
 import { createDraftActions } from "../chat/open/draft-actions";
@@ -153,10 +152,6 @@ it.each([40, 120])("starts one chat though the Runtime dies %d ms after the mess
     if (currentRoute().name === "chat") return;
     await screen.send();
     throw new Error("It has not started yet");
-  });
-  // The session may have ended before its coworker was there; its chat then offers to go on.
-  await until(async () => {
-    expect(await resumeChat(ownChats()[0]?.id ?? "")).toEqual({ ok: true });
   });
   await expectOneChat("say hello");
 });

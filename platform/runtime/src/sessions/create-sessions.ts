@@ -163,14 +163,12 @@ export function createSessions(context: RuntimeContext): Sessions {
   return {
     start() {
       for (const row of store.open()) {
-        if (row.state === "done") {
-          const [next] = store.held(row.id);
-          if (next?.isFirst) deliverFirst(row.id);
-          // The daemon ended with the turn that this one waited for.
-          else if (next?.state === "held") liveSession(row.id).deliverNext();
-          continue;
-        }
-        failInterrupted(row.id, store, recorder(row.id), now);
+        const [next] = store.held(row.id);
+        // No AI app has taken it yet, so nothing was interrupted.
+        if (next?.isFirst) deliverFirst(row.id);
+        else if (row.state !== "done") failInterrupted(row.id, store, recorder(row.id), now);
+        // The daemon ended with the turn that this one waited for.
+        else if (next?.state === "held") liveSession(row.id).deliverNext();
       }
       checks = setInterval(() => {
         for (const [id, session] of live) {
@@ -241,7 +239,8 @@ export function createSessions(context: RuntimeContext): Sessions {
       } catch (error) {
         refuseForAgent(error, row.harness_id);
       }
-      if (isOpen) return;
+      // Another call may have resumed it meanwhile.
+      if (isOpenSessionState(find(id).state)) return;
       recorder(id)([], () => store.change(id, { state: "done", ended_at: null }));
       deliverFirst(id);
     },

@@ -185,6 +185,8 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       // An app only takes connectors at its start.
       if (app.agent() && connectors.haveChanged(id, store.chatOf(id))) await app.rest();
       const agent = await ready();
+      // The next daemon delivers a first message that was not taken yet.
+      if (isAbandoned) return;
       hasStarted = true;
       if (message.isFirst) accept();
       const extra =

@@ -340,6 +340,13 @@ describe("a session", () => {
     expect(await typesOf(id)).not.toContain("resumed_fresh");
   });
 
+  it("delivers a first message after all when the daemon ended before the AI app was there", async () => {
+    const id = await spawn("say hi");
+    await daemon.stop();
+    await start();
+    await until(async () => expect(await saidIn(id)).toEqual(["hi"]));
+  });
+
   it("sends a message that waited for a turn with which the daemon ended", async () => {
     const id = await spawn("say first");
     await untilState(id, "done");
