@@ -205,7 +205,7 @@ export async function createHost(options: HostOptions, program: string): Promise
     },
     async launch() {
       if (app.hasEnded()) return;
-      mkdirSync(profile(), { recursive: true });
+      const isFirstStart = mkdirSync(profile(), { recursive: true }) !== undefined;
       starting = openBrowser({
         program,
         profile: profile(),
@@ -214,9 +214,12 @@ export async function createHost(options: HostOptions, program: string): Promise
         switches: [
           // The addresses of the application's own schemes never leave the computer.
           `--host-resolver-rules=${scheme.hosts().map((end) => `MAP *${end} ~NOTFOUND`)}`,
+          // Chromium opens the window where it was last; the first time it fills the screen, as the application's will.
+          ...(isFirstStart ? ["--start-maximized"] : []),
           ...app.switches,
         ],
-        firstPage: `data:text/html,<meta name="color-scheme" content="light dark"><title>Mivo</title>`,
+        // Until it has come, Chromium names the window after what stands before the question mark.
+        firstPage: `data:text/html;Mivo?,<meta name="color-scheme" content="light dark"><title>Mivo</title>`,
       });
       // Node loads its own with the first request. Chromium's start leaves the time for it.
       fetch("data:,").catch(() => {});

@@ -87,6 +87,8 @@ export function tokenStylesheet(): string {
         asWritten(group),
       ),
     ),
+    // Until the page's script has said which theme the person wants, the page is as light or dark as their system.
+    block(":root:not([data-theme])", ["color-scheme: light dark;", "--color-canvas: canvas;"]),
     // Any element may carry a theme of its own, so the colours follow the nearest one that does.
     ...themeIds.map((id) => block(`[data-theme="${id}"]`, themeColors(id))),
     block("@media (max-width: 640px)", [block(":root", phone)]),

@@ -65,14 +65,28 @@ export function createWindow(
   /** Changes on their way to Chromium: until they have arrived, what it tells is out of date. */
   let underway = 0;
 
-  const apply = (change: WindowBounds) => {
+  /** Whether Chromium's window has gone where the program wants it. */
+  let isPlaced = true;
+
+  /** Gives whether Chromium has done it. */
+  const apply = async (change: WindowBounds): Promise<boolean> => {
     underway += 1;
-    surface
-      .setBounds(change)
-      .finally(() => {
-        underway -= 1;
-      })
-      .catch(() => {});
+    try {
+      await surface.setBounds(change);
+      return true;
+    } catch {
+      return false;
+    } finally {
+      underway -= 1;
+    }
+  };
+
+  /** Not before the window shows: whoever starts the application would see it jump. */
+  const putInPlace = async () => {
+    if (isPlaced || !visible || mode !== "normal") return;
+    isPlaced = true;
+    // While it still comes back from filling the screen it refuses; it tells when it has come back.
+    isPlaced = await apply({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height });
   };
 
   const emit: typeof events.emit = (event, ...args) => {
@@ -100,7 +114,7 @@ export function createWindow(
   };
 
   const change = (next: Mode) => {
-    if (enter(next) && visible) apply({ windowState: next });
+    if (enter(next) && visible) void apply({ windowState: next });
   };
 
   const place = (next: Rectangle) => {
@@ -116,7 +130,8 @@ export function createWindow(
     const { left, top, width, height, windowState } = await surface.readBounds();
     if (underway > 0 || destroyed || !visible) return;
     enter(windowState ?? "normal");
-    if (mode === "normal")
+    if (!isPlaced) await putInPlace();
+    else if (mode === "normal")
       place({
         x: left ?? bounds.x,
         y: top ?? bounds.y,
@@ -124,8 +139,6 @@ export function createWindow(
         height: height ?? bounds.height,
       });
   };
-
-  const toSurface = ({ x, y, width, height }: Rectangle) => ({ left: x, top: y, width, height });
 
   const window: Window = {
     id,
@@ -164,7 +177,8 @@ export function createWindow(
       if (!visible) {
         visible = true;
         hidden = false;
-        apply({ windowState: mode });
+        void apply({ windowState: mode });
+        void putInPlace();
         emit("show");
       }
       window.focus();
@@ -173,7 +187,7 @@ export function createWindow(
       if (!visible) return;
       visible = false;
       hidden = true;
-      apply({ windowState: "minimized" });
+      void apply({ windowState: "minimized" });
       setFocused(false);
       emit("hide");
     },
@@ -207,8 +221,9 @@ export function createWindow(
     bounds: () => bounds,
     normalBounds: () => bounds,
     setBounds(next) {
-      if (mode === "normal") apply(toSurface(next));
       place(next);
+      isPlaced = false;
+      void putInPlace();
     },
     setTitle(next) {
       title = next;
