@@ -5,6 +5,8 @@
 export interface BridgeHost {
   readonly isMainFrame: boolean;
   readonly platform: "darwin" | "win32" | "linux";
+  /** Whether the system draws a title bar above the page, even if none was asked for. */
+  readonly hasTitleBar: boolean;
   /** The page process's command line. */
   readonly argv: readonly string[];
   /**

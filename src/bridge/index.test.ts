@@ -11,6 +11,7 @@ function page({ reply, ...given }: Partial<BridgeHost> & { readonly reply?: unkn
   const listeners: [string, ChannelListener][] = [];
   exposeBridge({
     isMainFrame: true,
+    hasTitleBar: false,
     platform: "linux",
     argv: [],
     expose: (name, api) => {
@@ -47,6 +48,11 @@ describe("the mivo object", () => {
 
   it("is kept from frames inside the page", () => {
     expect(page({ isMainFrame: false }).exposed).toEqual({});
+  });
+
+  it("leaves the window's controls to a title bar of the system's", () => {
+    const controls = [true, false].map((hasTitleBar) => page({ hasTitleBar }).mivo.features.windowControls);
+    expect(controls).toEqual([false, true]);
   });
 
   it.each([

@@ -11,11 +11,10 @@ export function exposeBridge(host: BridgeHost): void {
   if (host.isMainFrame) host.expose("mivo", bridgeMembers(host));
 }
 
-const DESKTOP_FEATURES: Readonly<Record<BridgeFeature, boolean>> = {
+const DESKTOP_FEATURES: Readonly<Record<Exclude<BridgeFeature, "windowControls">, boolean>> = {
   localCopy: false,
   localHost: true,
   health: true,
-  windowControls: true,
   engineSetup: true,
   loginItem: true,
   notifications: true,
@@ -69,7 +68,7 @@ function bridgeMembers(host: BridgeHost): MivoBridge {
     registerViewFrame: registerViewFrame(send(channel.VIEW_FRAME_REGISTER_CHANNEL)),
     revokeViewFrame: revokeViewFrame(send(channel.VIEW_FRAME_REVOKE_CHANNEL)),
     openCodeTerminal: send(channel.OPEN_CODE_TERMINAL_CHANNEL),
-    features: DESKTOP_FEATURES,
+    features: { ...DESKTOP_FEATURES, windowControls: !host.hasTitleBar },
     account: send(channel.ACCOUNT_CHANNEL),
     marketplace: send(channel.MARKETPLACE_CHANNEL),
     marketplaceExport: send(channel.MARKETPLACE_EXPORT_CHANNEL),

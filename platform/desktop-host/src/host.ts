@@ -115,6 +115,7 @@ export async function createHost(options: HostOptions, program: string): Promise
     // Chromium remembers it from last time, so that nobody needs the extension for it yet.
     setZoom: (factor) => void extension.then(({ call }) => call("setZoom", factor)).catch(ignoreGone),
     browser: () => browser,
+    hasTitleBar: hasDisplay,
     toImage: images.fromPng,
   });
   const network = createNetwork(() => online ?? hasNetwork());

@@ -16,6 +16,7 @@ export type BridgeFeature =
   | "localCopy"
   | "localHost"
   | "health"
+  /** The page draws the title bar; false where the system does. */
   | "windowControls"
   | "engineSetup"
   | "loginItem"

@@ -57,6 +57,7 @@ function startBridge(): void {
   const host: BridgeHost = {
     isMainFrame: true,
     platform: setup.platform,
+    hasTitleBar: setup.hasTitleBar,
     argv: setup.argv,
     expose: crossing.offer,
     invoke: (channel, ...payload) =>

@@ -29,6 +29,7 @@ export type BridgeNotice =
 export interface BridgeSetup {
   readonly argv: readonly string[];
   readonly platform: BridgeHost["platform"];
+  readonly hasTitleBar: boolean;
   /** Ends of the host names under which the application's own pages run. */
   readonly hosts: readonly string[];
   /** The bridge script, as the function that a CommonJS file is. */

@@ -15,12 +15,14 @@ export function pageWorldScript(): string {
 export function bridgeWorldScript(
   bridgeScript: string,
   pageArguments: readonly string[],
+  hasTitleBar: boolean,
   hosts: readonly string[],
 ): string {
   return `{
 const setup = {
   argv: ${JSON.stringify([process.execPath, ...pageArguments])},
   platform: ${JSON.stringify(process.platform)},
+  hasTitleBar: ${hasTitleBar},
   hosts: ${JSON.stringify(hosts)},
   run(exports, module) {
 ${readFileSync(bridgeScript, "utf8")}

@@ -37,6 +37,7 @@ export interface PageParts {
   readonly scheme: Scheme;
   readonly bridgeScript: string;
   readonly pageArguments: readonly string[];
+  readonly hasTitleBar: boolean;
   readonly toImage: (png: Buffer) => HostImage;
   readonly setZoom: (factor: number) => void;
   /** Settles what the pages of an address may do. */
@@ -105,7 +106,12 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
       }),
     );
 
-  const source = bridgeWorldScript(parts.bridgeScript, parts.pageArguments, scheme.hosts());
+  const source = bridgeWorldScript(
+    parts.bridgeScript,
+    parts.pageArguments,
+    parts.hasTitleBar,
+    scheme.hosts(),
+  );
   // All of it must be in place before the first document: Chromium may show that one in another process.
   const prepared = Promise.all([
     followed,

@@ -26,6 +26,8 @@ export interface WindowParts {
   readonly permissions: Permissions;
   readonly menus: Menus;
   readonly browser: () => Browser | null;
+  /** Chromium's windows have one wherever there is a display. */
+  readonly hasTitleBar: boolean;
   readonly setZoom: (factor: number) => void;
   readonly toImage: (png: Buffer) => HostImage;
 }
