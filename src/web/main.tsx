@@ -1,5 +1,13 @@
 import "./no-eval";
-import { mountApp } from "./shell/mount";
+import { installLanguage } from "./i18n/language";
 import "./styles.css";
 
-mountApp(window);
+/** The texts, whose language is known only now, come side by side with the rest. */
+async function start(): Promise<void> {
+  const texts = installLanguage(window, localStorage);
+  const { mountApp } = await import("./shell/mount");
+  await texts;
+  mountApp(window);
+}
+
+void start();

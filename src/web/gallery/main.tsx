@@ -2,6 +2,7 @@ import "../no-eval";
 import { LOCALES } from "@mivo/shared/i18n/locales";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
+import { loadCatalog } from "../i18n/catalogs/index";
 import { setTextLocale } from "../i18n/store";
 import { setReadOnly } from "../ui/read-only";
 import "../styles.css";
@@ -13,7 +14,9 @@ const wanted = new URLSearchParams(location.search);
 const theme = wanted.get("theme");
 initTheme(document, localStorage);
 if (theme === "system" || theme === "light" || theme === "dark") setTheme(theme, localStorage, document);
-setTextLocale(LOCALES.find((locale) => locale === wanted.get("locale")) ?? "en");
+const locale = LOCALES.find((each) => each === wanted.get("locale")) ?? "en";
+await loadCatalog(locale);
+setTextLocale(locale);
 setReadOnly(wanted.has("readOnly"));
 
 const root = document.getElementById("root");

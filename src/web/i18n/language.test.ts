@@ -1,5 +1,6 @@
 import { installHandledReporter } from "@mivo/shared/report/handled";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import "./testing";
 import { installLanguage, setLanguageChoice } from "./language";
 import { getTextLocale } from "./store";
 

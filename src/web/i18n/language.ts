@@ -4,7 +4,8 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { z } from "zod";
 import { bridgeOf } from "../device/bridge";
 import { useStore } from "../hooks/use-store";
-import { setTextLocale } from "./store";
+import { catalogOf, loadCatalog } from "./catalogs/index";
+import { getTextLocale, setTextLocale } from "./store";
 
 /** "system" takes the language from those that the person prefers in the operating system. */
 export const LanguageChoiceSchema = z.enum(["system", ...LOCALES]);
@@ -48,31 +49,49 @@ async function tellHostLocale(locale: Locale) {
   }
 }
 
-function applyLanguage(window: Window) {
-  const locale = uiLocaleFor(languageChoice.getSnapshot(), window.navigator.languages);
+const wantedLocale = (window: Window) =>
+  uiLocaleFor(languageChoice.getSnapshot(), window.navigator.languages);
+
+/** Changes the page's language as soon as its texts are there: at once, when they are loaded already. */
+async function applyLanguage(window: Window): Promise<void> {
+  const locale = wantedLocale(window);
+  if (!catalogOf(locale)) {
+    try {
+      await loadCatalog(locale);
+    } catch (error) {
+      // The page stays in the language that it has.
+      reportHandledError(error, { site: "shell.language" });
+      return;
+    }
+    if (wantedLocale(window) !== locale) return;
+  }
   window.document.documentElement.lang = locale;
   setTextLocale(locale);
   void tellHostLocale(locale);
 }
 
-/** Puts the page in the chosen language, before it is first drawn, and follows the system's if that is the choice. */
-export function installLanguage(window: Window, storage: Storage) {
+/**
+ * Puts the page in the chosen language, before it is first drawn, and follows the system's if that is the choice.
+ * Completes when there are texts to draw.
+ */
+export async function installLanguage(window: Window, storage: Storage): Promise<void> {
   stopFollowing();
   const follow = () => {
-    if (languageChoice.getSnapshot() === "system") applyLanguage(window);
+    if (languageChoice.getSnapshot() === "system") void applyLanguage(window);
   };
   window.addEventListener("languagechange", follow);
   stopFollowing = () => window.removeEventListener("languagechange", follow);
 
   const stored = LanguageChoiceSchema.safeParse(storage.getItem(LANGUAGE_STORAGE_KEY));
   languageChoice.set(stored.data ?? "system");
-  applyLanguage(window);
+  await applyLanguage(window);
+  await loadCatalog(getTextLocale());
 }
 
 export function setLanguageChoice(choice: LanguageChoice, storage: Storage, window: Window) {
   storage.setItem(LANGUAGE_STORAGE_KEY, choice);
   languageChoice.set(choice);
-  applyLanguage(window);
+  void applyLanguage(window);
 }
 
 export function useLanguageChoice(): LanguageChoice {

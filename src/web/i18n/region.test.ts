@@ -2,6 +2,7 @@ import type { DeviceRegion } from "@mivo/shared/records/device-region";
 import { installHandledReporter } from "@mivo/shared/report/handled";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import "./testing";
 import { followRegionSetting, type RegionRecords, saveRegion } from "../stores/region-record";
 import { getFormatLocale, regionLocale, regionStore } from "./region";
 import { regionLabel, regionOptions } from "./region-options";

@@ -1,5 +1,6 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import { describe, expect, it } from "vitest";
+import "./testing";
 import { translate } from "./translate";
 import { formatWhen } from "./when";
 

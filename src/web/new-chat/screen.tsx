@@ -22,7 +22,7 @@ import { BelowTitleBar } from "../window/chrome";
 import { startFailureBanner, startFailureToast } from "./failure-copy";
 import { usePersonalChatStart } from "./start";
 
-interface Frame {
+export interface Frame {
   readonly platform: WindowPlatform;
   /** There is room for the chat only. */
   readonly narrow: boolean;

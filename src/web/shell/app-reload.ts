@@ -1,6 +1,6 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { z } from "zod";
-import { markReloadedFrom, showLoopGuard } from "../runtime/app-updated";
+import { markReloadedFrom, showLoopGuard } from "../device/app-updated";
 import {
   type KeptDraftTexts,
   restoreKeptDraftText,

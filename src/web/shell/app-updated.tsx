@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { type AppUpdateState, useAppUpdateState } from "../device/app-updated";
 import { useI18n } from "../i18n/use-i18n";
-import { type AppUpdateState, useAppUpdateState } from "../runtime/app-updated";
 import { trackErrorShown } from "../telemetry/usage";
 import { Banner } from "../ui/banner";
 import { reloadForUpdate } from "./app-reload";

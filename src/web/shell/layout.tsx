@@ -17,6 +17,7 @@ import { usePhoneLayout } from "./phone";
 import { ReconnectingBar } from "./reconnecting-bar";
 import { RouteScreens } from "./route-screens";
 import { retryRuntimeConnection } from "./runtime-retry";
+import { useFirstScreenReady } from "./screens";
 import { useShellState } from "./shell-state";
 import { useSidebarModel } from "./sidebar/destinations";
 import { Sidebar, type SidebarProps } from "./sidebar/sidebar";
@@ -63,7 +64,7 @@ export function MainLayout() {
   const model = useSidebarModel(route);
   const screen = appScreen(useShellState());
   const sidebar = useSidebarState();
-  const showsApp = screen.kind === "app";
+  const showsApp = useFirstScreenReady() && screen.kind === "app";
   const notice = useRef<HTMLDivElement>(null);
   useKeptFocus(screen.kind, () => focusableElements(notice.current)[0]);
   useCriticalReady(showsApp || screen.kind === "firstRun");

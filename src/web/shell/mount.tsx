@@ -2,15 +2,16 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { watchPower } from "../device/bridge";
 import { bindWindowState } from "../device/window-state";
-import { installLanguage } from "../i18n/language";
 import { reportRenderError } from "../report/crash";
 import { startPageReporting } from "../report/page-telemetry";
+import { currentRoute } from "../router/router";
 import { initTheme } from "../ui/theme";
 import { ToastStack } from "../ui/toast-stack";
 import { keepTextsOverReload, restoreUnsentTexts } from "./app-reload";
 import { AppUpdatedReload } from "./app-updated";
 import { followDesktopUpdate } from "./desktop-update";
 import { AccountGate, LocalRuntimeGate } from "./gates";
+import { preloadFirstScreen } from "./screens";
 import { Workspace } from "./workspace";
 
 /** Draws the page into its window. */
@@ -18,9 +19,9 @@ export function mountApp(window: Window) {
   const { document, localStorage } = window;
   startPageReporting(window);
   initTheme(document, localStorage);
-  installLanguage(window, localStorage);
   bindWindowState(document);
   watchPower(document);
+  void preloadFirstScreen(currentRoute());
   restoreUnsentTexts();
   keepTextsOverReload();
   void followDesktopUpdate();

@@ -1,44 +1,84 @@
-import type { ReactNode } from "react";
+import { type ReactNode, Suspense, useEffect, useState } from "react";
 import { LocalCopyBanner } from "../chat/screen/local-copy-banner";
-import { ChatRoutes } from "../chat/screen/routes";
 import { FirstCoworkerScreen } from "../coworkers/first-coworker";
-import type { WindowPlatform } from "../device/platform";
-import { NewChatScreen } from "../new-chat/screen";
-import { isSettingsRoute } from "../router/hashes";
+import { useI18n } from "../i18n/use-i18n";
 import type { CurrentRoute } from "../router/router";
-import { SettingsPage } from "../settings/page";
+import { Button } from "../ui/button";
+import { MascotIllustration } from "../ui/mascot/pictures";
 import { useReadOnly } from "../ui/read-only";
-import { BelowTitleBar } from "../window/chrome";
+import { RenderFailureBoundary } from "../ui/render-failure-boundary";
+import { BelowTitleBar, CenteredBelowTitleBar, TitleBarDragArea } from "../window/chrome";
 import { phoneIndexOf } from "./phone";
+import { NewChatScreen, preloadOtherScreens, reloadScreens, type ScreenProps, screenOf } from "./screens";
 import type { SidebarModel } from "./sidebar/destinations";
 import { AccountRow, CoworkerList } from "./sidebar/rows";
+import { ScreenMessage } from "./start-screens";
 
-interface RouteScreensProps {
-  readonly route: CurrentRoute;
+interface RouteScreensProps extends ScreenProps {
   readonly model: SidebarModel;
-  readonly platform: WindowPlatform;
-  readonly narrow: boolean;
   readonly phone: boolean;
 }
 
 /** The screen that the address names. */
 export function RouteScreens(props: RouteScreensProps) {
-  const { route, platform, narrow } = props;
+  const { route, platform } = props;
   const isChat = route.name === "chat";
   const isLocalCopy = useReadOnly();
   return (
     <>
       {isLocalCopy && !isChat && <LocalCopyBanner />}
       <div className="relative min-h-0 flex-1">
-        <ChatRoutes route={route} platform={platform} narrow={narrow} />
-        {!isChat && <OtherScreens {...props} />}
+        {!isChat && <TitleBarDragArea platform={platform} className="z-(--z-menu)" />}
+        <ScreenPlace route={route}>
+          <CurrentScreen {...props} />
+        </ScreenPlace>
       </div>
     </>
   );
 }
 
-function OtherScreens({ route, model: { coworkers }, platform, narrow, phone }: RouteScreensProps) {
-  if (isSettingsRoute(route)) return <SettingsPage />;
+interface ScreenPlaceProps {
+  readonly route: CurrentRoute;
+  readonly children: ReactNode;
+}
+
+/** A screen that fails takes nothing else down with it. */
+function ScreenPlace({ route, children }: ScreenPlaceProps) {
+  const [failedAt, setFailedAt] = useState<CurrentRoute | null>(null);
+  useEffect(() => void preloadOtherScreens(), []);
+  if (failedAt === route) return <ScreenFailure onRetry={() => setFailedAt(null)} />;
+  return (
+    <RenderFailureBoundary onFailure={() => setFailedAt(route)}>
+      <Suspense>{children}</Suspense>
+    </RenderFailureBoundary>
+  );
+}
+
+function ScreenFailure({ onRetry }: { readonly onRetry: () => void }) {
+  const { text } = useI18n();
+  return (
+    <CenteredBelowTitleBar>
+      <ScreenMessage
+        picture={<MascotIllustration pose="errorMark" size="md" />}
+        title={text("errors.screen.title")}
+      >
+        <Button
+          variant="primary"
+          track="common.tryAgain"
+          availableReadOnly
+          onClick={() => void reloadScreens().then(onRetry)}
+        >
+          {text("common.tryAgain")}
+        </Button>
+      </ScreenMessage>
+    </CenteredBelowTitleBar>
+  );
+}
+
+function CurrentScreen(props: RouteScreensProps) {
+  const { route, model, platform, narrow, phone } = props;
+  const Screen = screenOf(route);
+  if (Screen) return <Screen route={route} platform={platform} narrow={narrow} />;
   const index = phone ? phoneIndexOf(route) : null;
   if (index === "more")
     return (
@@ -46,6 +86,7 @@ function OtherScreens({ route, model: { coworkers }, platform, narrow, phone }: 
         <AccountRow current={false} />
       </PhoneIndex>
     );
+  const { coworkers } = model;
   const [first] = coworkers;
   if (!first) return <FirstCoworkerScreen />;
   if (index === "direct")

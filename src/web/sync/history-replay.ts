@@ -1,8 +1,8 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { guardLazyImport } from "../device/app-updated";
 import { type CurrentRoute, currentRoute } from "../router/router";
-import { guardLazyImport } from "../runtime/app-updated";
 import { type ContinuationHistory, readChatPages, readLineageHistory } from "../stores/continuation-history";
 import { findChat } from "../stores/records";
 import { getSessionEvents } from "../stores/session-events";

@@ -2,7 +2,7 @@ import type { Connection } from "@mivo/shared/bridge/contract";
 import { createRuntimeCaller, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { pagePowerEpoch } from "@mivo/shared/runtime/calling/power-epoch";
 import type { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
-import { guardLazyImport } from "../runtime/app-updated";
+import { guardLazyImport } from "../device/app-updated";
 import type { ConnectionOwner } from "./connection-owner";
 import type { ConnectionScope } from "./connection-scope";
 import type { EventSocketClient } from "./event-socket";

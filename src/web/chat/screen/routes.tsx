@@ -3,7 +3,6 @@ import { useStoreSelector } from "../../hooks/use-store";
 import type { CurrentRoute } from "../../router/router";
 import { chatsStore } from "../../stores/records";
 import { sessionListStore } from "../../stores/sessions";
-import { TitleBarDragArea } from "../../window/chrome";
 import { ChatScreen } from "./chat-screen";
 import { HelperChatScreen } from "./helper-chat";
 
@@ -13,10 +12,11 @@ interface ChatFrame {
   readonly narrow: boolean;
 }
 
+type ChatRoute = Extract<CurrentRoute, { readonly name: "chat" }>;
+
 /** The conversation that the address names. */
-export function ChatRoutes({ route, ...frame }: ChatFrame & { readonly route: CurrentRoute }) {
-  if (route.name === "chat") return <ChatRouteScreen {...frame} {...route} />;
-  return <TitleBarDragArea platform={frame.platform} className="z-(--z-menu)" />;
+export function ChatRoutes({ route, ...frame }: ChatFrame & { readonly route: ChatRoute }) {
+  return <ChatRouteScreen {...frame} {...route} />;
 }
 
 interface ChatRouteScreenProps extends ChatFrame {

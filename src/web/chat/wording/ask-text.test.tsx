@@ -1,6 +1,7 @@
 import { LOCALES } from "@mivo/shared/i18n/locales";
 import { renderToStaticMarkup } from "react-dom/server";
 import { describe, expect, it } from "vitest";
+import "../../i18n/testing";
 import { translate } from "../../i18n/translate";
 import type { I18n } from "../../i18n/use-i18n";
 import { describeToolAsk, type ToolAskOptions } from "../tools/ask";

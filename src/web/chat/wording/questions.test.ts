@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import "../../i18n/testing";
 import { translate } from "../../i18n/translate";
 import type { I18n } from "../../i18n/use-i18n";
 import type { BrowserChoices } from "../transcript/model/model";

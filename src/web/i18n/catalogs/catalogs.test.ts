@@ -6,8 +6,8 @@ import {
   parseMessage,
 } from "@mivo/shared/i18n/message-format";
 import { describe, expect, it } from "vitest";
+import { PAGE_CATALOGS } from "../testing";
 import type { MessageKey } from "./en/index";
-import { PAGE_CATALOGS } from "./index";
 import { joinTables } from "./join";
 
 /** Lists the arguments of a text with their kinds, and for a select what it tells apart. */

@@ -41,6 +41,7 @@ export const EN_ERRORS = {
   "errors.signIn.secureStorage":
     "Mivo needs your system’s secure storage to save your sign-in. Enable it and try again.",
   "errors.signIn.title": "Sign-in didn’t finish",
+  "errors.screen.title": "Mivo couldn’t show this screen",
   "errors.appData.title": "Mivo couldn’t open your setup",
   "errors.appData.body":
     "Your saved setup is still unavailable. Try again or report the problem so we can help.",

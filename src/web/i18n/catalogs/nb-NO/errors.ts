@@ -44,6 +44,7 @@ export const NB_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.signIn.secureStorage":
     "Mivo trenger den sikre lagringen i systemet for å ta vare på innloggingen din. Slå den på og prøv igjen.",
   "errors.signIn.title": "Innloggingen ble ikke fullført",
+  "errors.screen.title": "Mivo kunne ikke vise denne siden",
   "errors.appData.title": "Mivo kunne ikke åpne oppsettet ditt",
   "errors.appData.body":
     "Det lagrede oppsettet ditt er fortsatt ikke tilgjengelig. Prøv igjen, eller rapporter problemet, så kan vi hjelpe deg.",

@@ -44,6 +44,7 @@ export const PT_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.signIn.secureStorage":
     "O Mivo precisa do armazenamento seguro do sistema para salvar seu login. Ative-o e tente novamente.",
   "errors.signIn.title": "O login não foi concluído",
+  "errors.screen.title": "Não foi possível mostrar esta tela",
   "errors.appData.title": "Não foi possível abrir sua configuração",
   "errors.appData.body":
     "Sua configuração salva ainda não está disponível. Tente novamente ou relate o problema para podermos ajudar.",

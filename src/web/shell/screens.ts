@@ -1,0 +1,60 @@
+import { createExternalStore } from "@mivo/shared/stores/external-store";
+import type { WindowPlatform } from "../device/platform";
+import { useStore } from "../hooks/use-store";
+import type { Route } from "../router/parse-route";
+import type { CurrentRoute } from "../router/router";
+import { type LazyComponent, lazyComponent } from "../ui/lazy-component";
+
+/** What a screen is given: where the person is, and what the window has room for. */
+export interface ScreenProps<Name extends Route["name"] = Route["name"]> {
+  readonly route: Extract<CurrentRoute, { readonly name: Name }>;
+  readonly platform: WindowPlatform;
+  readonly narrow: boolean;
+}
+
+const settings = lazyComponent(async () => (await import("../settings/page")).SettingsPage);
+
+/**
+ * The screen of each route. Its code is loaded when the page starts there, else right after the first screen was
+ * drawn. That holds as long as this `import()` is the only one of the screen.
+ */
+const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Name>> } = {
+  chat: lazyComponent(async () => (await import("../chat/screen/routes")).ChatRoutes),
+  connector: settings,
+  "connector-browse": settings,
+  engines: settings,
+  settings,
+  "settings-about": settings,
+  "settings-report": settings,
+};
+
+/** For whoever is at a route without a screen: there they can say what they need. */
+export const NewChatScreen = lazyComponent(async () => (await import("../new-chat/screen")).NewChatScreen);
+
+/** The table gives each screen the route that it is made for. */
+export const screenOf = ({ name }: CurrentRoute) => SCREENS[name] as LazyComponent<ScreenProps> | undefined;
+
+const isFirstScreenThere = createExternalStore(false);
+
+/** Loads the screen that the page starts with, while the rest of the start goes on. */
+export async function preloadFirstScreen(route: CurrentRoute): Promise<void> {
+  await (screenOf(route) ?? NewChatScreen).preload();
+  isFirstScreenThere.set(true);
+}
+
+/** Until then nothing is shown of the app: a screen that came later would take the focus from where the person is. */
+export const useFirstScreenReady = (): boolean => useStore(isFirstScreenThere);
+
+const ALL_SCREENS = new Set([NewChatScreen, ...Object.values(SCREENS)]);
+
+/** Loads the other screens while the page has nothing else to do, so that no click waits for one. */
+export async function preloadOtherScreens(): Promise<void> {
+  for (const screen of ALL_SCREENS) {
+    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }));
+    await screen.preload();
+  }
+}
+
+/** Tries once more to load what could not be loaded. */
+export const reloadScreens = (): Promise<unknown> =>
+  Promise.all([...ALL_SCREENS].map((screen) => screen.preload()));

@@ -1,0 +1,51 @@
+import { isAppUpdatedError } from "@mivo/shared/runtime/protocol/errors";
+import { type ComponentType, type FunctionComponent, use } from "react";
+import { guardLazyImport } from "../device/app-updated";
+
+export interface LazyComponent<Props> extends FunctionComponent<Props> {
+  /** Loads the code before anybody needs it, and once more after it could not be loaded. Never fails. */
+  readonly preload: () => Promise<void>;
+}
+
+const Nothing = () => null;
+
+/**
+ * A view whose code is a part of the page by itself, loaded on first use below a `Suspense`. Once that is there it is
+ * drawn at once, without the moment for which `React.lazy` shows the fallback. It draws nothing when its code went
+ * away with an update: the page tells of that and is loaded anew.
+ */
+export function lazyComponent<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+): LazyComponent<Props> {
+  let component: ComponentType<Props> | undefined;
+  let loading: Promise<ComponentType<Props>> | undefined;
+  let hasFailed = false;
+
+  const start = () => {
+    loading ??= guardLazyImport(load).then(
+      (loaded) => {
+        component = loaded;
+        return loaded;
+      },
+      (error) => {
+        if (isAppUpdatedError(error)) return Nothing;
+        hasFailed = true;
+        throw error;
+      },
+    );
+    return loading;
+  };
+
+  // biome-ignore lint/correctness/noComponentHookFactories: called once for each part of the page.
+  function Lazy(props: Props) {
+    const Loaded = component ?? use(start());
+    return <Loaded {...props} />;
+  }
+  return Object.assign(Lazy, {
+    async preload() {
+      if (hasFailed) loading = undefined;
+      hasFailed = false;
+      await start().catch(() => {});
+    },
+  });
+}
