@@ -1,21 +1,12 @@
 import { type RecordOwner, recordOwner } from "@mivo/shared/records/owner-scope";
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
-import { z } from "zod";
+import { accountTools } from "@mivo/shared/runtime/protocol/tools/account";
 import { createCoalescedRun } from "../process/serial-queue";
 import type { RuntimeTools } from "../runtime/client";
 
 // The Runtime keeps whose account is used on this computer, for all that work with it.
 
-/** Reaches the other side as it is, even where it equals a remembered secret. */
-const protocolText = z.string().meta({ secretProtocol: true });
-
-const LocalAccountSchema = z.strictObject({ user_id: protocolText, organization_id: protocolText });
-const SelectionReplySchema = z.strictObject({
-  result: z.strictObject({ version: z.int().min(0), account: LocalAccountSchema.nullable() }),
-});
-const FoldersReplySchema = z.strictObject({
-  result: z.strictObject({ folders: z.array(protocolText) }),
-});
+const { local_account } = accountTools;
 
 export interface LocalAccountClient {
   /** Tells the Runtime whose account it is from now on. */
@@ -36,15 +27,12 @@ export function createLocalAccountClient(tools: RuntimeTools): LocalAccountClien
   const sync = createCoalescedRun(async () => {
     const current = selection;
     if (!current) return;
-    const read = await callRuntimeTool(
-      tools,
-      "local_account",
-      { action: { kind: "read" } },
-      SelectionReplySchema,
-    );
-    if (!read.ok || selection !== current) return;
-    const action = { kind: "select", account: current.account, if_version: read.data.result.version };
-    await callRuntimeTool(tools, "local_account", { action }, SelectionReplySchema);
+    const read = await callRuntimeTool(tools, local_account, { action: { kind: "read" } });
+    if (!read.ok || !("version" in read.data.result) || selection !== current) return;
+    const { version } = read.data.result;
+    await callRuntimeTool(tools, local_account, {
+      action: { kind: "select", account: current.account, if_version: version },
+    });
   });
   const refresh = () => {
     synced = sync();
@@ -61,9 +49,10 @@ export function createLocalAccountClient(tools: RuntimeTools): LocalAccountClien
       const current = selection;
       await synced;
       if (!current?.account || selection !== current) return [];
-      const action = { kind: "folders", account: current.account, projection };
-      const result = await callRuntimeTool(tools, "local_account", { action }, FoldersReplySchema);
-      return result.ok && selection === current ? result.data.result.folders : [];
+      const action = { kind: "folders", account: current.account, projection } as const;
+      const answer = await callRuntimeTool(tools, local_account, { action });
+      if (!answer.ok || !("folders" in answer.data.result) || selection !== current) return [];
+      return answer.data.result.folders;
     },
   };
 }

@@ -1,14 +1,12 @@
 import { join } from "node:path";
 import type { Account } from "@mivo/shared/account/contract";
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
-import { z } from "zod";
+import { accountTools } from "@mivo/shared/runtime/protocol/tools/account";
 import { reportMainError } from "../process/errors";
 import type { RecordsRuntime } from "../runtime/records-runtime";
 import { writePrivateFile } from "./vault";
 
 type ScheduleAccount = Pick<Account, "user_id" | "organization_id">;
-
-const ReplySchema = z.object({ ok: z.literal(true) });
 
 /**
  * Tells the Runtime whose scheduled tasks may run on this computer: by a file that it reads at its start, and by a
@@ -30,7 +28,7 @@ export function createScheduleAccountWriter(
     const current = connection;
     if (text === undefined || (accepted?.text === text && accepted.connection === current)) return;
     const account = JSON.parse(text);
-    const result = await callRuntimeTool(tools, "schedule_account", { account }, ReplySchema);
+    const result = await callRuntimeTool(tools, accountTools.schedule_account, { account });
     if (!result.ok) throw result.cause ?? new Error(result.error.message);
     accepted = { text, connection: current };
   };

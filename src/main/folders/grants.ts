@@ -5,7 +5,7 @@ import { ALLOW_YOLO_CHANNEL, DOCUMENTS_FOLDER_CHANNEL } from "@mivo/shared/bridg
 import type { DocumentsFolderReply, FolderReply } from "@mivo/shared/bridge/folders";
 import { isUnsafeWindowsPath } from "@mivo/shared/bridge/local-path";
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
-import { z } from "zod";
+import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { isMissingFileError, reportMainError } from "../process/errors";
@@ -16,21 +16,6 @@ import { ensureGrantKey, GRANT_KEY_FILE } from "./grant-key";
 import { NetworkFolderError, resolveLocalPath, walkSymlinks } from "./links";
 
 // The Runtime works in a folder only when it has proof that the person chose it on this computer.
-
-/** Strict. */
-export const WorkspaceGrantSchema = z.strictObject({
-  source: z.enum(["picker", "documents", "coworkers"]),
-  folder: z.string().regex(/^[^\0]{1,32768}$/),
-  /** Milliseconds since the epoch. */
-  at: z.int().min(0),
-  proof: z.string().regex(/^[0-9a-f]{64}$/),
-});
-
-const WorkspaceGrantResultSchema = z.strictObject({
-  folder: z.string(),
-  /** Whether the Runtime's list of folders is another one now. */
-  changed: z.boolean(),
-});
 
 /** Grants a folder and gives it as the Runtime names it; fails when the Runtime does not take it. */
 export type GrantWorkspace = (source: "picker" | "documents", folder: string) => Promise<string>;
@@ -46,8 +31,8 @@ export const createWorkspaceGrant =
     const proof = createHmac("sha256", key)
       .update(JSON.stringify([source, folder, at]))
       .digest("hex");
-    const grant = WorkspaceGrantSchema.parse({ source, folder, at, proof });
-    const result = await callRuntimeTool(tools, "workspace_grant", grant, WorkspaceGrantResultSchema);
+    const grant = { source, folder, at, proof };
+    const result = await callRuntimeTool(tools, folderTools.workspace_grant, grant);
     if (!result.ok) throw new Error("Runtime refused the verified folder", { cause: result.cause });
     const granted = result.data.folder;
     if (relative(folder, granted) !== "") throw new Error("Runtime returned another folder");

@@ -1,29 +1,19 @@
 import { lstat, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
-import { z } from "zod";
+import { type ChatFolder, folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { isMissingFileError, reportMainError } from "../process/errors";
 import type { RuntimeTools } from "../runtime/client";
 import { NetworkFolderError, resolveLocalPath, walkSymlinks } from "./links";
 
 // Chats outside projects work in folders of their own, which the Runtime makes.
 
-const ScratchAllocationSchema = z.object({
-  chat_id: z.string().regex(/^ses_[0-9a-f-]+$/),
-  folder: z.string(),
-  /** The chat has not begun yet. */
-  pending: z.boolean(),
-});
-export type ScratchAllocation = z.infer<typeof ScratchAllocationSchema>;
-
-const ReplySchema = z.object({ allocations: z.array(ScratchAllocationSchema) });
-
 /** The chats' folders that really are what the Runtime says. */
 export async function listScratchFolders(
   tools: RuntimeTools,
   runtimeDirectory: string,
 ): Promise<readonly string[]> {
-  const result = await callRuntimeTool(tools, "chat_scratch", { action: "list" }, ReplySchema);
+  const result = await callRuntimeTool(tools, folderTools.chat_scratch, { action: "list" });
   if (!result.ok) return [];
   const begun = result.data.allocations.filter(({ pending }) => !pending);
   const verified = await Promise.all(
@@ -35,7 +25,7 @@ export async function listScratchFolders(
 /** Whether the folder is the chat's own and no link to somewhere else. */
 export async function verifyScratchAllocation(
   runtimeDirectory: string,
-  { chat_id, folder }: Pick<ScratchAllocation, "chat_id" | "folder">,
+  { chat_id, folder }: ChatFolder,
 ): Promise<boolean> {
   const scratch = join(runtimeDirectory, "scratch");
   if (folder !== join(scratch, chat_id)) return false;

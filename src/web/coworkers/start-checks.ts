@@ -4,11 +4,9 @@ import {
   launchFailure,
   type RuntimeErrorData,
 } from "@mivo/shared/runtime/protocol/errors";
-import { z } from "zod";
+import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 
 // What must be known before a coworker's session starts.
-
-const WorkspaceSkillsReplySchema = z.strictObject({ skill_dirs: z.array(z.string()).nullable() });
 
 /** The folders of the coworker's skills; null where the Runtime names none itself. */
 export type SkillFolders = readonly string[] | null;
@@ -27,7 +25,7 @@ export async function readWorkspaceSkills(
   cwd: string,
 ): Promise<SkillFolders | SkillReadFailure> {
   const args = { coworker_id: coworkerId, cwd };
-  const reply = await callRuntimeTool(client, "workspace_skills", args, WorkspaceSkillsReplySchema);
+  const reply = await callRuntimeTool(client, folderTools.workspace_skills, args);
   if (reply.ok) return reply.data.skill_dirs;
   const { error, runtimeVersion } = reply;
   return {
@@ -49,8 +47,6 @@ export const withSkillDirs = <Request extends object>(request: Request, skills: 
   ...(skills && { skill_dirs: [...skills] }),
 });
 
-const ChatScratchReplySchema = z.object({ allocations: z.array(z.object({ chat_id: z.string() })) });
-
 type ScratchCheck =
   | { readonly ok: true }
   | {
@@ -65,8 +61,8 @@ export async function verifyChatScratch(
   client: RuntimeCaller,
   { scratch_chat_id: chatId }: { readonly scratch_chat_id: string },
 ): Promise<ScratchCheck> {
-  const args = { action: "verify", chat_id: chatId };
-  const reply = await callRuntimeTool(client, "chat_scratch", args, ChatScratchReplySchema);
+  const args = { action: "verify", chat_id: chatId } as const;
+  const reply = await callRuntimeTool(client, folderTools.chat_scratch, args);
   if (!reply.ok) return { ok: false, error: "unreadable", reason: "verify", reported: true };
   const isOwn = reply.data.allocations.some(({ chat_id }) => chat_id === chatId);
   return isOwn ? { ok: true } : { ok: false, error: "unreadable", reason: "verify" };

@@ -3,13 +3,9 @@ import {
   type RuntimeCaller,
   type ToolRequestOptions,
 } from "@mivo/shared/runtime/calling/call";
-import { type SessionStatus, StatusOutputSchema } from "@mivo/shared/runtime/protocol/status";
-import { z } from "zod";
-
-const LimitPolicyApplySchema = z.object({
-  status: z.enum(["verified", "failed"]),
-  error: z.string().nullable(),
-});
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { limitTools } from "@mivo/shared/runtime/protocol/tools/limits";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 
 /** The Runtime has yet to turn the limits into a policy. */
 const NOT_COMPILED = "The chat's limits are not compiled";
@@ -22,7 +18,7 @@ export async function applyLimitPolicy(
 ): Promise<"verified" | "failed" | "pending"> {
   if (caller === null || options.signal?.aborted) return "failed";
   const args = { session_id: sessionId };
-  const reply = await callRuntimeTool(caller, "apply_limit_policy", args, LimitPolicyApplySchema, options);
+  const reply = await callRuntimeTool(caller, limitTools.apply_limit_policy, args, options);
   if (!reply.ok) return "failed";
   const { status, error } = reply.data;
   return status === "failed" && error === NOT_COMPILED ? "pending" : status;
@@ -30,7 +26,7 @@ export async function applyLimitPolicy(
 
 /** The status of a session whose limits are to be restored. Fails where there is none. */
 export async function requireSessionStatus(caller: RuntimeCaller, sessionId: string): Promise<SessionStatus> {
-  const reply = await callRuntimeTool(caller, "status", { session_id: sessionId }, StatusOutputSchema);
+  const reply = await callRuntimeTool(caller, sessionTools.status, { session_id: sessionId });
   if (!reply.ok) throw new Error("The chat's limits cannot be restored without its session");
   return reply.data;
 }

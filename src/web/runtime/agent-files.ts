@@ -1,6 +1,8 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { ToolOutput } from "@mivo/shared/runtime/protocol/tools/define";
+import { type FilePlace, fileTools } from "@mivo/shared/runtime/protocol/tools/files";
 import { z } from "zod";
 import { bridgeOf } from "../device/bridge";
 import { currentRuntime } from "../stores/current-runtime";
@@ -8,7 +10,7 @@ import { getChats, getProjects } from "../stores/records";
 
 /** A file as the Runtime knows it: the place it belongs to, and the path in there. */
 interface WorkspacePath {
-  readonly workspace: { readonly kind: "coworker" | "project" | "chat"; readonly id: string };
+  readonly workspace: FilePlace;
   readonly path: string;
 }
 
@@ -53,12 +55,7 @@ export function workspacePath(path: string): WorkspacePath | null {
 /** The most that a page away from the files' computer gathers of one file. */
 const MAX_AGENT_FILE_BYTES = 1_048_576;
 
-const FileReadPageSchema = z.object({
-  text: z.string(),
-  bytes: z.int().min(0).max(65_536),
-  next: z.object({ offset: z.int().positive(), revision: z.string() }).nullable(),
-});
-type Cursor = z.infer<typeof FileReadPageSchema>["next"];
+type Cursor = ToolOutput<typeof fileTools.file_read>["next"];
 
 const AgentFileReplySchema = z.discriminatedUnion("ok", [
   z.strictObject({ ok: z.literal(true), text: z.string() }),
@@ -116,9 +113,13 @@ export async function readRuntimeFile(
 }
 
 const readPage = (runtime: RuntimeCaller, file: WorkspacePath, cursor: Cursor) =>
-  callRuntimeTool(runtime, "file_read", { ...file, agent: cursor ?? {} }, FileReadPageSchema, undefined, {
-    absentIsAnswer: true,
-  });
+  callRuntimeTool(
+    runtime,
+    fileTools.file_read,
+    { ...file, agent: cursor ?? {} },
+    {},
+    { absentIsAnswer: true },
+  );
 
 /** A bridge to another computer may read files itself; the desktop's leaves that to the Runtime. */
 type FileBridge = MivoBridge & { readonly readAgentFile?: (path: string) => Promise<unknown> };

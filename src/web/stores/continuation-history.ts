@@ -4,87 +4,25 @@ import {
   type RuntimeCallPolicy,
   type RuntimeCallResult,
 } from "@mivo/shared/runtime/calling/call";
-import type { ToolArguments } from "@mivo/shared/runtime/calling/history-provenance";
-import {
-  type ContinuationSummary,
-  ContinuationSummarySchema,
-} from "@mivo/shared/runtime/protocol/continuation-status";
+import type { ContinuationSummary } from "@mivo/shared/runtime/protocol/continuation-status";
 import { type SessionEvent, SessionEventSchema } from "@mivo/shared/runtime/protocol/events";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
+import { type ChatPage, chatTools } from "@mivo/shared/runtime/protocol/tools/chats";
+import {
+  continuationTools,
+  HISTORY_PAGE_ENTRIES,
+  type HistoryFragment,
+  type HistoryPage,
+  type HistorySegment,
+} from "@mivo/shared/runtime/protocol/tools/continuation";
+import type { ToolArgumentsOf } from "@mivo/shared/runtime/protocol/tools/define";
 import { utf8Length } from "@mivo/shared/values/utf8";
 import { z } from "zod";
 
 // A chat that moved from one session to the next has its history in parts. The Runtime sends them in pieces of a
 // bounded size, each event with a digest by which it is known to be whole.
 
-const PAGE_ENTRIES = 200;
 const PAGE_BYTES = 262_144;
-const FRAGMENT_BYTES = 16_384;
-
-const CountSchema = z.int().min(0);
-const PositiveSchema = z.int().min(1);
-const CursorSchema = z.string().regex(/^[A-Za-z0-9_-]{1,2048}$/);
-
-const SegmentSchema = z.strictObject({
-  kind: z.literal("segment"),
-  session_id: SessionIdSchema,
-  through_seq: CountSchema,
-  /** The event that carried the earlier work over; it is no part of the history. */
-  opener_seq: PositiveSchema.nullable(),
-  complete_from_start: z.boolean(),
-});
-
-const FragmentSchema = z.strictObject({
-  kind: z.literal("event"),
-  session_id: SessionIdSchema,
-  seq: PositiveSchema,
-  at: CountSchema,
-  type: z.enum([
-    "message_delivery",
-    "user_message",
-    "text",
-    "tool_call",
-    "tool_result",
-    "file_change",
-    "done",
-    "error",
-    "warning",
-    "interrupted",
-    "tool_refused",
-    "permission_request",
-    "permission_resolved",
-    "question",
-    "question_resolved",
-    "message",
-    "rate_limited",
-    "resumed_fresh",
-    "workspace_result",
-    "continuation_changed",
-  ]),
-  /** Where this piece of the payload begins, in bytes. */
-  payload_offset: CountSchema,
-  /** The size of the whole payload. */
-  payload_bytes: PositiveSchema,
-  payload_sha256: z.string().regex(/^[0-9a-f]{64}$/),
-  payload_json: z
-    .string()
-    .min(1)
-    .refine((json) => utf8Length(json) <= FRAGMENT_BYTES),
-});
-type Fragment = z.infer<typeof FragmentSchema>;
-
-/** `continuation_history` */
-export const ContinuationHistoryPageSchema = z.strictObject({
-  root_session_id: SessionIdSchema,
-  entries: z
-    .array(z.discriminatedUnion("kind", [SegmentSchema, ContinuationSummarySchema, FragmentSchema]))
-    .max(PAGE_ENTRIES),
-  next_cursor: CursorSchema.nullable(),
-});
-type Entry = z.infer<typeof ContinuationHistoryPageSchema>["entries"][number];
-
-/** The part of a session that belongs to the chat. */
-export type HistorySegment = z.infer<typeof SegmentSchema>;
 
 /** The history of a chat over all its sessions. */
 export interface ContinuationHistory {
@@ -116,17 +54,16 @@ export async function readContinuationHistory(
   let cursor: string | null = null;
   do {
     if (!(await gate())) return SOURCE_GONE;
-    const args: ToolArguments = {
+    const args: ToolArgumentsOf<typeof continuationTools.continuation_history> = {
       session_id: sessionId,
-      limit: PAGE_ENTRIES,
+      limit: HISTORY_PAGE_ENTRIES,
       max_bytes: PAGE_BYTES,
       ...(cursor && { cursor }),
     };
-    const page: RuntimeCallResult<z.infer<typeof ContinuationHistoryPageSchema>> = await callRuntimeTool(
+    const page: RuntimeCallResult<HistoryPage> = await callRuntimeTool(
       tools,
-      "continuation_history",
+      continuationTools.continuation_history,
       args,
-      ContinuationHistoryPageSchema,
       {},
       policy,
     );
@@ -146,9 +83,9 @@ function assembleHistory() {
   const segments = new Map<string, HistorySegment>();
   const operations: ContinuationSummary[] = [];
   const logs = new Map<string, SessionEvent[]>();
-  let open: { readonly first: Fragment; readonly pieces: string[]; bytes: number } | null = null;
+  let open: { readonly first: HistoryFragment; readonly pieces: string[]; bytes: number } | null = null;
 
-  async function addFragment(fragment: Fragment) {
+  async function addFragment(fragment: HistoryFragment) {
     if (!open && fragment.payload_offset !== 0) throw new Error("Missing history fragment");
     open ??= { first: fragment, pieces: [], bytes: 0 };
     const { first, pieces } = open;
@@ -174,7 +111,7 @@ function assembleHistory() {
   }
 
   return {
-    async add(entry: Entry): Promise<void> {
+    async add(entry: HistoryPage["entries"][number]): Promise<void> {
       if (entry.kind === "event") return addFragment(entry);
       if (open) throw new Error("Incomplete history payload");
       if (entry.kind === "continuation") operations.push(entry);
@@ -188,7 +125,7 @@ function assembleHistory() {
   };
 }
 
-const isSameEvent = (a: Fragment, b: Fragment): boolean =>
+const isSameEvent = (a: HistoryFragment, b: HistoryFragment): boolean =>
   a.session_id === b.session_id &&
   a.seq === b.seq &&
   a.type === b.type &&
@@ -196,7 +133,7 @@ const isSameEvent = (a: Fragment, b: Fragment): boolean =>
   a.payload_sha256 === b.payload_sha256 &&
   a.payload_bytes === b.payload_bytes;
 
-const eventOf = ({ seq, at, type }: Fragment, json: string): SessionEvent =>
+const eventOf = ({ seq, at, type }: HistoryFragment, json: string): SessionEvent =>
   SessionEventSchema.parse({ seq, at, type, payload: JSON.parse(json) });
 
 async function sha256(text: string): Promise<string> {
@@ -215,14 +152,10 @@ export async function readLineageHistory(
   return readContinuationHistory(tools, chatId, {}, gate);
 }
 
-const ChatReadSchema = z.object({
-  entries: z.array(z.unknown()),
-  next_cursor: z.string().max(2048).nullable(),
-});
 const ReadMessageEntrySchema = z.object({
   kind: z.literal("message"),
   session_id: SessionIdSchema,
-  seq: PositiveSchema,
+  seq: z.int().min(1),
   source: z.string(),
 });
 
@@ -241,17 +174,16 @@ export async function readChatPages(
   const seenCursors = new Set<string>();
   let cursor: string | null = null;
   do {
-    const args: ToolArguments = {
+    const args: ToolArgumentsOf<typeof chatTools.chat_read> = {
       chat_id: chatId,
       session_id: sessionId,
       seq,
       ...(cursor !== null && { cursor }),
     };
-    const page: RuntimeCallResult<z.infer<typeof ChatReadSchema>> = await callRuntimeTool(
+    const page: RuntimeCallResult<ChatPage> = await callRuntimeTool(
       tools,
-      "chat_read",
+      chatTools.chat_read,
       args,
-      ChatReadSchema,
       {},
       { absentIsAnswer: true },
     );

@@ -1,7 +1,8 @@
 import type { RecordRow } from "@mivo/shared/records/local-copy";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { SyncPage } from "@mivo/shared/runtime/protocol/tools/sync";
 import { recordRowKey } from "./record-rows";
-import { type LocalCopySnapshot, LocalCopySnapshotSchema, type SyncPage } from "./sync-shapes";
+import { type LocalCopySnapshot, LocalCopySnapshotSchema } from "./sync-shapes";
 
 /** What the page asks of the copy that its host keeps. */
 export type CopyRequest =

@@ -6,11 +6,11 @@ import {
   type RuntimeCallResult,
 } from "@mivo/shared/runtime/calling/call";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { type SyncPage, syncTools } from "@mivo/shared/runtime/protocol/tools/sync";
 import { utf8Length } from "@mivo/shared/values/utf8";
 import { startStartupSpan } from "../telemetry/traces";
 import { keepNewerRow, recordRowKey } from "./record-rows";
 import { type AskCopy, createRecordsMirror } from "./records-mirror";
-import { type SyncPage, SyncPageSchema } from "./sync-shapes";
 
 const FIRST_PAGE_SIZE = 100;
 const PAGE_SIZE = 500;
@@ -125,9 +125,8 @@ export function createRecordsSync(
       endSpan: startStartupSpan("sync_page"),
       answer: callRuntimeTool(
         tools,
-        "sync",
+        syncTools.sync,
         after === null ? { since, limit: FIRST_PAGE_SIZE } : { since, limit: PAGE_SIZE, after },
-        SyncPageSchema,
         { signal },
         { deferRefusalReport: () => gate !== undefined },
       ),

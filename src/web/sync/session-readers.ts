@@ -3,19 +3,10 @@ import {
   type RuntimeCaller,
   type RuntimeCallResult,
 } from "@mivo/shared/runtime/calling/call";
-import { EventsOutputSchema } from "@mivo/shared/runtime/protocol/event-list";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { SessionStatusesOutputSchema, StatusOutputSchema } from "@mivo/shared/runtime/protocol/status";
-import {
-  FoldersListOutputSchema,
-  type ProjectCandidate,
-  ProjectCandidatesOutputSchema,
-  type ReadMessage,
-  ReadMessageSchema,
-  ResumeOutputSchema,
-  type SessionListEntry,
-  SessionsOutputSchema,
-} from "@mivo/shared/runtime/protocol/tools";
+import type { ProjectCandidate, ReadMessage, SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { type Backoff, createBackoff } from "@mivo/shared/values/backoff";
 import { featureOff } from "../device/bridge";
 import { addPendingInteractions, hasPendingInteraction } from "../stores/session-messages";
@@ -24,16 +15,21 @@ import { copiedMessage, copiedSessionEvents, keepCopiedEvents, keepCopiedMessage
 // What the Runtime is asked about sessions.
 
 export const sessionStatus = (tools: RuntimeCaller, sessionId: string) =>
-  callRuntimeTool(tools, "status", { session_id: sessionId }, StatusOutputSchema);
+  callRuntimeTool(tools, sessionTools.status, { session_id: sessionId });
 
 export const listSessionStatuses = (tools: RuntimeCaller, signal?: AbortSignal) =>
-  callRuntimeTool(tools, "list_session_statuses", {}, SessionStatusesOutputSchema, {
-    ...(signal && { signal }),
-  });
+  callRuntimeTool(
+    tools,
+    sessionTools.list_session_statuses,
+    {},
+    {
+      ...(signal && { signal }),
+    },
+  );
 
 /** Has the AI app behind a session start before the next message comes. */
 export const resumeWarm = (tools: RuntimeCaller, sessionId: string) =>
-  callRuntimeTool(tools, "resume", { session_id: sessionId, warm: true }, ResumeOutputSchema);
+  callRuntimeTool(tools, sessionTools.resume, { session_id: sessionId, warm: true });
 
 export interface SessionPage {
   readonly sessions: readonly SessionListEntry[];
@@ -47,8 +43,8 @@ export async function listRuntimeSessions(
   before?: string,
 ): Promise<RuntimeCallResult<SessionPage>> {
   if (featureOff("localHost")) return { ok: true, data: { sessions: [], nextBefore: null } };
-  const args = { action: "sessions", state: "all", ...(before !== undefined && { before }) };
-  const answer = await callRuntimeTool(tools, "runtime_admin", args, SessionsOutputSchema);
+  const args = { state: "all", ...(before !== undefined && { before }) } as const;
+  const answer = await callRuntimeTool(tools, sessionTools.runtime_admin.sessions, args);
   if (!answer.ok) return answer;
   const { sessions, next_before } = answer.data;
   return { ok: true, data: { sessions, nextBefore: next_before } };
@@ -80,8 +76,7 @@ export async function listProjectCandidates(
 ): Promise<RuntimeCallResult<readonly ProjectCandidate[]>> {
   if (featureOff("localHost")) return { ok: true, data: [] };
   const options = { timeout: CANDIDATES_TIMEOUT_MS, ...(signal && { signal }) };
-  const args = { action: "project_candidates" };
-  const answer = await callRuntimeTool(tools, "runtime_admin", args, ProjectCandidatesOutputSchema, options);
+  const answer = await callRuntimeTool(tools, folderTools.runtime_admin.project_candidates, {}, options);
   return answer.ok ? { ok: true, data: answer.data.candidates } : answer;
 }
 
@@ -89,9 +84,8 @@ export async function listProjectCandidates(
 export const listFolders = (tools: RuntimeCaller, path: string | null, canDispatch?: () => boolean) =>
   callRuntimeTool(
     tools,
-    "folders_list",
+    folderTools.folders_list,
     path === null ? {} : { path },
-    FoldersListOutputSchema,
     {},
     canDispatch && { canDispatch },
   );
@@ -110,7 +104,7 @@ export async function readSessionEvents(
   let since = sinceSeq ?? events.at(-1)?.seq ?? 0;
   while (true) {
     const args = { session_id: sessionId, since_seq: since, wait_s: 0 };
-    const page = await callRuntimeTool(tools, "events", args, EventsOutputSchema);
+    const page = await callRuntimeTool(tools, sessionTools.events, args);
     if (!page.ok) return page;
     events.push(...page.data.events);
     if (page.data.events.length > 0) keepCopiedEvents(sessionId, page.data.events);
@@ -180,7 +174,7 @@ export async function readMessagesToCopy(tools: RuntimeCaller, messageIds: Itera
 }
 
 async function readMessage(tools: RuntimeCaller, id: string): Promise<ReadMessage | null> {
-  const answer = await callRuntimeTool(tools, "read_message", { message_id: id }, ReadMessageSchema);
+  const answer = await callRuntimeTool(tools, sessionTools.read_message, { message_id: id });
   if (!answer.ok) return null;
   keepCopiedMessages([answer.data]);
   return answer.data;

@@ -1,8 +1,8 @@
+import type { StoredRecord } from "../runtime/protocol/tools/records";
 import { reportInvalidRecord } from "./invalid-record";
 import { normalizeRecordId, type RecordOwner, recordOwner } from "./owner-scope";
 import { type CachedRecord, withRecordMeta } from "./record-meta";
 import type { Table } from "./tables";
-import type { StoredRecord } from "./tools";
 import { type AppRecord, validateRecord } from "./validate";
 
 /** A valid record with the version under which it is stored. */

@@ -1,5 +1,5 @@
 import type { RuntimeCaller, RuntimeCallFailure } from "../runtime/calling/call";
-import type { StoredRecord } from "./tools";
+import type { StoredRecord } from "../runtime/protocol/tools/records";
 
 /** A record of any collection; a removed one has the value null. */
 export interface RecordRow extends Omit<StoredRecord, "value"> {

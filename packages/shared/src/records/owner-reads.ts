@@ -1,4 +1,5 @@
 import type { RuntimeCallFailure } from "../runtime/calling/call";
+import type { StoredRecord } from "../runtime/protocol/tools/records";
 import {
   isOwnedBy,
   isUnownedRecord,
@@ -8,7 +9,7 @@ import {
 } from "./owner-scope";
 import type { CachedRecord } from "./record-meta";
 import type { Table } from "./tables";
-import type { RecordsTools, StoredRecord } from "./tools";
+import type { RecordsTools } from "./tools";
 import { promotedValue, validateRecord } from "./validate";
 
 export type ReadResult =

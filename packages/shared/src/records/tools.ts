@@ -7,35 +7,17 @@ import {
   type RuntimeCallResult,
 } from "../runtime/calling/call";
 import { relayRetryDelay, waitForRelay } from "../runtime/calling/relay-wait";
-import { ContinuationStatusSchema } from "../runtime/protocol/continuation-status";
 import type { RuntimeErrorData } from "../runtime/protocol/errors";
+import { continuationTools } from "../runtime/protocol/tools/continuation";
+import type { ToolOutput } from "../runtime/protocol/tools/define";
+import { recordTools, type StoredRecord } from "../runtime/protocol/tools/records";
 import { localCopyOf } from "./local-copy";
 import type { RecordFields } from "./merge";
 import { isOwnedBy, type RecordOwner } from "./owner-scope";
 import { type ConflictExit, trackConflict } from "./record-conflict";
 import type { Table } from "./tables";
 
-const VersionSchema = z.int().positive();
 const CountSchema = z.int().nonnegative();
-
-/** A record as the Runtime stores it, whoever owns it. */
-const StoredRecordSchema = z.object({
-  id: z.string(),
-  value: z.unknown(),
-  version: VersionSchema,
-  created_at: CountSchema.optional(),
-});
-export type StoredRecord = z.infer<typeof StoredRecordSchema>;
-
-/** Version 0 stands for a record that does not exist. */
-const GetReplySchema = z.object({
-  value: z.unknown(),
-  version: CountSchema,
-  created_at: CountSchema.optional(),
-});
-const ListReplySchema = z.object({ records: z.array(StoredRecordSchema), next_after: z.string().nullable() });
-const PutReplySchema = z.object({ version: VersionSchema, created_at: CountSchema.optional() });
-const DeleteReplySchema = z.object({ deleted: z.boolean() });
 
 /** Another record that must still have the version for a write to be accepted. */
 export interface RecordGuard {
@@ -64,15 +46,14 @@ export function createRecordsTools(caller: RuntimeCaller) {
   const copy = () => localCopyOf(caller);
   return {
     readContinuation: (session_id: string, request_id: string) =>
-      callRuntimeTool(
-        caller,
-        "continue_session",
-        { contract_version: 1, action: "read", session_id, request_id },
-        ContinuationStatusSchema,
-      ),
+      callRuntimeTool(caller, continuationTools.continue_session.read, {
+        contract_version: 1,
+        session_id,
+        request_id,
+      }),
 
     get: (collection: Table, id: string, options?: RuntimeCallOptions, deferReport = false) =>
-      callRuntimeTool(caller, "records_get", { collection, id }, GetReplySchema, options, {
+      callRuntimeTool(caller, recordTools.records_get, { collection, id }, options, {
         deferRefusalReport: () => deferReport,
       }),
 
@@ -87,9 +68,8 @@ export function createRecordsTools(caller: RuntimeCaller) {
       const { if_version, guards, call } = put;
       const result = await callRuntimeTool(
         caller,
-        "records_put",
+        recordTools.records_put,
         { collection, id, value, ...(if_version !== undefined && { if_version }), ...(guards && { guards }) },
-        PutReplySchema,
         call,
         {
           recordConflict: if_version !== undefined,
@@ -104,9 +84,8 @@ export function createRecordsTools(caller: RuntimeCaller) {
     async delete(collection: Table, id: string, if_version: number, deferReport = false) {
       const result = await callRuntimeTool(
         caller,
-        "records_delete",
+        recordTools.records_delete,
         { collection, id, if_version },
-        DeleteReplySchema,
         undefined,
         { recordConflict: true, deferRefusalReport: () => deferReport },
       );
@@ -132,11 +111,10 @@ export async function listRecordPages(
   const records: StoredRecord[] = [];
   let after: string | null = null;
   do {
-    const page: RuntimeCallResult<z.infer<typeof ListReplySchema>> = await callRuntimeTool(
+    const page: RuntimeCallResult<ToolOutput<typeof recordTools.records_list>> = await callRuntimeTool(
       caller,
-      "records_list",
+      recordTools.records_list,
       { collection, limit: RECORDS_PAGE_SIZE, ...(after !== null && { after }) },
-      ListReplySchema,
     );
     if (!page.ok) return page;
     records.push(...page.data.records);

@@ -3,8 +3,8 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import {
-  CoworkerFolderSchema,
   cachedCoworkerFolder,
   folderFile,
   limitAskPaths,
@@ -67,9 +67,8 @@ export async function prepareCoworkerFolder(
   if (!client) return { ok: false, error: "runtime_unreachable" };
   const result = await callRuntimeTool(
     client,
-    "prepare_coworker_folder",
+    folderTools.prepare_coworker_folder,
     { coworker_id: coworkerId },
-    CoworkerFolderSchema,
     {},
     { absentIsAnswer: true },
   );

@@ -1,5 +1,5 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import type { HistorySegment } from "../../stores/continuation-history";
+import type { HistorySegment } from "@mivo/shared/runtime/protocol/tools/continuation";
 import { continuesLog, EMPTY_LOG, type EventLog, mergeEvents } from "../../stores/event-log";
 import type { EngineSwitch, TranscriptSegment } from "../transcript/model/model";
 import { keepFields, sameElements } from "../transcript/model/remember";

@@ -1,5 +1,5 @@
+import type { HistorySegment } from "@mivo/shared/runtime/protocol/tools/continuation";
 import { expect, it } from "vitest";
-import type { HistorySegment } from "../../stores/continuation-history";
 import { EMPTY_LOG, mergeEvents } from "../../stores/event-log";
 import { done, eventsOf, OTHER_SESSION, SESSION, said, text } from "../../stores/sample-session";
 import { chatFirstMessage } from "./first-message";

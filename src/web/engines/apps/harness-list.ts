@@ -5,13 +5,16 @@ import {
   type RuntimeCaller,
   type RuntimeCallResult,
 } from "@mivo/shared/runtime/calling/call";
-import type { ToolArguments } from "@mivo/shared/runtime/calling/history-provenance";
 import { CURRENT_APP_API, rememberHarnesses } from "@mivo/shared/runtime/protocol/app-api";
-import { type Harness, HarnessSchema, ListHarnessesOutputSchema } from "@mivo/shared/runtime/protocol/tools";
+import { type Harness, HarnessSchema } from "@mivo/shared/runtime/protocol/tools";
+import type { ToolArgumentsOf } from "@mivo/shared/runtime/protocol/tools/define";
+import { harnessTools } from "@mivo/shared/runtime/protocol/tools/harnesses";
 import { z } from "zod";
 import { getAppApi, isCurrentAppApi } from "../../stores/connection";
 import { setHarnesses, setHarnessRetryAt } from "../../stores/harnesses";
 import { settleEngineRemovals } from "./removals";
+
+type ListArguments = ToolArgumentsOf<typeof harnessTools.list_harnesses>;
 
 export interface HarnessList {
   readonly harnesses: readonly Harness[];
@@ -36,16 +39,16 @@ export async function listHarnesses(
   const level = getAppApi();
   const isCurrent = isCurrentAppApi(level);
   const isDeferred = refresh !== false && level === null && scope !== null;
-  const currentArguments = (withCapabilities: boolean): ToolArguments => ({
+  const currentArguments = (withCapabilities: boolean): ListArguments => ({
     copilot_policy: true,
     ...(scope !== null && { app_membership: true }),
     ...(withCapabilities && refresh === "check-again" && { refresh_capabilities: true }),
   });
-  const ask = async (args: ToolArguments) => {
+  const ask = async (args: ListArguments) => {
     const settle = settleEngineRemovals(scope);
     const named = { ...(harness !== undefined && { harness }), ...args };
     const options = signal ? { signal } : {};
-    const answer = await callRuntimeTool(tools, "list_harnesses", named, ListHarnessesOutputSchema, options);
+    const answer = await callRuntimeTool(tools, harnessTools.list_harnesses, named, options);
     if (!answer.ok) return answer;
     const { harnesses, app_api = 0 } = answer.data;
     settle(harnesses);

@@ -1,10 +1,11 @@
-import { type ModelPicks, ModelPicksSchema } from "@mivo/shared/engines/contract";
+import type { ModelPicks } from "@mivo/shared/engines/contract";
 import {
   callRuntimeTool,
   type RuntimeCaller,
   type RuntimeCallResult,
 } from "@mivo/shared/runtime/calling/call";
-import { type ModelInfo, type ModelsOutput, ModelsOutputSchema } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelInfo, ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
+import { harnessTools } from "@mivo/shared/runtime/protocol/tools/harnesses";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useStore } from "../../hooks/use-store";
 
@@ -34,7 +35,7 @@ export async function listSupportedModels(
   readsStore.set([...readsStore.getSnapshot(), read]);
   try {
     const args = { harness, ...(sessionId !== undefined && { session_id: sessionId }) };
-    return await callRuntimeTool(tools, "list_supported_models", args, ModelsOutputSchema, {}, {}, adapter);
+    return await callRuntimeTool(tools, harnessTools.list_supported_models, args, {}, {}, adapter);
   } finally {
     readsStore.set(readsStore.getSnapshot().filter((other) => other !== read));
   }
@@ -45,14 +46,14 @@ export const getModelPicks = (
   tools: RuntimeCaller,
   harness: string,
 ): Promise<RuntimeCallResult<ModelPicks>> =>
-  callRuntimeTool(tools, "model_picks_get", { harness }, ModelPicksSchema);
+  callRuntimeTool(tools, harnessTools.model_picks_get, { harness });
 
 export const setModelPicks = (
   tools: RuntimeCaller,
   harness: string,
   disabledModels: readonly string[],
 ): Promise<RuntimeCallResult<ModelPicks>> =>
-  callRuntimeTool(tools, "model_picks_set", { harness, disabled_models: disabledModels }, ModelPicksSchema);
+  callRuntimeTool(tools, harnessTools.model_picks_set, { harness, disabled_models: disabledModels });
 
 export interface ModelChoices {
   readonly catalogue: ModelsOutput;

@@ -25,7 +25,7 @@ const PathSchema = z.string().refine((path) => validPath(path) && utf8Length(pat
 const MAX_REQUEST_BYTES = 16_384;
 
 /** The fields by which every request about a continuation names it. */
-const ContinuationKeyShape = {
+export const ContinuationKeyShape = {
   /** The owner scope of the signed-in account. */
   app_scope: z
     .string()

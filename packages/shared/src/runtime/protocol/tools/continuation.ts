@@ -1,0 +1,95 @@
+import { z } from "zod";
+import { utf8Length } from "../../../values/utf8";
+import { ContinuationKeyShape } from "../continuation-start";
+import { ContinuationStatusSchema, ContinuationSummarySchema } from "../continuation-status";
+import { SessionIdSchema } from "../ids";
+import { defineTools, type ToolOutput } from "./define";
+
+/** The most entries in one page of a history. */
+export const HISTORY_PAGE_ENTRIES = 200;
+const FRAGMENT_BYTES = 16_384;
+
+const CountSchema = z.int().min(0);
+const PositiveSchema = z.int().min(1);
+const CursorSchema = z.string().regex(/^[A-Za-z0-9_-]{1,2048}$/);
+
+/** The part of a session that belongs to the chat. */
+const segment = () =>
+  z.strictObject({
+    kind: z.literal("segment"),
+    session_id: SessionIdSchema,
+    through_seq: CountSchema,
+    /** The event that carried the earlier work over; it is no part of the history. */
+    opener_seq: PositiveSchema.nullable(),
+    complete_from_start: z.boolean(),
+  });
+
+/** A piece of an event, whose payload may be long. */
+const fragment = () =>
+  z.strictObject({
+    kind: z.literal("event"),
+    session_id: SessionIdSchema,
+    seq: PositiveSchema,
+    at: CountSchema,
+    type: z.enum([
+      "message_delivery",
+      "user_message",
+      "text",
+      "tool_call",
+      "tool_result",
+      "file_change",
+      "done",
+      "error",
+      "warning",
+      "interrupted",
+      "tool_refused",
+      "permission_request",
+      "permission_resolved",
+      "question",
+      "question_resolved",
+      "message",
+      "rate_limited",
+      "resumed_fresh",
+      "workspace_result",
+      "continuation_changed",
+    ]),
+    /** Where this piece of the payload begins, in bytes. */
+    payload_offset: CountSchema,
+    /** The size of the whole payload. */
+    payload_bytes: PositiveSchema,
+    payload_sha256: z.string().regex(/^[0-9a-f]{64}$/),
+    payload_json: z
+      .string()
+      .min(1)
+      .refine((json) => utf8Length(json) <= FRAGMENT_BYTES),
+  });
+
+export const continuationTools = defineTools({
+  /** The move of a chat's work from one session to the next. */
+  continue_session: {
+    read: { input: () => z.object(ContinuationKeyShape), output: () => ContinuationStatusSchema },
+  },
+  /** The history of a chat over all its sessions. */
+  continuation_history: {
+    input: () =>
+      z.object({
+        session_id: SessionIdSchema,
+        limit: z.int().min(1).max(HISTORY_PAGE_ENTRIES),
+        max_bytes: z.int().min(1),
+        cursor: CursorSchema.optional(),
+      }),
+    output: () =>
+      z.strictObject({
+        root_session_id: SessionIdSchema,
+        entries: z
+          .array(z.discriminatedUnion("kind", [segment(), ContinuationSummarySchema, fragment()]))
+          .max(HISTORY_PAGE_ENTRIES),
+        next_cursor: CursorSchema.nullable(),
+      }),
+  },
+});
+
+export type HistoryPage = ToolOutput<typeof continuationTools.continuation_history>;
+type HistoryEntry = HistoryPage["entries"][number];
+export type HistorySegment = Extract<HistoryEntry, { readonly kind: "segment" }>;
+export type HistoryFragment = Extract<HistoryEntry, { readonly kind: "event" }>;
