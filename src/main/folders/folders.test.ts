@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Channel } from "@mivo/shared/bridge/channels";
 import type { ToolResult } from "@mivo/shared/runtime/calling/call";
 import type { ToolArguments } from "@mivo/shared/runtime/calling/history-provenance";
+import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { openRootsDatabase } from "../account/roots-database";
 import type { HostWindows, OpenOptions } from "../host";
@@ -188,14 +189,14 @@ describe("opening a folder", () => {
   });
 
   it("is for a chat's own folder, unless that leads somewhere else", async () => {
-    const [real, linked, foreign, pending] = ["ses_1", "ses_2", "ses_3", "ses_4"];
+    const [real, linked, foreign, pending, other] = Array.from({ length: 5 }, () => `ses_${newUuidV7()}`);
     const folderOf = (chat?: string) => join(runtimeDirectory, "scratch", chat ?? "");
     for (const chat of [real, foreign, pending]) await mkdir(folderOf(chat), { recursive: true });
     await symlink(home, folderOf(linked));
     const allocations = [
       { chat_id: real, folder: folderOf(real), pending: false },
       { chat_id: linked, folder: folderOf(linked), pending: false },
-      { chat_id: "ses_5", folder: folderOf(foreign), pending: false },
+      { chat_id: other, folder: folderOf(foreign), pending: false },
       { chat_id: pending, folder: folderOf(pending), pending: true },
     ];
     answers = { chat_scratch: () => ({ allocations }) };

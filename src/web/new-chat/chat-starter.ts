@@ -1,7 +1,7 @@
+import type { ChatFolder } from "@mivo/shared/runtime/protocol/tools/folders";
 import { useState } from "react";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { ChatStartPlanner, Row } from "../chat/delivery/start/planner";
-import type { ChatFolder } from "../chat/delivery/start/reserved-chat";
 import { useStableCallback } from "../hooks/stable-callback";
 
 interface ChatStarter {

@@ -5,20 +5,19 @@ import {
   type RuntimeCallPolicy,
   type RuntimeCallResult,
 } from "@mivo/shared/runtime/calling/call";
-import type { ToolArguments } from "@mivo/shared/runtime/calling/history-provenance";
-import type { z } from "zod";
+import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
+import { type SpawnArguments, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { prepareComputerUse, rememberComputerUse } from "./computer-use";
 
 /** Starts a coworker's session; without the folders of its skills where the Runtime refuses those. */
-export async function spawnWithSkills<S extends z.ZodType>(
+export async function spawnWithSkills(
   caller: RuntimeCaller,
-  args: ToolArguments,
-  schema: S,
+  args: SpawnArguments,
   policy: RuntimeCallPolicy = {},
-): Promise<RuntimeCallResult<z.output<S>>> {
+): Promise<RuntimeCallResult<SpawnOutput>> {
   const usesComputer = await prepareComputerUse();
-  const spawn = async (spawnArgs: ToolArguments, spawnPolicy: RuntimeCallPolicy) => {
-    const result = await callRuntimeTool(caller, "spawn", spawnArgs, schema, {}, spawnPolicy);
+  const spawn = async (spawnArgs: SpawnArguments, spawnPolicy: RuntimeCallPolicy) => {
+    const result = await callRuntimeTool(caller, sessionTools.spawn, spawnArgs, {}, spawnPolicy);
     if (result.ok && usesComputer) await rememberComputerUse(result.data);
     const refusedField = result.ok ? null : recordRefusal("spawn", result.error, spawnArgs).data.field;
     return { result, refusedField };

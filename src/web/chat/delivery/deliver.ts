@@ -7,6 +7,7 @@ import {
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { type SendOutcome, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { currentRuntime } from "../../stores/current-runtime";
 import { clearSentMessage } from "../../stores/drafts";
 import { launchAccepted, launchStopped } from "../../stores/launches";
@@ -36,14 +37,7 @@ import {
   stopOutcome,
   withRecoveredKept,
 } from "./outcome";
-import {
-  deliveryTool,
-  resendWithoutModeAllowed,
-  type SendOutcome,
-  SendOutcomeSchema,
-  sendPayload,
-  sessionState,
-} from "./payload";
+import { deliveryTool, resendWithoutModeAllowed, sendPayload, sessionState } from "./payload";
 import { withModeRecovery } from "./recovery";
 import { doneSessionModeDelta } from "./session-options";
 import { refreshSessionStatus } from "./status-check";
@@ -116,9 +110,8 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   async function call(body: typeof payload & { readonly mode?: SessionMode | undefined }) {
     const result = await callRuntimeTool(
       client as RuntimeCaller,
-      tool,
+      sessionTools[tool],
       body,
-      SendOutcomeSchema,
       {},
       {
         keyedMessage: true,

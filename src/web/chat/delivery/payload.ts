@@ -1,32 +1,13 @@
 import { ContinuationRequestIdSchema } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { HeldSendShape } from "@mivo/shared/runtime/protocol/held-send";
 import type { HistoryContent } from "@mivo/shared/runtime/protocol/history-content";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { type BrainstormKind, withBrainstormGuidance } from "@mivo/shared/runtime/protocol/message-markers";
-import { SteeringSchema, sendOrSteer } from "@mivo/shared/runtime/protocol/tools";
+import { sendOrSteer } from "@mivo/shared/runtime/protocol/tools";
 import { z } from "zod";
 import { type DeliveryTool, type Message, standingDispatch } from "../../stores/message";
 import { findSession, getSessionStatus } from "../../stores/sessions";
-
-const QueuedShape = { queued: z.literal(true), position: z.int().min(1) };
-const DeliveryShape = { state: z.enum(["sent", "held"]), strategy: SteeringSchema };
-
-/** `send` and `steer`: nothing for a message that was delivered at once, else where it stands. */
-export const SendOutcomeSchema = z.union([
-  z.strictObject({}),
-  z.strictObject({ ...QueuedShape, ...HeldSendShape }),
-  z.strictObject({ ...DeliveryShape, ...HeldSendShape }),
-  z.strictObject({ ...QueuedShape, ...DeliveryShape, ...HeldSendShape }),
-]);
-export type SendOutcome = z.infer<typeof SendOutcomeSchema>;
-
-/** `cancel_send` */
-export const CancelSendOutcomeSchema = z.union([
-  z.strictObject({ key: z.uuid(), state: z.literal("cancelled") }),
-  z.strictObject({ state: z.literal("uncertain") }),
-]);
 
 export const sendPayload = (
   sessionId: string,

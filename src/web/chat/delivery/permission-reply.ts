@@ -1,11 +1,11 @@
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { useState } from "react";
 import { currentRuntime } from "../../stores/current-runtime";
 import { type InsteadText, type PermissionDecision, setPermissionDecision } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
 import { countDones } from "../../stores/turn-ends";
 import { chatCommandFailed, offlineFailure, type SendResult, sendSucceeded } from "./outcome";
-import { SendOutcomeSchema } from "./payload";
 import { sendChatMessage } from "./send-message";
 import { readSessionStatus, statusFreshnessCheck } from "./status-check";
 import { writeMessage } from "./write-message";
@@ -22,10 +22,7 @@ interface PermissionReply {
 /** null where nobody can be asked. */
 async function callPermissionReply(sessionId: string, permission_reply: PermissionReply) {
   const runtime = currentRuntime();
-  return (
-    runtime &&
-    callRuntimeTool(runtime, "send", { session_id: sessionId, permission_reply }, SendOutcomeSchema)
-  );
+  return runtime && callRuntimeTool(runtime, sessionTools.send, { session_id: sessionId, permission_reply });
 }
 
 export async function sendPermissionReply(

@@ -9,8 +9,8 @@ import {
 } from "@mivo/shared/runtime/calling/connection-errors";
 import type { RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
 import { type QuestionAnswers, QuestionReplySchema } from "@mivo/shared/runtime/protocol/questions";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { causeChain } from "@mivo/shared/values/cause-chain";
-import { z } from "zod";
 import { currentRuntime } from "../../stores/current-runtime";
 import { applySessionStatus } from "../../stores/sessions";
 import { sessionStatus } from "../../sync/session-readers";
@@ -56,12 +56,10 @@ export async function sendQuestionReply(
   const runtime = currentRuntime();
   if (!runtime) return "runtime_unreachable";
   const question_reply = QuestionReplySchema.parse({ request_id: requestId, answers });
-  const reply = await callRuntimeTool(
-    questionReplyCaller(runtime),
-    "send",
-    { session_id: sessionId, question_reply },
-    z.strictObject({}),
-  );
+  const reply = await callRuntimeTool(questionReplyCaller(runtime), sessionTools.send, {
+    session_id: sessionId,
+    question_reply,
+  });
   // The card closes without waiting for the event.
   const status = await sessionStatus(runtime, sessionId);
   if (status.ok) applySessionStatus(status.data);

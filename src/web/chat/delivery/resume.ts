@@ -2,7 +2,7 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
-import { ResumeOutputSchema } from "@mivo/shared/runtime/protocol/tools";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { currentRuntime } from "../../stores/current-runtime";
 import { type LaunchEntry, launchOnce } from "../../stores/launches";
 import { activeSessionOf } from "../../stores/records";
@@ -73,10 +73,7 @@ async function resume(
     const args = { session_id: session, ...(await resumeOptions(session)) };
     const result = await withModeRecovery(
       chatId,
-      (body) =>
-        callRuntimeTool(client, "resume", body, ResumeOutputSchema, signal ? { signal } : {}, {
-          canDispatch,
-        }),
+      (body) => callRuntimeTool(client, sessionTools.resume, body, signal ? { signal } : {}, { canDispatch }),
       args,
     );
     if (signal?.aborted) return CANCELLED_RESULT;

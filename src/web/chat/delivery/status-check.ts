@@ -4,7 +4,8 @@ import {
   type RuntimeCallResult,
 } from "@mivo/shared/runtime/calling/call";
 import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
-import { type SessionStatus, StatusOutputSchema } from "@mivo/shared/runtime/protocol/status";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { accountStore } from "../../stores/account";
 import { hasCurrentAppApi } from "../../stores/connection";
 import { currentRuntime } from "../../stores/current-runtime";
@@ -26,8 +27,9 @@ export function readSessionStatus(
   sessionId: string,
   scope: string | null = accountScope(),
 ): Promise<RuntimeCallResult<SessionStatus>> {
-  const membership = scope !== null && hasCurrentAppApi() && { app_scope: scope, app_membership: true };
-  return callRuntimeTool(client, "status", { session_id: sessionId, ...membership }, StatusOutputSchema);
+  const membership =
+    scope !== null && hasCurrentAppApi() && ({ app_scope: scope, app_membership: true } as const);
+  return callRuntimeTool(client, sessionTools.status, { session_id: sessionId, ...membership });
 }
 
 /** For a status that is about to be read: takes it over, unless the page has come to know better meanwhile. */

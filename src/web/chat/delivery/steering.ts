@@ -1,12 +1,12 @@
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { I18n } from "../../i18n/use-i18n";
 import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
 import { type OutgoingEntry, setDeliveryState } from "../../stores/send-queue";
 import { chatCommandFailed, offlineFailure, type SendResult } from "./outcome";
-import { CancelSendOutcomeSchema } from "./payload";
 
 const STEERING_REASON_KEYS = {
   waiting_for_turn_end: "chat.steering.reasonTurnEnd",
@@ -59,7 +59,7 @@ export async function cancelQueuedSend(
   const runtime = currentRuntime();
   if (!runtime) return offlineFailure(chatId);
   const args = { session_id: sessionId, key };
-  const reply = await callRuntimeTool(runtime, "cancel_send", args, CancelSendOutcomeSchema);
+  const reply = await callRuntimeTool(runtime, sessionTools.cancel_send, args);
   if (!reply.ok) return chatCommandFailed(chatId, reply.error);
   setDeliveryState(chatId, key, reply.data.state);
   return { ok: true };

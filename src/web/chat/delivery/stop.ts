@@ -1,6 +1,6 @@
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { CancelOutputSchema } from "@mivo/shared/runtime/protocol/tools";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { hasCurrentAppApi } from "../../stores/connection";
 import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
@@ -32,7 +32,7 @@ export function cancelSession(
       ...(origin && hasCurrentAppApi() && { origin }),
       ...(waitingParentId !== undefined && { waiting_parent_id: waitingParentId }),
     };
-    const result = await callRuntimeTool(client, "cancel", args, CancelOutputSchema);
+    const result = await callRuntimeTool(client, sessionTools.cancel, args);
     // Whatever comes next, be it a resume, must know the session's end from one that comes later.
     if (result.ok && !stop.observedStopped) await showStatus(client, sessionId);
     stop.pending = false;

@@ -15,7 +15,13 @@ import {
   readOnlyRefusal,
   resumeRefusalReason,
 } from "../protocol/errors";
-import type { RuntimeTool, ToolArgumentsOf, ToolOutput, ToolTraits } from "../protocol/tools/define";
+import type {
+  NoOtherArguments,
+  RuntimeTool,
+  ToolArgumentsOf,
+  ToolOutput,
+  ToolTraits,
+} from "../protocol/tools/define";
 import { appScopeArgument } from "./app-scope";
 import {
   isAbortError,
@@ -206,10 +212,10 @@ export interface Call {
  * The one way in which Mivo calls a tool of the Runtime. Whatever goes wrong comes back as a value, reported where it
  * is a fault.
  */
-export async function callRuntimeTool<Tool extends RuntimeTool>(
+export async function callRuntimeTool<Tool extends RuntimeTool, Given extends ToolArgumentsOf<Tool>>(
   caller: RuntimeCaller,
   tool: Tool,
-  args: ToolArgumentsOf<Tool>,
+  args: Given & NoOtherArguments<Given, Tool>,
   options?: RuntimeCallOptions,
   policy?: RuntimeCallPolicy,
   harnessAdapter?: string,

@@ -1,3 +1,4 @@
+import type { SpawnArguments } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { defaultChatTitle } from "../titles";
 import type { StartRequest } from "./planner";
 
@@ -11,11 +12,16 @@ interface ChatPlace {
   readonly folder?: string;
 }
 
+type FirstDeliveryFields = Pick<
+  SpawnArguments,
+  "first_delivery" | "history_content" | "draft_submission" | "attachments"
+>;
+
 /** How the first message goes out together with the start of its session. */
-export function firstDeliveryFields(request: StartRequest, place: ChatPlace) {
+export function firstDeliveryFields(request: StartRequest, place: ChatPlace): FirstDeliveryFields {
   const { prompt, personText = prompt, key, kind, taskId, attachments, draftSubmission } = request;
   const isPersons = !request.firstMessageAppOwned && !taskId;
-  const first_delivery = {
+  const first_delivery: SpawnArguments["first_delivery"] = {
     ...place,
     message: request.deferPrompt ? null : prompt,
     title: request.title ?? defaultChatTitle(personText),

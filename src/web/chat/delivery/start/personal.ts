@@ -1,9 +1,10 @@
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { type ChatFolder, folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { agentContextReaders } from "../../../coworkers/instructions/session";
 import { isLaunchFolderMissing, type StartFailure, type StartResult } from "../../../coworkers/start-result";
 import { createFolderChatStartPlanner } from "./folder";
 import type { ChatStartPlanner, Row, StartRequest } from "./planner";
-import { type ChatFolder, ChatFolderSchema, checkReservedChat } from "./reserved-chat";
+import { checkReservedChat } from "./reserved-chat";
 
 interface Reservation {
   readonly chat: ChatFolder;
@@ -23,7 +24,7 @@ export function createPersonalChatStarter(
   let isFolderMissing = false;
 
   async function reserve(client: RuntimeCaller, key: string): Promise<Reservation | StartFailure> {
-    const prepared = await callRuntimeTool(client, "prepare_chat", { key }, ChatFolderSchema);
+    const prepared = await callRuntimeTool(client, folderTools.prepare_chat, { key });
     if (!prepared.ok) {
       reservations.delete(key);
       return { ok: false, kind: "runtime", error: prepared.error };

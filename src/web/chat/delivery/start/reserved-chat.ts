@@ -1,15 +1,13 @@
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { StatusOutputSchema } from "@mivo/shared/runtime/protocol/status";
+import { type ChatFolder, folderTools, type SyncProvider } from "@mivo/shared/runtime/protocol/tools/folders";
+import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { z } from "zod";
 import type { StartResult } from "../../../coworkers/start-result";
 import type { Row } from "./planner";
 
-/** `prepare_chat`: the chat that is about to start, and the folder made for it. */
-export const ChatFolderSchema = z.object({ chat_id: z.string(), folder: z.string() });
-export type ChatFolder = z.infer<typeof ChatFolderSchema>;
-
-const ChatRecordSchema = z.object({ value: z.object({ folder: z.string().optional() }).nullable() });
+const ChatValueSchema = z.object({ folder: z.string().optional() }).nullable();
 
 const OTHER_FOLDER: RuntimeErrorData = {
   code: "invalid_state",
@@ -29,9 +27,8 @@ export async function checkReservedChat(
 ): Promise<StartResult | null> {
   const status = await callRuntimeTool(
     client,
-    "status",
+    sessionTools.status,
     { session_id: id },
-    StatusOutputSchema,
     {},
     { absentIsAnswer: true },
   );
@@ -43,14 +40,12 @@ export async function checkReservedChat(
   const reused: StartResult = { ok: true, sessionId: id, reused: true };
   const known = chats.find((chat) => chat.id === id)?.value;
   if (known) return known.folder === folder ? reused : refusal(OTHER_FOLDER);
-  const record = await callRuntimeTool(client, "records_get", { collection: "chats", id }, ChatRecordSchema);
+  const record = await callRuntimeTool(client, recordTools.records_get, { collection: "chats", id });
   if (!record.ok) return refusal(record.error);
-  if (record.data.value?.folder === folder) return reused;
-  return isMissing && record.data.value === null ? null : { ok: false, kind: "data" };
+  const stored = ChatValueSchema.safeParse(record.data.value).data;
+  if (stored?.folder === folder) return reused;
+  return isMissing && stored === null ? null : { ok: false, kind: "data" };
 }
-
-const SyncProviderSchema = z.object({ provider: z.enum(["onedrive", "icloud"]).nullable() });
-export type SyncProvider = z.infer<typeof SyncProviderSchema>["provider"];
 
 /** The service that keeps the prepared folder in step with other computers. */
 export async function inspectSyncProvider(
@@ -58,12 +53,11 @@ export async function inspectSyncProvider(
   chatId: string,
   key: string,
 ): Promise<SyncProvider> {
-  const reservation = { kind: "reservation", chat_id: chatId, key };
+  const reservation = { kind: "reservation", chat_id: chatId, key } as const;
   const result = await callRuntimeTool(
     client,
-    "workspace_inspect",
+    folderTools.workspace_inspect,
     { sync_provider: reservation },
-    SyncProviderSchema,
     {},
     { absentIsAnswer: true },
   );

@@ -1,4 +1,5 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import type { SpawnArguments } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { SessionOwner } from "../../../coworkers/folders";
 import { getHardLimits } from "../../../stores/records";
 import { browserOption, modeAfterAppsReady, startPaths } from "../session-options";
@@ -10,7 +11,7 @@ export async function spawnSettings(
   owner: SessionOwner,
   client: RuntimeCaller,
   limits = getHardLimits(),
-) {
+): Promise<Omit<SpawnArguments, "cwd"> | null> {
   const paths = await startPaths({ kind: "chat", ...owner }, client, limits);
   if (!paths) return null;
   return {

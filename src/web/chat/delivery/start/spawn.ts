@@ -1,9 +1,7 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
-import type { ToolArguments } from "@mivo/shared/runtime/calling/history-provenance";
-import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { launchFailure, type RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
-import { SpawnOutputSchema } from "@mivo/shared/runtime/protocol/tools";
+import type { SpawnArguments } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { StartResult } from "../../../coworkers/start-result";
 import { spawnWithSkills } from "../../../runtime/spawn-with-skills";
 import { startWithModeRecovery } from "../recovery";
@@ -15,13 +13,10 @@ export function reusedSpawnSession({ code, details }: RuntimeErrorData): string 
 }
 
 /** Starts the session, or finds the one that its key has started before. */
-export async function spawnChat(
-  client: RuntimeCaller,
-  request: ToolArguments & { readonly mode: SessionMode },
-): Promise<StartResult> {
+export async function spawnChat(client: RuntimeCaller, request: SpawnArguments): Promise<StartResult> {
   const result = await startWithModeRecovery(
     (body) =>
-      spawnWithSkills(client, body, SpawnOutputSchema, {
+      spawnWithSkills(client, body, {
         deferRefusalReport: (error) => reusedSpawnSession(error) !== null,
       }),
     request,

@@ -80,3 +80,8 @@ export type ToolInput<Tool extends RuntimeTool> = z.output<ReturnType<Tool["inpu
 export type ToolAnswer<Tool extends RuntimeTool> = ReadonlyDeep<z.input<ReturnType<Tool["output"]>>>;
 /** The same as the caller reads it. */
 export type ToolOutput<Tool extends RuntimeTool> = z.output<ReturnType<Tool["output"]>>;
+
+/** Refuses a name that the tool does not know, also in arguments that were put together before. */
+export type NoOtherArguments<Given, Tool extends RuntimeTool> = {
+  readonly [Name in Exclude<keyof Given, keyof ToolArgumentsOf<Tool>>]: never;
+};

@@ -17,7 +17,13 @@ import {
   SpawnOutputSchema,
   SteeringSchema,
 } from "../tools";
-import { defineTools, type ToolAnswer, type ToolInput, type ToolOutput } from "./define";
+import {
+  defineTools,
+  type ToolAnswer,
+  type ToolArgumentsOf,
+  type ToolInput,
+  type ToolOutput,
+} from "./define";
 import { AppScopeSchema } from "./scope";
 
 /** The longest message, in UTF-16 code units: more than any AI app reads at once. */
@@ -39,6 +45,13 @@ const messageFields = () => ({
   /** The language of the page that sends, and whether it can show embedded views. */
   client_context: z.object({ locale: z.string(), views: z.boolean() }).optional(),
   app_scope: AppScopeSchema.optional(),
+});
+
+/** For a Runtime that finds the coworker's folder itself, and for one that does not know when a browser is wanted. */
+const olderFields = () => ({
+  coworker_id: z.string().min(1).optional(),
+  project_id: z.string().min(1).optional(),
+  browser: z.literal(true).optional(),
 });
 
 const firstDelivery = () =>
@@ -107,6 +120,7 @@ export const sessionTools = defineTools({
         /** A first message without a chat around it. */
         prompt: message().min(1).optional(),
         first_delivery: firstDelivery().optional(),
+        ...olderFields(),
         ...messageFields(),
       }),
     output: () => SpawnOutputSchema,
@@ -155,6 +169,7 @@ export const sessionTools = defineTools({
         ask_paths: z.array(z.string()).optional(),
         /** Only gets the AI app of an open session ready. */
         warm: z.literal(true).optional(),
+        ...olderFields(),
         app_scope: AppScopeSchema.optional(),
       }),
     output: () => ResumeOutputSchema,
@@ -208,6 +223,9 @@ export const sessionTools = defineTools({
   },
 });
 
+/** What starts a session, as callers give it. */
+export type SpawnArguments = ToolArgumentsOf<typeof sessionTools.spawn>;
+/** The same as the Runtime reads it. */
 export type SpawnRequest = ToolInput<typeof sessionTools.spawn>;
 export type FirstDelivery = NonNullable<SpawnRequest["first_delivery"]>;
 export type MessageRequest = ToolInput<typeof sessionTools.steer>;
