@@ -97,8 +97,9 @@ it("takes each event once, and goes on after an outage where it was", async () =
   expect(told.slice(3)).toEqual(["connection", "connection"]);
 });
 
-it("tries a connection less and less often, and asks for another when it stays dead", async () => {
-  answers = [new Error("no bridge"), connection, { url: "http://127.0.0.1:5000", token: "t" }];
+it("asks for a connection before each try, and tries less and less often", async () => {
+  const at = (port: number) => ({ url: `http://127.0.0.1:${port}`, token: "t" });
+  answers = [new Error("no bridge"), at(5000), at(5001)];
   for (const ms of [1000, 2000, 4000, 8000, 16_000, 30_000, 30_000]) {
     last()?.onUnreachable();
     await vi.advanceTimersByTimeAsync(ms - 1);
@@ -106,9 +107,9 @@ it("tries a connection less and less often, and asks for another when it stays d
     await vi.advanceTimersByTimeAsync(1);
     expect(sockets).toHaveLength(before + 1);
   }
-  expect(answers).toEqual([]);
-  expect(told).toEqual(["The Runtime connection failed", "connection", "connection"]);
-  expect(last()?.url).toMatch("ws://127.0.0.1:5000/ws");
+  expect(told).toEqual(["The Runtime connection failed", ...Array(6).fill("connection")]);
+  const ports = sockets.slice(0, 5).map(({ url }) => new URL(url).port);
+  expect(ports).toEqual(["4123", "4123", "5000", "5001", "4123"]);
   receive({ type: "ready" });
   last()?.onClose();
   await vi.advanceTimersByTimeAsync(1000);

@@ -24,7 +24,6 @@ import { isConnection } from "../device/connection";
 
 const FIRST_RETRY_MS = 1000;
 const MAX_RETRY_MS = 30_000;
-const TRIES_PER_CONNECTION = 3;
 
 export interface EventSocketHandlers {
   readonly onStreamState?: (state: StreamState) => void;
@@ -66,8 +65,6 @@ export function createEventSocketClient({ open, schedule, reconnect, handlers }:
   let retryGeneration = 0;
   let isReady = false;
   let isReconnecting = false;
-  /** Tries with the connection that the main process gave last; many that fail mean that it is an old one. */
-  let triesSinceAsked = TRIES_PER_CONNECTION;
   let endsOutage = false;
   const backoff = createBackoff(FIRST_RETRY_MS, MAX_RETRY_MS);
   let cancelRetry = () => {};
@@ -115,7 +112,6 @@ export function createEventSocketClient({ open, schedule, reconnect, handlers }:
     if (isReady) return;
     isReady = true;
     backoff.reset();
-    triesSinceAsked = TRIES_PER_CONNECTION;
     isReconnecting = false;
     const wasOutage = endsOutage;
     endsOutage = false;
@@ -172,14 +168,11 @@ export function createEventSocketClient({ open, schedule, reconnect, handlers }:
     dropSocket();
     const generation = ++retryGeneration;
     handlers.onStreamState?.("reconnecting");
-    if (triesSinceAsked++ >= TRIES_PER_CONNECTION) {
-      triesSinceAsked = 0;
-      const result = await askForConnection(generation);
-      if (generation !== retryGeneration) return;
-      if (isConnection(result)) connection = result;
-      else triesSinceAsked = TRIES_PER_CONNECTION;
-      if (!isConnection(result) || !isQuiet) handlers.onConnection(result);
-    }
+    // Asked before every try: a Runtime that died once more has another address by now.
+    const result = await askForConnection(generation);
+    if (generation !== retryGeneration) return;
+    if (isConnection(result)) connection = result;
+    if (!isConnection(result) || !isQuiet) handlers.onConnection(result);
     if (generation !== retryGeneration) return;
     cancelRetry = schedule(() => {
       if (generation !== retryGeneration || connection === null) return;
