@@ -1,4 +1,5 @@
 import { CREDENTIAL_NAME } from "./credential-names";
+import { DOUBTFUL_NAME, isCredentialLike, isSecretBehind, PLAIN_PATH } from "./secret-looks";
 import { AFTER_ESCAPE, bareEnd, headerEnd, matchEnd, quotedEnd, replaceValues } from "./value-end";
 
 // Which variables, flags and addresses carry credentials, and the secrets that this process was told to remember.
@@ -20,20 +21,11 @@ export const isPublicEnvironmentAssignment = (name: string): boolean =>
 const isSensitiveVariable = (name: string): boolean =>
   SENSITIVE_ENV.test(name) && !isEnvironmentSelector(name);
 
-const PLAIN_WORDS = /^[\p{L}\p{M}]+(?:[ _-][\p{L}\p{M}]+)*$/u;
-const PLAIN_PATH = /^(?:[a-z]:[\\/]|[/\\]|~[\\/]|\.{1,2}[\\/])/i;
-
 /** Whether a variable holds a secret by its name and by what its value looks like. */
 export function isCredentialEnvironmentValue(name: string, value: string): boolean {
   if (name === "PWD" || !isSensitiveVariable(name)) return false;
   const candidate = value.trim().replace(/^["']|["']$/g, "");
-  if (candidate.length < 8 || PLAIN_WORDS.test(candidate) || Number.isFinite(Number(candidate))) return false;
-  // Without the slashes it may as well be a name and a password.
-  if (/^[a-z][a-z0-9+.-]*:\/\//i.test(candidate) && URL.canParse(candidate)) {
-    const { username, password } = new URL(candidate);
-    return username !== "" || password !== "";
-  }
-  return !PLAIN_PATH.test(candidate);
+  return candidate.length >= 8 && isCredentialLike(candidate);
 }
 
 /** Whether an assigned value is a path without anything that could stand for more. */
@@ -95,8 +87,15 @@ export function scrubEnvironmentContainer(
 
 // Command-line flags
 
+/** What parts a flag from its value; in a list both stand in quotes. */
+const FLAG_VALUE = String.raw`(?:=|\s+(?!-)|(\\*["'])[\s,]*(?:\\+[nrt][\s,]*)*\1(?!--))`;
 const CREDENTIAL_FLAG = new RegExp(
-  `(?<!-)--(?![\\w-]{129})(?=[\\w-]*${CREDENTIAL_NAME})[\\w-]+(?:=|\\s+(?!-)|(\\\\*["'])[\\s,]*(?:\\\\+[nrt][\\s,]*)*\\1(?!--))`,
+  String.raw`(?<!-)--(?![\w-]{129})(?=[\w-]*${CREDENTIAL_NAME})[\w-]+${FLAG_VALUE}`,
+  "gi",
+);
+/** Flags that pass a secret to one program and something else to another. */
+const DOUBTFUL_FLAG = new RegExp(
+  String.raw`(?<![\w-])(?:--(?![\w-]{129})[\w-]*${DOUBTFUL_NAME}|-p)${FLAG_VALUE}`,
   "gi",
 );
 const COLON = /\s*:/y;
@@ -105,7 +104,18 @@ const BARE_FLAG_VALUE = /[^\s"'\\]*(?:\\+(?![\\"'nrt])[^\s"'\\]*)*/y;
 
 /** Hides the value of every flag that is named after a credential, in a command line or in a list of arguments. */
 export const scrubCredentialFlags = (text: string, marker: string): string =>
-  replaceValues(text, CREDENTIAL_FLAG, flagValueEnd, ([flag]) => flag + marker);
+  replaceValues(
+    replaceValues(text, CREDENTIAL_FLAG, flagValueEnd, ([flag]) => flag + marker),
+    DOUBTFUL_FLAG,
+    flagValueEnd,
+    ([flag], value) => (isFlaggedSecret(flag, value) ? flag + marker : undefined),
+  );
+
+function isFlaggedSecret(flag: string, value: string): boolean {
+  const [name = ""] = /^[\w-]+/.exec(flag) ?? [];
+  const isPassword = name.toLowerCase() === "-p" && !value.includes("/");
+  return isSecretBehind(isPassword ? "pass" : name, value);
+}
 
 function flagValueEnd(
   text: string,

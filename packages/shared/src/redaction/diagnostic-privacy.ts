@@ -15,6 +15,7 @@ import {
 } from "./credential-policy";
 import { scrubLabelledSecrets } from "./labelled-secrets";
 import { redactHome, redactUserFolders, replaceEmails } from "./personal-text";
+import { isSecretBehind } from "./secret-looks";
 import { scrubSecretShapes } from "./secret-shapes";
 import { INLINE_CREDENTIAL_HEADER, scrubSerializedHeaders } from "./serialized-headers";
 import { replaceValues } from "./value-end";
@@ -187,6 +188,7 @@ function valueScrub(sources: DiagnosticPrivacySources) {
       if (isPrivateField(name, value)) return undefined;
       if (QUERY_FIELD.test(name)) return scrubQueryField(value, scrub);
       if (isSecretVariable(environment, name)) return SECRET;
+      if (typeof value === "string" && isSecretBehind(name, value)) return SECRET;
       if (keepStopCommandPaths && name === "command" && typeof value === "string") return scrub(value, true);
       return inner(value);
     };

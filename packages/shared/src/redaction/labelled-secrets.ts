@@ -1,5 +1,6 @@
 import { CREDENTIAL_NAME, isPlainNumber } from "./credential-names";
 import { isEnvironmentSelector } from "./credential-policy";
+import { DOUBTFUL_NAME, isSecretBehind } from "./secret-looks";
 import { matchEnd, quotedEnd, replaceValues } from "./value-end";
 
 // Values that are secret because of the name before them: a setting, a JSON field, a header, a word of a log line.
@@ -9,8 +10,21 @@ const LABEL = new RegExp(
   "gi",
 );
 
-/** Numbers, flags and the values of selectors stay. */
+const DOUBTFUL_LABEL = new RegExp(`(${DOUBTFUL_NAME})(?![\\w.-])(?:\\\\*["'])?[ \\t]*[:=][=>]*[ \\t]*`, "gi");
+
 export const scrubLabelledSecrets = (text: string, marker: string): string =>
+  replaceValues(
+    scrubCertainLabels(text, marker),
+    DOUBTFUL_LABEL,
+    (found, start) => quotedEnd(found, start, true) ?? matchEnd(WORD, found, start),
+    ({ 0: label, 1: name = "" }, value) => {
+      const quote = OPENING_QUOTE.exec(value)?.[0] ?? "";
+      return isSecretBehind(name, value) ? `${label}${quote}${marker}${quote}` : undefined;
+    },
+  );
+
+/** Numbers, flags and the values of selectors stay. */
+const scrubCertainLabels = (text: string, marker: string): string =>
   replaceValues(text, LABEL, valueEnd, ({ 0: label, 3: sign, index }, value) => {
     if (isPlain(value) || matchEnd(HIDDEN, value, 0) > 0) return undefined;
     if (matchEnd(LIST_OF_TEXTS, value, 0) > 0) return label + hideItems(value, marker);

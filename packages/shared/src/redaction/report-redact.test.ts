@@ -51,10 +51,21 @@ describe("folders", () => {
 });
 
 // These stopped a half for seconds or longer, or made the regular expressions run out of room.
-it.each(["\n", "(", "a.", "eyJ-", "a?", "-----BEGIN PRIVATE KEY-----\n", "token=[", 'A="', "\\", "@a."])(
-  "redacts a megabyte of %j",
-  (piece) => {
-    const text = `${piece.repeat(1_000_000 / piece.length)} token=hunter2`;
-    expect(redactText(text, home)).not.toContain("hunter2");
-  },
-);
+it.each([
+  "\n",
+  "(",
+  "a.",
+  "eyJ-",
+  "a?",
+  "-----BEGIN PRIVATE KEY-----\n",
+  "token=[",
+  'A="',
+  "\\",
+  "@a.",
+  "a1-",
+  "--key ",
+  "//hooks.",
+])("redacts a megabyte of %j", (piece) => {
+  const text = `${piece.repeat(1_000_000 / piece.length)} token=hunter2`;
+  expect(redactText(text, home)).not.toContain("hunter2");
+});

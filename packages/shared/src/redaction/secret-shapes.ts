@@ -1,11 +1,13 @@
+import { replaceRandomWords } from "./secret-looks";
 import { matchEnd } from "./value-end";
 
 // Secrets that their shape alone gives away.
 
-const KEY_BEGIN = /-----BEGIN [A-Z ]*PRIVATE KEY-----/gi;
-const KEY_END = /-----END [A-Z ]*PRIVATE KEY-----/gi;
-/** What a key without an end line is taken to hold, line breaks of serialized text included. */
-const KEY_BODY = /[A-Za-z0-9+/=\s]*(?:\\+[nr][A-Za-z0-9+/=\s]*)*/y;
+const KEY_BEGIN = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/gi;
+const KEY_END = /-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/gi;
+/** What a key without an end line is taken to hold: its headers and its lines, in serialized text too. */
+const KEY_BODY =
+  /(?:(?:\s|\\+[nr])*[A-Z][A-Za-z-]*: [^\r\n\\]*)*[A-Za-z0-9+/=\s]*(?:\\+[nr][A-Za-z0-9+/=\s]*)*/y;
 
 /** Replaces private keys in the PEM format, also those that were cut off. */
 export function replacePrivateKeys(text: string, marker: string): string {
@@ -62,17 +64,28 @@ const VENDOR_KEY = new RegExp(
     String.raw`AIza[\w-]{35}\b`,
     String.raw`[sr]k_live_[A-Z0-9]{16,}\b`,
     String.raw`npm_[A-Z0-9]{20,}\b`,
+    String.raw`(?:hf|api_org)_[A-Z]{34}\b`,
+    String.raw`AGE-SECRET-KEY-1[A-Z0-9]{20,}\b`,
+    String.raw`LTAI[A-Z0-9]{12,}\b`,
+    String.raw`dapi[A-F0-9]{32}\b`,
+    String.raw`[A-F0-9]{32}-us\d{1,2}\b`,
+    String.raw`(?:amzn\.mws\.|pat-[A-Z]{2}\d-|access-(?:production|development|sandbox)-)[A-F0-9-]{36}\b`,
     String.raw`(?:xox[abeprs]|xapp)-[A-Z0-9-]{10,}\b`,
   ].join("|"),
   "gi",
 );
 
-/** Replaces bearer credentials, web tokens, and keys whose makers gave them a prefix. */
+/** Whoever knows such an address may post there. */
+const WEBHOOK =
+  /((?:\/\/hooks\.|[/.]webhook)[^\s"'<>/]{0,100}\/(?<=https?:\/\/[^\s"'<>]{0,200}))[^\s"'<>\\]+/gi;
+
+/** Replaces bearer credentials, web tokens, keys by their makers' prefixes or by their looks, and webhooks. */
 export const replaceTokens = (text: string, marker: string): string =>
-  text
+  replaceRandomWords(text, marker)
     .replace(BEARER, marker)
     .replace(JSON_TOKEN, (token) => (token.includes(".") ? marker : token))
-    .replace(VENDOR_KEY, marker);
+    .replace(VENDOR_KEY, marker)
+    .replace(WEBHOOK, `$1${marker}`);
 
 /** Replaces every secret that has a shape of its own. */
 export const scrubSecretShapes = (text: string): string =>

@@ -53,6 +53,12 @@ Bearer hunter2.a-b
 Authorization: Basic hunter2
 Cookie: a=b; c=hunter2
 sk-hunter2abc
+docker login --key ahunter2 -u ana
+server -p hunter2 --port 80
+AccountName=mivo;AccountKey=ahunter2==;EndpointSuffix=x.example
+{"registry":{"auth":"ahunter2"}}
+posted to https://hooks.slack.example/services/T0/B0/hunter2 and failed
+posted to https://x.example/api/webhooks/17/hunter2
 `
   .trim()
   .split("\n");
@@ -63,11 +69,43 @@ const blocks = [
   'password = """\na hunter2\n"""',
   "-----BEGIN RSA PRIVATE KEY-----\nhunter2\nabcd\n-----END RSA PRIVATE KEY-----",
   "-----BEGIN PRIVATE KEY-----\r\nhunter2\r\nab",
+  "-----BEGIN PGP PRIVATE KEY BLOCK-----\nVersion: 2\n\nhunter2\nab",
+];
+
+/** Joined only here, so that no scanner takes them for real ones. */
+const keys = [
+  ["glpat", "-", "x7FqL_m9Rt4Vb8Nc3WdK"],
+  ["hf", "_", "xFqLmRtVbNcWdKpHsJgZyTuEaQiXoBnMlS"],
+  ["GOCSPX", "-", "x7Fq2Lm9Rt4Vb-Nc3Wd6Kp1Hs5Jg"],
+  ["ya29", ".", "x7Fq2Lm9Rt4Vb8Nc3Wd6Kp1Hs5Jg0Zy"],
+  ["SG", ".", "x7Fq2Lm9Rt4Vb8Nc3Wd6Kp", ".", "1Hs5Jg0Zyx7Fq2Lm9Rt4Vb8Nc3Wd6Kp1Hs5Jg0Zyx7"],
+  ["shpat", "_", "3f9a7c1b2d4e5f60a1b23f9a7c1b2d4e"],
+  ["pypi", "-", "AgEIcHlwaS5vcmcx7Fq2Lm9Rt4Vb8Nc3Wd6Kp1"],
+  ["dop_v1", "_", "3f9a7c1b2d4e5f60a1b23f9a7c1b2d4e3f9a7c1b2d4e5f60a1b23f9a7c1b2d4e"],
+  ["123456789", ":", "AAx7Fq2Lm9Rt4Vb8Nc3Wd6Kp1Hs5Jg0Zyx7F"],
+  ["EAA", "Mx7Fq2Lm9Rt4Vb8Nc3Wd6Kp1Hs5Jg0Zy"],
 ];
 
 describe.each(roads)("on its way out in %s", (_road, scrub) => {
   it.each([...samples, ...blocks])("hides the secret of %s", (sample) => {
     for (const text of writtenForms(sample)) expect(scrub(text)).not.toContain("hunter2");
+  });
+
+  it.each(keys)("hides a key that begins with %s", (...parts) => {
+    for (const text of writtenForms(`refused\n${parts.join("")} as a key`))
+      expect(scrub(text)).not.toContain(parts.at(-1)?.slice(-8));
+  });
+
+  it.each([
+    "at /srv/app/continue-3f9a7c1b2d4e5f60a1b2.js:123:45 in getUserById2FromStore",
+    "commit 2d49871ab34cd56ef78900112233445566778899 of mivo 1.4.0-nightly-20260102-3f9a7c1b",
+    "sha256:9f86d081884c7d659a2feaa0c55ad015 sha512-Q2hpbGRyZW4gYW5kIG90aGVyIGFuaW1hbHMx7Fq2Lm9R==",
+    "ses_0197a1b2-c3d4-7e5f-8a9b-0c1d2e3f4a5b called toolu_01A09q90qw90lq917835lq9x",
+    "sendKey: 0197a1b2-c3d4-7e5f-8a9b-0c1d2e3f4a5b, key: F12, auth: oauth2",
+    "claude-sonnet-4-5-20250929 on aarch64-apple-darwin22.4.0",
+    "tsc -p ./tsconfig.v2.json && ssh -p 2222 box --key ./server1.pem",
+  ])("leaves %s as it is", (text) => {
+    expect(scrub(text)).toContain(text);
   });
 
   it("hides a remembered secret in every form, until it is forgotten", () => {

@@ -12,6 +12,7 @@ import {
 } from "@mivo/shared/redaction/credential-policy";
 import { redactUserFolders } from "@mivo/shared/redaction/personal-text";
 import { redactText } from "@mivo/shared/redaction/report-redact";
+import { isSecretBehind } from "@mivo/shared/redaction/secret-looks";
 import { INLINE_CREDENTIAL_HEADER, scrubSerializedHeaders } from "@mivo/shared/redaction/serialized-headers";
 import { matchEnd, quotedEnd, replaceValues } from "@mivo/shared/redaction/value-end";
 import { PageTransitionSchema, VadCaptureSchema } from "@mivo/shared/report/contract";
@@ -165,6 +166,7 @@ export function scrubReportValue(
       const scrubInner = (entry: unknown) =>
         scrubAny(entry, [...path, key], depth + 1, key.toLowerCase() === "headers");
       if (CREDENTIAL_FIELD.test(key) && !isEnvironmentSelector(key) && !isCount(key, field)) return SECRET;
+      if (typeof field === "string" && isSecretBehind(key, field)) return SECRET;
       const environment = scrubEnvironmentContainer(key, field, scrubText, scrubInner);
       if (environment !== undefined) return environment;
       if (key === "url" && typeof field === "string") return scrubText(scrubReportUrl(field, scrub));
