@@ -115,6 +115,7 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
   });
   const models = createModelPublisher(schedule, isLive);
   const harnesses = createHarnessRefresher({
+    schedule,
     activeTools: () => tools,
     generation: () => loadNumber,
     compatible: (level) => views?.compatible(level),
@@ -205,6 +206,7 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
   });
 
   const readState = createStateReader({
+    schedule,
     diagnostics,
     scope,
     opener,

@@ -1,8 +1,9 @@
 import type { Connection } from "@mivo/shared/bridge/contract";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { type RuntimeCaller, type RuntimeCallResult, untilAborted } from "@mivo/shared/runtime/calling/call";
-import { CURRENT_APP_API, STATUS_LIST_APP_API } from "@mivo/shared/runtime/protocol/app-api";
+import { STATUS_LIST_APP_API } from "@mivo/shared/runtime/protocol/app-api";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { Schedule } from "@mivo/shared/values/schedule";
 import { featureOff } from "../device/bridge";
 import { type HarnessList, listHarnesses } from "../engines/apps/harness-list";
 import type { HarnessRefresher } from "../engines/apps/harness-refresher";
@@ -42,7 +43,13 @@ export interface LoadWaiters {
   records(areRead: boolean): void;
 }
 
+/** How long the session statuses wait for the list of AI apps, which tells how they are to be read. */
+const HARNESS_LIST_PATIENCE_MS = 3000;
+
+type HarnessAnswer = RuntimeCallResult<HarnessList>;
+
 interface StateReaderOptions {
+  readonly schedule: Schedule;
   readonly diagnostics: SyncDiagnostics;
   readonly scope: ConnectionScope;
   readonly opener: ToolsOpener;
@@ -53,17 +60,9 @@ interface StateReaderOptions {
   adoptTools(opened: RuntimeCaller | null): void;
 }
 
-/** What the first stages of a load found out. */
-interface Startup {
-  readonly harnesses: RuntimeCallResult<HarnessList>;
-  /** Names the list of AI apps among others that are read meanwhile. */
-  readonly ticket: number;
-  readonly hasRecords: boolean;
-}
-
 /** Reads all that the page shows of the Runtime, stage by stage, for as long as the load is the current one. */
 export function createStateReader(options: StateReaderOptions) {
-  const { diagnostics, scope, opener, copy, catchUp, harnesses, streams, adoptTools } = options;
+  const { schedule, diagnostics, scope, opener, copy, catchUp, harnesses, streams, adoptTools } = options;
 
   async function readRecords(opened: RuntimeCaller, load: Load): Promise<boolean> {
     const { signal, isCurrent } = load;
@@ -78,26 +77,30 @@ export function createStateReader(options: StateReaderOptions) {
     return diagnostics.run("record_list", signal, read, (isLoaded) => isLoaded && copy.scanSucceeded());
   }
 
-  /** The AI apps and the records, side by side. */
-  async function readFirst(opened: RuntimeCaller, load: Load): Promise<Startup | null> {
-    const { signal, isCurrent } = load;
-    setCurrentRuntime(opened);
+  /** Reads the AI apps beside all else: the answer may take long, and nothing but them depends on it. */
+  function readHarnesses(opened: RuntimeCaller, { number, signal }: Load) {
     const ticket = harnesses.opened();
-    const listing = diagnostics.run(
-      "harness_list",
-      signal,
-      () => untilAborted(listHarnesses(opened, false, undefined, signal), signal),
-      (answer) => answer?.ok === true,
-    );
-    const isCurrentApi = (answer: RuntimeCallResult<HarnessList> | null) =>
-      answer?.ok === true && answer.data.appApi >= CURRENT_APP_API;
-    async function readRecordsIfCompatible(): Promise<boolean> {
-      if (!copy.hasBrowserCopy && !isCurrentApi(await listing)) return false;
-      return readRecords(opened, load);
-    }
-    const [answer, hasRecords] = await Promise.all([listing, readRecordsIfCompatible()]);
-    if (answer === null || !isCurrent() || (isCurrentApi(answer) && !hasRecords)) return null;
-    return { harnesses: answer, ticket, hasRecords };
+    const list = () => untilAborted(listHarnesses(opened, false, undefined, signal), signal);
+    const listing = diagnostics.run("harness_list", signal, list, (answer) => answer?.ok === true);
+    return {
+      listing,
+      /** Shows them as soon as they are there. */
+      async publish(): Promise<void> {
+        const answer = await listing;
+        if (answer) await harnesses.publishStartup(opened, number, ticket, answer);
+      },
+    };
+  }
+
+  /** The Runtime's app API level; null while it does not tell. */
+  async function readLevel(listing: Promise<HarnessAnswer | null>): Promise<number | null> {
+    let stopWaiting = () => {};
+    const patience = new Promise<null>((resolve) => {
+      stopWaiting = schedule(() => resolve(null), HARNESS_LIST_PATIENCE_MS);
+    });
+    const answer = await Promise.race([listing, patience]);
+    stopWaiting();
+    return answer?.ok ? answer.data.appApi : null;
   }
 
   async function readStatuses(opened: RuntimeCaller, { signal, statuses, isCurrent }: Load) {
@@ -138,24 +141,28 @@ export function createStateReader(options: StateReaderOptions) {
     finish.tools(opened);
     if (opened === null) return finish.records(false);
 
-    const startup = await readFirst(opened, load).catch((error: unknown) => {
+    setCurrentRuntime(opened);
+    const { listing, publish } = readHarnesses(opened, load);
+    const hasRecords = await readRecords(opened, load).catch((error: unknown) => {
       reportHandledError(error, { site: "runtime.connect" });
-      return null;
+      return false;
     });
-    finish.records(startup?.hasRecords === true && copy.scanSucceeded());
-    if (startup === null || !isCurrent()) return;
+    finish.records(hasRecords && copy.scanSucceeded());
+    if (!isCurrent()) return;
 
-    const appApi = startup.harnesses.ok ? startup.harnesses.data.appApi : 0;
-    const listsStatuses = appApi >= STATUS_LIST_APP_API;
+    const level = await readLevel(listing);
+    if (!isCurrent()) return;
+    const listsStatuses = level === null || level >= STATUS_LIST_APP_API;
     if (listsStatuses) await readStatuses(opened, load);
     else streams.follower.loadLegacy(statuses.values());
     if (!isCurrent()) return;
-    if (startup.hasRecords) await readSessions(opened, load, !listsStatuses);
+    if (hasRecords) await readSessions(opened, load, !listsStatuses);
     if (!isCurrent()) return;
 
     await streams.focused.duringLoad(opened, number, (stage, work, isOk) =>
       diagnostics.run(stage, signal, () => untilAborted(work(), signal), isOk),
     );
-    if (isCurrent()) await harnesses.publishStartup(opened, number, startup.ticket, startup.harnesses);
+    if (isCurrent())
+      publish().catch((error: unknown) => reportHandledError(error, { site: "runtime.connect" }));
   };
 }

@@ -10,6 +10,7 @@ import {
   type RoutingCandidate,
   type RoutingReason,
 } from "@mivo/shared/runtime/protocol/tools";
+import { parseJson } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { type Agent, AgentError, type AgentListener } from "./agent";
@@ -129,8 +130,10 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   async function readModels(id: EngineId): Promise<ModelsOutput> {
     const { probe: found } = await probes.recall(id);
     const fingerprint = JSON.stringify([found.path, found.version]);
-    const stored = selectModels.get(id, fingerprint);
-    if (stored) return ModelsOutputSchema.parse(JSON.parse(stored.value_json));
+    const stored = ModelsOutputSchema.safeParse(
+      parseJson(selectModels.get(id, fingerprint)?.value_json ?? ""),
+    );
+    if (stored.success) return stored.data;
     // An empty folder of its own: the app has nothing to look at.
     const cwd = join(context.directory, "models");
     await mkdir(cwd, { recursive: true });

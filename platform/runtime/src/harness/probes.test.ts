@@ -25,7 +25,7 @@ function startRun() {
   const told: Notice[] = [];
   notices.subscribe((notice) => void told.push(notice));
   const probes = createProbes({ database, notices }, { PATH: `${folder}:/usr/bin:/bin`, HOME: folder });
-  return { probes, told, end: () => database.close() };
+  return { database, probes, told, end: () => database.close() };
 }
 
 it("tells at the next start what an app said before, until all were asked anew", async () => {
@@ -45,6 +45,12 @@ it("tells at the next start what an app said before, until all were asked anew",
   expect(next.told).toEqual([{ type: "tools" }]);
   expect(await next.probes.recall("opencode")).toMatchObject({ probe: { version: "2.0.0" }, isStale: false });
   next.end();
+
+  // An answer that another version stored in its own shape says nothing.
+  const newer = startRun();
+  newer.database.prepare("UPDATE harness_results SET value_json = ?").run('{"release":3}');
+  expect(await newer.probes.recall("opencode")).toMatchObject({ probe: { version: "2.0.0" } });
+  newer.end();
 
   // One that was removed is not remembered.
   rmSync(join(folder, "opencode"));

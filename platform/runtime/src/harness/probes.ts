@@ -1,4 +1,5 @@
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
+import { parseJson } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { AI_APPS } from "./apps";
 import { type Environment, findCommand } from "./environment";
@@ -54,7 +55,8 @@ export function createProbes(
   function earlier(id: EngineId): Probe | null {
     const path = findCommand(AI_APPS[id].command, environment);
     const text = path === null ? undefined : select.get(id, path);
-    return text === undefined ? null : ProbeSchema.parse(JSON.parse(text));
+    // Another version of the Runtime may have written it in another shape.
+    return text === undefined ? null : (ProbeSchema.safeParse(parseJson(text)).data ?? null);
   }
 
   return {

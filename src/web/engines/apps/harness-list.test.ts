@@ -105,6 +105,7 @@ it("settles a removal with the first list that was asked for after it ended", ()
 it("joins a full refresh, and lets what was asked for alone win over the list of the start", async () => {
   const models = { publish: vi.fn(async () => {}), cancel: () => {} };
   const refresher = createHarnessRefresher({
+    schedule: () => () => {},
     activeTools: () => tools,
     generation: () => 1,
     compatible: () => {},

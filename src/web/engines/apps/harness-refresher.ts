@@ -2,15 +2,20 @@ import { ENGINE_IDS } from "@mivo/shared/records/product-fields";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller, RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import { createBackoff } from "@mivo/shared/values/backoff";
+import type { Schedule } from "@mivo/shared/values/schedule";
 import { isSettingsRoute } from "../../router/hashes";
 import { currentRoute } from "../../router/router";
-import { setAppApi } from "../../stores/connection";
+import { getAppApi, setAppApi } from "../../stores/connection";
 import { getHarnesses, setHarnessError, setHarnesses } from "../../stores/harnesses";
 import { onAccountIdentityChange } from "../../stores/identity-change";
 import type { ModelPublisher } from "../models/publisher";
 import { folderLimitsApply } from "./folder-limits";
 import { cacheHarnesses, type HarnessList, listHarnesses } from "./harness-list";
 import { createHarnessRefreshRunner, resetHarnessRefreshState, withHarness } from "./harness-requests";
+
+const FIRST_RETRY_MS = 2000;
+const LONGEST_RETRY_MS = 60_000;
 
 /** One AI app, alone or with what it can do, or all but one that was just removed. */
 export type RefreshTarget =
@@ -35,6 +40,7 @@ export const refreshHarnesses: RefreshHarnesses = async (refresh, perEngine, tar
 export const hasHarnessRefresher = (): boolean => current !== null;
 
 export interface HarnessRefresherOptions {
+  readonly schedule: Schedule;
   /** The caller that the page uses now, and the number of the load that it came with. */
   activeTools(): RuntimeCaller | null;
   generation(): number;
@@ -65,6 +71,8 @@ export function createHarnessRefresher(options: HarnessRefresherOptions): Harnes
   let hasAskedPerEngine = false;
   let full: { readonly tools: RuntimeCaller; readonly done: Promise<void> } | null = null;
   let listWhenOpened: readonly Harness[] = [];
+  const backoff = createBackoff(FIRST_RETRY_MS, LONGEST_RETRY_MS);
+  let cancelRetry = () => {};
 
   const isLive = (tools: RuntimeCaller, generation: number) =>
     current === refresher && activeTools() === tools && options.generation() === generation;
@@ -78,12 +86,14 @@ export function createHarnessRefresher(options: HarnessRefresherOptions): Harnes
 
   function cancel() {
     refreshNumber += 1;
+    cancelRetry();
     hasAskedPerEngine = false;
     full = null;
     runner.cancel();
   }
 
   function publish({ harnesses, appApi }: HarnessList) {
+    backoff.reset();
     setAppApi(appApi);
     compatible(appApi);
     setHarnesses(harnesses);
@@ -99,6 +109,9 @@ export function createHarnessRefresher(options: HarnessRefresherOptions): Harnes
     if (!isCurrent()) return;
     if (!answer.ok) {
       setHarnessError(answer.error);
+      // Until a first list has come, the page doesn't know what this Runtime can do.
+      if (getAppApi() === null)
+        cancelRetry = options.schedule(() => void refresher.refresh(), backoff.next());
       return;
     }
     publish(answer.data);
