@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vite
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
 import { connectClient } from "../../../platform/runtime/src/testing";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
-import type { ChatStartPlanner, Row } from "../chat/delivery/start/planner";
+import type { PersonalChatStarter, Row } from "../chat/delivery/start/planner";
 import { createDraftActions } from "../chat/open/draft-actions";
 import { currentRoute } from "../router/router";
 import { currentDraft, personalDraftKey } from "../stores/drafts";
@@ -47,7 +47,7 @@ afterEach(() => {
 });
 
 /** The screen as the person opens it; another one has forgotten all but the draft, as after a reload. */
-function openScreen(change: (planner: ChatStartPlanner) => ChatStartPlanner = (planner) => planner) {
+function openScreen(change: (planner: PersonalChatStarter) => PersonalChatStarter = (planner) => planner) {
   const draft = createDraftActions(draftId());
   const getCoworker = () => coworker;
   const changed = change(createPersonalChatStarter(getCoworker));
@@ -118,12 +118,20 @@ it("finds the chat again after a reload in mid-start", async () => {
   await expectOneChat("say hello");
 });
 
+const isLost = { ok: false, kind: "runtime", error: { code: "runtime_unreachable", message: "" } } as const;
+/** The chats start, but the page does not hear of it. */
+const openDeafScreen = () =>
+  openScreen((planner) => ({ ...planner, run: (...args) => planner.run(...args).then(() => isLost) }));
+
+it("clears what had started its chat before the page was lost", async () => {
+  await openDeafScreen().write("say hello");
+  expect(currentDraft(draftId()).text).toBe("say hello");
+  openScreen();
+  await until(() => expect(currentDraft(draftId())).toMatchObject({ text: "", sendKey: null }));
+});
+
 it("starts another chat for another text, whatever has become of the first", async () => {
-  const isLost = { ok: false, kind: "runtime", error: { code: "runtime_unreachable", message: "" } } as const;
-  const screen = openScreen((planner) => ({
-    ...planner,
-    run: (...args) => planner.run(...args).then(() => isLost),
-  }));
+  const screen = openDeafScreen();
   await screen.write("say hello");
   expect(screen.failure()).toEqual(isLost);
   await screen.write("say more");

@@ -4,7 +4,7 @@ import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/ext
 import { useEffect, useMemo } from "react";
 import { resumeChat } from "../chat/delivery/resume";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
-import type { ChatStartPlanner, Row } from "../chat/delivery/start/planner";
+import type { PersonalChatStarter, Row } from "../chat/delivery/start/planner";
 import { createStartAbandoner } from "../chat/delivery/thread/abandon";
 import { type DraftActions, useDraftActions } from "../chat/open/draft-actions";
 import type { StartFailure } from "../coworkers/start-result";
@@ -13,7 +13,7 @@ import { useStore } from "../hooks/use-store";
 import { openStartedChat } from "../router/router";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { referencesOf, textBehind } from "../stores/draft";
-import { moveDraftToChat, personalDraftKey } from "../stores/drafts";
+import { clearArrived, draftsLoaded, moveDraftToChat, personalDraftKey } from "../stores/drafts";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, getChats, getCoworkers } from "../stores/records";
 
@@ -66,7 +66,7 @@ export interface NewChatStart {
 interface NewChat {
   readonly draftId: string;
   readonly draft: DraftActions;
-  readonly planner: ChatStartPlanner;
+  readonly planner: PersonalChatStarter;
   readonly getCoworker: () => Row<"coworkers">;
 }
 
@@ -149,6 +149,17 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
     return null;
   }
 
+  /** A page that was lost could not clear what it had sent: the message is where it started its chat. */
+  async function clearEarlier(): Promise<void> {
+    const client = currentRuntime();
+    const { sendKey } = draft.read();
+    if (!client || sendKey === null || state.getSnapshot() !== WRITING) return;
+    const chatId = await planner.chatOf(client, sendKey);
+    if (chatId === null) return;
+    if (!findChat(chatId)) await rereadRecord("chats", chatId);
+    if (findChat(chatId) && state.getSnapshot() === WRITING) clearArrived(draftId, sendKey);
+  }
+
   return {
     state,
     send: () => begin(false),
@@ -160,8 +171,10 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
     },
     show() {
       isShown = true;
+      void draftsLoaded().then(clearEarlier);
       const unsubscribe = onRuntimeChange(() => {
         if (state.getSnapshot().phase === "held" && currentRuntime()) void begin(false);
+        else void clearEarlier();
       });
       return () => {
         isShown = false;

@@ -23,7 +23,7 @@ import { createKeyedStore } from "./keyed-store";
 import { onAppDataReset, onRecordGone } from "./lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "./loaded";
 import { memoizeByObject } from "./memo";
-import type { Message } from "./message";
+import { findMessage, type Message } from "./message";
 import { attachmentPreviews } from "./preview-cache";
 import { onRecordsToolsChange, ownerRecordStore, recordsOwner } from "./record-session";
 import { forgetRecord, runRecordWrite } from "./record-write";
@@ -38,7 +38,8 @@ export const personalDraftKey = (coworkerId: string): string => `personal:${cowo
 
 const NOT_SENDING = { sendKey: null, sendText: null };
 
-const SAVE_DELAY_MS = 400;
+/** No word waits longer than this to be stored, however steadily the person types. */
+const SAVE_DELAY_MS = 250;
 
 const edits = createKeyedStore<Draft>();
 const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
@@ -83,10 +84,15 @@ function subscribeDrafts(listener: () => void, id?: string): () => void {
   };
 }
 
-export function useDraftText(id: string): string {
+function useDraftField<Field extends keyof Draft>(id: string, field: Field): Draft[Field] {
   const subscribe = useCallback((listener: () => void) => subscribeDrafts(listener, id), [id]);
-  return useSyncExternalStore(subscribe, () => currentDraft(id).text);
+  return useSyncExternalStore(subscribe, () => currentDraft(id)[field]);
 }
+
+export const useDraftText = (id: string): string => useDraftField(id, "text");
+
+/** The key of the message in the composer that was sent, but is not known to have arrived. */
+export const useSendKey = (id: string): string | null => useDraftField(id, "sendKey");
 
 let filledIds: ReadonlySet<string> = new Set();
 
@@ -168,12 +174,14 @@ function stopSaveTimer(id: string): void {
 }
 
 function saveSoon(id: string): void {
-  stopSaveTimer(id);
-  if (!deferDraftFlush(id))
-    saveTimers.set(
-      id,
-      setTimeout(() => void flushDraft(id), SAVE_DELAY_MS),
-    );
+  if (saveTimers.has(id) || deferDraftFlush(id)) return;
+  const save = () => {
+    stopSaveTimer(id);
+    // A slow Runtime gets one write at a time.
+    if (writes.has(id)) saveSoon(id);
+    else void flushDraft(id);
+  };
+  saveTimers.set(id, setTimeout(save, SAVE_DELAY_MS));
 }
 
 /** Puts the flush off while it is not known what is stored; false once it is. */
@@ -199,7 +207,7 @@ function releaseLoadWaiters(isLoaded: boolean): void {
 }
 
 /** Waits until it is known what is stored; false when the account's data went before that. */
-const draftsLoaded = (): Promise<boolean> =>
+export const draftsLoaded = (): Promise<boolean> =>
   new Promise((resolve) => {
     if (tablesLoaded(["drafts"])) resolve(true);
     else loadWaiters.push(resolve);
@@ -343,9 +351,11 @@ export async function keepUntilSent({ draftId, text, key }: Message): Promise<vo
   if (draftId !== undefined) await saveSendKey(draftId, text, key);
 }
 
-/** The message has arrived. */
-export function clearSentMessage({ draftId, key, text, attachments = [] }: Message): void {
-  if (draftId !== undefined && currentDraft(draftId).sendKey === key) clearSent(draftId, text, attachments);
+/** The message with this key has arrived; the composer may have moved on since. */
+export function clearArrived(id: string, key: string): void {
+  const { sendKey, sendText, attachments } = currentDraft(id);
+  if (sendKey !== key) return;
+  clearSent(id, sendText ?? "", findMessage(key)?.attachments ?? referencesOf(attachments));
 }
 
 /** The message was sent: only what was typed behind it stays, or all of it where the person has changed it since. */

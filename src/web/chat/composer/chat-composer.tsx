@@ -5,6 +5,7 @@ import { composerState } from "../../stores/session-status";
 import { useReadOnly } from "../../ui/read-only";
 import { steeringLabels } from "../delivery/steering";
 import { useOpenChat } from "../open/open-chat";
+import { useArrivedDraft } from "./arrived-draft";
 import { DraftComposer } from "./draft-composer";
 import type { FocusRequest } from "./input";
 import { composerSending, useComposerSend } from "./send";
@@ -16,6 +17,7 @@ export function ChatComposer() {
   const { chatId, source, model, history, capacity, commands, draft, writing, delivery, running } = open;
   const { agent, archived, status, outgoing } = source;
   const isReadOnly = useReadOnly();
+  useArrivedDraft(open);
   const send = useComposerSend({ ...composerSending(open), beforeSend: writing.noteSent });
   const { pendingLabel, sendTitle, workingHint } = steeringLabels(
     open.turnFinished ? null : status,

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from "vitest";
-import { clearSentMessage, currentDraft, keepUntilSent, setDraftText } from "../../stores/drafts";
+import { clearArrived, currentDraft, keepUntilSent, setDraftText } from "../../stores/drafts";
 import { resetAppData } from "../../stores/lifecycle";
 import { setSendFailure } from "../../stores/send-queue";
 import { composerMessage } from "./send";
@@ -32,9 +32,9 @@ it("clears what has arrived, and not what the person wrote since", () => {
   const message = write("Hello");
   void keepUntilSent(message);
   setDraftText(DRAFT, "Hello\n\nand more");
-  clearSentMessage(message);
+  clearArrived(DRAFT, message.key);
   expect(currentDraft(DRAFT)).toMatchObject({ text: "and more", sendKey: null });
   setDraftText(DRAFT, "Hello");
-  clearSentMessage(message);
+  clearArrived(DRAFT, message.key);
   expect(currentDraft(DRAFT).text).toBe("Hello");
 });

@@ -9,7 +9,7 @@ import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/en
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { type SendOutcome, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { currentRuntime } from "../../stores/current-runtime";
-import { clearSentMessage } from "../../stores/drafts";
+import { clearArrived } from "../../stores/drafts";
 import { launchAccepted, launchStopped } from "../../stores/launches";
 import {
   addDispatch,
@@ -196,7 +196,7 @@ function settle({ chatId, message, entryId }: Delivery, target: string, outcome?
   const isQueued = outcome !== undefined && "queued" in outcome;
   const state = outcome && "state" in outcome ? outcome.state : undefined;
   updateOutgoingMessage(chatId, entryId, isQueued, state, target);
-  clearSentMessage(message);
+  if (message.draftId !== undefined) clearArrived(message.draftId, message.key);
   consumeThreadContext(chatId, message.threadContext);
   settleBrainstormFlavour(chatId, message.brainstorm);
   return sendSucceeded(chatId);

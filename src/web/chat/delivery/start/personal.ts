@@ -3,7 +3,7 @@ import { type ChatFolder, folderTools } from "@mivo/shared/runtime/protocol/tool
 import { agentContextReaders } from "../../../coworkers/instructions/session";
 import { isLaunchFolderMissing, type StartFailure, type StartResult } from "../../../coworkers/start-result";
 import { createFolderChatStartPlanner } from "./folder";
-import type { ChatStartPlanner, Row, StartRequest } from "./planner";
+import type { ChatStartPlanner, PersonalChatStarter, Row, StartRequest } from "./planner";
 import { checkReservedChat } from "./reserved-chat";
 
 interface Reservation {
@@ -18,7 +18,7 @@ interface Reservation {
 export function createPersonalChatStarter(
   getCoworker: () => Row<"coworkers">,
   onAllocated?: (chat: ChatFolder) => void,
-): ChatStartPlanner {
+): PersonalChatStarter {
   const reservations = new Map<string, Promise<Reservation | StartFailure>>();
   let lastKey: string | undefined;
   let isFolderMissing = false;
@@ -67,5 +67,11 @@ export function createPersonalChatStarter(
     return result;
   }
 
-  return { run };
+  return {
+    run,
+    async chatOf(client, key) {
+      const reserved = await reserveOnce(client, key);
+      return "ok" in reserved ? null : reserved.chat.chat_id;
+    },
+  };
 }

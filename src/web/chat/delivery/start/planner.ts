@@ -42,3 +42,9 @@ export interface StartRequest extends ModelOptions {
 export interface ChatStartPlanner {
   run(client: RuntimeCaller, request: StartRequest): Promise<StartResult>;
 }
+
+/** Starts chats with one coworker alone. */
+export interface PersonalChatStarter extends ChatStartPlanner {
+  /** The chat that the message with this key starts or has started; null where the Runtime does not say. */
+  chatOf(client: RuntimeCaller, key: string): Promise<string | null>;
+}

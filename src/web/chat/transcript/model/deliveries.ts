@@ -59,6 +59,12 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
   for (const [index, send] of pending.entries())
     if (send.state !== "cancelled") statuses.set(send.key, { ...send, id: -(index + 1) });
 
+  /** The chat's first message never got to the AI app, and this one came next. */
+  function followsFailedFirst({ payload }: UserMessageEvent): boolean {
+    if (!first || reading.turns[0]?.events[0]?.type !== "error") return false;
+    return payload.person_text !== first.text && shownText(payload.text) !== first.text;
+  }
+
   function placementOf(key: string): Placement | null {
     if (relayed.has(key)) return null;
     const facts = messages.get(key);
@@ -69,7 +75,8 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     // The Runtime keeps what it cannot confirm as held.
     const state =
       told === "uncertain" && news?.payload.state === "held" ? told : (news?.payload.state ?? told);
-    const opensTurn = event !== undefined && !facts?.inTurn;
+    const opensTurn =
+      event !== undefined && !facts?.inTurn && !(facts?.turn === 0 && followsFailedFirst(event));
     if (state === "cancelled") return { type: "hidden" };
     if (state === undefined && (opensTurn || !event)) return null;
 

@@ -108,6 +108,12 @@ const cases: readonly [
     [["Hi"]],
   ],
   [
+    "keeps the next message apart from a first one that never reached the AI app",
+    [["error", { message: "", phase: "start" }], said("Hello?", 2), text("Hello"), done],
+    { firstMessage: "Hi", outgoing: [sent(2, "Hello?")] },
+    [["Hi", "input Hello?", "text", "done"]],
+  ],
+  [
     "shows no first message that the application wrote",
     [said("Start", undefined, { source: "spawn" }), text("Hello")],
     { firstMessage: "Start", firstMessageAppOwned: true },
