@@ -1,4 +1,6 @@
+import { homedir } from "node:os";
 import { join } from "node:path";
+import { rememberHome } from "@mivo/shared/redaction/personal-text";
 import { buildSettings } from "../app/build-settings";
 import { observeHandledErrors } from "../process/errors";
 import { createProcessRunner } from "../process/runner";
@@ -37,6 +39,7 @@ export function startDiagnostics(parts: DiagnosticsParts): Diagnostics {
   const { app, network } = host;
   const { home, userData, env } = location;
   const { crashProxy: tunnel } = buildSettings;
+  rememberHome(homedir());
 
   const config = telemetryConfig(parts);
   const client = createSentryClient({

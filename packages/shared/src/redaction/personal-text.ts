@@ -22,12 +22,23 @@ export const redactUserFolders = (text: string): string =>
 
 const homePatterns = new Map<string, readonly RegExp[]>();
 
+const otherHomes = new Set<string>();
+
+/** Hides one more home directory from now on: the system's need not be the one that the application was given. */
+export function rememberHome(home: string): () => void {
+  otherHomes.add(home);
+  return () => otherHomes.delete(home);
+}
+
 /** Writes "~" for the home directory, however a text names it. */
-export function redactHome(text: string, home: string): string {
-  if (home.length < 2) return text;
+export const redactHome = (text: string, home: string): string =>
+  [home, ...otherHomes].flatMap(patternsFor).reduce((rest, pattern) => rest.replace(pattern, "~"), text);
+
+function patternsFor(home: string): readonly RegExp[] {
+  if (home.length < 2) return [];
   const patterns = homePatterns.get(home) ?? patternsOf(home);
   homePatterns.set(home, patterns);
-  return patterns.reduce((rest, pattern) => rest.replace(pattern, "~"), text);
+  return patterns;
 }
 
 function patternsOf(home: string): readonly RegExp[] {

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { rememberHome } from "./personal-text";
 import { redactText } from "./report-redact";
 
 const home = "C:\\Users\\Ana Lima";
@@ -42,6 +43,12 @@ describe("folders", () => {
     ["/Library/CloudStorage/OneDrive-Contoso/x", "/Library/CloudStorage/[redacted]/x"],
   ])("tells %s as %s", (text, redacted) => {
     expect(redact(text)).toBe(redacted);
+  });
+
+  it("hides the system's home beside the one that it is given", () => {
+    const forget = rememberHome("/home/ana");
+    expect(redactText("in /data/home/x and /home/ana/y", "/data/home")).toBe("in ~/x and ~/y");
+    forget();
   });
 
   it("finds a home with accents however they are written", () => {
