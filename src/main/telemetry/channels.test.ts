@@ -57,6 +57,10 @@ it("reports what nobody caught before the app ends, and goes on after a rejectio
     client: {
       getSentryClient: () => library as never,
       captureUncaught: (_error, mechanism) => void steps.push(mechanism),
+      async flush() {
+        await new Promise((resolve) => setImmediate(resolve));
+        steps.push("sent");
+      },
     },
     exit: (code) => void steps.push(code),
   });
@@ -67,7 +71,7 @@ it("reports what nobody caught before the app ends, and goes on after a rejectio
   steps.length = 0;
   failing.emit("uncaughtException", new Error("x"));
   failing.emit("uncaughtException", new Error("y"));
-  await vi.waitFor(() => expect(steps).toEqual(["onuncaughtexception", "crashed", 1]));
+  await vi.waitFor(() => expect(steps).toEqual(["onuncaughtexception", "crashed", "sent", 1]));
   remove();
   expect(failing.listenerCount("uncaughtException")).toBe(0);
   vi.restoreAllMocks();

@@ -148,6 +148,14 @@ it.each<[what: string, account: ConfirmedAccount | null, result: TelemetryResult
   expect(received("event")).toHaveLength(events);
 });
 
+it("reports a quit that took too long without a look at everything first", async () => {
+  const { telemetry } = open({ health: () => new Promise(() => {}) });
+  telemetry.setAccount(ANA);
+  const details = { windows: "1", tray: "0", resources: "Timeout 2" };
+  expect(await telemetry.quitBound(details)).toEqual({ ok: true });
+  expect(received("event")[0]?.[0]?.payload).toMatchObject({ message: "quit bound fired", extra: details });
+});
+
 it("keeps a problem report within its size, whatever the page sends", async () => {
   const { telemetry } = open();
   const text = "word ".repeat(4000);

@@ -254,7 +254,9 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
     const { send, dropped } = limiter.admit(key);
     if (!send) return { ok: true };
     const parts = { report, launch: person, config, dropped, lookups: sources, details };
-    return sendReport(await buildMainEvent(parts), allowedFor(person));
+    // A process that is about to end cannot wait for a look at everything.
+    const health = report.type === "quit_bound" ? Promise.resolve(null) : undefined;
+    return sendReport(await buildMainEvent(parts), allowedFor(person), { ...(health && { health }) });
   };
 
   const reportHandled: Telemetry["reportHandled"] = async (error, context) => {

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import {
+  availableInVmStat,
   createResourceMonitor,
   mergeResourcePressure,
   pickResourceMetrics,
@@ -60,6 +61,20 @@ it("labels what it measured", () => {
   const { mem_total_mb, mem_available_mb = 0 } = readMemory();
   expect(mem_available_mb).toBeGreaterThan(0);
   expect(mem_available_mb).toBeLessThan(mem_total_mb);
+});
+
+it("reads from macOS what programs can still have", () => {
+  const told = `Mach Virtual Memory Statistics: (page size of 16384 bytes)
+Pages free:                                1000.
+Pages active:                            300000.
+Pages inactive:                            2000.
+Pages speculative:                          300.
+Pages wired down:                        100000.
+Pages purgeable:                             40.
+"Translation faults":                 123456789.
+`;
+  expect(availableInVmStat(told)).toBe(3340 * 16_384);
+  expect(availableInVmStat("vm_stat: no")).toBeUndefined();
 });
 
 const createSnapshot = () => ({

@@ -19,7 +19,7 @@ export interface FailingProcess {
 export interface MainCrashOptions {
   readonly process: FailingProcess;
   readonly telemetry: Pick<Telemetry, "crash" | "endSession">;
-  readonly client: Pick<SentryClient, "getSentryClient" | "captureUncaught">;
+  readonly client: Pick<SentryClient, "getSentryClient" | "captureUncaught" | "flush">;
   readonly exit: (code: number) => void;
 }
 
@@ -31,11 +31,14 @@ export function installMainCrashReports({ process, telemetry, client, exit }: Ma
   const report = async (error: unknown, kind: keyof typeof MECHANISMS): Promise<void> => {
     // Not by the console: reports take up what that says.
     stderr.write(`${inspect(error)}\n`);
-    if (client.getSentryClient()) client.captureUncaught(error, MECHANISMS[kind]);
-    else {
-      const result = await telemetry.crash(kind, "main", error instanceof Error ? error.stack : undefined);
-      if (!result.ok && result.error === "failed") console.error("Mivo could not send a crash report");
+    if (client.getSentryClient()) {
+      client.captureUncaught(error, MECHANISMS[kind]);
+      // The session may have ended long ago, and would wait for nothing then.
+      await Promise.all([client.flush(REPORT_MS), telemetry.endSession("crashed")]);
+      return;
     }
+    const result = await telemetry.crash(kind, "main", error instanceof Error ? error.stack : undefined);
+    if (!result.ok && result.error === "failed") console.error("Mivo could not send a crash report");
     await telemetry.endSession("crashed");
   };
 

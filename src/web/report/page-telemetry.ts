@@ -3,18 +3,17 @@ import { subscribeActivity } from "@mivo/shared/report/activity";
 import { installHandledReporter } from "@mivo/shared/report/handled";
 import { bridgeOf } from "../device/bridge";
 import { subscribeTextLocale } from "../i18n/store";
-import { sendHandledReport } from "../telemetry/handled";
 import { sendTelemetry } from "../telemetry/send";
 import { beginStartupTrace } from "../telemetry/traces";
 import { reportContext } from "./context";
-import { initRendererCrashReporting } from "./crash";
+import { initRendererCrashReporting, reportCaught } from "./crash";
 import { followReplies } from "./reply-traces";
 
 const ACTIVITY_MS = 1000;
 
 /** Has the page report its errors and tell how it is doing, from before it is drawn. */
 export function startPageReporting(window: Window): void {
-  installHandledReporter((error, context) => sendHandledReport(error, context, reportContext));
+  installHandledReporter(reportCaught);
   initRendererCrashReporting(window);
   followReplies();
   beginStartupTrace();

@@ -105,6 +105,17 @@ it("finds a secret that stands where a text is cut to size", async () => {
   expect(JSON.stringify(received())).not.toContain("blue");
 });
 
+it("sends the causes of an error along", async () => {
+  const { client } = startRun();
+  const cause = new RangeError("no room in /home/ana/x");
+  client.captureUncaught(new Error("cannot save", { cause }), "onuncaughtexception");
+  await client.flush(2000);
+  expect(payloads()[0]?.exception?.values).toMatchObject([
+    { type: "RangeError", value: "no room in ~/x" },
+    { type: "Error", value: "cannot save" },
+  ]);
+});
+
 type ConsentState = [string, NodeJS.ProcessEnv, LaunchContext | null, crashes: boolean, problems: boolean];
 const CONSENT_STATES: readonly ConsentState[] = [
   ["somebody is signed in", {}, ANA, true, true],

@@ -10,6 +10,7 @@ import {
   type Event,
   type EventHint,
   getCurrentScope,
+  linkedErrorsIntegration,
   makeSession,
   type SerializedSession,
   type Session,
@@ -46,7 +47,7 @@ import { takeTraceSpan, traceSampleRate } from "./traces";
 import type { TransactionScrub } from "./transaction-privacy";
 
 // The crash-report client. The library below it knows how to build and carry events; here stands what may leave.
-// None of its integrations run: it reports what the program gives it, and nothing it finds by itself.
+// It reports what the program gives it and the causes of that, and nothing it finds by itself.
 
 /** What the person's consent and the build allow, asked anew each time. */
 export interface SentryRuntimePolicy {
@@ -224,7 +225,7 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
     const { fetch, outboxFolder: folder } = options;
     return new ServerRuntimeClient({
       ...{ dsn, release, environment, ...(dist && { dist }), tunnel: options.tunnel },
-      integrations: [],
+      integrations: [linkedErrorsIntegration()],
       stackParser: createStackParser(nodeStackLineParser()),
       transport: createOutboxTransport({ gate, isAllowed: isKindAllowed, dsn, folder, fetch }),
       // Streamed spans would pass by every check above.

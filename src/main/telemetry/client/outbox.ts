@@ -189,8 +189,9 @@ function withoutRejectionText(event: Event): Event {
   return {
     ...event,
     exception: {
+      // Its causes may say the same.
       values: values.map((value) =>
-        isRejection(value) && value.mechanism
+        value.mechanism
           ? {
               ...value,
               value: "",

@@ -1,0 +1,37 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { CrashEvent } from "../telemetry/page-events";
+import { initRendererCrashReporting, reportCaught } from "./crash";
+
+const page = new EventTarget();
+const sent: CrashEvent[] = [];
+beforeEach(() => {
+  const crashEvent = async (event: CrashEvent) => void sent.push(event);
+  vi.stubGlobal("window", Object.assign(page, { mivo: { crashEvent } }));
+  const documentElement = { style: { getPropertyValue: () => "1" } };
+  vi.stubGlobal("document", { documentElement, location: { hash: "" } });
+  initRendererCrashReporting(page as Window & EventTarget);
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  sent.length = 0;
+});
+
+it("tells the causes of an error that nobody caught", () => {
+  const error = new TypeError("outer", { cause: new RangeError("inner") });
+  page.dispatchEvent(Object.assign(new Event("unhandledrejection"), { reason: error }));
+  expect(sent[0]?.exception?.values).toMatchObject([
+    { type: "RangeError", mechanism: { exception_id: 1, parent_id: 0 } },
+    { type: "TypeError", value: "outer", mechanism: { exception_id: 0 } },
+  ]);
+});
+
+it("counts a change of screen that failed as a crash, and an animation that failed as handled", () => {
+  const told = { error_name: "TypeError", message: "unclassified" } as const;
+  const details = { ...told, visibility_state: "visible", offline_view: false } as const;
+  for (const promise of ["updateCallbackDone", "ready"] as const) {
+    const pageTransition = { ...details, promise };
+    reportCaught(new TypeError("x"), { site: "shell.page-transition", pageTransition });
+  }
+  expect(sent.map(({ tags }) => tags?.crash_kind)).toEqual(["unhandledrejection", "handled"]);
+  expect(sent[0]).toMatchObject({ contexts: { page_transition: { promise: "updateCallbackDone" } } });
+});
