@@ -1,7 +1,8 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import { REGION_LOCALE_TAGS } from "@mivo/shared/i18n/region-tags";
 import { runtimeErrorFromResult } from "@mivo/shared/runtime/calling/call-failure";
-import { z } from "zod";
+import { accountTools } from "@mivo/shared/runtime/protocol/tools/account";
+import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
 import { reportMainError } from "../process/errors";
 import { writeLogLine } from "../process/log";
 import type { RecordsRuntime } from "../runtime/records-runtime";
@@ -90,10 +91,10 @@ export function publishSystemLocale(
   systemLocale: string,
 ): void {
   const publish = async () => {
-    const request = { name: "app_system_locale", arguments: { system_locale: systemLocale } };
-    const result = await tools.callTool(request);
+    const { app_system_locale } = accountTools;
+    const result = await tools.callTool(toolRequest(app_system_locale, { system_locale: systemLocale }));
     if (result.isError) throw new Error(runtimeErrorFromResult(result)?.message);
-    z.strictObject({}).parse(result.structuredContent);
+    app_system_locale.output().parse(result.structuredContent);
   };
   listen((change) => {
     if (!change) publish().catch((error) => reportMainError(error, { site: "main.system-region" }));

@@ -6,6 +6,9 @@ import {
   ConnectorClipboardRequestSchema,
   StoredConnectorSchema,
 } from "@mivo/shared/connectors/credentials";
+import type { ConnectorStoreRequest } from "@mivo/shared/connectors/store";
+import { connectorTools } from "@mivo/shared/runtime/protocol/tools/connectors";
+import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
 import { z } from "zod";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
@@ -66,7 +69,7 @@ export function registerConnectorClipboardIpc(channels: HostChannels, deps: Conn
 
     if (held) held.isSaving = true;
     try {
-      const call = { name: "runtime_admin", arguments: { action: "connector_store", connector } };
+      const call = toolRequest(connectorTools.runtime_admin.connector_store, { connector });
       const { isError, structuredContent } = await deps.tools.callTool(call);
       const reply = StoreReplySchema.safeParse(structuredContent).data;
       if (isError || !reply) return false;
@@ -120,11 +123,14 @@ function isSecretAddress(text: string): boolean {
   return protocol === "https:" && !username && !password && redactedConnectorUrl(text) !== null;
 }
 
-/** The connector as the Runtime stores it. One from the registry has its own address. */
-function withSecret({ target, connector }: SaveRequest, value: string) {
-  if (target.mode === "key") return { ...connector, keys: { [target.name]: value } };
+/**
+ * The connector as the Runtime stores it. One from the registry has its own address. The rest of a definition goes
+ * through as the page gave it: the Runtime checks it.
+ */
+function withSecret({ target, connector }: SaveRequest, value: string): ConnectorStoreRequest | undefined {
+  if (target.mode === "key") return { ...connector, keys: { [target.name]: value } } as ConnectorStoreRequest;
   if (connector.kind === "add_registry") return undefined;
   const { transport: type = "http", headers } = target;
   const transport = { type, url: value, ...(headers && { headers }) };
-  return { ...connector, definition: { ...connector.definition, transport } };
+  return { ...connector, definition: { ...connector.definition, transport } } as ConnectorStoreRequest;
 }

@@ -9,6 +9,8 @@ import {
 } from "@mivo/shared/connectors/credentials";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import { runtimeErrorFromResult, toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
+import { connectorTools } from "@mivo/shared/runtime/protocol/tools/connectors";
+import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { reportMainError } from "../process/errors";
@@ -128,10 +130,8 @@ async function callRuntime(
   { tools }: ProjectSecretsDeps,
   project_secret: ProjectSecretsProtocol,
 ): Promise<unknown> {
-  const result = await tools.callTool({
-    name: "runtime_admin",
-    arguments: { action: "configure_project_secret", project_secret },
-  });
+  const { configure_project_secret } = connectorTools.runtime_admin;
+  const result = await tools.callTool(toolRequest(configure_project_secret, { project_secret }));
   if (result.isError && runtimeErrorFromResult(result)?.code === "forbidden") throw new SecretsForbidden();
   return result.structuredContent;
 }

@@ -10,8 +10,9 @@ import {
   type PlatformRequest,
   type PublicationToolInput,
   type PublicationToolResult,
-  PublicationToolResultSchema,
 } from "@mivo/shared/marketplace/export";
+import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
+import { marketplaceTools } from "@mivo/shared/runtime/protocol/tools/marketplace";
 import { z } from "zod";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
@@ -35,8 +36,6 @@ export interface MarketplaceExport {
   reset(): void;
 }
 
-const ToolReplySchema = z.object({ result: PublicationToolResultSchema });
-
 const failure = (error: string): ExportReply => ({ state: "failed", error });
 
 /** Stands for a flow whose account is no longer the selected one. */
@@ -53,9 +52,10 @@ export function runMarketplaceExport({
   const flows = new Map<string, "pending" | "busy">();
 
   const callTool = async (input: PublicationToolInput): Promise<PublicationToolResult> => {
-    const call = { name: "marketplace_publication", arguments: input };
+    const { marketplace_publication } = marketplaceTools;
+    const call = toolRequest(marketplace_publication, input);
     const { structuredContent } = await tools.callTool(call, { timeout: TOOL_TIMEOUT_MS });
-    return ToolReplySchema.parse(structuredContent).result;
+    return marketplace_publication.output().parse(structuredContent).result;
   };
 
   const askMarketplace = async (request: PlatformRequest): Promise<PlatformReply> => {

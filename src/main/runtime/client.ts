@@ -25,6 +25,8 @@ import {
 } from "@mivo/shared/runtime/calling/mcp-client";
 import { hasMcpSession } from "@mivo/shared/runtime/calling/tools-session";
 import { type RecordChange, RecordChangeSchema } from "@mivo/shared/runtime/protocol/socket-frames";
+import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
+import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import { createBackoff } from "@mivo/shared/values/backoff";
 import { type Client, DEFAULT_REQUEST_TIMEOUT_MSEC, ProtocolError } from "@modelcontextprotocol/client";
 import { z } from "zod";
@@ -154,7 +156,7 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
     await connectRuntimeClient(client, createTransport(result, { fetch: guardedFetch(attempt.ticket) }));
     enter(attempt, "subscribe_records");
     const caller = createRuntimeCaller(client);
-    const subscription = await caller.callTool({ name: "subscribe_records", arguments: {} });
+    const subscription = await caller.callTool(toolRequest(recordTools.subscribe_records, {}));
     if (subscription.isError) throw new Error(runtimeErrorFromResult(subscription)?.message);
     attempt.stage = "other";
     if (!isCurrent(attempt.ticket)) throw cancelled();

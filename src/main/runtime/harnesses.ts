@@ -1,5 +1,7 @@
 import { untilAborted } from "@mivo/shared/runtime/calling/call";
 import { runtimeErrorFromResult } from "@mivo/shared/runtime/calling/call-failure";
+import { toolRequest } from "@mivo/shared/runtime/protocol/tools/define";
+import { harnessTools } from "@mivo/shared/runtime/protocol/tools/harnesses";
 import { noAnswer, type RuntimeTools } from "./client";
 import { createDeadline, type PowerEpoch } from "./deadline";
 
@@ -14,7 +16,7 @@ export function mainHarnesses(tools: Pick<RuntimeTools, "callTool">, powerEpoch:
     const deadline = createDeadline(powerEpoch, TIMEOUT_MS);
     const { signal } = deadline;
     try {
-      const request = { name: "list_harnesses", arguments: refresh ? { refresh: true } : {} };
+      const request = toolRequest(harnessTools.list_harnesses, refresh ? { refresh } : {});
       const result = await untilAborted(tools.callTool(request, { signal }), signal);
       if (result?.isError) throw new Error(runtimeErrorFromResult(result)?.message);
       if (result) return result.structuredContent;

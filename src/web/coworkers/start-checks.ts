@@ -27,7 +27,8 @@ export async function readWorkspaceSkills(
   const args = { coworker_id: coworkerId, cwd };
   const reply = await callRuntimeTool(client, folderTools.workspace_skills, args);
   if (reply.ok) return reply.data.skill_dirs;
-  const { error, runtimeVersion } = reply;
+  const { error } = reply;
+  const { runtimeVersion } = client;
   return {
     skillReadError: error,
     ...(runtimeVersion !== undefined && { skillReadRuntimeVersion: runtimeVersion }),

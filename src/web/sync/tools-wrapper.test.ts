@@ -1,5 +1,6 @@
 import { adminTimeoutOf } from "@mivo/shared/report/handled-detail";
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import { type Client, SdkError, SdkErrorCode } from "@modelcontextprotocol/client";
 import { beforeEach, expect, it, vi } from "vitest";
 import { z } from "zod";
@@ -46,7 +47,9 @@ function load() {
 
 it("leads all calls that a sleep cut off to one new connection", async () => {
   const { tools } = open(() => Promise.reject(timeout()));
-  const read = () => callRuntimeTool(tools, "events", {}, z.object({}));
+  const record = { collection: "chats", id: "a" } as const;
+  const read = () =>
+    callRuntimeTool(tools, { ...recordTools.records_get, output: () => z.object({}) }, record);
   expect(await Promise.all([read(), read(), read()])).toEqual(Array(3).fill({ ok: true, data: {} }));
   expect([loads, owner.epoch()]).toEqual([1, 1]);
   expect([tools.connectionState?.(), current?.connectionState?.()]).toEqual(["closed", "connected"]);

@@ -35,7 +35,7 @@ export async function listHarnesses(
   harness?: string,
   signal?: AbortSignal,
 ): Promise<RuntimeCallResult<HarnessList>> {
-  const scope = appScopeArgument("list_harnesses", {}).app_scope ?? null;
+  const scope = appScopeArgument(harnessTools.list_harnesses, {}).app_scope ?? null;
   const level = getAppApi();
   const isCurrent = isCurrentAppApi(level);
   const isDeferred = refresh !== false && level === null && scope !== null;

@@ -1,6 +1,8 @@
 import { ProtocolError, SdkError, SdkErrorCode, SdkHttpError } from "@modelcontextprotocol/client";
 import { expect, it } from "vitest";
 import { MivoUpdatedError } from "../protocol/errors";
+import { chatTools } from "../protocol/tools/chats";
+import { sessionTools } from "../protocol/tools/sessions";
 import {
   attachmentFailureOf,
   classifyCallFailure,
@@ -86,8 +88,8 @@ it.each([
   ["chat_read", "session_not_found", true],
   ["status", "session_not_found", true],
   ["events", "session_not_found", false],
-  ["shared_coworkers", "forbidden", true],
+  ["events", "path_not_found", true],
   ["spawn", "forbidden", false],
 ] as const)("%s refused with %s means that there is none: %s", (tool, code, isAbsent) => {
-  expect(isAbsentAnswer(tool, { session_id: "s", seq: 1 }, code)).toBe(isAbsent);
+  expect(isAbsentAnswer({ ...sessionTools, ...chatTools }[tool], code)).toBe(isAbsent);
 });

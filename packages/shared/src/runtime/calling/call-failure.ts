@@ -12,6 +12,7 @@ import {
   type RuntimeErrorData,
   RuntimeErrorDataSchema,
 } from "../protocol/errors";
+import type { ToolTraits } from "../protocol/tools/define";
 import {
   failedHttpAnswer,
   hasClientCode,
@@ -115,18 +116,10 @@ export function isRuntimeUnreachableRefusal(failure: unknown): boolean {
 }
 
 /** Whether a refusal says that the thing asked for does not exist. */
-export function isAbsentAnswer(tool: string, args: ToolArguments, code: RuntimeErrorCode): boolean {
-  if (tool === "chat_read") {
-    const namesMessage = typeof args.session_id === "string" && typeof args.seq === "number";
-    return namesMessage && code === "session_not_found";
-  }
-  if (code === "path_not_found") return true;
-  if (code === "session_not_found") return tool === "status";
-  return (
-    code === "forbidden" &&
-    ["prepare_coworker_folder", "shared_coworkers", "reuse_shared_coworkers"].includes(tool)
-  );
-}
+export const isAbsentAnswer = (
+  { absentCodes = ["path_not_found"] }: ToolTraits,
+  code: RuntimeErrorCode,
+): boolean => absentCodes.includes(code);
 
 /**
  * What a report says about how the call failed. `isInternal` is set where nothing else than the road can explain an

@@ -5,6 +5,7 @@ import type { HandledContext, HandledFailure } from "../../report/handled";
 import type { SessionState } from "../protocol/enums";
 import { type RuntimeErrorData, resumeRefusalReason } from "../protocol/errors";
 import { RoutingCandidatesSchema } from "../protocol/tools";
+import type { ToolTraits } from "../protocol/tools/define";
 import type { Call } from "./call";
 import {
   attachmentFailureOf,
@@ -25,9 +26,6 @@ import { runtimePort } from "./port";
 
 // What the report of a failed call tells about it.
 
-/** Calls that should be quick, or that the person waits for: how long they took is worth knowing everywhere. */
-const TIMED_TOOLS = ["events", "send", "spawn", "schedule_check"];
-
 export const sessionStateOf = ({ session_id: id }: ToolArguments): SessionState | null =>
   typeof id === "string" ? runtimePort().sessionState(id) : null;
 
@@ -43,8 +41,7 @@ export function callContext({ site, sent, harnessAdapter }: Call): HandledContex
 
 /** For a reply that does not have the shape it should have. */
 export function schemaFailure({ tool, sent }: Call, schema: HandledFailure["schema"]): HandledFailure {
-  const variants = ["message", "permission_reply", "question_reply"] as const;
-  const sendVariant = tool === "send" ? variants.find((variant) => sent[variant] !== undefined) : undefined;
+  const sendVariant = tool.variants?.find((variant) => sent[variant] !== undefined);
   return { kind: "schema", ...(schema && { schema }), ...(sendVariant && { sendVariant }) };
 }
 
@@ -56,7 +53,7 @@ export async function wakeTimeoutContext(call: Call, replacement: object | null)
     code: "internal_error",
     failure: { kind: "timeout" },
     connectionState: "connected",
-    ...(call.tool === "records_get" && {
+    ...(call.tool.readsRecord && {
       wakeRecordRead: await wakeRecordReadOf(
         caller,
         sent,
@@ -75,17 +72,16 @@ export async function callFailureContext(
   error: RuntimeErrorData,
   isConnectionGone: boolean,
 ): Promise<HandledContext> {
-  const { tool, site, sent, caller } = call;
+  const { tool, isIdleResume, sent, caller } = call;
   const code = reportedCode(tool, failure, error);
   const expected = expectedReason(call, failure, error, isConnectionGone);
-  const resumeReason = tool === "resume" ? resumeRefusalReason(error) : undefined;
-  const spawnRouting = tool === "spawn" ? spawnRoutingOf(error) : undefined;
-  const withMessage = site !== "runtime.resume-idle";
+  const resumeReason = resumeRefusalReason(error);
+  const spawnRouting = tool.message === "first" ? spawnRoutingOf(error) : undefined;
   return {
     ...callContext(call),
     code,
-    ...classifyCallFailure(failure, code === "internal_error", sent, withMessage),
-    ...(tool === "send" && attachmentFailureOf(failure)),
+    ...classifyCallFailure(failure, code === "internal_error", sent, !isIdleResume),
+    ...attachmentFailureOf(failure),
     ...(resumeReason && { resumeReason }),
     ...(spawnRouting && { spawnRouting }),
     ...(isTimeoutError(failure) && { connectionState: caller.connectionState?.() ?? "unknown" }),
@@ -96,8 +92,8 @@ export async function callFailureContext(
   };
 }
 
-function reportedCode(tool: string, failure: unknown, error: RuntimeErrorData): string {
-  if (tool === "list_harnesses" && isTimeoutError(failure)) return "timeout";
+function reportedCode(tool: ToolTraits, failure: unknown, error: RuntimeErrorData): string {
+  if (tool.reportsTimeout && isTimeoutError(failure)) return "timeout";
   const isFault = isRequestFault(failure) || (failedHttpAnswer(failure)?.status ?? 0) >= 500;
   return isFault && !isOfflineError(failure) ? "internal_error" : error.code;
 }
@@ -105,7 +101,7 @@ function reportedCode(tool: string, failure: unknown, error: RuntimeErrorData): 
 const isWorthTiming = ({ tool, caller }: Call, failure: unknown): boolean =>
   isTimeoutError(failure) &&
   caller.connectionState?.() === "connected" &&
-  (TIMED_TOOLS.includes(tool) || runtimePort().isLocalHost() === true);
+  (tool.timed === true || runtimePort().isLocalHost() === true);
 
 function expectedReason(
   { tool, sent, policy, options }: Call,
@@ -120,11 +116,11 @@ function expectedReason(
     isRuntimeUnavailableHttp(failure)
   )
     return "offline";
-  if (tool === "records_put" && policy.projectFolderRefusal && code === "forbidden") return "user_limit";
-  if (policy.absentIsAnswer && isAbsentAnswer(tool, sent, code)) return "absent";
-  const isAlreadyCancelled =
-    tool === "cancel" && code === "invalid_state" && sessionStateOf(sent) === "cancelled";
-  return abortedByCaller(options.signal) || isAlreadyCancelled ? "cancel" : undefined;
+  if (policy.projectFolderRefusal && code === "forbidden") return "user_limit";
+  if (policy.absentIsAnswer && isAbsentAnswer(tool, code)) return "absent";
+  const isThereAlready =
+    tool.leadsTo !== undefined && code === "invalid_state" && sessionStateOf(sent) === tool.leadsTo;
+  return abortedByCaller(options.signal) || isThereAlready ? "cancel" : undefined;
 }
 
 /** The AI apps that the Runtime had to choose from when it found none. */

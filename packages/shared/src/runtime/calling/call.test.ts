@@ -3,6 +3,11 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { z } from "zod";
 import { activityBreadcrumbs, forgetActivity } from "../../report/activity";
 import { type HandledContext, installHandledReporter } from "../../report/handled";
+import { continuationTools } from "../protocol/tools/continuation";
+import type { RuntimeTool } from "../protocol/tools/define";
+import { recordTools } from "../protocol/tools/records";
+import { sessionTools } from "../protocol/tools/sessions";
+import { syncTools } from "../protocol/tools/sync";
 import {
   callRuntimeTool,
   DELIVERY_UNCONFIRMED,
@@ -15,6 +20,7 @@ import { installRuntimePort } from "./port";
 import { currentPowerEpoch, installPowerPage, pagePowerEpoch } from "./power-epoch";
 import { addRelayWait, clearRelayWaits, relayWaits } from "./relay-wait";
 
+const TOOLS = { ...recordTools, ...syncTools, ...sessionTools, ...continuationTools };
 const ReplySchema = z.object({ value: z.int() });
 const REPLY: ToolResult = { structuredContent: { value: 1 } };
 const NO_ANSWER = { code: "runtime_unreachable", message: "The Runtime did not answer" };
@@ -77,11 +83,15 @@ afterEach(() => {
 
 const call = (
   caller: RuntimeCaller,
-  tool: string,
+  name: string,
   options?: RuntimeCallOptions,
   policy?: RuntimeCallPolicy,
   args: Record<string, unknown> = {},
-) => callRuntimeTool(caller, tool, args, ReplySchema, options, policy);
+) => {
+  const known = TOOLS[name as keyof typeof TOOLS] as RuntimeTool | undefined;
+  const tool: RuntimeTool = { input: () => z.looseObject({}), ...known, name, output: () => ReplySchema };
+  return callRuntimeTool(caller, tool, args, options, policy);
+};
 
 const codes = () => activityBreadcrumbs().map(({ data }) => ("code" in data ? data.code : undefined));
 

@@ -6,22 +6,9 @@ import type { RecordConflict } from "../../report/contract";
 import { type HandledContext, reportHandledError } from "../../report/handled";
 import { refusedFieldPath } from "../../report/refusals";
 import { schemaPaths } from "../../report/schema-paths";
-import {
-  isExpectedModelRefusal,
-  isOwnershipRefusal,
-  isRelayRetryCode,
-  RETRYABLE_READS,
-  type RuntimeErrorData,
-  readOnlyRefusal,
-  resumeRefusalReason,
-} from "../protocol/errors";
-import type {
-  NoOtherArguments,
-  RuntimeTool,
-  ToolArgumentsOf,
-  ToolOutput,
-  ToolTraits,
-} from "../protocol/tools/define";
+import { isRelayRetryCode, type RuntimeErrorData, readOnlyRefusal } from "../protocol/errors";
+import type { NoOtherArguments, RuntimeTool, ToolArgumentsOf, ToolOutput } from "../protocol/tools/define";
+import { toolRequest } from "../protocol/tools/define";
 import { appScopeArgument } from "./app-scope";
 import {
   isAbortError,
@@ -114,7 +101,6 @@ export interface RuntimeCallFailure {
   /** The tool and the code, and the fields of a reply that did not fit its schema. */
   readonly diagnostic?: string;
   readonly retryAfterMs?: number;
-  readonly runtimeVersion?: string;
   /** The Runtime has certainly not accepted the message. */
   readonly definitiveRefusal?: boolean;
   /** Nothing was sent, because the policy said so. */
@@ -184,13 +170,14 @@ export function createRuntimeCaller(client: Client): RuntimeCaller {
 
 /** One call on its way. */
 export interface Call {
-  readonly tool: string;
-  readonly traits: ToolTraits;
+  readonly tool: RuntimeTool;
   readonly options: RuntimeCallOptions;
   readonly policy: RuntimeCallPolicy;
   readonly harnessAdapter: string | undefined;
   /** Where a report says that it failed. */
   readonly site: string;
+  /** It only gets an AI app ready, and nobody waits for that. */
+  readonly isIdleResume: boolean;
   readonly startedAt: number;
   readonly startedAtWallClock: number;
   /** Counts sleeps and wakes: a call never repeats itself across one. */
@@ -215,61 +202,27 @@ export interface Call {
 export async function callRuntimeTool<Tool extends RuntimeTool, Given extends ToolArgumentsOf<Tool>>(
   caller: RuntimeCaller,
   tool: Tool,
-  args: Given & NoOtherArguments<Given, Tool>,
-  options?: RuntimeCallOptions,
-  policy?: RuntimeCallPolicy,
-  harnessAdapter?: string,
-): Promise<RuntimeCallResult<ToolOutput<Tool>>>;
-/** Where the table does not have the tool yet. */
-export async function callRuntimeTool<S extends z.ZodType>(
-  caller: RuntimeCaller,
-  tool: string,
-  args: ToolArguments,
-  schema: S,
-  options?: RuntimeCallOptions,
-  policy?: RuntimeCallPolicy,
-  harnessAdapter?: string,
-): Promise<RuntimeCallResult<z.output<S>>>;
-export async function callRuntimeTool(
-  caller: RuntimeCaller,
-  tool: RuntimeTool | string,
-  args: ToolArguments,
-  ...rest: readonly unknown[]
-): Promise<RuntimeCallResult<unknown>> {
-  type Rest = [RuntimeCallOptions?, RuntimeCallPolicy?, string?];
-  if (typeof tool !== "string") {
-    const whole = tool.action === undefined ? args : { action: tool.action, ...args };
-    return callTool(caller, tool.name, tool, whole, tool.output, ...(rest as Rest));
-  }
-  const [schema, ...others] = rest as [z.ZodType, ...Rest];
-  const traits = RETRYABLE_READS.has(tool) ? ({ retryableRead: true } as const) : {};
-  return callTool(caller, tool, traits, args, () => schema, ...others);
-}
-
-async function callTool(
-  caller: RuntimeCaller,
-  tool: string,
-  traits: ToolTraits,
-  args: ToolArguments,
-  schemaOf: () => z.ZodType,
+  given: Given & NoOtherArguments<Given, Tool>,
   options: RuntimeCallOptions = {},
   policy: RuntimeCallPolicy = {},
   harnessAdapter?: string,
-): Promise<RuntimeCallResult<unknown>> {
+): Promise<RuntimeCallResult<ToolOutput<Tool>>> {
   const refusal = readOnlyRefusal(runtimePort().isReadOnly());
   if (refusal !== null) return refusal;
+  const { arguments: args } = toolRequest(tool, given);
+  const isIdleResume = args.warm === true;
   const now = Date.now();
   const call: Call = {
     tool,
-    traits,
     options,
     policy,
     harnessAdapter,
-    site: tool === "resume" && args.warm === true ? "runtime.resume-idle" : `runtime.${tool}`,
+    site: `runtime.${tool.name}${isIdleResume ? "-idle" : ""}`,
+    isIdleResume,
     startedAt: performance.now(),
     startedAtWallClock: now,
     powerEpoch: pagePowerEpoch(),
-    note: runtimeCallBreadcrumb(tool, args, now),
+    note: runtimeCallBreadcrumb(tool.name, args, now),
     sent: args,
     caller,
     connection: connectionLossTracker(caller),
@@ -294,11 +247,11 @@ async function callTool(
       retryAfterMs = retryAfterOf(result);
       throw refusalError(result, policy);
     }
-    const schema = schemaOf();
+    const schema = tool.output();
     const reply = schema.safeParse(result.structuredContent);
     if (!reply.success) return unreadableReply(call, reply.error, schema);
     call.note("ok");
-    return { ok: true, data: reply.data };
+    return { ok: true, data: reply.data as ToolOutput<Tool> };
   } catch (failure) {
     return failure === DISPATCH_SKIPPED ? skippedCall(call) : failedCall(call, failure, retryAfterMs);
   }
@@ -315,11 +268,10 @@ const clientSide = (): ClientSide => ({
 async function sendOnce(call: Call): Promise<ToolResult> {
   const { tool, policy, caller, sent } = call;
   if (policy.canDispatch?.() === false) throw DISPATCH_SKIPPED;
-  const isDelivery = tool === "send" || tool === "steer";
-  if (isDelivery && runtimePort().isLocalHost() === false) call.note("pending");
+  if (tool.message === "further" && runtimePort().isLocalHost() === false) call.note("pending");
   const { onFailure: _, retryLocalRecordFetch: __, ...request } = call.options;
   try {
-    return await caller.callTool({ name: tool, arguments: sent }, request);
+    return await caller.callTool({ name: tool.name, arguments: sent }, request);
   } catch (failure) {
     call.failedAt = performance.now();
     call.failedAtWallClock = Date.now();
@@ -337,7 +289,7 @@ async function dispatch(call: Call): Promise<ToolResult> {
     return await sendOnce(call);
   } catch (failure) {
     const foundNobody = failure instanceof TypeError && failure.message === "Failed to fetch";
-    const isMeant = call.tool === "records_get" && call.options.retryLocalRecordFetch === true;
+    const isMeant = call.tool.readsRecord && call.options.retryLocalRecordFetch === true;
     if (!foundNobody || !isMeant || !mayRepeat(call) || call.connection.lost()) throw failure;
     call.isRepeated = true;
     return sendOnce(call);
@@ -361,17 +313,17 @@ async function dispatchOrRecover(call: Call): Promise<ToolResult> {
 
 /** The caller over which the failed call may be sent again, or null. */
 async function recoveredCaller(call: Call, failure: unknown): Promise<RuntimeCaller | null> {
-  const { tool, traits, caller, options } = call;
-  const isRead = traits.retryableRead === true;
+  const { tool, caller, options } = call;
+  const isRead = tool.retryableRead === true;
   const isTimeout = isTimeoutError(failure);
   const isLost = call.connection.lost();
   const looksAlive = isTimeout && !isLost && caller.connectionState?.() === "connected";
 
-  if (looksAlive && !isRead && tool !== "sync")
+  if (looksAlive && !isRead && !tool.begunAnewByCaller)
     await confirmWakeFromStamps(call.startedAt, call.startedAtWallClock);
   if (!mayRepeat(call)) return null;
 
-  const mayHaveSlept = isRead ? isTimeout || isNotConnected(failure) : tool === "sync" && looksAlive;
+  const mayHaveSlept = isRead ? isTimeout || isNotConnected(failure) : tool.begunAnewByCaller && looksAlive;
   const wakeRecovery = (mayHaveSlept && caller.recoverAfterWake?.(looksAlive)) || null;
   const mayReconnect =
     isLostRecordConnection(tool, caller, isLost, failure) || (isRead && isTimeout && isLost);
@@ -381,8 +333,7 @@ async function recoveredCaller(call: Call, failure: unknown): Promise<RuntimeCal
   const replacement = await untilAborted(recovery, options.signal).catch(() => null);
   if (wakeRecovery !== null && looksAlive)
     reportHandledError(failure, await wakeTimeoutContext(call, replacement));
-  // A sync that was cut off by a sleep renews the connection; whoever asked for it syncs anew.
-  return tool !== "sync" && mayRepeat(call) ? replacement : null;
+  return !tool.begunAnewByCaller && mayRepeat(call) ? replacement : null;
 }
 
 // Failing
@@ -406,7 +357,7 @@ function unreadableReply(call: Call, failure: z.ZodError, schema: z.ZodType): Ru
   call.options.onFailure?.(error.code, failure, false);
   call.note(error.code);
   const paths = schemaPaths(failure, schema);
-  const diagnostic = `${call.tool}: ${error.code}${paths ? `; schema paths: ${paths.join(", ")}` : ""}`;
+  const diagnostic = `${call.tool.name}: ${error.code}${paths ? `; schema paths: ${paths.join(", ")}` : ""}`;
   const context = { ...callContext(call), failure: schemaFailure(call, schema) };
   return reported(call, { ok: false, error, diagnostic }, failure, context);
 }
@@ -441,26 +392,20 @@ async function failedCall(
 
   const field =
     error.code === "invalid_params" || error.code === "forbidden" ? refusedFieldPath(error, sent) : undefined;
-  const isEndedPoll =
-    tool === "events" && sent.wait_s === 0 && isAbortError(failure) && abortedByCaller(options.signal);
+  const isEndedPoll = sent.wait_s === 0 && isAbortError(failure) && abortedByCaller(options.signal);
   if (!isEndedPoll) call.note(error.code, field);
 
   const result: RuntimeCallFailure = {
     ok: false,
     error,
-    diagnostic: `${tool}: ${error.code}`,
-    ...(tool === "workspace_skills" &&
-      caller.runtimeVersion !== undefined && { runtimeVersion: caller.runtimeVersion }),
+    diagnostic: `${tool.name}: ${error.code}`,
     ...(error.code === "relay_rate_limited" && retryAfterMs !== undefined && { retryAfterMs }),
   };
   if (isConflict(call, error)) return { ...result, cause: failure };
-  if (isLeftToCaller(call, error, field)) return result;
-
   const refusal = refusalOf(failure);
   const isDefinitive = policy.keyedMessage && refusal !== undefined && !isRelayRetryCode(refusal.code);
   const settled = isDefinitive ? { ...result, definitiveRefusal: true } : result;
-  if ((tool === "resume" || tool === "send") && isOwnershipRefusal(resumeRefusalReason(error)))
-    return settled;
+  if (isLeftToCaller(call, error, field)) return settled;
   return reported(call, settled, failure, await callFailureContext(call, failure, error, isConnectionGone));
 }
 
@@ -470,30 +415,17 @@ function callError({ policy, options }: Call, failure: unknown, isConnectionGone
   return isConnectionGone ? NO_ANSWER : toRuntimeError(failure);
 }
 
-const isConflict = ({ tool, policy }: Call, { code }: RuntimeErrorData): boolean =>
-  (code === "record_version_conflict" &&
-    policy.recordConflict === true &&
-    (tool === "records_put" || tool === "records_delete")) ||
+const isConflict = ({ policy }: Call, { code }: RuntimeErrorData): boolean =>
+  (code === "record_version_conflict" && policy.recordConflict === true) ||
   (code === "state_version_conflict" && policy.stateVersionConflict === true);
 
 /** Refusals that are part of the work of whoever called. */
 function isLeftToCaller(
-  { tool, site, sent, policy, harnessAdapter }: Call,
+  { tool, isIdleResume, sent, policy, harnessAdapter }: Call,
   error: RuntimeErrorData,
   field: string | null | undefined,
 ): boolean {
-  switch (tool) {
-    case "resume":
-      return site === "runtime.resume-idle" && error.code === "invalid_state";
-    case "continuation_history":
-      return policy.continuationHistoryRestart === true && error.code === "invalid_state";
-    case "list_supported_models":
-      return isExpectedModelRefusal(error, harnessAdapter, sent);
-    case "spawn":
-      return (
-        policy.skillDirs === true && sent.skill_dirs !== undefined && field?.split(".")[0] === "skill_dirs"
-      );
-    default:
-      return false;
-  }
+  if (error.code === "invalid_state" && (isIdleResume || policy.continuationHistoryRestart)) return true;
+  if (policy.skillDirs && sent.skill_dirs !== undefined && field?.split(".")[0] === "skill_dirs") return true;
+  return tool.isExpectedRefusal?.(error, harnessAdapter, sent) === true;
 }

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { recordTools } from "../protocol/tools/records";
 import {
   abortedByCaller,
   connectionLossTracker,
@@ -52,9 +53,11 @@ describe("a failed call", () => {
   it("may read a record again only on a direct connection that went away", () => {
     const closed = clientError("CONNECTION_CLOSED");
     const gone = { connectionState: () => "closed" as const };
-    expect(isLostRecordConnection("records_get", gone, false, closed)).toBe(true);
-    expect(isLostRecordConnection("records_get", {}, false, closed)).toBe(false);
-    expect(isLostRecordConnection("records_list", gone, true, closed)).toBe(false);
-    expect(isLostRecordConnection("records_get", { retryRelayInterruption: true }, true, closed)).toBe(false);
+    expect(isLostRecordConnection(recordTools.records_get, gone, false, closed)).toBe(true);
+    expect(isLostRecordConnection(recordTools.records_get, {}, false, closed)).toBe(false);
+    expect(isLostRecordConnection(recordTools.records_list, gone, true, closed)).toBe(false);
+    expect(
+      isLostRecordConnection(recordTools.records_get, { retryRelayInterruption: true }, true, closed),
+    ).toBe(false);
   });
 });

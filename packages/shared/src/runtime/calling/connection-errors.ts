@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { OFFLINE_CODES } from "../protocol/errors";
+import type { ToolTraits } from "../protocol/tools/define";
 
 // How a call of the Runtime failed on its way. The MCP client's errors are told by their codes, so that this file
 // needs no client: its own errors carry a text as `code`, the Runtime's refusals a number. The page loads the client
@@ -102,13 +103,13 @@ export function connectionLossTracker(caller: ConnectionWatch | undefined): Conn
 
 /** Whether a record could not be read because the direct connection to the Runtime went away. */
 export function isLostRecordConnection(
-  tool: string,
+  tool: Pick<ToolTraits, "readsRecord">,
   caller: ConnectionWatch,
   lost: boolean,
   error: unknown,
 ): boolean {
   return (
-    tool === "records_get" &&
+    tool.readsRecord === true &&
     caller.retryRelayInterruption !== true &&
     (lost || caller.connectionState?.() === "closed") &&
     hasClientCode(error, "CONNECTION_CLOSED")

@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { SessionEvent } from "../protocol/events";
 import { HistoryContentSchema } from "../protocol/history-content";
+import { sessionTools } from "../protocol/tools/sessions";
 import {
   type ClientSide,
   messageSeqMap,
@@ -14,7 +15,7 @@ const page = (currentAppApi: boolean): ClientSide => ({
   locale: () => "nb-NO",
   viewsAvailable: () => true,
   isCurrentAppApi: () => currentAppApi,
-  appScope: (tool) => (tool === "spawn" ? { app_scope: "scope" } : {}),
+  appScope: ({ message }) => (message === "first" ? { app_scope: "scope" } : {}),
   reportToolListFailure: (error) => reported.push(error),
 });
 
@@ -48,7 +49,7 @@ const context = { locale: "nb-NO", views: true };
 
 const shaped: readonly [
   name: string,
-  tool: string,
+  tool: "spawn" | "send" | "steer" | "status",
   currentAppApi: boolean,
   args: ToolArguments,
   sent: ToolArguments,
@@ -108,15 +109,17 @@ const shaped: readonly [
 
 describe("tool arguments", () => {
   it.each(shaped)("carry what the Runtime takes: %s", async (_name, tool, currentAppApi, args, sent) => {
-    expect(await toolArgumentsFor(connection().caller, tool, args, page(currentAppApi))).toEqual(sent);
+    expect(
+      await toolArgumentsFor(connection().caller, sessionTools[tool], args, page(currentAppApi)),
+    ).toEqual(sent);
   });
 
   it("read the tool list once per connection, and wait for it", async () => {
     const { state, caller } = connection();
     const args = { message: "m" };
-    const now = () => toolArgumentsNow(caller, "send", args, page(true));
+    const now = () => toolArgumentsNow(caller, sessionTools.send, args, page(true));
     expect(now()).toBeNull();
-    const waiting = [1, 2].map(() => toolArgumentsFor(caller, "send", args, page(true)));
+    const waiting = [1, 2].map(() => toolArgumentsFor(caller, sessionTools.send, args, page(true)));
     expect(now()).toBeNull();
     const [first] = await Promise.all(waiting);
     expect(now()).toEqual(first);
@@ -124,7 +127,7 @@ describe("tool arguments", () => {
 
     state.epoch = 2;
     expect(now()).toBeNull();
-    await toolArgumentsFor(caller, "send", args, page(true));
+    await toolArgumentsFor(caller, sessionTools.send, args, page(true));
     expect(state.listed).toBe(2);
   });
 
@@ -133,17 +136,21 @@ describe("tool arguments", () => {
     const { caller } = connection(() => {
       throw failure;
     });
-    const send = () => toolArgumentsFor(caller, "send", { message: "m" }, page(true));
+    const send = () => toolArgumentsFor(caller, sessionTools.send, { message: "m" }, page(true));
     expect([await send(), await send()]).toEqual([{ message: "m" }, { message: "m" }]);
     expect(reported).toEqual([failure]);
-    expect(toolArgumentsNow({}, "send", { message: "m", history_content: person }, page(true))).toEqual({
+    expect(
+      toolArgumentsNow({}, sessionTools.send, { message: "m", history_content: person }, page(true)),
+    ).toEqual({
       message: "m",
     });
   });
 
   it("refuse a history content that is none", async () => {
     const args = { message: "m", history_content: { origin: "person" } };
-    await expect(toolArgumentsFor(connection().caller, "send", args, page(true))).rejects.toThrow();
+    await expect(
+      toolArgumentsFor(connection().caller, sessionTools.send, args, page(true)),
+    ).rejects.toThrow();
   });
 });
 

@@ -6,6 +6,7 @@ import type { Locale } from "../../i18n/locales";
 import type { SessionEvent } from "../protocol/events";
 import { type HistoryContent, HistoryContentSchema } from "../protocol/history-content";
 import { UUID_V7 } from "../protocol/ids";
+import type { RuntimeTool } from "../protocol/tools/define";
 
 /** What is read of the Runtime's tool list. Plain. */
 const ToolListSchema = z.object({
@@ -34,7 +35,7 @@ export interface ClientSide {
   /** Whether the Runtime is known to have the app API level that this version is built for. */
   isCurrentAppApi(): boolean;
   /** The `app_scope` of a call, or an empty record. */
-  appScope(tool: string, args: ToolArguments): ToolArguments;
+  appScope(tool: Messenger, args: ToolArguments): ToolArguments;
   /** Told when the tool list could not be had. */
   reportToolListFailure(error: unknown): void;
 }
@@ -44,20 +45,20 @@ export type ToolSupport = ReadonlySet<string>;
 
 const NO_SUPPORT: ToolSupport = new Set();
 
+/** What is asked here of a tool. */
+type Messenger = Pick<RuntimeTool, "name" | "message" | "accountScope">;
+
 const has = (args: ToolArguments, name: string) => args[name] !== undefined;
 
 /** Whether a call hands a message to an AI app. */
-export function carriesMessage(tool: string, args: ToolArguments): boolean {
-  if (tool === "spawn") {
+export function carriesMessage({ message }: Messenger, args: ToolArguments): boolean {
+  if (message === "first")
     return has(args, "prompt") || (has(args, "first_delivery") && has(args, "history_content"));
-  }
-  return (tool === "send" || tool === "steer") && has(args, "message");
+  return message === "further" && has(args, "message");
 }
 
-export function takesClientContext(tool: string, args: ToolArguments): boolean {
-  if (tool === "spawn") return has(args, "first_delivery");
-  return (tool === "send" || tool === "steer") && has(args, "message");
-}
+export const takesClientContext = ({ message }: Messenger, args: ToolArguments): boolean =>
+  message !== undefined && has(args, message === "first" ? "first_delivery" : "message");
 
 interface SupportReading {
   readonly epoch: number | undefined;
@@ -112,13 +113,13 @@ async function readToolSupport(caller: ToolLister, client: ClientSide): Promise<
  */
 export function shapeHistoryContent(
   args: ToolArguments,
-  tool: string,
+  tool: Messenger,
   supported: boolean,
   client: ClientSide,
 ): ToolArguments {
   const { history_content: given, ...rest } = args;
   const current = client.isCurrentAppApi();
-  const firstDelivery = tool === "spawn" && has(args, "first_delivery");
+  const firstDelivery = has(args, "first_delivery");
   if (!supported || !carriesMessage(tool, args) || (firstDelivery && !current)) return rest;
   const content: HistoryContent = given === undefined ? { origin: "app" } : HistoryContentSchema.parse(given);
   if (content.origin === "app") return { ...rest, history_content: content };
@@ -131,19 +132,19 @@ const clientView = (client: ClientSide) => ({ available: client.viewsAvailable()
 /** The arguments with the history content and the client context that the Runtime takes. */
 export function withClientContext(
   args: ToolArguments,
-  tool: string,
+  tool: Messenger,
   support: ToolSupport | null,
   client: ClientSide,
 ): ToolArguments {
-  const shaped = shapeHistoryContent(args, tool, support?.has(tool) ?? false, client);
-  if (!support?.has(`client:${tool}`) || !takesClientContext(tool, args)) return shaped;
+  const shaped = shapeHistoryContent(args, tool, support?.has(tool.name) ?? false, client);
+  if (!support?.has(`client:${tool.name}`) || !takesClientContext(tool, args)) return shaped;
   return { ...shaped, client_context: { locale: client.locale(), views: client.viewsAvailable() } };
 }
 
 /** The arguments as they are sent, or null while the tool support of the connection is not known yet. */
 export function toolArgumentsNow(
   caller: ToolLister,
-  tool: string,
+  tool: Messenger,
   args: ToolArguments,
   client: ClientSide,
 ): ToolArguments | null {
@@ -157,7 +158,7 @@ export function toolArgumentsNow(
 /** The arguments as they are sent; waits for the tool support where they depend on it. */
 export async function toolArgumentsFor(
   caller: ToolLister,
-  tool: string,
+  tool: Messenger,
   args: ToolArguments,
   client: ClientSide,
 ): Promise<ToolArguments> {
@@ -165,13 +166,13 @@ export async function toolArgumentsFor(
   return finalArguments(args, tool, support, client);
 }
 
-function dependsOnSupport(tool: string, args: ToolArguments): boolean {
+function dependsOnSupport(tool: Messenger, args: ToolArguments): boolean {
   return carriesMessage(tool, args) || takesClientContext(tool, args);
 }
 
 function finalArguments(
   args: ToolArguments,
-  tool: string,
+  tool: Messenger,
   support: ToolSupport | null,
   client: ClientSide,
 ): ToolArguments {

@@ -68,19 +68,6 @@ export const USER_LIMIT_CODES: ReadonlySet<string> = new Set<RuntimeErrorCode>([
   "relay_rate_limited",
 ]);
 
-/** The tools that only read, so that a call whose connection was lost may be sent a second time. */
-export const RETRYABLE_READS: ReadonlySet<string> = new Set([
-  "records_get",
-  "records_list",
-  "state_list",
-  "events",
-  "read_message",
-]);
-
-export function isRetryableRead(tool: string): boolean {
-  return RETRYABLE_READS.has(tool);
-}
-
 /** The refusals after which it is unknown whether a message that went through the relay was accepted. */
 export const RELAY_RETRY_CODES: ReadonlySet<string> = new Set<RuntimeErrorCode>([
   "runtime_unreachable",

@@ -17,6 +17,8 @@ export const chatTools = defineTools({
         app_scope: AppScopeSchema.optional(),
       }),
     output: () => z.object({ entries: z.array(z.unknown()), next_cursor: z.string().max(2048).nullable() }),
+    accountScope: "always",
+    absentCodes: ["session_not_found"],
   },
 });
 

@@ -1,14 +1,47 @@
 import type { z } from "zod";
+import type { HandledReport } from "../../../report/contract";
 import type { JsonValue } from "../../../values/json";
+import type { SessionState } from "../enums";
+import type { RuntimeErrorCode } from "../error-codes";
+import type { RuntimeErrorData } from "../errors";
 
 // The tools of the Runtime, a file a subject. Both sides take their types from here: whoever calls a tool, and the
 // Runtime, which answers. A page imports the subjects that it uses, and a schema is built when it is first needed.
 
-/** What is special about calling a tool. */
+/** What is special about calling a tool; for most, nothing is. */
 export interface ToolTraits {
   /** It only reads, so a call whose connection was lost may be sent a second time. */
   readonly retryableRead?: true;
+  /** It reads one record: a connection that closed under it is opened anew, and a report tells of it in detail. */
+  readonly readsRecord?: true;
+  /** After a sleep it only renews the connection: whoever called begins anew. */
+  readonly begunAnewByCaller?: true;
+  /** It gives an AI app a message: the first one of its session, or a further one. */
+  readonly message?: "first" | "further";
+  /**
+   * It acts for the signed-in account and says so: "start" unless the arguments name a session, whose account counts
+   * then; "selection" likewise, and only once the account's own settings are there; "always" in any case.
+   */
+  readonly accountScope?: "start" | "selection" | "always";
+  /** The refusals that say that there is no such thing, where it is not "path_not_found" alone. */
+  readonly absentCodes?: readonly RuntimeErrorCode[];
+  /** Whether a refusal is no fault. */
+  readonly isExpectedRefusal?: (
+    error: RuntimeErrorData,
+    harnessAdapter: string | undefined,
+    args: Readonly<Record<string, unknown>>,
+  ) => boolean;
+  /** The state that it brings a session to: one that is there already refuses without a fault. */
+  readonly leadsTo?: SessionState;
+  /** The arguments of which a call has one, for reports to name. */
+  readonly variants?: readonly SendVariant[];
+  /** Reports tell how long a time-out took, also where the Runtime is not on this computer. */
+  readonly timed?: true;
+  /** A time-out is reported as one, and not as a Runtime that cannot be reached. */
+  readonly reportsTimeout?: true;
 }
+
+type SendVariant = NonNullable<HandledReport["send_variant"]>;
 
 interface ToolEntry extends ToolTraits {
   readonly input: () => z.ZodObject;
@@ -85,3 +118,12 @@ export type ToolOutput<Tool extends RuntimeTool> = z.output<ReturnType<Tool["out
 export type NoOtherArguments<Given, Tool extends RuntimeTool> = {
   readonly [Name in Exclude<keyof Given, keyof ToolArgumentsOf<Tool>>]: never;
 };
+
+/** A call as it goes to the Runtime. */
+export const toolRequest = <Tool extends RuntimeTool, Given extends ToolArgumentsOf<Tool>>(
+  { name, action }: Tool,
+  given: Given & NoOtherArguments<Given, Tool>,
+): { readonly name: string; readonly arguments: Readonly<Record<string, unknown>> } => ({
+  name,
+  arguments: action === undefined ? given : { action, ...given },
+});

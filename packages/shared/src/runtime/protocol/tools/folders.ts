@@ -26,7 +26,11 @@ export const folderTools = defineTools({
         ),
       }),
   },
-  prepare_coworker_folder: { input: () => z.object(coworker), output: coworkerFolder },
+  prepare_coworker_folder: {
+    input: () => z.object(coworker),
+    output: coworkerFolder,
+    absentCodes: ["path_not_found", "forbidden"],
+  },
   resolve_coworker_folder: { input: () => z.object(coworker), output: coworkerFolder },
   workspace_skills: {
     input: () => z.object({ ...coworker, cwd: z.string().min(1) }),

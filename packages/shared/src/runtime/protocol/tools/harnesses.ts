@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { ModelPicksSchema } from "../../../engines/contract";
+import { isExpectedModelRefusal } from "../errors";
 import { SessionIdSchema } from "../ids";
 import { ListHarnessesOutputSchema, ModelsOutputSchema } from "../tools";
 import { defineTools } from "./define";
@@ -20,11 +21,19 @@ export const harnessTools = defineTools({
         app_scope: AppScopeSchema.optional(),
       }),
     output: () => ListHarnessesOutputSchema,
+    accountScope: "selection",
+    reportsTimeout: true,
   },
   list_supported_models: {
     input: () => z.object({ ...named, session_id: SessionIdSchema.optional() }),
     output: () => ModelsOutputSchema,
+    accountScope: "selection",
+    isExpectedRefusal: isExpectedModelRefusal,
   },
   model_picks_get: { input: () => z.object(named), output: () => ModelPicksSchema },
-  model_picks_set: { input: () => ModelPicksSchema, output: () => ModelPicksSchema },
+  model_picks_set: {
+    input: () => ModelPicksSchema,
+    output: () => ModelPicksSchema,
+    accountScope: "selection",
+  },
 });

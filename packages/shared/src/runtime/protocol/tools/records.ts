@@ -27,6 +27,7 @@ export const recordTools = defineTools({
     /** Version 0 stands for a record that does not exist. */
     output: () => z.object({ value: z.unknown(), version: CountSchema, created_at: CountSchema.optional() }),
     retryableRead: true,
+    readsRecord: true,
   },
   records_list: {
     input: () =>

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { SessionModeSchema } from "../enums";
+import { isOwnershipRefusal, type RuntimeErrorData, resumeRefusalReason } from "../errors";
 import { EventsOutputSchema } from "../event-list";
 import { HeldSendShape } from "../held-send";
 import { HistoryContentSchema } from "../history-content";
@@ -94,6 +95,8 @@ const sendOutcome = () => {
   ]);
 };
 
+const concernsOwner = (error: RuntimeErrorData) => isOwnershipRefusal(resumeRefusalReason(error));
+
 export const sessionTools = defineTools({
   spawn: {
     input: () =>
@@ -124,6 +127,9 @@ export const sessionTools = defineTools({
         ...messageFields(),
       }),
     output: () => SpawnOutputSchema,
+    message: "first",
+    accountScope: "start",
+    timed: true,
   },
   send: {
     /** A message, or the answer to what the session asks. */
@@ -141,8 +147,12 @@ export const sessionTools = defineTools({
           question_reply: QuestionReplySchema.optional(),
         }),
     output: sendOutcome,
+    message: "further",
+    isExpectedRefusal: concernsOwner,
+    variants: ["message", "permission_reply", "question_reply"],
+    timed: true,
   },
-  steer: { input: sentMessage, output: sendOutcome },
+  steer: { input: sentMessage, output: sendOutcome, message: "further" },
   cancel_send: {
     input: () => z.object({ ...session, key: z.uuid() }),
     output: () =>
@@ -159,6 +169,7 @@ export const sessionTools = defineTools({
         waiting_parent_id: SessionIdSchema.optional(),
       }),
     output: () => CancelOutputSchema,
+    leadsTo: "cancelled",
   },
   resume: {
     input: () =>
@@ -173,6 +184,7 @@ export const sessionTools = defineTools({
         app_scope: AppScopeSchema.optional(),
       }),
     output: () => ResumeOutputSchema,
+    isExpectedRefusal: concernsOwner,
   },
   status: {
     input: () =>
@@ -182,6 +194,7 @@ export const sessionTools = defineTools({
         app_membership: z.literal(true).optional(),
       }),
     output: () => StatusOutputSchema,
+    absentCodes: ["path_not_found", "session_not_found"],
   },
   list_session_statuses: { input: () => z.object({}), output: () => SessionStatusesOutputSchema },
   events: {
@@ -196,6 +209,7 @@ export const sessionTools = defineTools({
       }),
     output: () => EventsOutputSchema,
     retryableRead: true,
+    timed: true,
   },
   set_mode: {
     input: () => z.object({ ...session, mode: SessionModeSchema }),

@@ -39,6 +39,7 @@ export const syncTools = defineTools({
         /** Where the next page begins. */
         next: z.string().nullable(),
       }),
+    begunAnewByCaller: true,
   },
 });
 
