@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { createAvatarCache } from "./avatar";
 
-it("keeps a picture, but nothing that is none", async () => {
+it("keeps a picture, but nothing that is none or that comes after a sign-out", async () => {
   const folder = await mkdtemp(join(tmpdir(), "avatar-"));
   const answers: Record<string, () => Response> = {
     good: () => new Response("png", { headers: { "content-type": "image/png; charset=binary" } }),
@@ -20,6 +20,13 @@ it("keeps a picture, but nothing that is none", async () => {
   const picture = `data:image/png;base64,${btoa("png")}`;
   expect([await load("good"), await load("good")]).toEqual([picture, picture]);
   expect(fetch).toHaveBeenCalledTimes(5);
+
   await clear();
+  fetch.mockImplementationOnce(async () => {
+    await clear();
+    return answers.good?.() ?? Response.error();
+  });
+  await load("good");
+  await expect(readFile(file)).rejects.toThrow("ENOENT");
   await rm(folder, { recursive: true });
 });

@@ -21,7 +21,15 @@ export interface AvatarCache {
 
 /** Keeps the account's picture, so that it shows without a network, too. */
 export function createAvatarCache(file: string, fetch: AccountFetch): AvatarCache {
-  const clear = () => rm(file, { force: true });
+  /** Ends with each clearing: a picture that arrives later is nobody's any more. */
+  let epoch = new AbortController();
+  let lastWrite: Promise<unknown> = Promise.resolve();
+  const clear = async () => {
+    epoch.abort();
+    epoch = new AbortController();
+    await lastWrite;
+    await rm(file, { force: true });
+  };
 
   const readCached = async () => {
     try {
@@ -40,10 +48,14 @@ export function createAvatarCache(file: string, fetch: AccountFetch): AvatarCach
           await clear();
           return null;
         }
+        const { signal } = epoch;
         const cached = await readCached();
         if (cached?.url === url) return cached.data_url;
         const data_url = await readPicture(await fetch(url));
-        if (data_url !== null) await writePrivateFile(file, JSON.stringify({ url, data_url }));
+        if (data_url === null || signal.aborted) return data_url;
+        const written = writePrivateFile(file, JSON.stringify({ url, data_url }), signal);
+        lastWrite = written.catch(() => {});
+        await written;
         return data_url;
       } catch (error) {
         reportMainError(error, { site: "main.avatar.load" });

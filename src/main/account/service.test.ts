@@ -183,6 +183,28 @@ describe("the account", () => {
   });
 });
 
+it("stays signed in when a second sign-in or a cancel comes just as the first one ends", async () => {
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const { ask, service, heard } = start({
+    async fetch(url, init) {
+      const response = await fetch(url, init);
+      if (response.headers.get("content-type")?.startsWith("image/")) await released;
+      return response;
+    },
+  });
+  const replies = [ask("signIn")];
+  await vi.waitFor(() => expect(heard.names).toHaveLength(1));
+  replies.push(ask("signIn"), ask("cancel"));
+  release();
+  expect(await Promise.all(replies)).toMatchObject(
+    Array(3).fill({ ok: true, account: { email: ada.email } }),
+  );
+  expect(await service.platformToken()).toBeTruthy();
+});
+
 describe("a stored account", () => {
   const signInOnce = async () => {
     expect(await start().ask("signIn")).toEqual(signedIn());

@@ -57,6 +57,8 @@ interface SignInRun {
   readonly reply: Promise<AccountReply>;
   /** The page that was opened in the browser. */
   url?: string;
+  /** From then on the person is signed in, and a cancel comes too late. */
+  isDecided?: true;
 }
 
 const FAILED: AccountReply = { ok: false, error: "failed" };
@@ -151,11 +153,16 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
       return showInBrowser(url);
     };
     const result = await options.signIn({ open: openPage, fetch, signal, direct });
+    // The browser has done its part, and its page leads nowhere any more.
+    delete run.url;
     const { access_token } = result.tokens;
     const onboarding = await api("/onboarding", access_token, OnboardingSchema, {});
     signal.throwIfAborted();
     if (onboarding.onboarded) {
-      await session.adopt(result, onboarding.organization_id, signal);
+      await session.adopt(result, onboarding.organization_id, () => {
+        signal.throwIfAborted();
+        run.isDecided = true;
+      });
       return current();
     }
     onboardingToken = access_token;
@@ -254,12 +261,14 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
 
   return {
     async request(request) {
-      if (request.op === "signIn" || request.op === "signOut") {
+      // One that is running has done so, and what it brings must stay.
+      if (!signInRun && (request.op === "signIn" || request.op === "signOut")) {
         session.outdate();
         invalidate();
       }
       switch (request.op) {
         case "cancel":
+          if (signInRun?.isDecided) return signInRun.reply;
           signInRun?.abort.abort();
           if (signInRun) delete signInRun.url;
           return current();

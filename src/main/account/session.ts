@@ -232,16 +232,16 @@ export function createAccountSession(options: SessionOptions) {
       return refreshing.done;
     },
 
-    /** Takes over who has just signed in with the browser. */
+    /** Takes over who has just signed in with the browser. `decide` throws when that is no longer wanted. */
     async adopt(
       { tokens, user_id, profile: claims }: SignInResult,
       organizationId: string,
-      signal: AbortSignal,
+      decide: () => void,
     ) {
       const kept = organizationToken ? await spendRefreshToken(tokens.refresh_token, organizationId) : tokens;
       const me = await api("/me", kept.access_token, MeSchema);
       if (me.organization_id !== organizationId) throw new Error("failed");
-      signal.throwIfAborted();
+      decide();
 
       const previous = await replace({
         refresh_token: kept.refresh_token,

@@ -73,10 +73,21 @@ describe("every run has one result", () => {
     expect(reports).toEqual(["main.process.spawn"]);
   });
 
-  it("a program that left another one with its output behind", async () => {
-    const result = await runScript("sleep 8 & echo $!");
+  it.each([
+    ["", false],
+    [", also when it is cancelled before that closes", true],
+  ])("a program that left another one with its output behind%s", async (_when, isCancelled) => {
+    const control = new AbortController();
+    const cancelOnceEnded = async (pid: number) => {
+      await expect.poll(() => isPidInUse(pid)).toBe(false);
+      control.abort();
+    };
+    const result = await runScript("sleep 8 & echo $! $$", {
+      signal: control.signal,
+      onOutput: (chunk) => isCancelled && void cancelOnceEnded(Number(chunk.trim().split(" ")[1])),
+    });
     expect(result).toMatchObject({ status: "exited", code: 0 });
-    if (result.status === "exited") process.kill(Number(result.stdout));
+    if (result.status === "exited") process.kill(Number.parseInt(result.stdout, 10));
   });
 });
 

@@ -113,7 +113,7 @@ function superviseRun(
   terminate: (graceMs: number) => Promise<unknown>,
 ): Promise<ProcessRunResult> {
   return new Promise((settle) => {
-    const { signal, onOutput, waitForExit = false, gentleAbort = false } = options;
+    const { signal, timeoutMs, onOutput, waitForExit = false, gentleAbort = false } = options;
     const text = { stdout: "", stderr: "" };
     const key = options.onKey && receiveKey(child.stdio[3] as Readable);
     const ended = new Promise<void>((resolve) => child.once("exit", () => resolve()));
@@ -151,6 +151,7 @@ function superviseRun(
       return waitWithTimeout(ended, GENTLE_END_MS);
     };
     const abort = async () => {
+      if (hasEnded(child)) return stopReading();
       if (!giveUp()) return;
       if (!(gentleAbort && waitForExit && (await endsOnItsOwn()))) await terminate(0);
       if (waitForExit) await ended;
@@ -202,11 +203,16 @@ function superviseRun(
       if (child.pid === undefined) finish(() => notStarted(error));
     });
     child.once("close", exited);
+    /** What a program that ended left behind may hold its output open for ever. */
+    const stopReading = () => {
+      exited();
+      closeOutput();
+    };
+    const timeUp = () => {
+      if (hasEnded(child)) stopReading();
+      else void fail(`timed out after ${timeoutMs} ms`);
+    };
     child.once("exit", () => {
-      const stopReading = () => {
-        exited();
-        closeOutput();
-      };
       // The immediate lets output be read first that waited while this process was busy or asleep.
       setTimeout(() => setImmediate(stopReading), LAST_OUTPUT_MS).unref();
     });
@@ -218,10 +224,10 @@ function superviseRun(
     // Without anyone to answer, a program that asks must not wait.
     if (options.stdin !== undefined || !(onOutput || gentleAbort)) child.stdin.end(options.stdin ?? "");
 
-    const { timeoutMs } = options;
+    // The immediate lets this process hear first of an end that it slept through.
     const timer =
       child.pid !== undefined && timeoutMs !== undefined
-        ? setTimeout(() => void fail(`timed out after ${timeoutMs} ms`), timeoutMs)
+        ? setTimeout(() => setImmediate(timeUp), timeoutMs)
         : undefined;
     if (child.pid !== undefined) signal?.addEventListener("abort", abort, { once: true });
   });

@@ -3,6 +3,7 @@ import {
   AccountReplySchema,
   type AccountRequest,
   type EmailLink,
+  withoutAccountFeatures,
 } from "@mivo/shared/account/contract";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { bridgeOf } from "../device/bridge";
@@ -42,7 +43,7 @@ export async function accountRequest(request: AccountRequest, site: string): Pro
 export async function runAccountOperation(request: AccountRequest): Promise<boolean> {
   const reply = await accountRequest(request, "account.action");
   if (reply.ok) applyAccountReply(reply);
-  else applyAccountRefusal(reply.error);
+  else applyAccountRefusal(reply.error, request.op === "read");
   return reply.ok;
 }
 
@@ -73,11 +74,12 @@ function followEmailLink(known: EmailLink | undefined, next: EmailLink | undefin
   if (!known || !next) isFirstCodeSent = false;
 }
 
-function applyAccountRefusal(error: AccountRefusal): void {
+function applyAccountRefusal(error: AccountRefusal, wasRead = false): void {
   const known = accountStore.getSnapshot();
   if (known.error === "update_required" && error !== "update_required") return;
   accountStore.set({
     ...known,
+    account: wasRead ? withoutAccountFeatures(known.account) : known.account,
     phase: known.account ? "signedIn" : "signedOut",
     offline: known.offline && error !== "update_required",
     error,
