@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -6,6 +6,7 @@ import { OPEN_LOCAL_PATH_CHANNEL } from "@mivo/shared/bridge/channels";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { testChannels } from "../runtime/testing";
 import { decodeLocalPath, registerOpenLocalPathIpc } from "./local-path";
+import { isProgram } from "./programs";
 
 it.each<[string, string | undefined, NodeJS.Platform, string | undefined]>([
   ["file:///C:/My%20notes/a.txt", undefined, "win32", "C:\\My notes\\a.txt"],
@@ -25,16 +26,27 @@ it.each(["%", "a%00b", "file://server/share"])("refuses %j", (link) => {
   expect(() => decodeLocalPath(link, "/", "linux")).toThrow();
 });
 
+const PROGRAMS = ["Setup.BAT", "a.ps1", "a.jar", "a.lnk", "a.desktop", "invoice.sh", "a.exe. "];
+
+it("takes a source for a program where the system runs it", () => {
+  expect(isProgram("C:\\notes\\a.py", 0o666, "win32")).toBe(true);
+  expect(isProgram("/notes/a.py", 0o644, "linux")).toBe(false);
+});
+
 let folder: string;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "mivo-links-"));
   await mkdir(join(folder, "Some.app"));
   await writeFile(join(folder, "a b.txt"), "");
   await writeFile(join(folder, "broken.txt"), "");
+  for (const name of PROGRAMS) await writeFile(join(folder, name), "");
+  await writeFile(join(folder, "Invoice"), "", { mode: 0o755 });
+  await symlink("Invoice", join(folder, "Invoice.pdf"));
+  await symlink("Setup.BAT", join(folder, "Letter.txt"));
 });
 afterAll(() => rm(folder, { recursive: true }));
 
-it("opens files, shows folders, and says when neither works", async () => {
+it("opens documents, shows folders and programs, and says when neither works", async () => {
   const { channels, call } = testChannels();
   const opened: string[] = [];
   registerOpenLocalPathIpc(channels, {
@@ -56,6 +68,10 @@ it("opens files, shows folders, and says when neither works", async () => {
     `show ${join(folder, "Some.app")}`,
     `open ${join(folder, "broken.txt")}`,
   ]);
+  for (const name of [...PROGRAMS, "Invoice", "Invoice.pdf", "Letter.txt"]) {
+    expect(await open(encodeURIComponent(name))).toEqual({ ok: true });
+    expect(opened.splice(0)).toEqual([`show ${join(folder, name)}`]);
+  }
   for (const path of ["missing.txt", "a b.txt/x", "/dev/null", "%", "/??/UNC/server/share", 5])
     expect(await open(path), String(path)).toEqual({ ok: false });
   expect(opened).toEqual([]);

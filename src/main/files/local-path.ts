@@ -10,6 +10,7 @@ import { registerChannel } from "../app/request-channel";
 import { NetworkFolderError, resolveLocalPath } from "../folders/links";
 import type { HostChannels, HostShell } from "../host";
 import { errorCode, reportMainError } from "../process/errors";
+import { isProgram } from "./programs";
 
 /** The absolute path that a link in a chat names; none for a relative one without a folder to count from. */
 export function decodeLocalPath(
@@ -31,7 +32,7 @@ export function decodeLocalPath(
 type Outcome = NativeLocalPathFailure["open_outcome"];
 type TargetKind = NativeLocalPathFailure["target_kind"];
 
-/** Opens files with their programs and shows folders, as links in a chat ask for it. */
+/** Opens documents, and shows folders and programs where they lie, as links in a chat ask for it. */
 export function registerOpenLocalPathIpc(
   channels: HostChannels,
   shell: Pick<HostShell, "openPath" | "showInFolder">,
@@ -57,11 +58,13 @@ export function registerOpenLocalPathIpc(
       let kind: TargetKind = "unknown";
       try {
         // A coworker may have written the link: looking at it must not reach another computer.
-        await resolveLocalPath(path);
-        kind = kindOf(await stat(path));
+        const real = await resolveLocalPath(path);
+        const target = await stat(path);
+        kind = kindOf(target);
         if (kind === "other") return refuse(cwd, "unsupported_target", kind);
-        // Not opened: on macOS a folder can be a program.
-        if (kind === "directory") shell.showInFolder(path);
+        // A link must start nothing, whatever its text promises; on macOS a folder can be a program, too.
+        const runs = [path, real].some((name) => isProgram(name, target.mode, process.platform));
+        if (kind === "directory" || runs) shell.showInFolder(path);
         else await openFile(path, shell);
         return { ok: true };
       } catch (error) {
