@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdirSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
@@ -24,6 +24,7 @@ async function run(options: HostOptions): Promise<void> {
     throw new StartError(`${main} is missing: build the application first (npm start does).`);
   const program = findChromium(process.env);
   if (options.devtoolsPort) await requireFreePort(options.devtoolsPort);
+  requireWritable(options.data);
 
   const host = await createHost(options, program);
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
@@ -51,6 +52,18 @@ async function tellHowToLook(options: HostOptions, host: Host): Promise<void> {
     console.log(
       "There is no display, so Mivo runs without a window. Take a picture of it with --screenshot FILE, or open the browser's developer tools with --devtools-port 0.",
     );
+}
+
+/** Neither Chromium nor the application can start on a folder that they may not write to. */
+function requireWritable(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true });
+    accessSync(folder, constants.W_OK);
+  } catch {
+    throw new StartError(
+      `Mivo is not allowed to write to its data folder ${folder}: make it writable, or choose another with --data.`,
+    );
+  }
 }
 
 function requireFreePort(port: number): Promise<void> {

@@ -8,13 +8,13 @@ import {
 import { redactText } from "@mivo/shared/redaction/report-redact";
 import { z } from "zod";
 import {
-  type MainReportContext,
   type ResourceKind,
   reportMainError,
   resourceKindOfCode,
   resourceKindOfExitCode,
 } from "../process/errors";
 import { CANCELLED, type ProcessRunner, type ProcessRunResult } from "../process/runner";
+import { parseToolLines, readToolFailures, type ToolFailure } from "./tool-lines";
 
 type ConnectionFailure = Exclude<ConnectionResult, Connection>;
 
@@ -49,6 +49,12 @@ const startupExits = new WeakMap<object, StartupExit>();
 
 export const startupExitDetail = (result: ConnectionResult): StartupExit | undefined =>
   startupExits.get(result);
+
+const FAILURES: Readonly<Record<Exclude<ToolFailure["code"], "out_of_resources">, ConnectionFailure>> = {
+  credential_store_denied: CREDENTIALS_DENIED,
+  folder_not_writable: { error: "Mivo is not allowed to write to its data folder" },
+  store_newer: { error: "A newer version of Mivo has used this data" },
+};
 
 type OnProgress = (state: ConnectionProgress) => void;
 
@@ -119,19 +125,6 @@ const failure = (error: string): ConnectionFailure => ({
   error: scrubbed(error).slice(0, MAX_ERROR_CHARACTERS),
 });
 
-/** The tool's lines of JSON; everything else on its error stream is free text. */
-function parseLines(lines: readonly string[], site: MainReportContext["site"]): readonly unknown[] {
-  return lines.flatMap((line) => {
-    if (!line.startsWith("{")) return [];
-    try {
-      return [JSON.parse(line)];
-    } catch (error) {
-      reportMainError(error, { site });
-      return [];
-    }
-  });
-}
-
 const ConnectProgressSchema = z.object({ state: ConnectionProgressSchema });
 
 /** Reads the progress out of an error stream that comes in pieces. */
@@ -140,17 +133,12 @@ function progressReader(onProgress: OnProgress): (chunk: string) => void {
   return (chunk) => {
     const lines = (rest + chunk).split("\n");
     rest = lines.pop() ?? "";
-    for (const line of parseLines(lines, "main.connect.progress")) {
+    for (const line of parseToolLines(lines, "main.connect.progress")) {
       const progress = ConnectProgressSchema.safeParse(line).data;
       if (progress) onProgress(progress.state);
     }
   };
 }
-
-const ConnectFailureSchema = z.discriminatedUnion("code", [
-  z.object({ code: z.literal("credential_store_denied") }),
-  z.object({ code: z.literal("out_of_resources"), resource: z.enum(["disk", "memory"]) }),
-]);
 
 const TEXT_LINES = 10;
 const TEXT_CHARACTERS = 3500;
@@ -165,14 +153,12 @@ function readFailedExit(
   stderr: string,
   phase: ConnectionProgress | undefined,
 ): ConnectionFailure {
-  const failures = parseLines(stderr.split("\n"), "main.connect.denied").flatMap((line) => {
-    const failure = ConnectFailureSchema.safeParse(line).data;
-    return failure ? [failure] : [];
-  });
+  const failures = readToolFailures(stderr, "main.connect.denied");
   const exhausted = failures.find((failure) => failure.code === "out_of_resources");
   const resource = exhausted?.resource ?? resourceKindOfExitCode(code);
   if (resource) return outOfResources(resource);
-  if (failures.length > 0) return CREDENTIALS_DENIED;
+  const other = failures.find((failure) => failure.code !== "out_of_resources");
+  if (other) return FAILURES[other.code];
 
   const output = scrubbed(stderr).trim();
   const text = lastLines(output, TEXT_LINES, TEXT_CHARACTERS);

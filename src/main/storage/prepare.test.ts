@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import Database from "better-sqlite3";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { buildTestRuntime, startTestRuntime } from "../../../platform/runtime/src/testing";
 import type { HostApp, MessageOptions } from "../host";
@@ -13,7 +14,7 @@ let root: string;
 let store: string;
 let commands: string[];
 let run: ProcessRunner;
-const confirmReset = vi.fn(async (_: "reset" | "recover") => true);
+const confirmReset = vi.fn(async (_: string) => true);
 
 beforeEach(async () => {
   confirmReset.mockClear();
@@ -50,7 +51,7 @@ describe("the Runtime's store", () => {
     expect(await prepare()).toBe(false);
     expect(await readFile(store, "utf8")).toBe("no database");
     expect(await prepare()).toBe(true);
-    expect(confirmReset.mock.calls).toEqual([["recover"], ["recover"]]);
+    expect(confirmReset.mock.calls).toEqual([["replace"], ["replace"]]);
     expect(existsSync(join(root, "transfer.lock"))).toBe(false);
   });
 
@@ -85,8 +86,8 @@ describe("the Runtime's store", () => {
 });
 
 describe("the start", () => {
-  /** Starts as far as the store, with a person who presses this button. */
-  async function start(button: number, isQuitting = false) {
+  /** Starts as far as the store, with a person who presses these buttons. */
+  async function start(presses: readonly number[], isQuitting = false) {
     const appPath = join(root, "app");
     const launcher = join(appPath, "vendor/mivo/mivo");
     await mkdir(dirname(launcher), { recursive: true });
@@ -107,7 +108,7 @@ describe("the start", () => {
       dialogs: {
         async showMessage(_, options) {
           questions.push(options);
-          return { button };
+          return { button: presses[questions.length - 1] ?? 0 };
         },
       },
       build,
@@ -123,23 +124,29 @@ describe("the start", () => {
   it("asks in the person's language, and ends when the person says no", async () => {
     await mkdir(dirname(store), { recursive: true });
     await writeFile(store, "no database");
-    const { questions, ...refused } = await start(0);
+    const { questions, ...refused } = await start([0]);
     expect(refused).toEqual({ goesOn: false, exits: [0] });
     expect(questions).toMatchObject([
-      { title: "Recriar o banco de dados local do Mivo?", defaultButton: 0, cancelButton: 0 },
+      { title: "Substituir o banco de dados local danificado do Mivo?", defaultButton: 0, cancelButton: 0 },
     ]);
-    expect(await start(1)).toMatchObject({ goesOn: true, exits: [] });
+    expect(await start([1])).toMatchObject({ goesOn: true, exits: [] });
     const files = ["app", "app-info.json", "instance.json", "runtime"];
     await vi.waitFor(async () => expect(await readdir(root)).toEqual(files));
   });
 
-  it("ends with an error when the store cannot be had, and does nothing while quitting", async () => {
-    expect(await start(1, true)).toEqual({ goesOn: false, exits: [], questions: [] });
-    await writeFile(join(root, "runtime"), "a file");
+  it("says what keeps it from the store, tries again if the person wants, and does nothing while quitting", async () => {
+    expect(await start([1], true)).toEqual({ goesOn: false, exits: [], questions: [] });
+    await prepare();
+    const database = new Database(store);
+    database.pragma("user_version = 999999");
+    database.close();
     const written = vi.spyOn(process.stderr, "write").mockReturnValue(true);
-    expect(await start(1)).toMatchObject({ goesOn: false, exits: [1] });
+    const { questions, ...ended } = await start([1, 0]);
+    expect(ended).toEqual({ goesOn: false, exits: [1] });
+    const message = expect.stringMatching(/^Uma versão mais nova do Mivo usou seus dados locais/);
+    expect(questions).toMatchObject([{ message }, { message }]);
     const line = expect.stringMatching(/^Mivo could not initialize app storage: Error: .+\n$/);
-    expect(written.mock.calls).toEqual([[line]]);
+    expect(written.mock.calls).toEqual([[line], [line]]);
     written.mockRestore();
   });
 });

@@ -1,9 +1,10 @@
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Locale } from "@mivo/shared/i18n/locales";
+import type { MessageArguments } from "@mivo/shared/i18n/message-format";
 import { z } from "zod";
 import { currentLocale } from "../app/locale";
-import { mainMessage } from "../app/messages";
+import { type MainMessageKey, mainMessage } from "../app/messages";
 import type { BuildInfo } from "../app/release-channel";
 import { readTextOrNull } from "../files/shared-file";
 import type { HostApp, HostDialogs } from "../host";
@@ -15,6 +16,7 @@ import { DaemonRecordSchema } from "../runtime/daemon-record";
 import { type DesktopLocation, locatedRuntimeEnvironment } from "../runtime/environment";
 import { locateMivo, type RuntimeLocator } from "../runtime/locate";
 import { runtimeDirectory } from "../runtime/paths";
+import { readToolFailures, type ToolFailure } from "../runtime/tool-lines";
 import { guardsBetaStartup, startStartupRecords } from "./startup-records";
 import { acquireTransferLock, type ProcessIdentity } from "./transfer-lock";
 
@@ -25,6 +27,8 @@ const STOP_CHECK_MS = 100;
 export const StorePlanSchema = z.object({
   root: z.string().min(1),
   action: z.enum(["initialize", "confirm_reset", "confirm_recover", "resume", "ready"]),
+  /** For "confirm_recover": the store is there, but cannot be read. */
+  damaged: z.boolean().optional(),
 });
 
 export interface DesktopStorageOptions {
@@ -63,32 +67,37 @@ export async function startDesktopStorage(options: DesktopStorageOptions): Promi
 }
 
 /** Ends the process when the store cannot be used, or when the person wants to keep it as it is. */
-export async function prepareDesktopStore({
-  app,
-  dialogs,
-  location,
-  locator,
-}: Pick<DesktopStorageOptions, "app" | "dialogs" | "location" | "locator">): Promise<boolean> {
+export async function prepareDesktopStore(
+  options: Pick<DesktopStorageOptions, "app" | "dialogs" | "location" | "locator">,
+): Promise<boolean> {
+  const { app, dialogs, location, locator } = options;
+  const ask = async (question: StoreQuestion, values: MessageArguments = {}) => {
+    await app.whenReady();
+    return askAboutStore(question, values, dialogs, storeDialogLocale(app.preferredLanguages()));
+  };
   try {
     const isReady = await prepareStoreGeneration({
       preserveDevServices: !location.packaged,
       command: locateMivo(locator),
       run: createProcessRunner(locatedRuntimeEnvironment(location, locator)),
-      confirmReset: async (kind) => {
-        await app.whenReady();
-        return confirmReset(kind, dialogs, storeDialogLocale(app.preferredLanguages()));
-      },
+      confirmReset: ask,
     });
     if (!isReady) app.exit(0);
     return isReady;
   } catch (error) {
     process.stderr.write(`Mivo could not initialize app storage: ${error}\n`);
+    const obstacle = error instanceof StoreCommandError ? error.obstacle : "unknown";
+    if (await ask(obstacle, { folder: location.userData })) return prepareDesktopStore(options);
     app.exit(1);
     throw error;
   }
 }
 
-type ResetKind = "reset" | "recover";
+/** What the person may lose, and has to agree to. */
+type ResetKind = "reset" | "recover" | "replace";
+/** What keeps Mivo from its store; the person may remove it and try again. */
+type StoreObstacle = "newer" | "notWritable" | "diskFull" | "unknown";
+type StoreQuestion = ResetKind | StoreObstacle;
 
 /** The page, which knows the person's language, does not run yet. */
 function storeDialogLocale([preferred = ""]: readonly string[]): Locale {
@@ -102,17 +111,26 @@ function storeDialogLocale([preferred = ""]: readonly string[]): Locale {
   }
 }
 
-async function confirmReset(
-  kind: ResetKind,
+const isResetKind = (question: StoreQuestion): question is ResetKind =>
+  question === "reset" || question === "recover" || question === "replace";
+
+/** Whether to go on. */
+async function askAboutStore(
+  question: StoreQuestion,
+  values: MessageArguments,
   dialogs: Pick<HostDialogs, "showMessage">,
   locale: Locale,
 ): Promise<boolean> {
+  const isReset = isResetKind(question);
+  const text = (key: MainMessageKey) => mainMessage(key, values, locale);
   const { button } = await dialogs.showMessage(null, {
-    type: "warning",
-    title: mainMessage(`desktopOnly.store.${kind}Title`, {}, locale),
-    message: mainMessage(`desktopOnly.store.${kind}Message`, {}, locale),
-    buttons: [mainMessage("common.cancel", {}, locale), mainMessage("common.continue", {}, locale)],
-    defaultButton: 0,
+    type: isReset ? "warning" : "error",
+    title: text(isReset ? `desktopOnly.store.${question}Title` : "desktopOnly.store.obstacleTitle"),
+    message: text(`desktopOnly.store.${question}Message`),
+    buttons: isReset
+      ? [text("common.cancel"), text("common.continue")]
+      : [text("macMenu.quit"), text("desktopOnly.store.tryAgain")],
+    defaultButton: isReset ? 0 : 1,
     cancelButton: 0,
   });
   return button === 1;
@@ -143,7 +161,8 @@ export async function prepareStoreGeneration(options: StoreGenerationOptions): P
     // Another process may have seen to it before we had the lock.
     for (let plan = await readPlan(); plan.action !== "ready"; plan = await readPlan()) {
       if (plan.action === "confirm_reset" && !(await confirmReset("reset"))) return false;
-      if (plan.action === "confirm_recover" && !(await confirmReset("recover"))) return false;
+      if (plan.action === "confirm_recover" && !(await confirmReset(plan.damaged ? "replace" : "recover")))
+        return false;
       await stopAppRuntimeForReset(root, command, run);
       await lock.verify();
       await runStoreCommand(command, run, ["__store-reset", lock.nonce, plan.action, mode], false);
@@ -181,6 +200,30 @@ export async function stopAppRuntimeForReset(
   throw new Error("App Runtime did not exit before store reset");
 }
 
+/** A command of the Runtime's tool that did not succeed, with what the person can do something about. */
+class StoreCommandError extends Error {
+  readonly obstacle: StoreObstacle;
+
+  constructor(detail: string, stderr: string) {
+    super(`App store preparation command failed (${detail})`);
+    const [failure] = readToolFailures(stderr, "main.store-startup");
+    this.obstacle = failure ? obstacleOf(failure) : "unknown";
+  }
+}
+
+function obstacleOf(failure: ToolFailure): StoreObstacle {
+  switch (failure.code) {
+    case "store_newer":
+      return "newer";
+    case "folder_not_writable":
+      return "notWritable";
+    case "out_of_resources":
+      return failure.resource === "disk" ? "diskFull" : "unknown";
+    case "credential_store_denied":
+      return "unknown";
+  }
+}
+
 /** Runs one command of the Runtime's tool and gives what it printed. */
 export async function runStoreCommand(
   command: string,
@@ -192,6 +235,6 @@ export async function runStoreCommand(
     ? await runPatiently(run, command, args)
     : await run(command, args, { outlivesApp: true });
   if (result.status === "exited" && result.code === 0) return result.stdout;
-  const detail = result.status === "exited" ? `exit ${result.code}` : result.status;
-  throw new Error(`App store preparation command failed (${detail})`);
+  if (result.status === "exited") throw new StoreCommandError(`exit ${result.code}`, result.stderr);
+  throw new StoreCommandError(result.status, "");
 }

@@ -142,6 +142,7 @@ describe("the store commands", () => {
     expect(await reset("initialize")).toMatchObject({ code: 1, error: "The Runtime is still running" });
   });
 
+  const setAside = expect.stringMatching(/^damaged-\d+-store\.db$/);
   const faults: readonly [what: string, fault: () => Promise<unknown>, action: string, left: string[]][] = [
     [
       "a lost store by a new one, beside what is left",
@@ -153,7 +154,16 @@ describe("the store commands", () => {
       "a damaged store by a new one, and keep the damaged one",
       () => writeFile(join(directory, "store.db"), "no database"),
       "confirm_recover",
-      [expect.stringMatching(/^damaged-\d+-store\.db$/), "note", "runtime.toml"],
+      [setAside, "note", "runtime.toml"],
+    ],
+    [
+      "an emptied store by a new one, and keep what its log still holds",
+      async () => {
+        await writeFile(join(directory, "store.db"), "");
+        await writeFile(join(directory, "store.db-wal"), "a log");
+      },
+      "confirm_recover",
+      [setAside, expect.stringMatching(/^damaged-\d+-store\.db-wal$/), "note", "runtime.toml"],
     ],
     [
       "data from before there were versions",

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { writeDevRelay } from "../relay/configuration";
-import { exhaustedResource } from "../store/exhausted-resource";
+import { obstacleIn } from "../store/obstacle";
 import { RUNTIME_VERSION } from "../version";
 import { readInstallId } from "./own-files";
 
@@ -37,8 +37,8 @@ export async function runCommandLine(args: readonly string[], terminal: Terminal
     terminal.writeError(USAGE);
     return 2;
   } catch (error) {
-    const lacking = exhaustedResource(error);
-    if (lacking) terminal.writeError(JSON.stringify({ code: "out_of_resources", resource: lacking }));
+    const obstacle = obstacleIn(error);
+    if (obstacle) terminal.writeError(JSON.stringify(obstacle));
     terminal.writeError(error instanceof Error ? error.message : String(error));
     return 1;
   }

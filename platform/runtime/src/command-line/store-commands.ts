@@ -15,7 +15,7 @@ export function runStoreCommand(
   switch (command) {
     case "__store-plan":
       ModeSchema.parse(args[0]);
-      terminal.write(JSON.stringify({ root: storeRoot(directory), action: planStore(directory) }));
+      terminal.write(JSON.stringify({ root: storeRoot(directory), ...planStore(directory) }));
       return 0;
     case "__store-reset":
       resetStore(directory, args[0], ActionSchema.parse(args[1]), ModeSchema.parse(args[2]));

@@ -1,4 +1,6 @@
 import {
+  accessSync,
+  constants,
   cpSync,
   existsSync,
   lstatSync,
@@ -7,11 +9,13 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join, sep } from "node:path";
 import Database from "better-sqlite3";
 import { lockFolder } from "./folder-lock";
+import { newerStoreError } from "./obstacle";
 import { appliedSteps, isNewerStore, openStore, STORE_FILE, STORE_MARK } from "./store";
 
 /** What has to happen before a daemon can open the store of a Runtime folder. */
@@ -27,26 +31,44 @@ const RESET_MARK = "store.reset";
 const arrivedFolder = (directory: string) => `${directory}.arrived`;
 const enteringFolder = (directory: string) => `${directory}.entering`;
 
-export function planStore(directory: string): StoreAction {
+export interface StorePlan {
+  readonly action: StoreAction;
+  /** There is a store to recover from, which just cannot be read; it is set aside. */
+  readonly damaged?: true;
+}
+
+export function planStore(directory: string): StorePlan {
+  requireWritable(directory);
   const begun = [arrivedFolder(directory), enteringFolder(directory), join(directory, RESET_MARK)];
-  if (begun.some((file) => existsSync(file))) return "resume";
+  if (begun.some((file) => existsSync(file))) return { action: "resume" };
   if (!existsSync(join(directory, STORE_FILE))) {
-    return existsSync(join(directory, STORE_MARK)) ? "confirm_recover" : "initialize";
+    return { action: existsSync(join(directory, STORE_MARK)) ? "confirm_recover" : "initialize" };
   }
   switch (storeCondition(directory)) {
     case "sound":
-      return "ready";
+      return { action: "ready" };
     case "damaged":
-      return "confirm_recover";
+      return { action: "confirm_recover", damaged: true };
     case "outdated":
-      return "confirm_reset";
+      return { action: "confirm_reset" };
     case "newer":
-      // Nothing may be deleted that the newer version still reads.
-      throw new Error("The store was written by a newer version of Mivo");
+      throw newerStoreError();
   }
 }
 
+/** SQLite opens a store that it may not write to, and fails later. */
+function requireWritable(directory: string): void {
+  let path = join(directory, STORE_FILE);
+  if (existsSync(path)) accessSync(path, constants.W_OK);
+  do path = dirname(path);
+  while (!existsSync(path));
+  accessSync(path, constants.W_OK);
+}
+
 function storeCondition(directory: string): "sound" | "damaged" | "outdated" | "newer" {
+  // To open an empty one would make it a new store, and delete what its log may still hold.
+  const hadContent = existsSync(join(directory, STORE_MARK));
+  if (hadContent && statSync(join(directory, STORE_FILE)).size === 0) return "damaged";
   try {
     const database = new Database(join(directory, STORE_FILE), { fileMustExist: true });
     try {
@@ -93,7 +115,8 @@ export function resetStore(
 ): void {
   requireTransferLock(storeRoot(directory), nonce);
   withFolder(directory, () => {
-    if (action !== planStore(directory)) throw new Error("The store has changed since it was looked at");
+    if (action !== planStore(directory).action)
+      throw new Error("The store has changed since it was looked at");
     if (action === "resume" && !existsSync(join(directory, RESET_MARK))) return finishTransfer(directory);
     if (action === "confirm_recover") setDamagedStoreAside(directory);
     if (action === "confirm_reset" || action === "resume") deleteData(directory, mode);
@@ -137,7 +160,7 @@ export function transferStore(
   requireTransferLock(storeRoot(target), nonces.target);
   withFolder(source, () =>
     withFolder(target, () => {
-      if (planStore(source) !== "ready") throw new Error("There is no store to transfer");
+      if (planStore(source).action !== "ready") throw new Error("There is no store to transfer");
       const copying = `${target}.copying`;
       rmSync(copying, { recursive: true, force: true });
       mkdirSync(copying, { mode: 0o700 });

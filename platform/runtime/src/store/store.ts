@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { APP_MIGRATIONS } from "@mivo/shared/store-schema/app";
 import { CORE_MIGRATIONS, type MigrationStep } from "@mivo/shared/store-schema/core";
 import Database from "better-sqlite3";
+import { newerStoreError } from "./obstacle";
 
 export const STORE_FILE = "store.db";
 /** Stands beside a store from its first day on, and so tells a lost store from one that never was. */
@@ -44,7 +45,7 @@ export function openStore(directory: string): Database.Database {
 
 function migrate(database: Database.Database): void {
   const applied = appliedSteps(database);
-  if (isNewerStore(applied)) throw new Error("The store was written by a newer version of Mivo");
+  if (isNewerStore(applied)) throw newerStoreError();
   // Steps that rebuild a table would otherwise empty the tables that point at it. Within a transaction this
   // setting could not be changed any more.
   database.pragma("foreign_keys = off");

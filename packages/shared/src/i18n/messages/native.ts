@@ -25,6 +25,18 @@ const english = {
   "desktopOnly.store.recoverTitle": "Recreate Mivo’s local database?",
   "desktopOnly.store.recoverMessage":
     "Mivo’s local database is missing. Continuing creates a new database and keeps the other files on this device.",
+  "desktopOnly.store.replaceTitle": "Replace Mivo’s damaged local database?",
+  "desktopOnly.store.replaceMessage":
+    "Mivo’s local database is damaged and can’t be read. Continuing creates a new database. The damaged one is kept beside it, so its contents may still be rescued.",
+  "desktopOnly.store.obstacleTitle": "Mivo can’t open your local data",
+  "desktopOnly.store.newerMessage":
+    "A newer version of Mivo has used your local data. Install the newest version to go on. Nothing was changed.",
+  "desktopOnly.store.notWritableMessage":
+    "Mivo isn’t allowed to write to its data folder, {folder}. Make the folder writable, then try again.",
+  "desktopOnly.store.diskFullMessage": "Your disk is full. Free up some space, then try again.",
+  "desktopOnly.store.unknownMessage":
+    "Something went wrong, but nothing was deleted. Try again, or restart your computer if that doesn’t help.",
+  "desktopOnly.store.tryAgain": "Try again",
   "macMenu.about": "About Mivo",
   "macMenu.settings": "Settings…",
   "macMenu.hide": "Hide Mivo",
@@ -112,6 +124,18 @@ const norwegian: Readonly<Record<keyof typeof english, string>> = {
   "desktopOnly.store.recoverTitle": "Opprette Mivos lokale database på nytt?",
   "desktopOnly.store.recoverMessage":
     "Mivos lokale database mangler. Hvis du fortsetter, opprettes en ny database, og de andre filene på denne enheten beholdes.",
+  "desktopOnly.store.replaceTitle": "Erstatte Mivos skadede lokale database?",
+  "desktopOnly.store.replaceMessage":
+    "Mivos lokale database er skadet og kan ikke leses. Hvis du fortsetter, opprettes en ny database. Den skadede beholdes ved siden av, så innholdet kanskje kan reddes.",
+  "desktopOnly.store.obstacleTitle": "Mivo kan ikke åpne de lokale dataene dine",
+  "desktopOnly.store.newerMessage":
+    "En nyere versjon av Mivo har brukt de lokale dataene dine. Installer den nyeste versjonen for å fortsette. Ingenting ble endret.",
+  "desktopOnly.store.notWritableMessage":
+    "Mivo har ikke lov til å skrive til datamappen sin, {folder}. Gjør mappen skrivbar, og prøv igjen.",
+  "desktopOnly.store.diskFullMessage": "Disken er full. Frigjør litt plass, og prøv igjen.",
+  "desktopOnly.store.unknownMessage":
+    "Noe gikk galt, men ingenting ble slettet. Prøv igjen, eller start datamaskinen på nytt hvis det ikke hjelper.",
+  "desktopOnly.store.tryAgain": "Prøv igjen",
   "macMenu.about": "Om Mivo",
   "macMenu.settings": "Innstillinger…",
   "macMenu.hide": "Skjul Mivo",
@@ -199,6 +223,18 @@ const portuguese: Readonly<Record<keyof typeof english, string>> = {
   "desktopOnly.store.recoverTitle": "Recriar o banco de dados local do Mivo?",
   "desktopOnly.store.recoverMessage":
     "O banco de dados local do Mivo não foi encontrado. Se você continuar, um novo banco de dados será criado e os outros arquivos neste dispositivo serão mantidos.",
+  "desktopOnly.store.replaceTitle": "Substituir o banco de dados local danificado do Mivo?",
+  "desktopOnly.store.replaceMessage":
+    "O banco de dados local do Mivo está danificado e não pode ser lido. Se você continuar, um novo banco de dados será criado. O danificado será mantido ao lado dele, para que o conteúdo ainda possa ser recuperado.",
+  "desktopOnly.store.obstacleTitle": "O Mivo não consegue abrir seus dados locais",
+  "desktopOnly.store.newerMessage":
+    "Uma versão mais nova do Mivo usou seus dados locais. Instale a versão mais recente para continuar. Nada foi alterado.",
+  "desktopOnly.store.notWritableMessage":
+    "O Mivo não tem permissão para gravar na pasta de dados dele, {folder}. Permita a gravação na pasta e tente novamente.",
+  "desktopOnly.store.diskFullMessage": "O disco está cheio. Libere espaço e tente novamente.",
+  "desktopOnly.store.unknownMessage":
+    "Algo deu errado, mas nada foi excluído. Tente novamente ou reinicie o computador se isso não ajudar.",
+  "desktopOnly.store.tryAgain": "Tentar novamente",
   "macMenu.about": "Sobre o Mivo",
   "macMenu.settings": "Configurações…",
   "macMenu.hide": "Ocultar Mivo",
