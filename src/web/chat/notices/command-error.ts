@@ -9,6 +9,7 @@ import {
   runnerFolderRefusal,
 } from "@mivo/shared/runtime/protocol/errors";
 import { type RoutingCandidate, RoutingCandidatesSchema } from "@mivo/shared/runtime/protocol/tools";
+import { isMessageTooLong } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { featureOff } from "../../device/bridge";
 import { aiAppName } from "../../engines/apps/names";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
@@ -113,6 +114,12 @@ export function commandErrorKeys(error: FailedCommand, phase: CommandPhase): Com
   const reason = reasonOf(error);
   const special = ownEntry(REASON_KEYS, `${code} ${reason}`);
   if (special) return special;
+  if (typeof error !== "string" && isMessageTooLong(error))
+    return {
+      title: "errors.command.messageTooLong.title",
+      body: "errors.command.messageTooLong.body",
+      retryable: false,
+    };
   if (phase === "start" && code === "no_harness_available" && isHarnessNotSelected(detailsOf(error)))
     return { title: "errors.command.auto_model_frontier.title", body: "newChat.modelUnavailable.body" };
   if (phase === "start" && code === "harness_error")

@@ -83,6 +83,8 @@ export const EN_ERRORS = {
     "It may have been moved, renamed or deleted. Open Mivo on your computer to choose where the folder is now, then send your message again.",
   "errors.command.invalid_params.title": "Mivo couldn’t send that to {agent}",
   "errors.command.invalid_params.body": "Please try sending it to {agent} again.",
+  "errors.command.messageTooLong.title": "That message is too long for {agent}",
+  "errors.command.messageTooLong.body": "Please shorten it, or send it in parts.",
   "errors.command.forbidden.title": "Mivo isn’t allowed to do that for {agent}",
   "errors.command.forbidden.body": "Mivo can only do this for chats it controls, including {agent}’s.",
   "errors.command.runtime_unreachable.title": "Mivo couldn’t reach its background service for {agent}",

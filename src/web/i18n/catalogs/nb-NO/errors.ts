@@ -86,6 +86,8 @@ export const NB_ERRORS: Translation<typeof EN_ERRORS> = {
     "Den kan være flyttet, slettet eller ha fått nytt navn. Åpne Mivo på datamaskinen din for å velge hvor mappen er nå, og send meldingen på nytt.",
   "errors.command.invalid_params.title": "Mivo kunne ikke sende dette til {agent}",
   "errors.command.invalid_params.body": "Prøv å sende det til {agent} en gang til.",
+  "errors.command.messageTooLong.title": "Meldingen er for lang for {agent}",
+  "errors.command.messageTooLong.body": "Gjør den kortere, eller send den i deler.",
   "errors.command.forbidden.title": "Mivo har ikke lov til å gjøre dette for {agent}",
   "errors.command.forbidden.body":
     "Mivo kan bare gjøre dette i samtaler Mivo styrer, inkludert samtalen med {agent}.",

@@ -85,6 +85,8 @@ export const PT_ERRORS: Translation<typeof EN_ERRORS> = {
     "Talvez ela tenha sido movida, renomeada ou excluída. Abra o Mivo no seu computador para escolher onde a pasta está agora e envie sua mensagem novamente.",
   "errors.command.invalid_params.title": "O Mivo não conseguiu enviar isso para {agent}",
   "errors.command.invalid_params.body": "Tente enviar para {agent} novamente.",
+  "errors.command.messageTooLong.title": "Esta mensagem é longa demais para {agent}",
+  "errors.command.messageTooLong.body": "Encurte a mensagem ou envie-a em partes.",
   "errors.command.forbidden.title": "O Mivo não tem permissão para fazer isso por {agent}",
   "errors.command.forbidden.body":
     "O Mivo só pode fazer isso em conversas que controla, incluindo a de {agent}.",

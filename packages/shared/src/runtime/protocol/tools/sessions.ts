@@ -30,7 +30,15 @@ import { AppScopeSchema } from "./scope";
 /** The longest message, in UTF-16 code units: more than any AI app reads at once. */
 export const MAX_MESSAGE_LENGTH = 1_000_000;
 
-const message = () => z.string().max(MAX_MESSAGE_LENGTH, "message too long");
+const MESSAGE_TOO_LONG = "message too long";
+const message = () => z.string().max(MAX_MESSAGE_LENGTH, MESSAGE_TOO_LONG);
+
+const IssuesSchema = z.object({ issues: z.array(z.object({ message: z.string() })) });
+
+/** Whether the Runtime refused a call for the length of its message, which will not get through another time. */
+export const isMessageTooLong = ({ details }: Pick<RuntimeErrorData, "details">): boolean =>
+  IssuesSchema.safeParse(details).data?.issues.some((issue) => issue.message === MESSAGE_TOO_LONG) === true;
+
 const paths = () => z.array(z.string().min(1)).max(256);
 const session = { session_id: SessionIdSchema };
 
