@@ -3,7 +3,7 @@ import { createSignal } from "@mivo/shared/stores/signal";
 import { useMemo } from "react";
 import { useStore } from "../hooks/use-store";
 import { EMPTY_LOG, type EventLog, filterLog, mergeEvents } from "./event-log";
-import { createKeyedStore, useKeyedStore, useKeyedValues } from "./keyed-store";
+import { createKeyedStore, useKeyedSelector, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
 import { endLiveText } from "./live-text";
 
@@ -78,6 +78,12 @@ export const subscribeSessionEvents = logs.subscribeTo;
 export function useSessionEvents(sessionId: string | null): EventLog {
   return useKeyedStore(logs, sessionId) ?? EMPTY_LOG;
 }
+
+const holdsEvents = (log: EventLog | undefined) => log !== undefined && log.length > 0;
+
+/** Whether the page holds any of the session's events. */
+export const useHasSessionEvents = (sessionId: string): boolean =>
+  useKeyedSelector(logs, sessionId, holdsEvents);
 
 const logOrEmpty = (log: EventLog | undefined) => log ?? EMPTY_LOG;
 

@@ -54,8 +54,12 @@ export function createHistoryPages({ schedule, tools, follow, unfollow }: Histor
   async function open(caller: RuntimeCaller, id: string, signal: AbortSignal) {
     const page = await readPage(caller, id, Number.MAX_SAFE_INTEGER, signal);
     if (signal.aborted) return;
-    const last = page.ok ? page.data.events.at(-1) : undefined;
-    if (!page.ok || !last) return follow(id);
+    if (!page.ok) return follow(id);
+    const last = page.data.events.at(-1);
+    if (!last) {
+      setHistorySource(id, { source: "network", throughSeq: 0 });
+      return follow(id);
+    }
     const isWhole = !page.data.previous_seq;
     const shown = isWhole ? page.data.events : fromTurnStart(page.data.events);
     const firstSeq = shown[0]?.seq ?? last.seq;
@@ -103,13 +107,16 @@ export function createHistoryPages({ schedule, tools, follow, unfollow }: Histor
     watch(id: string): void {
       const caller = tools();
       if (readings.has(id)) return;
-      if (followed.has(id)) {
-        if (caller && olderParts.has(id)) void read(id, (signal) => readOlder(caller, id, signal));
-        return;
+      if (!followed.has(id)) {
+        followed.add(id);
+        if (caller && getSessionEvents(id).length === 0) {
+          void read(id, (signal) => open(caller, id, signal));
+          return;
+        }
+        follow(id);
       }
-      followed.add(id);
-      if (caller && getSessionEvents(id).length === 0) void read(id, (signal) => open(caller, id, signal));
-      else follow(id);
+      // The person left, or the connection was lost, before the beginning had come.
+      if (caller && olderParts.has(id)) void read(id, (signal) => readOlder(caller, id, signal));
     },
     unwatch(id: string): void {
       followed.delete(id);

@@ -2,7 +2,7 @@ import type { ChatTraceAttributes } from "@mivo/shared/report/telemetry";
 import { useMemo } from "react";
 import { useStore } from "../../hooks/use-store";
 import { savedRecordsShownStore } from "../../stores/saved-records";
-import { getSessionEvents } from "../../stores/session-events";
+import { getSessionEvents, useHasSessionEvents } from "../../stores/session-events";
 import {
   type HistorySource,
   type OlderHistory,
@@ -18,6 +18,8 @@ import { useReadOnly } from "../../ui/read-only";
 export interface ChatHistoryState {
   /** The Runtime has told it, so the person can answer. */
   readonly ready: boolean;
+  /** There is one, and nothing of it has come yet: what the chat's state means cannot be said. */
+  readonly unread: boolean;
   readonly loading: boolean;
   /** The session whose history could not be read. */
   readonly failed: string | null;
@@ -31,6 +33,8 @@ export function useChatHistoryState(
   chatId: string,
   activeId: string,
   sessionIds: readonly string[],
+  /** When something last happened in the active session; null when nothing has. */
+  lastEventAt: number | null,
 ): ChatHistoryState {
   const isReadOnly = useReadOnly();
   const isCopyShown = useStore(savedRecordsShownStore);
@@ -42,11 +46,12 @@ export function useChatHistoryState(
   const failed = sessionIds[states.indexOf("failed")] ?? null;
   const loading = failed === null && states.includes("loading");
   useOpeningTrace(activeId, historySource, failed !== null);
-  const ready = !isReadOnly && (source === "network" || (source !== "copy" && !isCopyShown));
+  const unread = !useHasSessionEvents(activeId) && source === undefined && lastEventAt !== null;
+  const ready = !isReadOnly && !unread && (source === "network" || (source !== "copy" && !isCopyShown));
   const older = useOlderHistory(activeId);
   return useMemo(
-    () => ({ ready, loading, failed, missing, older }),
-    [ready, loading, failed, missing, older],
+    () => ({ ready, unread, loading, failed, missing, older }),
+    [ready, unread, loading, failed, missing, older],
   );
 }
 

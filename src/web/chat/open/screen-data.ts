@@ -30,7 +30,12 @@ export function useChatScreenData(chatId: string): ChatScreenData {
   const status = useSessionStatus(activeId);
   const queue = useSendQueue(chatId);
   const capacity = queueState(queue, chatId, activeId, status);
-  const history = useChatHistoryState(chatId, activeId, chatSessionIds(chat, chatId));
+  const history = useChatHistoryState(
+    chatId,
+    activeId,
+    chatSessionIds(chat, chatId),
+    status?.last_event_at ?? null,
+  );
   const { full } = capacity;
   const source = useChatModel(
     chatId,

@@ -113,7 +113,8 @@ export function useChatBanners(): ChatBanners {
     agent,
     folder: status?.cwd,
     notice,
-    block: delivery.banner,
+    // Whether a session stopped or was only interrupted stands in its events.
+    block: history.unread && delivery.banner !== "archived" ? "none" : delivery.banner,
     queued: open.capacity.count,
     recovered: queue.recovered,
     failure: delivery.failure,
