@@ -33,13 +33,10 @@ export const ProjectSecretsRequestSchema = z.discriminatedUnion("action", [
 ]);
 export type ProjectSecretsRequest = z.infer<typeof ProjectSecretsRequestSchema>;
 
-/** Marked as a protocol value: it must arrive unchanged even where it equals a remembered secret. */
-const ProtocolName = ProjectSecretNameSchema.meta({ secretProtocol: true });
-
 const SecretNamesSchema = z.object({
   ok: z.literal(true),
-  names: z.array(ProtocolName),
-  signInNames: z.array(ProtocolName).optional(),
+  names: z.array(ProjectSecretNameSchema),
+  signInNames: z.array(ProjectSecretNameSchema).optional(),
   signInUnavailable: z.literal(true).optional(),
 });
 const SecretsFailureSchema = z.object({
@@ -57,10 +54,7 @@ export type ProjectSecretsReply = z.infer<typeof ProjectSecretsReplySchema>;
 const ProtocolProjectId = z.string().regex(/^[^\p{Cc}\p{Cs}]{1,256}$/u);
 
 /** Names a value that is about to be stored, until it is committed. */
-export const SecretIntakeSchema = z
-  .string()
-  .regex(/^(?:pw|intake)_[0-9a-f]{52}$/)
-  .meta({ secretProtocol: true });
+export const SecretIntakeSchema = z.string().regex(/^(?:pw|intake)_[0-9a-f]{52}$/);
 
 /** What the main process asks of the Runtime for a project's secrets. Strict. */
 export const ProjectSecretsProtocolSchema = z.discriminatedUnion("action", [

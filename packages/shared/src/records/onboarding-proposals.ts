@@ -2,11 +2,8 @@ import { z } from "zod";
 import { IdSchema, TrimmedTextSchema } from "./envelope";
 import { LimitModeSchema } from "./hard-limit";
 
-/** Marked as a protocol value: it must arrive unchanged even where it equals a remembered secret. */
-const ProtocolIdSchema = IdSchema.meta({ secretProtocol: true });
-
-const ExistingReferenceSchema = z.strictObject({ id: ProtocolIdSchema });
-const ProposedReferenceSchema = z.strictObject({ proposal_id: ProtocolIdSchema });
+const ExistingReferenceSchema = z.strictObject({ id: IdSchema });
+const ProposedReferenceSchema = z.strictObject({ proposal_id: IdSchema });
 
 /** A record that exists, or one that another proposal of the same card would make. */
 export const ReferenceSchema = z.union([ExistingReferenceSchema, ProposedReferenceSchema]);
@@ -24,7 +21,7 @@ export const TeammateProposalInputSchema = z.strictObject({
 });
 
 const teammateChangeFields = {
-  coworker_id: ProtocolIdSchema,
+  coworker_id: IdSchema,
   name: TrimmedTextSchema.optional(),
   instructions: TrimmedTextSchema.optional(),
 };
@@ -48,21 +45,21 @@ export const TaskProposalInputSchema = z.strictObject({
 
 /** One thing that a coworker proposes to set up, as the chat stores it. */
 export const OnboardingProposalSchema = z.discriminatedUnion("kind", [
-  ProjectProposalInputSchema.extend({ kind: z.literal("project"), proposal_id: ProtocolIdSchema }),
-  TeammateProposalInputSchema.extend({ kind: z.literal("teammate"), proposal_id: ProtocolIdSchema }),
+  ProjectProposalInputSchema.extend({ kind: z.literal("project"), proposal_id: IdSchema }),
+  TeammateProposalInputSchema.extend({ kind: z.literal("teammate"), proposal_id: IdSchema }),
   z.strictObject({
     kind: z.literal("teammate_change"),
-    proposal_id: ProtocolIdSchema,
+    proposal_id: IdSchema,
     ...teammateChangeFields,
   }),
-  TaskProposalInputSchema.extend({ kind: z.literal("task"), proposal_id: ProtocolIdSchema }),
+  TaskProposalInputSchema.extend({ kind: z.literal("task"), proposal_id: IdSchema }),
 ]);
 export type OnboardingProposal = z.infer<typeof OnboardingProposalSchema>;
 
 /** The cards of a chat: each holds the proposals of one reply. */
 export const OnboardingProposalsSchema = z.array(
   z.strictObject({
-    session_id: ProtocolIdSchema,
+    session_id: IdSchema,
     turn: z.int().nonnegative(),
     proposals: z.array(OnboardingProposalSchema),
   }),

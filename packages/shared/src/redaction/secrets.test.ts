@@ -83,6 +83,7 @@ const keys = [
   ["pypi", "-", "AgEIcHlwaS5vcmcx7Fq2Lm9Rt4Vb8Nc3Wd6Kp1"],
   ["dop_v1", "_", "3f9a7c1b2d4e5f60a1b23f9a7c1b2d4e3f9a7c1b2d4e5f60a1b23f9a7c1b2d4e"],
   ["123456789", ":", "AAx7Fq2Lm9Rt4Vb8Nc3Wd6Kp1Hs5Jg0Zyx7F"],
+  ["mvh", "_", "x7Fq2Lm9Rt4Vb8Nc3Wd6Kp1Hs5Jg0Zyx7Fq2Lm9Rt4V"],
   ["EAA", "Mx7Fq2Lm9Rt4Vb8Nc3Wd6Kp1Hs5Jg0Zy"],
 ];
 

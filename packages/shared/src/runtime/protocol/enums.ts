@@ -59,11 +59,7 @@ export const FolderConfirmationSchema = z.object({
 });
 export type FolderConfirmation = z.infer<typeof FolderConfirmationSchema>;
 
-/** Marked as a protocol value: it must arrive unchanged even where it equals a remembered secret. */
-export const ChromeBrowserDeviceIdSchema = z
-  .string()
-  .regex(/^[A-Za-z0-9-]{1,64}$/)
-  .meta({ secretProtocol: true });
+export const ChromeBrowserDeviceIdSchema = z.string().regex(/^[A-Za-z0-9-]{1,64}$/);
 
 /** The Chrome browsers that the Claude in Chrome extension can reach. */
 export const ChromeBrowsersSchema = z.array(

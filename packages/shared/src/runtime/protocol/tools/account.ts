@@ -1,9 +1,7 @@
 import { z } from "zod";
 import { defineTools, type ToolInput } from "./define";
 
-/** Reaches the other side as it is, even where it equals a remembered secret. */
-const protocolText = () => z.string().min(1).meta({ secretProtocol: true });
-const account = () => z.strictObject({ user_id: protocolText(), organization_id: protocolText() });
+const account = () => z.strictObject({ user_id: z.string().min(1), organization_id: z.string().min(1) });
 
 export const accountTools = defineTools({
   local_account: {
@@ -28,7 +26,7 @@ export const accountTools = defineTools({
       z.strictObject({
         result: z.union([
           z.strictObject({ version: z.int().min(0), account: account().nullable() }),
-          z.strictObject({ folders: z.array(protocolText()) }),
+          z.strictObject({ folders: z.array(z.string().min(1)) }),
         ]),
       }),
   },
@@ -43,7 +41,7 @@ export const accountTools = defineTools({
           account: z
             .object({
               /** Key of the account's settings record. */
-              scope: z.string().max(256).meta({ secretProtocol: true }),
+              scope: z.string().max(256),
               /** Whether the account could not be confirmed, so that the stored one counts. */
               offline: z.boolean(),
             })
