@@ -43,7 +43,7 @@ const signIn = async () => {
   await mivo.page.getByRole("textbox", { name: "Name" }).waitFor();
 };
 
-/** The browser cannot show a change of screen, which the page deals with and reports. */
+/** A change of screen fails. */
 const breakTransitions = () =>
   mivo.page.evaluate(() => {
     // There is no animation while one is open, and the buttons of the window stand in one.
@@ -51,7 +51,7 @@ const breakTransitions = () =>
     document.startViewTransition = (update) => {
       const failed = Promise.resolve().then(async () => {
         if (typeof update === "function") await update();
-        throw new TypeError("Ana's letter");
+        throw new TypeError("no such view");
       });
       const steps = { updateCallbackDone: failed, ready: failed, finished: failed };
       return { ...steps, skipTransition() {} } as unknown as ViewTransition;
@@ -72,9 +72,9 @@ it("reports errors once somebody is signed in, and never their words", async () 
 
   await breakTransitions();
   await mivo.page.getByRole("link", { name: "Settings" }).click();
-  const transition = () => events().find(({ tags }) => tags?.site === "shell.page-transition");
+  const transition = () => events().find(({ tags }) => tags?.error_site === "shell.page-transition");
   await expect.poll(transition).toMatchObject({
-    tags: { crash_kind: "handled", process: "renderer", os: process.platform },
+    tags: { crash_kind: "unhandledrejection", process: "renderer", os: process.platform },
     contexts: { report: { locale: "en", firstRunKnown: true }, page_transition: { error_name: "TypeError" } },
   });
   const trail = transition()?.breadcrumbs?.map(({ message }) => message);
