@@ -1,3 +1,4 @@
+import "../i18n/testing";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { HardLimit } from "@mivo/shared/records/hard-limit";
