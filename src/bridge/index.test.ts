@@ -1,5 +1,5 @@
 import { CHANNELS } from "@mivo/shared/bridge/channels";
-import type { MivoBridge } from "@mivo/shared/bridge/members";
+import type { MivoBridge, Send } from "@mivo/shared/bridge/members";
 import { describe, expect, it, vi } from "vitest";
 import type { BridgeHost, ChannelListener } from "./host";
 import { exposeBridge } from "./index";
@@ -68,11 +68,21 @@ describe("requests", () => {
   it.each<[string, (mivo: MivoBridge) => Promise<unknown>, unknown[][], unknown]>([
     ["a payload as it is", (mivo) => mivo.openFolder("/a"), [["mivo:open-folder", "/a"]], "reply"],
     ["no payload that was not given", (mivo) => mivo.pickFolder(), [["mivo:pick-folder"]], "reply"],
-    ["no payload where there is none", (mivo) => mivo.appVersion("event"), [["mivo:app-version"]], "reply"],
-    ["no error report", (mivo) => mivo.telemetry({ type: "handled" }), [], { ok: false, error: "invalid" }],
+    [
+      "no payload where there is none",
+      (mivo) => (mivo.appVersion as Send)("event"),
+      [["mivo:app-version"]],
+      "reply",
+    ],
+    [
+      "no error report",
+      (mivo) => (mivo.telemetry as Send)({ type: "handled" }),
+      [],
+      { ok: false, error: "invalid" },
+    ],
     [
       "other telemetry",
-      (mivo) => mivo.telemetry({ type: "page" }),
+      (mivo) => (mivo.telemetry as Send)({ type: "page" }),
       [["mivo:telemetry", { type: "page" }]],
       "reply",
     ],

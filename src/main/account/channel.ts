@@ -1,5 +1,6 @@
-import { type AccountEvent, AccountRequestSchema } from "@mivo/shared/account/contract";
-import { ACCOUNT_CHANNEL, ACCOUNT_EVENT_CHANNEL } from "@mivo/shared/bridge/channels";
+import type { AccountEvent } from "@mivo/shared/account/contract";
+import { ACCOUNT_EVENT_CHANNEL } from "@mivo/shared/bridge/channels";
+import { accountRequests } from "@mivo/shared/bridge/requests/account";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostWindow } from "../host";
 import { reportMainError } from "../process/errors";
@@ -9,11 +10,10 @@ export function registerAccountIpc(
   channels: HostChannels,
   { request }: Pick<AccountService, "request">,
 ): void {
-  registerChannel(channels, ACCOUNT_CHANNEL, {
-    payload: AccountRequestSchema,
+  registerChannel(channels, accountRequests.account, {
     refuse(error) {
       reportMainError(error, { site: "main.account.ipc" });
-      return { ok: false, error: "invalid" };
+      return { ok: false, error: "invalid" } as const;
     },
     handle: request,
   });

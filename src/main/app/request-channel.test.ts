@@ -1,4 +1,5 @@
-import { APP_VERSION_CHANNEL, PICK_FOLDER_CHANNEL } from "@mivo/shared/bridge/channels";
+import { appRequests } from "@mivo/shared/bridge/requests/app";
+import { folderRequests } from "@mivo/shared/bridge/requests/folders";
 import { describe, expect, it } from "vitest";
 import { z } from "zod";
 import type { ChannelEvent, HostChannels, HostFrame, HostPage } from "../host";
@@ -17,7 +18,9 @@ const page = { id: 1 } as HostPage;
 const from = (senderFrame: HostFrame | null): ChannelEvent => ({ senderFrame, sender: page });
 const appPage: HostFrame = { url: "mivo://app/#/chats", parent: null };
 
-const folder = { payload: z.string().min(1).optional(), handle: (path?: string) => path ?? "none" };
+const { pickFolder } = folderRequests;
+const handle = (path?: string) => ({ path: path ?? "none", fileCount: 0 });
+const invalid = { ok: false, error: "invalid" } as const;
 
 describe("a request channel", () => {
   it.each([
@@ -26,25 +29,32 @@ describe("a request channel", () => {
     ["a frame that is gone", null],
   ])("refuses %s before it looks at the payload", (_name, frame) => {
     const handler = served((channels) =>
-      registerChannel(channels, PICK_FOLDER_CHANNEL, { ...folder, refuse: () => "refused" }),
+      registerChannel(channels, pickFolder, { handle, refuse: () => invalid }),
     );
     expect(() => handler(from(frame), 7)).toThrow("mivo://app pages only");
   });
 
   it("answers a payload that does not fit without running the handler", () => {
     const refusing = served((channels) =>
-      registerChannel(channels, PICK_FOLDER_CHANNEL, { ...folder, refuse: ({ issues }) => issues.length }),
+      registerChannel(channels, pickFolder, { handle, refuse: () => invalid }),
     );
-    const strict = served((channels) => registerChannel(channels, PICK_FOLDER_CHANNEL, folder));
-    expect(refusing(from(appPage), "")).toBe(1);
+    const strict = served((channels) => registerChannel(channels, pickFolder, { handle }));
+    expect(refusing(from(appPage), "")).toEqual(invalid);
     expect(() => strict(from(appPage), "")).toThrow(z.ZodError);
-    expect([strict(from(appPage), "/home"), strict(from(appPage), undefined)]).toEqual(["/home", "none"]);
+    expect([strict(from(appPage), "/home"), strict(from(appPage), undefined)]).toEqual([
+      handle("/home"),
+      handle(),
+    ]);
   });
 
   it("hands over the sender, and no payload where the channel has none", () => {
+    const seen: unknown[] = [];
     const handler = served((channels) =>
-      registerChannel(channels, APP_VERSION_CHANNEL, { handle: (payload, sender) => [payload, sender] }),
+      registerChannel(channels, appRequests.appVersion, {
+        handle: (...given) => String(seen.push(...given)),
+      }),
     );
-    expect(handler(from(appPage), "sent by accident")).toEqual([undefined, { page, frame: appPage }]);
+    handler(from(appPage), "sent by accident");
+    expect(seen).toEqual([undefined, { page, frame: appPage }]);
   });
 });

@@ -1,4 +1,10 @@
-import type { RequestChannel } from "@mivo/shared/bridge/channels";
+import {
+  CHANNELS,
+  REQUEST_CHANNELS,
+  type RequestChannel,
+  type RequestMember,
+} from "@mivo/shared/bridge/channels";
+import type { BridgeRequest, RequestAnswer } from "@mivo/shared/bridge/requests/define";
 import type { z } from "zod";
 import type { ChannelEvent, HostChannels, HostFrame, HostPage } from "../host";
 import { isAppPageUrl } from "./page-url";
@@ -16,27 +22,36 @@ export interface AppSender {
   readonly frame: HostFrame;
 }
 
-interface ChannelHandler<Payload extends z.ZodType> {
-  /** Shape of what the page sends. Without it the channel carries no payload and ignores one. */
+interface ChannelHandler<Request extends BridgeRequest, Payload extends z.ZodType> {
+  /** For a handler that answers what does not fit by itself: what it takes instead. */
   readonly payload?: Payload;
   /** Answers a payload that does not fit; without it the page's call fails with what is wrong. */
-  readonly refuse?: (error: z.ZodError) => unknown;
-  readonly handle: (payload: z.output<Payload>, sender: AppSender) => unknown;
+  readonly refuse?: (error: z.ZodError) => RequestAnswer<Request>;
+  readonly handle: (
+    payload: z.output<Payload>,
+    sender: AppSender,
+  ) => RequestAnswer<Request> | Promise<RequestAnswer<Request>>;
 }
 
+const channelOf = (member: RequestMember): RequestChannel =>
+  REQUEST_CHANNELS.find((channel) => CHANNELS[channel].request === member) as RequestChannel;
+
 /**
- * Serves one request channel, and is the only way to do so: the sender is checked first, then the payload,
+ * Serves one request of the page, and is the only way to do so: the sender is checked first, then the payload,
  * and only then the handler runs.
  */
-export function registerChannel<Payload extends z.ZodType = z.ZodUndefined>(
+export function registerChannel<
+  Request extends BridgeRequest,
+  Payload extends z.ZodType = Request["payload"],
+>(
   channels: HostChannels,
-  channel: RequestChannel,
-  { payload, refuse, handle }: ChannelHandler<Payload>,
+  request: Request,
+  { payload, refuse, handle }: ChannelHandler<Request, Payload>,
 ): void {
-  channels.handle(channel, (event, sent) => {
+  channels.handle(channelOf(request.member), (event, sent) => {
     const sender: AppSender = { page: event.sender, frame: assertAppSender(event) };
-    const checked = payload?.safeParse(sent);
-    if (!checked?.error) return handle(checked?.data as z.output<Payload>, sender);
+    const checked = (payload ?? request.payload).safeParse(sent);
+    if (!checked.error) return handle(checked.data as z.output<Payload>, sender);
     if (!refuse) throw checked.error;
     return refuse(checked.error);
   });

@@ -1,9 +1,8 @@
-import { CONNECTOR_CLIPBOARD_CHANNEL } from "@mivo/shared/bridge/channels";
+import { connectorRequests } from "@mivo/shared/bridge/requests/connectors";
 import { redactedConnectorUrl } from "@mivo/shared/connectors/address";
 import {
   type ConnectorClipboardReply,
   type ConnectorClipboardRequest,
-  ConnectorClipboardRequestSchema,
   StoredConnectorSchema,
 } from "@mivo/shared/connectors/credentials";
 import type { ConnectorStoreRequest } from "@mivo/shared/connectors/store";
@@ -80,8 +79,7 @@ export function registerConnectorClipboardIpc(channels: HostChannels, deps: Conn
     }
   };
 
-  registerChannel(channels, CONNECTOR_CLIPBOARD_CHANNEL, {
-    payload: ConnectorClipboardRequestSchema,
+  registerChannel(channels, connectorRequests.connectorClipboard, {
     refuse: () => false,
     async handle(request, { page: { id } }): Promise<ConnectorClipboardReply> {
       try {

@@ -1,9 +1,8 @@
-import { PROJECT_SECRETS_CHANNEL } from "@mivo/shared/bridge/channels";
+import { connectorRequests } from "@mivo/shared/bridge/requests/connectors";
 import {
   type ProjectSecretsProtocol,
   type ProjectSecretsReply,
   type ProjectSecretsRequest,
-  ProjectSecretsRequestSchema,
   ProjectSecretsResultSchema,
   SecretIntakeResultSchema,
 } from "@mivo/shared/connectors/credentials";
@@ -39,8 +38,7 @@ const refused: ProjectSecretsReply = { ok: false, error: "refused" };
 class SecretsForbidden extends Error {}
 
 export function registerProjectSecretsIpc(channels: HostChannels, deps: ProjectSecretsDeps): void {
-  registerChannel(channels, PROJECT_SECRETS_CHANNEL, {
-    payload: ProjectSecretsRequestSchema,
+  registerChannel(channels, connectorRequests.projectSecrets, {
     refuse(): ProjectSecretsReply {
       reportMainError(new Error("Invalid project secrets request"), { site: "main.project-secrets.request" });
       return { ok: false, error: "invalid" };

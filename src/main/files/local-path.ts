@@ -2,8 +2,8 @@ import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { isAbsolute, posix, win32 } from "node:path";
 import { fileURLToPath } from "node:url";
-import { OPEN_LOCAL_PATH_CHANNEL } from "@mivo/shared/bridge/channels";
-import { type LocalPathReply, LocalPathRequestSchema } from "@mivo/shared/bridge/folders";
+import type { LocalPathReply } from "@mivo/shared/bridge/folders";
+import { folderRequests } from "@mivo/shared/bridge/requests/folders";
 import { recordLocalPathActivity } from "@mivo/shared/report/activity";
 import type { NativeLocalPathFailure } from "@mivo/shared/report/breadcrumbs";
 import { registerChannel } from "../app/request-channel";
@@ -43,8 +43,7 @@ export function registerOpenLocalPathIpc(
     return { ok: false };
   };
 
-  registerChannel(channels, OPEN_LOCAL_PATH_CHANNEL, {
-    payload: LocalPathRequestSchema,
+  registerChannel(channels, folderRequests.openLocalPath, {
     refuse: (): LocalPathReply => refuse(undefined, "invalid_request"),
     async handle({ path: link, cwd }): Promise<LocalPathReply> {
       let path: string | undefined;

@@ -1,16 +1,5 @@
-import {
-  INSPECT_FOLDER_CHANNEL,
-  NETWORK_FOLDER_CHANNEL,
-  OPEN_FOLDER_CHANNEL,
-  PICK_DOCUMENTS_CHANNEL,
-  PICK_FOLDER_CHANNEL,
-} from "@mivo/shared/bridge/channels";
-import {
-  FolderPathSchema,
-  type FolderReply,
-  type OpenFolderReply,
-  type PickDocumentsReply,
-} from "@mivo/shared/bridge/folders";
+import type { FolderReply, OpenFolderReply, PickDocumentsReply } from "@mivo/shared/bridge/folders";
+import { folderRequests } from "@mivo/shared/bridge/requests/folders";
 import type { AccountRecords } from "../account/roots-database";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostShell } from "../host";
@@ -39,29 +28,25 @@ export function wireFolderChannels(options: FolderChannelsOptions): void {
     return { ok: false, error: "invalid" } as const;
   };
 
-  registerChannel(channels, NETWORK_FOLDER_CHANNEL, {
-    payload: FolderPathSchema,
+  registerChannel(channels, folderRequests.networkFolder, {
     refuse: () => false,
     handle: database.networkFolder,
   });
-  registerChannel(channels, PICK_FOLDER_CHANNEL, {
-    payload: FolderPathSchema.optional(),
+  registerChannel(channels, folderRequests.pickFolder, {
     refuse: refuse("main.folder.pick.request"),
     async handle(startPath): Promise<FolderReply> {
       const path = await picker.pickFolder(startPath);
       return path === null ? null : grantPickedFolder(path);
     },
   });
-  registerChannel(channels, INSPECT_FOLDER_CHANNEL, {
-    payload: FolderPathSchema,
+  registerChannel(channels, folderRequests.inspectFolder, {
     refuse: refuse("main.folder.inspect.request"),
     async handle(path): Promise<FolderReply> {
       const description = await statFolder(path);
       return description.ok ? { path, fileCount: description.fileCount } : description;
     },
   });
-  registerChannel(channels, OPEN_FOLDER_CHANNEL, {
-    payload: FolderPathSchema,
+  registerChannel(channels, folderRequests.openFolder, {
     refuse: refuse("main.folder.open.request"),
     async handle(path): Promise<OpenFolderReply> {
       const lists = [database.openableFolders(), listScratchFolders(tools, runtimeDirectory)];
@@ -70,7 +55,7 @@ export function wireFolderChannels(options: FolderChannelsOptions): void {
       return openInFileManager(path, shell);
     },
   });
-  registerChannel(channels, PICK_DOCUMENTS_CHANNEL, {
+  registerChannel(channels, folderRequests.pickDocuments, {
     handle: async (): Promise<PickDocumentsReply> => describePickedPaths(await picker.pickDocuments()),
   });
 }

@@ -1,9 +1,9 @@
 import { createHmac } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { isAbsolute, relative } from "node:path";
-import { ALLOW_YOLO_CHANNEL, DOCUMENTS_FOLDER_CHANNEL } from "@mivo/shared/bridge/channels";
 import type { DocumentsFolderReply, FolderReply } from "@mivo/shared/bridge/folders";
 import { isUnsafeWindowsPath } from "@mivo/shared/bridge/local-path";
+import { folderRequests } from "@mivo/shared/bridge/requests/folders";
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import { registerChannel } from "../app/request-channel";
@@ -111,7 +111,7 @@ function registerDocumentsFolderIpc(
       return "";
     }
   };
-  registerChannel(channels, DOCUMENTS_FOLDER_CHANNEL, {
+  registerChannel(channels, folderRequests.documentsFolder, {
     async handle(): Promise<DocumentsFolderReply> {
       const path = readPath();
       if (!path) return unavailable;
@@ -130,5 +130,5 @@ function registerDocumentsFolderIpc(
 
 /** The page has changed whether coworkers may work without asking; the Runtime reads that anew. */
 function registerAllowYoloIpc(channels: HostChannels, tools: RuntimeTools): void {
-  registerChannel(channels, ALLOW_YOLO_CHANNEL, { handle: () => refreshMachinePolicy(tools) });
+  registerChannel(channels, folderRequests.allowYolo, { handle: () => refreshMachinePolicy(tools) });
 }

@@ -1,4 +1,4 @@
-import { MARKETPLACE_CHANNEL } from "@mivo/shared/bridge/channels";
+import { marketplaceRequests } from "@mivo/shared/bridge/requests/marketplace";
 import {
   ARCHIVE_BYTES,
   MARKETPLACE_VALUES,
@@ -217,5 +217,8 @@ function form(fields: Readonly<Record<string, string | number | undefined>>): st
 }
 
 export function registerMarketplaceIpc(channels: HostChannels, client: MarketplaceClient): void {
-  registerChannel(channels, MARKETPLACE_CHANNEL, { payload: z.unknown(), handle: client.request });
+  registerChannel(channels, marketplaceRequests.marketplace, {
+    payload: z.unknown(),
+    handle: client.request,
+  });
 }

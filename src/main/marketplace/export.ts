@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { MARKETPLACE_EXPORT_CHANNEL } from "@mivo/shared/bridge/channels";
+import { marketplaceRequests } from "@mivo/shared/bridge/requests/marketplace";
 import {
   type ExportReply,
   type ExportRequest,
@@ -122,5 +122,8 @@ export function runMarketplaceExport({
 }
 
 export function registerMarketplaceExportIpc(channels: HostChannels, flow: MarketplaceExport): void {
-  registerChannel(channels, MARKETPLACE_EXPORT_CHANNEL, { payload: z.unknown(), handle: flow.request });
+  registerChannel(channels, marketplaceRequests.marketplaceExport, {
+    payload: z.unknown(),
+    handle: flow.request,
+  });
 }

@@ -1,13 +1,12 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { userInfo } from "node:os";
-import { OPEN_CODE_TERMINAL_CHANNEL } from "@mivo/shared/bridge/channels";
 import {
-  CodeTerminalRequestSchema,
   type CodeTerminalResult,
   CodeTerminalResultSchema,
   isSafeCommandText,
 } from "@mivo/shared/bridge/code-terminal";
+import { folderRequests } from "@mivo/shared/bridge/requests/folders";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { reportMainError } from "./errors";
@@ -93,8 +92,7 @@ async function launchDetached(command: string, args: readonly string[]): Promise
 }
 
 export function registerCodeTerminalIpc(channels: HostChannels, open: CodeTerminal): void {
-  registerChannel(channels, OPEN_CODE_TERMINAL_CHANNEL, {
-    payload: CodeTerminalRequestSchema,
+  registerChannel(channels, folderRequests.openCodeTerminal, {
     handle: async ({ command }) => CodeTerminalResultSchema.strict().parse(await open(command)),
   });
 }

@@ -1,5 +1,6 @@
-import { POWER_EVENT_CHANNEL, POWER_STAMPS_CHANNEL } from "@mivo/shared/bridge/channels";
+import { POWER_EVENT_CHANNEL } from "@mivo/shared/bridge/channels";
 import type { PowerEvent, PowerStamps } from "@mivo/shared/bridge/power-stamps";
+import { runtimeRequests } from "@mivo/shared/bridge/requests/runtime";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostWindow } from "../host";
 
@@ -36,5 +37,5 @@ export function powerEventForwarder(
 }
 
 export function registerPowerStampsIpc(channels: HostChannels, stamps: () => PowerStamps): void {
-  registerChannel(channels, POWER_STAMPS_CHANNEL, { handle: () => stamps() });
+  registerChannel(channels, runtimeRequests.powerStamps, { handle: () => stamps() });
 }

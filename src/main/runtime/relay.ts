@@ -1,12 +1,7 @@
-import {
-  RELAY_LOGIN_CHANNEL,
-  RELAY_LOGOUT_CHANNEL,
-  RELAY_STATUS_CHANNEL,
-  RELAY_VERIFICATION_CHANNEL,
-} from "@mivo/shared/bridge/channels";
+import { RELAY_VERIFICATION_CHANNEL } from "@mivo/shared/bridge/channels";
+import { relayRequests } from "@mivo/shared/bridge/requests/relay";
 import {
   type RelayLoginReply,
-  RelayReplaceAnswerSchema,
   type RelayReplacement,
   RelayStateSchema,
   type RelayStatusReply,
@@ -165,10 +160,9 @@ export function registerRelayIpc(
         waitingAnswer = undefined;
       });
 
-  registerChannel(channels, RELAY_STATUS_CHANNEL, { handle: () => commands.status() });
-  registerChannel(channels, RELAY_LOGOUT_CHANNEL, { handle: () => commands.logout() });
-  registerChannel(channels, RELAY_LOGIN_CHANNEL, {
-    payload: RelayReplaceAnswerSchema.optional(),
+  registerChannel(channels, relayRequests.relayStatus, { handle: () => commands.status() });
+  registerChannel(channels, relayRequests.relayLogout, { handle: () => commands.logout() });
+  registerChannel(channels, relayRequests.relayLogin, {
     refuse: (): RelayLoginReply => ({ ok: false, error: "failed" }),
     handle(reply): RelayLoginReply | Promise<RelayLoginReply> {
       if (!reply) {

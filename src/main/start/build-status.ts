@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { BUILD_STATUS_CHANNEL } from "@mivo/shared/bridge/channels";
 import type { BuildStatus } from "@mivo/shared/bridge/contract";
+import { appRequests } from "@mivo/shared/bridge/requests/app";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
 import { isMissingFileError, reportMainError } from "../process/errors";
@@ -44,7 +44,7 @@ export function registerBuildStatusIpc(
   readPageBuildId: () => Promise<string | undefined>,
   log: (line: string) => void = writeLogLine,
 ): void {
-  registerChannel(channels, BUILD_STATUS_CHANNEL, {
+  registerChannel(channels, appRequests.buildStatus, {
     async handle(): Promise<BuildStatus> {
       const pageBuildId = await readPageBuildId();
       if (pageBuildId === buildId) return "current";

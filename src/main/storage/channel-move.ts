@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { MOVE_TO_STABLE_CHANNEL } from "@mivo/shared/bridge/channels";
-import { MoveToStableRequestSchema, type MoveToStableStatus } from "@mivo/shared/bridge/contract";
+import type { MoveToStableStatus } from "@mivo/shared/bridge/contract";
+import { appRequests } from "@mivo/shared/bridge/requests/app";
 import { SCHEMA_VERSION } from "@mivo/shared/store-schema/version";
 import { z } from "zod";
 import { APP_IDENTITIES, type BuildInfo, buildChannel } from "../app/release-channel";
@@ -121,8 +121,7 @@ async function assertStableStopped(userData: string, isRunning: ProcessIdentity[
 }
 
 export function registerMoveToStableIpc(channels: HostChannels, mover: MoveToStable): void {
-  registerChannel(channels, MOVE_TO_STABLE_CHANNEL, {
-    payload: MoveToStableRequestSchema,
+  registerChannel(channels, appRequests.moveToStable, {
     async handle({ stage }): Promise<MoveToStableStatus> {
       const status = stage === "check" ? mover.checkMoveToStable() : mover.runMoveToStable();
       return { status: await status };

@@ -1,14 +1,6 @@
-import {
-  WINDOW_CONTROL_CHANNEL,
-  WINDOW_RAIL_CHANNEL,
-  WINDOW_STATE_CHANNEL,
-} from "@mivo/shared/bridge/channels";
-import {
-  RailSchema,
-  type WindowCommand,
-  WindowCommandSchema,
-  type WindowState,
-} from "@mivo/shared/bridge/contract";
+import { WINDOW_STATE_CHANNEL } from "@mivo/shared/bridge/channels";
+import type { WindowCommand, WindowState } from "@mivo/shared/bridge/contract";
+import { windowRequests } from "@mivo/shared/bridge/requests/window";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostPreferences, HostWindow, WindowEvents } from "../host";
 import type { Zoom } from "./zoom";
@@ -100,12 +92,10 @@ export function registerWindowControlIpc(
     if (platform === "darwin") window.setButtonPosition(buttonPosition(hasRail, zoom?.factor() ?? 1));
   };
   zoom?.onChange(placeButtons);
-  registerChannel(channels, WINDOW_CONTROL_CHANNEL, {
-    payload: WindowCommandSchema,
+  registerChannel(channels, windowRequests.windowControl, {
     handle: (command) => applyWindowCommand(window, command),
   });
-  registerChannel(channels, WINDOW_RAIL_CHANNEL, {
-    payload: RailSchema,
+  registerChannel(channels, windowRequests.setRail, {
     handle({ rail }) {
       hasRail = rail;
       placeButtons();

@@ -1,10 +1,6 @@
-import { BADGE_CHANNEL, NOTIFICATION_CLICK_CHANNEL, NOTIFY_CHANNEL } from "@mivo/shared/bridge/channels";
-import {
-  BadgeRequestSchema,
-  type NotificationClick,
-  type NotificationRequest,
-  NotificationRequestSchema,
-} from "@mivo/shared/bridge/desktop";
+import { NOTIFICATION_CLICK_CHANNEL } from "@mivo/shared/bridge/channels";
+import type { NotificationClick, NotificationRequest } from "@mivo/shared/bridge/desktop";
+import { windowRequests } from "@mivo/shared/bridge/requests/window";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels, HostNotification, HostNotifications, HostWindow } from "../host";
 import { applyBadgeCount, type BadgeServices } from "./badge";
@@ -34,15 +30,13 @@ export function registerNotificationIpc(
     notification.show();
   };
 
-  registerChannel(channels, NOTIFY_CHANNEL, {
-    payload: NotificationRequestSchema,
+  registerChannel(channels, windowRequests.notify, {
     handle(request) {
       // Whoever looks at the window sees it there.
       if (!isWindowActive(window) && notifications.isSupported()) show(request);
     },
   });
-  registerChannel(channels, BADGE_CHANNEL, {
-    payload: BadgeRequestSchema,
+  registerChannel(channels, windowRequests.setBadge, {
     handle(request) {
       count = request.count;
       applyBadgeCount(badge, count);

@@ -1,12 +1,7 @@
-import {
-  APP_VERSION_CHANNEL,
-  LOCALE_CHANNEL,
-  LOGIN_ITEM_CHANNEL,
-  MENU_COMMAND_CHANNEL,
-} from "@mivo/shared/bridge/channels";
+import { MENU_COMMAND_CHANNEL } from "@mivo/shared/bridge/channels";
 import type { MenuCommand } from "@mivo/shared/bridge/contract";
-import { LoginItemRequestSchema } from "@mivo/shared/bridge/desktop";
-import { LocaleRequestSchema } from "@mivo/shared/i18n/locales";
+import { appRequests } from "@mivo/shared/bridge/requests/app";
+import { windowRequests } from "@mivo/shared/bridge/requests/window";
 import { setCurrentLocale } from "../app/locale";
 import { type ShellLabels, shellLabels } from "../app/messages";
 import { registerChannel } from "../app/request-channel";
@@ -53,9 +48,8 @@ export function startDesktopShell(options: ShellOptions): void {
 
   const relabelMenu = installMenu(options, labels);
 
-  registerChannel(channels, APP_VERSION_CHANNEL, { handle: () => app.version });
-  registerChannel(channels, LOGIN_ITEM_CHANNEL, {
-    payload: LoginItemRequestSchema,
+  registerChannel(channels, appRequests.appVersion, { handle: () => app.version });
+  registerChannel(channels, windowRequests.setLoginItem, {
     handle: ({ openAtLogin }) => options.setLoginItem(openAtLogin),
   });
 
@@ -79,8 +73,7 @@ export function startDesktopShell(options: ShellOptions): void {
   const image = trayImage(host.images, options.resourceFolder);
   const relabelTray = createTray(host.trays, image, trayLabels(labels), { open: activate, quit: app.quit });
 
-  registerChannel(channels, LOCALE_CHANNEL, {
-    payload: LocaleRequestSchema,
+  registerChannel(channels, windowRequests.setLocale, {
     handle({ locale }) {
       setCurrentLocale(locale);
       labels = shellLabels(locale);

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { VIEW_FRAME_REGISTER_CHANNEL, VIEW_FRAME_REVOKE_CHANNEL } from "@mivo/shared/bridge/channels";
+import { viewRequests } from "@mivo/shared/bridge/requests/views";
 import {
   ViewFrameRegisterSchema,
   type ViewFrameReply,
@@ -60,11 +60,11 @@ export function createViewFrameRegistry(): ViewFrameRegistry {
 
 export function registerViewFrameIpc(channels: HostChannels, registry: ViewFrameRegistry): void {
   // The registry itself answers what does not fit.
-  registerChannel(channels, VIEW_FRAME_REGISTER_CHANNEL, {
+  registerChannel(channels, viewRequests.registerViewFrame, {
     payload: z.unknown(),
     handle: (input, { page }) => registry.register(page.id, input),
   });
-  registerChannel(channels, VIEW_FRAME_REVOKE_CHANNEL, {
+  registerChannel(channels, viewRequests.revokeViewFrame, {
     payload: z.unknown(),
     handle: (input, { page }) => registry.revoke(page.id, input),
   });

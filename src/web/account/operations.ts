@@ -1,12 +1,12 @@
 import {
   type AccountReply,
-  AccountReplySchema,
   type AccountRequest,
   type EmailLink,
   withoutAccountFeatures,
 } from "@mivo/shared/account/contract";
+import { accountRequests } from "@mivo/shared/bridge/requests/account";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { bridgeOf } from "../device/bridge";
+import { askBridge, bridgeOf } from "../device/bridge";
 import {
   type AccountRefusal,
   accountFlowStore,
@@ -29,10 +29,10 @@ let lastHandoffId = 0;
 
 /** Asks the main process, which keeps the account. Faults are reported under `site`, refusals are not. */
 export async function accountRequest(request: AccountRequest, site: string): Promise<AccountReply> {
-  const account = bridgeOf()?.account;
-  if (!account) return FAILED;
+  const bridge = bridgeOf();
+  if (!bridge?.account) return FAILED;
   try {
-    return AccountReplySchema.parse(await account(request));
+    return await askBridge(bridge, accountRequests.account, request);
   } catch (error) {
     reportHandledError(error, { site });
     return FAILED;

@@ -1,7 +1,9 @@
-import { AppVersionSchema } from "@mivo/shared/bridge/contract";
 import type { BridgeFeature, MivoBridge } from "@mivo/shared/bridge/members";
+import { appRequests } from "@mivo/shared/bridge/requests/app";
+import type { BridgeRequest, RequestArguments, RequestReply } from "@mivo/shared/bridge/requests/define";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { installPowerPage, pagePowerEpoch } from "@mivo/shared/runtime/calling/power-epoch";
+import { z } from "zod";
 
 declare global {
   interface Window {
@@ -26,6 +28,22 @@ export function bridgeOf(source: MivoBridge | null = bridgeSource ?? window.mivo
   return source;
 }
 
+/**
+ * Asks the main process and gives what it answers. Fails for an answer that does not fit, see `isUnreadable`, and where
+ * the bridge has no such member and the request has an answer.
+ */
+export async function askBridge<Request extends BridgeRequest>(
+  bridge: MivoBridge | null,
+  { member, reply }: Request,
+  ...payload: RequestArguments<Request>
+): Promise<RequestReply<Request>> {
+  const ask = bridge?.[member] as ((...payload: readonly unknown[]) => Promise<unknown>) | undefined;
+  return reply.parse(await ask?.(...payload)) as RequestReply<Request>;
+}
+
+/** Whether a request failed because its answer does not have the shape that it should have. */
+export const isUnreadable = (failure: unknown): boolean => failure instanceof z.ZodError;
+
 /** Whether the bridge says that this build cannot do something. What it says nothing about counts as possible. */
 export function featureOff(feature: BridgeFeature, source?: MivoBridge | null): boolean {
   return bridgeOf(source)?.features[feature] === false;
@@ -48,7 +66,7 @@ export async function readAppVersion(source?: MivoBridge | null): Promise<string
   const bridge = bridgeOf(source);
   if (bridge?.features.health !== true) return null;
   try {
-    return AppVersionSchema.parse(await bridge.appVersion());
+    return await askBridge(bridge, appRequests.appVersion);
   } catch (error) {
     reportHandledError(error, { site: "mivo.app_version" });
     return null;

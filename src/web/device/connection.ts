@@ -1,7 +1,8 @@
-import { type Connection, type ConnectionResult, ConnectionResultSchema } from "@mivo/shared/bridge/contract";
+import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { runtimeRequests } from "@mivo/shared/bridge/requests/runtime";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { bridgeOf } from "./bridge";
+import { askBridge, bridgeOf, isUnreadable } from "./bridge";
 
 export const isConnection = (result: ConnectionResult | null): result is Connection =>
   result !== null && "url" in result;
@@ -23,11 +24,9 @@ async function askConnection(
   const bridge = bridgeOf(source);
   if (!bridge?.[member]) return { error: "The page has no Runtime connection" };
   try {
-    const result = ConnectionResultSchema.safeParse(await bridge[member]());
-    if (result.success) return result.data;
-    reportHandledError(result.error, { site: "mivo.connection" });
+    return await askBridge(bridge, runtimeRequests[member]);
   } catch (error) {
-    reportHandledError(error, { site: `mivo.${member}` });
+    reportHandledError(error, { site: isUnreadable(error) ? "mivo.connection" : `mivo.${member}` });
   }
   return NOT_VALID;
 }

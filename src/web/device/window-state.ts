@@ -1,10 +1,11 @@
 import { type WindowCommand, type WindowState, WindowStateSchema } from "@mivo/shared/bridge/contract";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { windowRequests } from "@mivo/shared/bridge/requests/window";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useStoreSelector } from "../hooks/use-store";
-import { bridgeOf } from "./bridge";
+import { askBridge, bridgeOf } from "./bridge";
 import type { WindowPlatform } from "./platform";
 
 /** What views read; the zoom goes straight into the page's style. */
@@ -19,16 +20,16 @@ export const hasWindowControls = (source?: MivoBridge | null): boolean =>
   bridgeOf(source)?.features.windowControls === true;
 
 export function sendWindowControl(command: WindowCommand, source?: MivoBridge | null): void {
-  reportFailure(bridgeOf(source)?.windowControl?.(command), "mivo.window_control");
+  reportFailure(askBridge(bridgeOf(source), windowRequests.windowControl, command), "mivo.window_control");
 }
 
 /** Tells the main process whether the sidebar is collapsed: macOS places its window buttons by it. */
 export function setRail(rail: boolean, source?: MivoBridge | null): void {
-  reportFailure(bridgeOf(source)?.setRail?.({ rail }), "mivo.rail");
+  reportFailure(askBridge(bridgeOf(source), windowRequests.setRail, { rail }), "mivo.rail");
 }
 
-function reportFailure(request: Promise<unknown> | undefined, site: string) {
-  request?.catch((error) => reportHandledError(error, { site }));
+function reportFailure(request: Promise<unknown>, site: string) {
+  request.catch((error) => reportHandledError(error, { site }));
 }
 
 export function subscribeWindowState(

@@ -1,8 +1,9 @@
-import { LOCALES, type Locale, type LocaleRequest } from "@mivo/shared/i18n/locales";
+import { windowRequests } from "@mivo/shared/bridge/requests/window";
+import { LOCALES, type Locale } from "@mivo/shared/i18n/locales";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { z } from "zod";
-import { bridgeOf } from "../device/bridge";
+import { askBridge, bridgeOf } from "../device/bridge";
 import { useStore } from "../hooks/use-store";
 import { catalogOf, loadCatalog } from "./catalogs/index";
 import { getTextLocale, setTextLocale } from "./store";
@@ -43,7 +44,7 @@ export function uiLocaleFor(choice: LanguageChoice, preferred: readonly string[]
 async function tellHostLocale(locale: Locale) {
   try {
     // Outside the desktop there may be a bridge without this member.
-    await bridgeOf()?.setLocale?.({ locale } satisfies LocaleRequest);
+    await askBridge(bridgeOf(), windowRequests.setLocale, { locale });
   } catch (error) {
     reportHandledError(error, { site: "shell.locale" });
   }

@@ -1,14 +1,8 @@
-import {
-  type FolderReply,
-  FolderReplySchema,
-  type OpenFolderReply,
-  OpenFolderReplySchema,
-  type PickDocumentsReply,
-  PickDocumentsReplySchema,
-} from "@mivo/shared/bridge/folders";
+import type { FolderReply, OpenFolderReply, PickDocumentsReply } from "@mivo/shared/bridge/folders";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { folderRequests } from "@mivo/shared/bridge/requests/folders";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { bridgeOf } from "../device/bridge";
+import { askBridge, bridgeOf, isUnreadable } from "../device/bridge";
 import { notifyFolderPicked } from "./folder-picked";
 
 // Folders and files of the person's computer, by way of the main process. Nothing here fails: a request that
@@ -26,15 +20,13 @@ type FolderRefusal = Refusal<FolderReply>;
 
 const INVALID = { ok: false, error: "invalid", reported: true } as const;
 
-function folderOf(reply: unknown): PickedFolder | FolderRefusal {
-  const folder = FolderReplySchema.safeParse(reply);
-  if (!folder.success) {
-    reportHandledError(folder.error, { site: "data.folder-reply" });
-    return INVALID;
-  }
-  if (folder.data === null) return { ok: true, path: null };
-  return "ok" in folder.data ? folder.data : { ok: true, ...folder.data };
+function folderOf(reply: FolderReply): PickedFolder | FolderRefusal {
+  if (reply === null) return { ok: true, path: null };
+  return "ok" in reply ? reply : { ok: true, ...reply };
 }
+
+const reportFailure = (error: unknown, site: string) =>
+  reportHandledError(error, { site: isUnreadable(error) ? "data.folder-reply" : site });
 
 /** Lets the person pick a folder, beginning at the suggested one. */
 export async function pickFolder(
@@ -44,13 +36,11 @@ export async function pickFolder(
   const bridge = bridgeOf(source);
   if (!bridge?.pickFolder) return UNAVAILABLE;
   try {
-    const folder = folderOf(
-      await (suggested === undefined ? bridge.pickFolder() : bridge.pickFolder(suggested)),
-    );
+    const folder = folderOf(await askBridge(bridge, folderRequests.pickFolder, suggested));
     if (folder.ok && folder.path !== null) notifyFolderPicked();
     return folder;
   } catch (error) {
-    reportHandledError(error, { site: "data.pick-folder" });
+    reportFailure(error, "data.pick-folder");
     return INVALID;
   }
 }
@@ -65,10 +55,10 @@ export async function inspectDroppedFolder(
   try {
     const path = bridge.pathForFile(file);
     if (path === "") return { ok: false, error: "not_folder" };
-    const folder = folderOf(await bridge.inspectFolder(path));
+    const folder = folderOf(await askBridge(bridge, folderRequests.inspectFolder, path));
     return folder.ok && folder.path === null ? { ok: false, error: "invalid" } : folder;
   } catch (error) {
-    reportHandledError(error, { site: "data.inspect-drop" });
+    reportFailure(error, "data.inspect-drop");
     return INVALID;
   }
 }
@@ -85,12 +75,12 @@ export async function classifyDroppedItem(
   try {
     const path = bridge.pathForFile(file);
     if (path === "") return { ok: false };
-    const folder = folderOf(await bridge.inspectFolder(path));
+    const folder = folderOf(await askBridge(bridge, folderRequests.inspectFolder, path));
     if (folder.ok)
       return folder.path === null ? { ok: false } : { ok: true, kind: "folder", path: folder.path };
     return folder.error === "not_folder" ? { ok: true, kind: "file", path } : { ok: false };
   } catch (error) {
-    reportHandledError(error, { site: "data.classify-drop" });
+    reportFailure(error, "data.classify-drop");
     return { ok: false };
   }
 }
@@ -103,7 +93,7 @@ export async function openFolder(
   const bridge = bridgeOf(source);
   if (!bridge?.openFolder) return UNAVAILABLE;
   try {
-    return OpenFolderReplySchema.parse(await bridge.openFolder(path));
+    return await askBridge(bridge, folderRequests.openFolder, path);
   } catch (error) {
     reportHandledError(error, { site: "data.open-folder" });
     return INVALID;
@@ -123,7 +113,7 @@ export async function pickDocuments(
   const bridge = bridgeOf(source);
   if (!bridge?.pickDocuments) return UNAVAILABLE;
   try {
-    return PickDocumentsReplySchema.parse(await bridge.pickDocuments()) ?? { ok: true, documents: [] };
+    return (await askBridge(bridge, folderRequests.pickDocuments)) ?? { ok: true, documents: [] };
   } catch (error) {
     reportHandledError(error, { site: "data.pick-documents" });
     return { ok: false, error: "invalid" };
@@ -132,8 +122,9 @@ export async function pickDocuments(
 
 /** Whether this computer's rules let a coworker act without asking. */
 export async function allowYolo(source?: MivoBridge | null): Promise<boolean> {
+  const bridge = bridgeOf(source);
   try {
-    return (await bridgeOf(source)?.allowYolo?.()) === true;
+    return bridge?.allowYolo !== undefined && (await askBridge(bridge, folderRequests.allowYolo));
   } catch (error) {
     reportHandledError(error, { site: "data.allow-yolo" });
     return false;

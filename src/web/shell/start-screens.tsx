@@ -1,8 +1,9 @@
-import { type ConnectionProgress, ConnectionProgressSchema } from "@mivo/shared/bridge/contract";
+import type { ConnectionProgress } from "@mivo/shared/bridge/contract";
+import { runtimeRequests } from "@mivo/shared/bridge/requests/runtime";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { Fragment, type ReactNode, useEffect, useState } from "react";
 import { runAccountOperation } from "../account/operations";
-import { bridgeOf } from "../device/bridge";
+import { askBridge, bridgeOf } from "../device/bridge";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import type { WebConnectionProblem } from "../runtime/computer-presence";
@@ -33,13 +34,13 @@ const CREDENTIAL_POLL_MS = 250;
 export function useCredentialProgress(enabled = true): boolean {
   const [progress, setProgress] = useState<ConnectionProgress>("starting");
   useEffect(() => {
-    const ask = bridgeOf()?.connectionProgress;
-    if (!enabled || !ask) return;
+    const bridge = bridgeOf();
+    if (!enabled || !bridge?.connectionProgress) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     let isStopped = false;
     const poll = async () => {
       try {
-        const next = ConnectionProgressSchema.parse(await ask());
+        const next = await askBridge(bridge, runtimeRequests.connectionProgress);
         if (isStopped) return;
         setProgress(next);
         timer = setTimeout(poll, CREDENTIAL_POLL_MS);

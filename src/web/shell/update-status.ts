@@ -1,7 +1,8 @@
-import { BuildStatusSchema, type UpdateStatus, UpdateStatusSchema } from "@mivo/shared/bridge/contract";
+import { type UpdateStatus, UpdateStatusSchema } from "@mivo/shared/bridge/contract";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { appRequests } from "@mivo/shared/bridge/requests/app";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { bridgeOf } from "../device/bridge";
+import { askBridge, bridgeOf } from "../device/bridge";
 
 type UpdateFailure = Extract<UpdateStatus, { readonly state: "failed" }>;
 
@@ -13,7 +14,7 @@ let lastLocalFailure = 0;
 /** Whether the main process was built from other sources than this page. */
 export async function isBuildStale(source?: MivoBridge | null): Promise<boolean> {
   try {
-    return BuildStatusSchema.parse(await bridgeOf(source)?.buildStatus?.()) === "stale";
+    return (await askBridge(bridgeOf(source), appRequests.buildStatus)) === "stale";
   } catch (error) {
     reportHandledError(error, { site: "mivo.build_status" });
     return false;

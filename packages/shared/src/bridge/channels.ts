@@ -148,6 +148,8 @@ export type Channel = keyof typeof CHANNELS;
 export type RequestChannel = {
   [C in Channel]: (typeof CHANNELS)[C] extends { readonly request: string } ? C : never;
 }[Channel];
+/** The bridge members that ask the main process for something. */
+export type RequestMember = Extract<(typeof CHANNELS)[Channel], { readonly request: string }>["request"];
 export type PushChannel = {
   [C in Channel]: (typeof CHANNELS)[C] extends { readonly push: string } ? C : never;
 }[Channel];

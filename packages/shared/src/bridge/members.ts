@@ -1,13 +1,39 @@
-import type { CHANNELS } from "./channels";
+import type { CHANNELS, RequestMember } from "./channels";
+import type { accountRequests } from "./requests/account";
+import type { appRequests } from "./requests/app";
+import type { connectorRequests } from "./requests/connectors";
+import type { BridgeRequest, RequestArguments } from "./requests/define";
+import type { engineRequests } from "./requests/engines";
+import type { folderRequests } from "./requests/folders";
+import type { marketplaceRequests } from "./requests/marketplace";
+import type { relayRequests } from "./requests/relay";
+import type { reportRequests } from "./requests/reports";
+import type { runtimeRequests } from "./requests/runtime";
+import type { viewRequests } from "./requests/views";
+import type { windowRequests } from "./requests/window";
 
 type ChannelUse = (typeof CHANNELS)[keyof typeof CHANNELS];
-type RequestMember = Extract<ChannelUse, { readonly request: string }>["request"];
 type PushMember = Extract<ChannelUse, { readonly push: string }>["push"];
+
+/** All requests that are served, by the member that sends them. */
+type Requests = typeof accountRequests &
+  typeof appRequests &
+  typeof connectorRequests &
+  typeof engineRequests &
+  typeof folderRequests &
+  typeof marketplaceRequests &
+  typeof relayRequests &
+  typeof reportRequests &
+  typeof runtimeRequests &
+  typeof viewRequests &
+  typeof windowRequests;
 
 type Unsubscribe = () => void;
 
 /** Sends a request and gives the reply. */
 export type Send = (payload?: unknown) => Promise<unknown>;
+/** The same, for a request whose payload is known. */
+type Ask<Request extends BridgeRequest> = (...payload: RequestArguments<Request>) => Promise<unknown>;
 /** Calls the listener with what is pushed, until the returned function is called. */
 export type Listen = (listener: (body: unknown) => void) => Unsubscribe;
 
@@ -54,7 +80,9 @@ type OwnMembers = {
  * unknown here: each side checks what it gets against the shape that the channel's payload or reply has.
  */
 export type MivoBridge = OwnMembers & {
-  readonly [Member in Exclude<RequestMember, keyof OwnMembers>]: Send;
+  readonly [Member in Exclude<RequestMember, keyof OwnMembers | keyof Requests>]: Send;
+} & {
+  readonly [Member in keyof Requests]: Ask<Requests[Member]>;
 } & {
   readonly [Member in Exclude<PushMember, keyof OwnMembers>]: Listen;
 };

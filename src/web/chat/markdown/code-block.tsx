@@ -1,7 +1,7 @@
-import { CodeTerminalResultSchema } from "@mivo/shared/bridge/code-terminal";
+import { folderRequests } from "@mivo/shared/bridge/requests/folders";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { type ReactNode, useState } from "react";
-import { bridgeOf, featureOff } from "../../device/bridge";
+import { askBridge, bridgeOf, featureOff } from "../../device/bridge";
 import { isDesktopPlatform, isWindowsPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
 import { Button, IconButton } from "../../ui/button";
@@ -93,7 +93,7 @@ async function openInTerminal(command: string): Promise<CodeStatus | null> {
     // On Windows the terminal takes the focus, without which the page may not write to the clipboard.
     const copiedBefore = isWindowsPlatform() && (await copyCommand());
     if (isWindowsPlatform() && !copiedBefore) return "copyFailed";
-    const { status } = CodeTerminalResultSchema.parse(await bridgeOf()?.openCodeTerminal({ command }));
+    const { status } = await askBridge(bridgeOf(), folderRequests.openCodeTerminal, { command });
     if (status === "prefilled") return null;
     if (status !== "paste") return "terminalFailed";
     return copiedBefore || (await copyCommand()) ? "paste" : "copyFailed";

@@ -1,9 +1,9 @@
+import { folderRequests } from "@mivo/shared/bridge/requests/folders";
 import { recordLocalPathActivity } from "@mivo/shared/report/activity";
 import type { LocalHrefKind } from "@mivo/shared/report/breadcrumbs";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createContext, type ReactNode, useContext, useEffect } from "react";
-import { z } from "zod";
-import { bridgeOf, featureOff } from "../../device/bridge";
+import { askBridge, bridgeOf, featureOff, isUnreadable } from "../../device/bridge";
 import { parseRoute } from "../../router/parse-route";
 import { navigate } from "../../router/router";
 import { BaseButton } from "../../ui/button";
@@ -16,8 +16,6 @@ export const LocalPathBaseContext = createContext<string | null>(null);
 
 /** Finds the path that a link's target stands for; null where it stands for itself. */
 export const LocalPathResolverContext = createContext<((href: string) => string | null) | null>(null);
-
-const OpenLocalPathReplySchema = z.strictObject({ ok: z.boolean() });
 
 export interface LocalLinkMode {
   /** The page can open files of this computer. */
@@ -80,13 +78,12 @@ async function openLocalPath(path: string, folder: string | null): Promise<void>
 
 async function requestOpen(request: { readonly path: string; readonly cwd?: string }): Promise<boolean> {
   try {
-    const reply = OpenLocalPathReplySchema.safeParse(await bridgeOf()?.openLocalPath(request));
-    if (reply.success) return reply.data.ok;
-    recordLocalPathActivity({ open_outcome: "bad_reply" });
-    reportHandledError(new Error("local_path_bad_reply"), { site: "chat.local_path.reply" });
+    return (await askBridge(bridgeOf(), folderRequests.openLocalPath, request)).ok;
   } catch (error) {
-    recordLocalPathActivity({ open_outcome: "ipc_failed" });
-    reportHandledError(error, { site: "chat.local_path.open" });
+    const isBadReply = isUnreadable(error);
+    recordLocalPathActivity({ open_outcome: isBadReply ? "bad_reply" : "ipc_failed" });
+    if (isBadReply) reportHandledError(new Error("local_path_bad_reply"), { site: "chat.local_path.reply" });
+    else reportHandledError(error, { site: "chat.local_path.open" });
   }
   return false;
 }

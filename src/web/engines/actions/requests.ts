@@ -1,12 +1,17 @@
-import { type EngineRequest, type EngineResult, EngineResultSchema } from "@mivo/shared/engines/contract";
+import { engineRequests } from "@mivo/shared/bridge/requests/engines";
+import type { EngineRequest, EngineResult } from "@mivo/shared/engines/contract";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { bridgeOf } from "../../device/bridge";
+import { askBridge, bridgeOf, isUnreadable } from "../../device/bridge";
 import { getHarnessState } from "../../stores/harnesses";
 
-const MEMBERS = { install: "engineInstall", login: "engineLogin", status: "engineStatus" } as const;
+const REQUESTS = {
+  install: engineRequests.engineInstall,
+  login: engineRequests.engineLogin,
+  status: engineRequests.engineStatus,
+} as const;
 
-export type EngineRequestKind = keyof typeof MEMBERS;
+export type EngineRequestKind = keyof typeof REQUESTS;
 
 /** Has the main process install an AI app, sign in to it or check its sign-in. Never fails. */
 export async function requestEngine(
@@ -14,16 +19,14 @@ export async function requestEngine(
   id: EngineId,
   operationId?: string,
 ): Promise<EngineResult> {
-  const ask = bridgeOf()?.[MEMBERS[kind]];
-  if (!ask) return { ok: false, error: "failed" };
+  const bridge = bridgeOf();
+  const request = REQUESTS[kind];
+  if (!bridge?.[request.member]) return { ok: false, error: "failed" };
   try {
-    const reply = EngineResultSchema.safeParse(await ask(engineRequest(kind, id, operationId)));
-    if (reply.success) return reply.data;
-    reportHandledError(reply.error, { site: "engines.request" });
-    return { ok: false, error: "invalid" };
+    return await askBridge(bridge, request, engineRequest(kind, id, operationId));
   } catch (error) {
     reportHandledError(error, { site: "engines.request" });
-    return { ok: false, error: "failed" };
+    return { ok: false, error: isUnreadable(error) ? "invalid" : "failed" };
   }
 }
 

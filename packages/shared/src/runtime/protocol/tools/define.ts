@@ -1,6 +1,6 @@
 import type { z } from "zod";
 import type { HandledReport } from "../../../report/contract";
-import type { JsonValue } from "../../../values/json";
+import type { ReadonlyDeep } from "../../../values/readonly-deep";
 import type { SessionState } from "../enums";
 import type { RuntimeErrorCode } from "../error-codes";
 import type { RuntimeErrorData } from "../errors";
@@ -97,13 +97,6 @@ function once<Value>(make: () => Value): () => Value {
     return made;
   };
 }
-
-/** Read-only in depth; whatever may be any JSON is left as it is, since it never ends. */
-type ReadonlyDeep<Value> = [JsonValue] extends [Value]
-  ? Value
-  : Value extends object
-    ? { readonly [Key in keyof Value]: ReadonlyDeep<Value[Key]> }
-    : Value;
 
 /** What a caller hands over. */
 export type ToolArgumentsOf<Tool extends RuntimeTool> = ReadonlyDeep<z.input<ReturnType<Tool["input"]>>>;
