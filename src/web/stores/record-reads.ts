@@ -80,6 +80,9 @@ export async function refreshRecord(
       return;
     }
     if (listings.has(collection) || !tablesLoaded([collection])) {
+      // What is listed from the page's own copy has to know of the change first.
+      await store.get(collection, id);
+      if (generation !== storeGeneration() || store !== ownerRecordStore()) return;
       const outcome = await listCollection(store, collection);
       if (!quiet) showOutcome(outcome);
       return;

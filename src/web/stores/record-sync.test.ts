@@ -1,6 +1,7 @@
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { createLocalCopySync } from "../sync/local-copy-sync";
 import { resetAppData } from "./lifecycle";
 import { announceRecordChange, setRecordsOwner, setRecordsTools } from "./record-session";
 import { startRecordTables } from "./record-tables";
@@ -32,6 +33,7 @@ function seededRandom(seed: number): () => number {
 function createSlowRuntime(random: () => number) {
   const stored = new Map<string, { value: unknown; version: number }>();
   const versions = new Map<string, number>();
+  const store_id = crypto.randomUUID();
   const steps: (() => void)[] = [];
   const notices: { id: string; version: number }[] = [];
 
@@ -50,10 +52,18 @@ function createSlowRuntime(random: () => number) {
   }
 
   function handle(tool: string, args: Record<string, unknown>): object {
-    if (args.collection !== "projects")
+    if (tool !== "sync" && args.collection !== "projects")
       return tool === "records_list" ? { records: [], next_after: null } : { value: null, version: 0 };
     const id = String(args.id);
     const row = stored.get(id);
+    if (tool === "sync") {
+      const records = [...versions].map(([id, version]) => {
+        const value = stored.get(id)?.value ?? null;
+        return { collection: "projects", id, version, value };
+      });
+      const page = { store_id, cursor: 1, reset: true, sessions: [], deleted_sessions: [], next: null };
+      return { ...page, records };
+    }
     if (tool === "records_list")
       return { records: [...stored].map(([id, found]) => ({ id, ...found })), next_after: null };
     if (tool === "records_get") return row ?? { value: null, version: 0 };
@@ -112,31 +122,53 @@ afterEach(() => {
   setRecordsOwner(null);
 });
 
-it("shows in the end what the Runtime holds, in whatever order everything arrives", async () => {
-  for (let seed = 0; seed < 400; seed++) {
-    const runtime = createSlowRuntime(seededRandom(seed));
-    runtime.write("p1", project("First"));
-    runtime.write("p2", project("Second"));
-    setRecordsTools(runtime.connect());
-    release = startRecordTables(owner);
-
-    runtime.later(() => void saveRecord("projects", "p1", project("Mine")));
-    runtime.later(() => runtime.write("p1", project("Theirs", "/elsewhere")));
-    runtime.later(() => void removeRecord("projects", "p2"));
-    runtime.later(() => void saveRecord("projects", "p3", project("New")));
-    runtime.later(() => runtime.write("p3", null));
-    runtime.later(() => void saveRecord("projects", "p1", project("Refused", "/forbidden")));
-    runtime.later(() => announceRecordChange(null));
-    runtime.later(() => setRecordsTools(runtime.connect()));
-    await runtime.run();
-
-    const shown = getProjects().map(({ id, value }) => [id, value]);
-    const held = [...runtime.stored].map(([id, { value }]) => [id, value]);
-    expect(shown.sort(), `seed ${seed}`).toEqual(held.sort());
-    release();
+/** As the page does it: what it lists comes from its own copy of the records, which outlives each connection. */
+function overCopy(): (tools: RuntimeCaller) => void {
+  const copy = createLocalCopySync(
+    null,
+    () => true,
+    () => {},
+  );
+  let current: RuntimeCaller;
+  return (tools) => {
+    current = tools;
     setRecordsTools(null);
-  }
-});
+    void copy.load(tools, () => current === tools, new AbortController().signal);
+  };
+}
+
+it.each([
+  ["asked for", () => setRecordsTools],
+  ["copied", overCopy],
+])(
+  "shows in the end what the Runtime holds, in whatever order everything arrives (%s)",
+  async (_, connect) => {
+    for (let seed = 0; seed < 400; seed++) {
+      const open = connect();
+      const runtime = createSlowRuntime(seededRandom(seed));
+      runtime.write("p1", project("First"));
+      runtime.write("p2", project("Second"));
+      open(runtime.connect());
+      release = startRecordTables(owner);
+
+      runtime.later(() => void saveRecord("projects", "p1", project("Mine")));
+      runtime.later(() => runtime.write("p1", project("Theirs", "/elsewhere")));
+      runtime.later(() => void removeRecord("projects", "p2"));
+      runtime.later(() => void saveRecord("projects", "p3", project("New")));
+      runtime.later(() => runtime.write("p3", null));
+      runtime.later(() => void saveRecord("projects", "p1", project("Refused", "/forbidden")));
+      runtime.later(() => announceRecordChange(null));
+      runtime.later(() => open(runtime.connect()));
+      await runtime.run();
+
+      const shown = getProjects().map(({ id, value }) => [id, value]);
+      const held = [...runtime.stored].map(([id, { value }]) => [id, value]);
+      expect(shown.sort(), `seed ${seed}`).toEqual(held.sort());
+      release();
+      setRecordsTools(null);
+    }
+  },
+);
 
 it("shows nothing of an account that signed out while its records were on their way", async () => {
   const runtime = createSlowRuntime(seededRandom(1));

@@ -3,7 +3,6 @@ import { attachLocalCopy, localCopyOf, type RecordRow } from "@mivo/shared/recor
 import { isOwnedBy, normalizeRecordId } from "@mivo/shared/records/owner-scope";
 import { withRecordMeta } from "@mivo/shared/records/record-meta";
 import { TABLES, type Table } from "@mivo/shared/records/tables";
-import { createRecordsTools } from "@mivo/shared/records/tools";
 import { validateRecord } from "@mivo/shared/records/validate";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
@@ -17,14 +16,6 @@ import { liveRecordsShown, savedRecordsShownStore } from "../stores/saved-record
 import { clearHistorySources } from "../stores/session-history";
 import { applySessionStatuses, forgetSessionsEverywhere, setSessionListError } from "../stores/sessions";
 import { createRecordsSync, type SyncedChange } from "./records-sync";
-
-/** A record changed in the Runtime; version 0 tells of a removal. */
-export interface RecordChangeNotice {
-  readonly collection: string;
-  readonly id: string;
-  readonly version: number;
-  readonly created_at?: number | undefined;
-}
 
 type IsCurrent = () => boolean;
 
@@ -59,7 +50,6 @@ export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent
   const hasBrowserCopy = bridge?.features.localCopy === true;
   const records = createRecordsSync(hasBrowserCopy ? bridge.localCopy : null, announceEarlyRows);
   const restored = records.restore();
-  const waitingNotices: RecordChangeNotice[] = [];
 
   /** Shows the saved session statuses and, unless the Runtime has given newer ones, the saved records. */
   async function paint(isCurrent: IsCurrent, withRecords = false): Promise<boolean> {
@@ -72,28 +62,6 @@ export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent
   }
   const paintSaved = (isCurrent: IsCurrent) => paint(isCurrent, true);
   if (hasBrowserCopy) setLocalCopyReader(() => void paintSaved(isLive));
-
-  async function readNoticed(tools: RuntimeCaller, notice: RecordChangeNotice, signal?: AbortSignal) {
-    const table = TABLES.find((name) => name === notice.collection);
-    if (!table) return;
-    const result = await createRecordsTools(tools).get(table, notice.id, signal && { signal });
-    if (!isLive() || !result.ok) return;
-    const { value, version, created_at } = result.data;
-    records.record({
-      collection: table,
-      id: notice.id,
-      value: version === 0 ? null : value,
-      // A removal has no version of its own, but must outdo the row that it removes.
-      version: version || notice.version || records.versionOf(table, notice.id) + 1,
-      ...(created_at !== undefined && { created_at }),
-    });
-  }
-
-  /** Takes over one changed record; without tools, as soon as there are some. */
-  function notify(tools: RuntimeCaller | null, notice: RecordChangeNotice, signal?: AbortSignal): void {
-    if (tools) records.track(readNoticed(tools, notice, signal));
-    else waitingNotices.push(notice);
-  }
 
   function apply(tools: RuntimeCaller, change: SyncedChange, isCatchUp: boolean): void {
     if (change.isReplaced) {
@@ -111,14 +79,12 @@ export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent
   async function prepare(
     tools: RuntimeCaller,
     isCurrent: IsCurrent,
-    signal: AbortSignal,
     gate?: Promise<boolean>,
   ): Promise<boolean> {
     if (gate && !(await gate)) return false;
     if (!isCurrent()) return false;
     attachLocalCopy(tools, records);
     if (records.hasSnapshot() && !liveRecordsShown()) setRecordsTools(tools);
-    for (const notice of waitingNotices.splice(0)) notify(tools, notice, signal);
     return true;
   }
 
@@ -126,7 +92,6 @@ export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent
     hasBrowserCopy,
     paint,
     paintSaved,
-    notify,
     status: (status: SessionStatus) => records.status(status),
     scanSucceeded: () => records.failure() === null,
     restoredSyncTime: records.restoredSyncTime,
@@ -163,7 +128,7 @@ export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent
     ): Promise<boolean> {
       await restored;
       if (!isCurrent()) return false;
-      const prepared = prepare(tools, isCurrent, signal, gate);
+      const prepared = prepare(tools, isCurrent, gate);
       if (!gate && !(await prepared)) return false;
       const result = await records.sync(tools, {
         isCurrent,

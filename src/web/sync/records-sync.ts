@@ -240,15 +240,16 @@ export function createRecordsSync(
     failure: () => failure,
     list: (collection) =>
       [...records.values()].filter((row) => row.collection === collection && row.value !== null),
-    versionOf: (collection, id) => records.get(recordRowKey({ collection, id }))?.version ?? 0,
+    versionOf(collection, id) {
+      const row = records.get(recordRowKey({ collection, id }));
+      return row && row.value !== null ? row.version : 0;
+    },
     record,
   };
 
   return {
     ...copy,
     status,
-    /** Makes `ready` wait for this, too. */
-    track: mirror.track,
     rows: (): readonly RecordRow[] => [...records.values()],
     statuses: (): readonly SessionStatus[] => [...sessions.values()],
     hasSnapshot: mirror.hasCursor,

@@ -143,9 +143,7 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
       onEvent: (frame) => streams.onEvent(frame),
       onTextDelta: (frame) => streams.onTextDelta(frame),
       onSession: (frame) => streams.onSession(frame),
-      onRecordChanged(change) {
-        copy.notify(tools, change, scope.signal());
-        const { collection, id, version } = change;
+      onRecordChanged({ collection, id, version }) {
         const table = TableSchema.safeParse(collection).data;
         if (table) announceRecordChange({ table, id, version });
       },

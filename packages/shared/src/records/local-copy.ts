@@ -14,9 +14,9 @@ export interface LocalRecordsCopy {
   /** Why the copy may be out of date. */
   failure(): RuntimeCallFailure | null;
   list(collection: string): readonly StoredRecord[];
-  /** 0 for a record that it does not hold. */
+  /** 0 for a record that it does not hold or knows to be gone. */
   versionOf(collection: string, id: string): number;
-  /** Takes over what was just written. */
+  /** Takes over what was just read or written. */
   record(row: RecordRow): void;
 }
 

@@ -44,6 +44,17 @@ const RELAY_RETRIES = 2;
 /** Reads and writes records through one Runtime caller, and keeps that caller's local copy up to date. */
 export function createRecordsTools(caller: RuntimeCaller) {
   const copy = () => localCopyOf(caller);
+
+  /** `known` is the version that the copy held when the record was asked for. */
+  function keepRead(collection: Table, id: string, read: Omit<StoredRecord, "id">, known: number): void {
+    const attached = copy();
+    const held = attached?.versionOf(collection, id);
+    if (read.version > 0 && read.version !== held) attached?.record({ collection, id, ...read });
+    // A removal has no version of its own, but must outdo the row that it removes, and no later one.
+    if (read.version === 0 && known > 0 && known === held)
+      attached?.record({ collection, id, value: null, version: known + 1 });
+  }
+
   return {
     readContinuation: (session_id: string, request_id: string) =>
       callRuntimeTool(caller, continuationTools.continue_session.read, {
@@ -52,10 +63,14 @@ export function createRecordsTools(caller: RuntimeCaller) {
         request_id,
       }),
 
-    get: (collection: Table, id: string, options?: RuntimeCallOptions, deferReport = false) =>
-      callRuntimeTool(caller, recordTools.records_get, { collection, id }, options, {
+    async get(collection: Table, id: string, options?: RuntimeCallOptions, deferReport = false) {
+      const known = copy()?.versionOf(collection, id) ?? 0;
+      const result = await callRuntimeTool(caller, recordTools.records_get, { collection, id }, options, {
         deferRefusalReport: () => deferReport,
-      }),
+      });
+      if (result.ok) keepRead(collection, id, result.data, known);
+      return result;
+    },
 
     async list(collection: Table): Promise<RuntimeCallResult<readonly StoredRecord[]>> {
       const attached = copy();
