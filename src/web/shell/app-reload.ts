@@ -3,13 +3,15 @@ import { z } from "zod";
 import { markReloadedFrom, showLoopGuard } from "../device/app-updated";
 import {
   type KeptDraftTexts,
+  onUnsavedDrafts,
   restoreKeptDraftText,
   textsNotSavedYet,
   unsavedDraftTexts,
 } from "../stores/drafts";
 import { subscribeLoadedTables, tablesLoaded } from "../stores/loaded";
 
-// The page is loaded anew for a newer build. What stands unsent in the composers is carried over.
+// The page may be loaded anew at any time: for a newer build, by the person, after a crash. What stands unsent in the
+// composers is carried over.
 
 const KEPT_TEXT_KEY = "mivo.appUpdated.keptText";
 
@@ -44,15 +46,20 @@ async function keepUnsentTexts(): Promise<boolean> {
 
 function keepTexts(texts: KeptDraftTexts): void {
   if (texts.length > 0) sessionStorage.setItem(KEPT_TEXT_KEY, JSON.stringify(texts));
+  else sessionStorage.removeItem(KEPT_TEXT_KEY);
 }
 
-/** Keeps the last words typed before any reload: there is no time left to send them to the Runtime. */
+/** Keeps the last words typed until the Runtime has them: a page that ends has no time left to send them. */
 export function keepTextsOverReload(): void {
-  window.addEventListener("pagehide", () => {
+  let isFull = false;
+  onUnsavedDrafts(() => {
     try {
       keepTexts(textsNotSavedYet());
+      isFull = false;
     } catch (error) {
-      reportHandledError(error, { site: "app_updated.save_drafts" });
+      // A text too long to be kept here is so with every further letter.
+      if (!isFull) reportHandledError(error, { site: "app_updated.save_drafts" });
+      isFull = true;
     }
   });
 }

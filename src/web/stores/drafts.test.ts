@@ -80,15 +80,18 @@ const stored = async (id: string) =>
   };
 const storedText = async (id: string) => (await stored(id)).value?.text;
 
-it("saves once, shortly after the last letter", async () => {
+it("saves while the person types without a pause, though not with each letter", async () => {
   const id = newChat();
-  for (const text of ["D", "De", "Dear"]) {
-    setDraftText(id, text);
-    await new Promise((resolve) => setImmediate(resolve));
-  }
-  await eventually(async () =>
-    expect(await stored(id)).toMatchObject({ version: 1, value: { text: "Dear" } }),
-  );
+  let text = "";
+  await eventually(async () => {
+    for (const letter of "Dear") {
+      text += letter;
+      setDraftText(id, text);
+    }
+    expect((await storedText(id))?.length).toBeGreaterThan(4);
+  });
+  await eventually(async () => expect(await storedText(id)).toBe(text));
+  expect((await stored(id)).version).toBeLessThan(text.length);
 });
 
 it("writes in the order of the edits, and follows what another window writes then", async () => {

@@ -38,8 +38,8 @@ export const personalDraftKey = (coworkerId: string): string => `personal:${cowo
 
 const NOT_SENDING = { sendKey: null, sendText: null };
 
-/** No word waits longer than this to be stored, however steadily the person types. */
-const SAVE_DELAY_MS = 250;
+/** Between two saves of a draft, however steadily the person types. The first word after a pause is saved at once. */
+const SAVE_GAP_MS = 250;
 
 const edits = createKeyedStore<Draft>();
 const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
@@ -173,15 +173,17 @@ function stopSaveTimer(id: string): void {
   saveTimers.delete(id);
 }
 
-function saveSoon(id: string): void {
+function saveSoon(id: string, wait = 0): void {
   if (saveTimers.has(id) || deferDraftFlush(id)) return;
   const save = () => {
-    stopSaveTimer(id);
+    saveTimers.delete(id);
+    const draft = edits.get(id);
+    if (!draft || isSameDraft(draft, savedDraft(id))) return;
     // A slow Runtime gets one write at a time.
-    if (writes.has(id)) saveSoon(id);
-    else void flushDraft(id);
+    if (!writes.has(id)) void flushDraft(id);
+    saveSoon(id, SAVE_GAP_MS);
   };
-  saveTimers.set(id, setTimeout(save, SAVE_DELAY_MS));
+  saveTimers.set(id, setTimeout(save, wait));
 }
 
 /** Puts the flush off while it is not known what is stored; false once it is. */
@@ -402,6 +404,9 @@ export async function unsavedDraftTexts(deadline: Promise<unknown>): Promise<Kep
   await Promise.race([Promise.all([...edits.getSnapshot().keys()].map(flushDraft)), deadline]);
   return textsNotSavedYet();
 }
+
+/** Hears of each word that is typed, and of each draft that was saved. */
+export const onUnsavedDrafts = edits.subscribe;
 
 export const textsNotSavedYet = (): KeptDraftTexts =>
   [...edits.getSnapshot()].flatMap(([id, { text }]) =>

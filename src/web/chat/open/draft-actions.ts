@@ -57,10 +57,12 @@ function saveWhenLeft(flush: () => void): () => void {
   window.addEventListener("blur", flush);
   window.addEventListener("pagehide", flush);
   document.addEventListener("visibilitychange", flushHidden);
+  document.addEventListener("freeze", flush);
   return () => {
     window.removeEventListener("blur", flush);
     window.removeEventListener("pagehide", flush);
     document.removeEventListener("visibilitychange", flushHidden);
+    document.removeEventListener("freeze", flush);
     flush();
   };
 }
