@@ -83,10 +83,14 @@ it("gets the first message answered", async () => {
   await sidebar().getByRole("link", { name: "Good morning" }).waitFor();
 });
 
-it("comes back with the person signed in", async () => {
+it("comes back with the person signed in, and with what they typed to the very end", async () => {
+  const composer = () => mivo.page.getByRole("textbox", { name: "Message Cassandra" });
+  await composer().pressSequentially("And a good evening");
   await mivo.stop();
   mivo = await start();
   await sidebar().getByText("Cassandra").waitFor();
+  await sidebar().getByRole("link", { name: "Good morning" }).click();
+  await expect.poll(() => composer().inputValue()).toBe("And a good evening");
 });
 
 it("keeps the keyboard where it was when the sidebar collapses and opens", async () => {

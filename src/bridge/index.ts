@@ -87,6 +87,8 @@ function bridgeMembers(host: BridgeHost): MivoBridge {
     onPowerEvent: listen(channel.POWER_EVENT_CHANNEL),
     powerStamps: ask(channel.POWER_STAMPS_CHANNEL),
     appVersion: ask(channel.APP_VERSION_CHANNEL),
+    draftsSaved: ask(channel.SAVE_DRAFTS_CHANNEL),
+    onSaveDrafts: listen(channel.SAVE_DRAFTS_CHANNEL),
     ...connectorReturnScheme(host.argv),
     connection: ask(channel.CONNECTION_CHANNEL),
     reconnect: ask(channel.RECONNECT_CHANNEL),

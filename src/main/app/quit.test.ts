@@ -3,12 +3,14 @@ import type { HostApp } from "../host";
 import { installQuit, type QuitOptions, summarizeResources } from "./quit";
 
 /** A hundredth of the real ones. */
-const BOUNDS = { graceMs: 30, boundMs: 80, reportGraceMs: 20 };
+const BOUNDS = { saveMs: 15, graceMs: 30, boundMs: 80, reportGraceMs: 20 };
 
 const never = () => new Promise<never>(() => {});
 
 /** An application that quits as the host does: it asks, closes its windows, asks again and ends. */
-function start(parts: { stop?: QuitOptions["stop"]; flush?: () => Promise<unknown> } = {}) {
+function start(
+  parts: Partial<Pick<QuitOptions, "stop" | "savePage">> & { flush?: () => Promise<unknown> } = {},
+) {
   const steps: string[] = [];
   const listeners = new Map<string, (event: { preventDefault(): void }) => void>();
   let end: (code: number) => void = () => {};
@@ -28,6 +30,7 @@ function start(parts: { stop?: QuitOptions["stop"]; flush?: () => Promise<unknow
         },
       };
       listeners.get("before-quit")?.(event);
+      if (isHeld) return;
       listeners.get("will-quit")?.(event);
       if (!isHeld) end(0);
     },
@@ -37,6 +40,7 @@ function start(parts: { stop?: QuitOptions["stop"]; flush?: () => Promise<unknow
   const quitAfterStop = installQuit(
     {
       app,
+      savePage: parts.savePage ?? (() => null),
       lastSteps: [parts.flush ?? step("flush"), step("session"), step("usage")],
       diagnostics: {
         log: (line) => line.includes("bound") && steps.push(line),
@@ -60,6 +64,23 @@ it("does everything once, however often it is asked, and ends with code 0", asyn
   app.quit();
   expect(await ended).toBe(0);
   expect(steps.toSorted()).toEqual(["flush", "session", "stop", "usage"]);
+});
+
+it("lets the page save what was typed last before anything stops, but waits only a moment for it", async () => {
+  let saved = () => {};
+  const page = new Promise<void>((resolve) => {
+    saved = resolve;
+  });
+  const quick = start({ savePage: () => page });
+  quick.app.quit();
+  await new Promise((resolve) => setImmediate(resolve));
+  expect(quick.steps).toEqual([]);
+  saved();
+  expect(await quick.ended).toBe(0);
+  const hanging = start({ savePage: never });
+  hanging.app.quit();
+  expect(await hanging.ended).toBe(0);
+  expect(hanging.steps.toSorted()).toEqual(["flush", "session", "stop", "usage"]);
 });
 
 it("leaves a write that hangs", async () => {

@@ -5,6 +5,8 @@ import { waitWithTimeout } from "../process/runner";
 import { QUIT_BOUND_MS, QUIT_GRACE_MS } from "../runtime/lifecycle";
 
 const BOUNDS = {
+  /** The longest wait for the page, whose window stays open until then. */
+  saveMs: 1500,
   /** The longest wait for what is still being written or sent. */
   graceMs: QUIT_GRACE_MS,
   /** Counted from the first sign of a quit. */
@@ -22,6 +24,8 @@ export interface QuitDiagnostics {
 
 export interface QuitOptions {
   readonly app: Pick<HostApp, "on" | "quit" | "exit">;
+  /** Has the page save what was typed last; null when there is none. */
+  readonly savePage: () => Promise<unknown> | null;
   /** What is still to be written or sent at the very end, all at once. */
   readonly lastSteps: readonly (() => Promise<unknown>)[];
   readonly diagnostics: {
@@ -44,11 +48,12 @@ export interface QuitAfterStop {
 }
 
 /**
- * Quits in order, but always in time: everything is stopped once, the last step waits a moment for what is
- * still being written or sent, and whatever hangs is left behind when the bound is reached.
+ * Quits in order, but always in time: the page saves, everything is stopped once, the last step waits a moment for
+ * what is still being written or sent, and whatever hangs is left behind when the bound is reached.
  */
 export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterStop {
   const { app, lastSteps, diagnostics, stop } = options;
+  let saving: Promise<unknown> | null | undefined;
   let stopping: Promise<unknown> | undefined;
   let lastWork: "not started" | "running" | "done" = "not started";
   let isArmed = false;
@@ -60,8 +65,20 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
       // A line that cannot be written must not keep the app.
     }
   };
+  /** What is left to wait for; null once the page has saved. */
+  const saveOnce = (): Promise<unknown> | null => {
+    if (saving !== undefined) return saving;
+    const saved = options.savePage();
+    saving =
+      saved &&
+      waitWithTimeout(saved, bounds.saveMs).finally(() => {
+        saving = null;
+      });
+    return saving;
+  };
   const stopOnce = (): Promise<unknown> => {
-    stopping ??= nextTurn()
+    stopping ??= Promise.resolve(saveOnce())
+      .then(nextTurn)
       .then(stop)
       .catch((error) => reportMainError(error, { site: "main.quit.stop" }));
     return stopping;
@@ -98,10 +115,14 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
     app.quit();
   };
 
-  app.on("before-quit", () => {
+  app.on("before-quit", (event) => {
     armBound();
     void stopOnce();
     log("quit: before-quit");
+    const saved = saveOnce();
+    if (!saved) return;
+    event.preventDefault();
+    void saved.then(app.quit);
   });
   app.on("quit", () => log("quit: quit"));
   app.on("will-quit", (event) => {
@@ -112,18 +133,18 @@ export function installQuit(options: QuitOptions, bounds = BOUNDS): QuitAfterSto
     if (lastWork === "not started") void runLastWork();
   });
 
+  const reset = () => {
+    saving = undefined;
+    stopping = undefined;
+  };
   const stopThen = async (prepare: () => boolean | Promise<boolean>, quitAfter: boolean) => {
     await stopOnce();
-    if (!(await prepare())) stopping = undefined;
+    if (!(await prepare())) reset();
     else if (quitAfter) app.quit();
   };
   return Object.assign(
     (prepare: () => boolean | Promise<boolean>, quitAfter: boolean) => void stopThen(prepare, quitAfter),
-    {
-      reset() {
-        stopping = undefined;
-      },
-    },
+    { reset },
   );
 }
 

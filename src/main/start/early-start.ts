@@ -49,6 +49,7 @@ export function setUp({ host, build, channel, links, startedAt }: EarlyStart): v
   const quit = createQuitState();
   const quitAfterStop = installQuit({
     app,
+    savePage: () => lifetime.savePage(),
     lastSteps: [
       () => telemetry.endSession("exited"),
       () => telemetry.endUsage(),

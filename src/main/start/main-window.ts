@@ -3,6 +3,7 @@ import { watchPackageRestart } from "../updates/package-restart";
 import { attachWindowBack, pinWindowTitle, showWhenReady } from "../window/controls";
 import { writeDevShortcut } from "../window/dev-shortcut";
 import { appIdentity, applyAppIdentity, iconDirectory } from "../window/identity";
+import { createLastSave } from "../window/last-save";
 import { loginItemForStartup } from "../window/login-item";
 import { windowOptions } from "../window/options";
 import { placeWindow } from "../window/placement";
@@ -37,6 +38,7 @@ export async function openMainWindow(startup: Startup, parts: MainWindowParts): 
   attachWindowBack(window, platform);
   pinWindowTitle(window);
   parts.onOpen(window);
+  lifetime.savePage = createLastSave(window.page, host.channels);
 
   const zoom = createZoom(window.page);
   const placed = await placeWindow(window, host.screens, windowStateStore(windowStateFile(userData)), zoom);

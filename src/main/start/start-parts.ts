@@ -7,6 +7,7 @@ import type { DesktopLocation } from "../runtime/environment";
 import type { RuntimeLocator } from "../runtime/locate";
 import type { StopSequence } from "../runtime/metadata-broker";
 import type { RuntimeTelemetryPolicy } from "../runtime/telemetry-policy";
+import type { LastSave } from "../window/last-save";
 import type { ViewFrameRegistry } from "../window/view-frames";
 import type { Diagnostics } from "./diagnostics";
 import type { ReturnLinks } from "./instance";
@@ -15,12 +16,14 @@ import type { ReturnLinks } from "./instance";
 export interface Lifetime extends StopSequence {
   stopRuntime: () => Promise<void>;
   flushWindowState: () => Promise<void>;
+  savePage: LastSave;
 }
 
 export const createLifetime = (): Lifetime => ({
   stopRuntime: async () => {},
   stopAfterRuntime: (stopRuntime) => stopRuntime(),
   flushWindowState: async () => {},
+  savePage: () => null,
 });
 
 /** What is settled before the host is ready, for everything that comes after. */

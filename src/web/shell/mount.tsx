@@ -11,6 +11,7 @@ import { keepTextsOverReload, restoreUnsentTexts } from "./app-reload";
 import { AppUpdatedReload } from "./app-updated";
 import { followDesktopUpdate } from "./desktop-update";
 import { AccountGate, LocalRuntimeGate } from "./gates";
+import { saveDraftsBeforeQuit } from "./last-save";
 import { preloadFirstScreen } from "./screens";
 import { Workspace } from "./workspace";
 
@@ -24,6 +25,7 @@ export function mountApp(window: Window) {
   void preloadFirstScreen(currentRoute());
   restoreUnsentTexts();
   keepTextsOverReload();
+  saveDraftsBeforeQuit();
   void followDesktopUpdate();
   const root = document.getElementById("root");
   if (!root) throw new Error("The page has no #root element to render the app into");

@@ -399,9 +399,12 @@ interface KeptDraftText {
 /** A draft stands here twice while a write of it runs: nobody can tell over which text the page will find it. */
 export type KeptDraftTexts = readonly (readonly [id: string, kept: KeptDraftText])[];
 
+export const saveAllDrafts = (): Promise<unknown> =>
+  Promise.all([...edits.getSnapshot().keys()].map(flushDraft));
+
 /** Saves every draft; gives the texts that are still unsaved when that is done or the deadline is over. */
 export async function unsavedDraftTexts(deadline: Promise<unknown>): Promise<KeptDraftTexts> {
-  await Promise.race([Promise.all([...edits.getSnapshot().keys()].map(flushDraft)), deadline]);
+  await Promise.race([saveAllDrafts(), deadline]);
   return textsNotSavedYet();
 }
 

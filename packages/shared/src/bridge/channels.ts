@@ -49,6 +49,7 @@ export const UPDATE_INSTALL_CHANNEL = "mivo:update-install";
 export const UPDATE_READY_CHANNEL = "mivo:update-ready";
 export const MOVE_TO_STABLE_CHANNEL = "mivo:move-to-stable";
 export const TELEMETRY_CHANNEL = "mivo:telemetry";
+export const SAVE_DRAFTS_CHANNEL = "mivo:save-drafts";
 export const CRASH_EVENT_CHANNEL = "mivo:crash-event";
 export const REPORT_INFO_CHANNEL = "mivo:report-info";
 export const REPORT_DISCARD_CHANNEL = "mivo:report-discard";
@@ -123,6 +124,8 @@ export const CHANNELS = {
   [UPDATE_READY_CHANNEL]: { push: "onUpdateReady" },
   [MOVE_TO_STABLE_CHANNEL]: { request: "moveToStable" },
   [TELEMETRY_CHANNEL]: { request: "telemetry" },
+  // Mivo quits, and waits a moment until the page answers that what was typed is saved.
+  [SAVE_DRAFTS_CHANNEL]: { request: "draftsSaved", push: "onSaveDrafts" },
   // The page's crash-report client: errors and crashes take this way and no other.
   [CRASH_EVENT_CHANNEL]: { request: "crashEvent" },
   [REPORT_INFO_CHANNEL]: { request: "reportInfo" },

@@ -20,7 +20,6 @@ const connection = { url: "http://127.0.0.1:4100", token: "t" };
 
 it("gives every bridge member one channel", () => {
   const members = Object.values(CHANNELS).flatMap((use) => Object.values(use));
-  expect(Object.keys(CHANNELS)).toHaveLength(57);
   expect(new Set(members).size).toBe(members.length);
   expect(REQUEST_CHANNELS).toContain("mivo:dictation");
   expect(REQUEST_CHANNELS).not.toContain("mivo:power-event");

@@ -6,10 +6,12 @@ import {
   UpdateStatusSchema,
   UpdateStepSchema,
 } from "../contract";
-import { defineRequests } from "./define";
+import { defineRequests, NO_REPLY } from "./define";
 
 export const appRequests = defineRequests({
   appVersion: { reply: AppVersionSchema },
+  /** The answer to "onSaveDrafts". */
+  draftsSaved: { reply: NO_REPLY },
   buildStatus: { reply: BuildStatusSchema },
   updateStatus: { reply: UpdateStatusSchema },
   installUpdate: { payload: UpdateStepSchema, reply: UpdateStatusSchema },
