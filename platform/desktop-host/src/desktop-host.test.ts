@@ -65,6 +65,10 @@ export function start(host) {
       if (event.url.endsWith("/refused")) event.preventDefault();
     });
     window.page.on("window-open", ({ url }) => log("window", url));
+    window.page.on("process-gone", () => {
+      window.page.on("did-finish-load", () => log("revived"));
+      window.page.reload();
+    });
     host.menus.setApplicationMenu([{ type: "submenu", label: "View", items: [
       { type: "command", label: "Larger", accelerator: "Control+Plus", click: () => window.page.setZoomFactor(1.25) },
     ] }]);
@@ -318,7 +322,8 @@ describe("a running application", () => {
       });
     });
     const paths = [join(folder, "package.json"), join(folder, "dist")];
-    await tiny.control.send("drop", { paths, x: 50, y: 50 });
+    // Above the frame that an earlier test has put there.
+    await tiny.control.send("drop", { paths, x: 50, y: 10 });
     await expect.poll(() => page.title()).toBe(paths.join());
   });
 
@@ -343,6 +348,16 @@ describe("a running application", () => {
     expect(metrics.every(({ memoryKb }) => memoryKb > 0)).toBe(true);
     process.kill(metrics.find(({ type }) => type === "graphics")?.pid ?? Number.NaN, "SIGSEGV");
     await expect.poll(() => posted).toMatch(/name="who"\r\n\r\ntiny\r\n.*\r\nMDMP/s);
+  });
+
+  it("hears of a page that crashed, and can load it again with its bridge", async () => {
+    await expect(page.goto("chrome://crash")).rejects.toThrow();
+    await tiny.wrote("revived");
+    await browser.close();
+    const { devtools } = await tiny.control.send("state");
+    browser = await chromium.connectOverCDP(devtools ?? "");
+    [page] = browser.contexts().flatMap((context) => context.pages()) as [Page];
+    expect(await page.evaluate(() => mivo.invoke("echo", "back"))).toBe("back");
   });
 
   it("turns a second start away and hears its arguments", async () => {

@@ -1,6 +1,7 @@
 import type { HostWindow } from "../host";
 import { watchPackageRestart } from "../updates/package-restart";
 import { attachWindowBack, pinWindowTitle, showWhenReady } from "../window/controls";
+import { reviveCrashedPage } from "../window/crashed-page";
 import { writeDevShortcut } from "../window/dev-shortcut";
 import { appIdentity, applyAppIdentity, iconDirectory } from "../window/identity";
 import { createLastSave } from "../window/last-save";
@@ -37,6 +38,7 @@ export async function openMainWindow(startup: Startup, parts: MainWindowParts): 
   );
   attachWindowBack(window, platform);
   pinWindowTitle(window);
+  reviveCrashedPage(window, host.dialogs);
   parts.onOpen(window);
   lifetime.savePage = createLastSave(window.page, host.channels);
 

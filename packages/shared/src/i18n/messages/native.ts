@@ -72,6 +72,9 @@ const english = {
   "report.feedback.title": "Send feedback",
   "buildStale.title": "Mivo was updated, restart to finish",
   "buildStale.packageDetail": "Your system installed an update while Mivo was open.",
+  "pageCrash.title": "Mivo’s window stopped working twice",
+  "pageCrash.body":
+    "Mivo has opened it again, and your teammates have gone on working. If it keeps happening, restart Mivo.",
   "tray.open": "Open Mivo",
   "tray.quit": "Quit Mivo",
   "notifications.badge": "{count, plural, one {# thing needs your OK} other {# things need your OK}}",
@@ -171,6 +174,9 @@ const norwegian: Readonly<Record<keyof typeof english, string>> = {
   "report.feedback.title": "Send tilbakemelding",
   "buildStale.title": "Mivo er oppdatert – start på nytt for å fullføre",
   "buildStale.packageDetail": "Systemet installerte en oppdatering mens Mivo var åpen.",
+  "pageCrash.title": "Vinduet til Mivo sluttet å virke to ganger",
+  "pageCrash.body":
+    "Mivo har åpnet det igjen, og teamkollegene dine har jobbet videre. Start Mivo på nytt hvis det fortsetter.",
   "tray.open": "Åpne Mivo",
   "tray.quit": "Avslutt Mivo",
   "notifications.badge": "{count, plural, one {# ting venter på ditt ja} other {# ting venter på ditt ja}}",
@@ -270,6 +276,9 @@ const portuguese: Readonly<Record<keyof typeof english, string>> = {
   "report.feedback.title": "Enviar feedback",
   "buildStale.title": "O Mivo foi atualizado, reinicie para concluir",
   "buildStale.packageDetail": "Seu sistema instalou uma atualização enquanto o Mivo estava aberto.",
+  "pageCrash.title": "A janela do Mivo parou de funcionar duas vezes",
+  "pageCrash.body":
+    "O Mivo abriu a janela de novo, e seus colegas de equipe continuaram trabalhando. Se isso continuar, reinicie o Mivo.",
   "tray.open": "Abrir o Mivo",
   "tray.quit": "Encerrar o Mivo",
   "notifications.badge":
