@@ -1,7 +1,6 @@
 import type { AccountEvent } from "@mivo/shared/account/contract";
-import { ACCOUNT_EVENT_CHANNEL } from "@mivo/shared/bridge/channels";
-import { accountRequests } from "@mivo/shared/bridge/requests/account";
-import { registerChannel } from "../app/request-channel";
+import { accountPushes, accountRequests } from "@mivo/shared/bridge/requests/account";
+import { pushTo, registerChannel } from "../app/request-channel";
 import type { HostChannels, HostWindow } from "../host";
 import { reportMainError } from "../process/errors";
 import type { AccountService } from "./service";
@@ -23,5 +22,5 @@ export function registerAccountIpc(
 export const accountEventSender =
   (windows: () => readonly HostWindow[]) =>
   (event: AccountEvent): void => {
-    for (const { page } of windows()) page.send(ACCOUNT_EVENT_CHANNEL, event);
+    for (const { page } of windows()) pushTo(page, accountPushes.onAccountEvent, event);
   };

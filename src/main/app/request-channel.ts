@@ -1,10 +1,5 @@
-import {
-  CHANNELS,
-  REQUEST_CHANNELS,
-  type RequestChannel,
-  type RequestMember,
-} from "@mivo/shared/bridge/channels";
-import type { BridgeRequest, RequestAnswer } from "@mivo/shared/bridge/requests/define";
+import { CHANNELS, type Channel, type PushMember, type RequestMember } from "@mivo/shared/bridge/channels";
+import type { BridgePush, BridgeRequest, PushBody, RequestAnswer } from "@mivo/shared/bridge/requests/define";
 import type { z } from "zod";
 import type { ChannelEvent, HostChannels, HostFrame, HostPage } from "../host";
 import { isAppPageUrl } from "./page-url";
@@ -33,8 +28,11 @@ interface ChannelHandler<Request extends BridgeRequest, Payload extends z.ZodTyp
   ) => RequestAnswer<Request> | Promise<RequestAnswer<Request>>;
 }
 
-const channelOf = (member: RequestMember): RequestChannel =>
-  REQUEST_CHANNELS.find((channel) => CHANNELS[channel].request === member) as RequestChannel;
+/** The channel that a member of the bridge uses. */
+const channelOf = (member: RequestMember | PushMember): Channel =>
+  (Object.keys(CHANNELS) as Channel[]).find((channel) =>
+    Object.values<string>(CHANNELS[channel]).includes(member),
+  ) as Channel;
 
 /**
  * Serves one request of the page, and is the only way to do so: the sender is checked first, then the payload,
@@ -55,4 +53,13 @@ export function registerChannel<
     if (!refuse) throw checked.error;
     return refuse(checked.error);
   });
+}
+
+/** Tells a page something, unless it is gone. */
+export function pushTo<Push extends BridgePush>(
+  page: HostPage,
+  { member }: Push,
+  body: PushBody<Push>,
+): void {
+  if (!page.isDestroyed()) page.send(channelOf(member), body);
 }

@@ -1,7 +1,6 @@
-import { POWER_EVENT_CHANNEL } from "@mivo/shared/bridge/channels";
 import type { PowerEvent, PowerStamps } from "@mivo/shared/bridge/power-stamps";
-import { runtimeRequests } from "@mivo/shared/bridge/requests/runtime";
-import { registerChannel } from "../app/request-channel";
+import { runtimePushes, runtimeRequests } from "@mivo/shared/bridge/requests/runtime";
+import { pushTo, registerChannel } from "../app/request-channel";
 import type { HostChannels, HostWindow } from "../host";
 
 export interface PowerEventForwarder {
@@ -23,7 +22,7 @@ export function powerEventForwarder(
   const forward = (kind: PowerEvent) => {
     epoch += 1;
     stamps = { ...stamps, [kind]: now() };
-    for (const { page } of windows()) if (!page.isDestroyed()) page.send(POWER_EVENT_CHANNEL, kind);
+    for (const { page } of windows()) pushTo(page, runtimePushes.onPowerEvent, kind);
   };
   return {
     forward,

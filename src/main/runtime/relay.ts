@@ -1,5 +1,4 @@
-import { RELAY_VERIFICATION_CHANNEL } from "@mivo/shared/bridge/channels";
-import { relayRequests } from "@mivo/shared/bridge/requests/relay";
+import { relayPushes, relayRequests } from "@mivo/shared/bridge/requests/relay";
 import {
   type RelayLoginReply,
   type RelayReplacement,
@@ -10,7 +9,7 @@ import {
   RuntimePresenceSchema,
 } from "@mivo/shared/relay/presence";
 import { z } from "zod";
-import { registerChannel } from "../app/request-channel";
+import { pushTo, registerChannel } from "../app/request-channel";
 import type { HostChannels, HostWindow } from "../host";
 import { reportMainError } from "../process/errors";
 import type { LineRunner } from "../process/line-runner";
@@ -144,7 +143,7 @@ export function registerRelayIpc(
   windows: () => readonly HostWindow[],
 ): void {
   const pushToAll = (body: RelayVerification | RelayReplacement) => {
-    for (const { page } of windows()) if (!page.isDestroyed()) page.send(RELAY_VERIFICATION_CHANNEL, body);
+    for (const { page } of windows()) pushTo(page, relayPushes.onRelayVerification, body);
   };
   let login: Promise<RelayLoginReply> | undefined;
   let waitingAnswer: AnswerReplacement | undefined;

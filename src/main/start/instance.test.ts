@@ -10,7 +10,7 @@ function start({ argv = [] as string[], isFirst = true, scheme = "mivo" } = {}) 
     restore: () => steps.push("restored"),
     show: () => steps.push("shown"),
     focus: () => steps.push("focused"),
-    page: { send: (...message: unknown[]) => steps.push(message) },
+    page: { isDestroyed: () => false, send: (...message: unknown[]) => steps.push(message) },
   } as unknown as HostWindow;
   let open: HostWindow | undefined;
   const links = installReturnLinks({

@@ -1,6 +1,7 @@
 import type { AccountEvent } from "@mivo/shared/account/contract";
 import { OPEN_PAGE_ROUTES, OPEN_PAGES, type OpenPage, RETURN_TARGETS } from "@mivo/shared/account/links";
-import { ACCOUNT_EVENT_CHANNEL } from "@mivo/shared/bridge/channels";
+import { accountPushes } from "@mivo/shared/bridge/requests/account";
+import { pushTo } from "../app/request-channel";
 import type { HostApp, HostWindow } from "../host";
 import { reportMainError } from "../process/errors";
 import { focusWindow } from "../window/focus";
@@ -57,7 +58,7 @@ export function installReturnLinks(options: ReturnLinkOptions): ReturnLinks {
     focusWindow(open);
     for (const link of links) {
       const event = readLink(link, scheme);
-      if (event) open.page.send(ACCOUNT_EVENT_CHANNEL, event satisfies AccountEvent);
+      if (event) pushTo(open.page, accountPushes.onAccountEvent, event);
     }
   };
   app.on("second-instance", receive);

@@ -8,7 +8,8 @@ it("goes on where it was when an installation comes to nothing", async () => {
   const quit = createQuitState();
   let tell: (status: UpdateStatus) => void = () => {};
   const step = (name: string) => async () => void steps.push(name);
-  const page = { send: (_channel: string, { state }: UpdateStatus) => steps.push(state) };
+  const send = (_channel: string, { state }: UpdateStatus) => steps.push(state);
+  const page = { isDestroyed: () => false, send };
   followUpdates(
     {
       subscribe(listener) {

@@ -1,5 +1,6 @@
-import { UPDATE_READY_CHANNEL } from "@mivo/shared/bridge/channels";
 import type { UpdateStatus } from "@mivo/shared/bridge/contract";
+import { appPushes } from "@mivo/shared/bridge/requests/app";
+import { pushTo } from "../app/request-channel";
 import { reportMainError } from "../process/errors";
 import { writeLogLine } from "../process/log";
 import type { ConnectionView, RuntimeSide } from "../runtime/lifecycle";
@@ -44,7 +45,7 @@ export function followUpdates(
     await connection.reconnect();
   };
   driver.subscribe((status) => {
-    for (const { page } of host.windows.all()) page.send(UPDATE_READY_CHANNEL, status);
+    for (const { page } of host.windows.all()) pushTo(page, appPushes.onUpdateReady, status);
     if (isCalledOff(status, last)) void resume();
     last = status;
   });

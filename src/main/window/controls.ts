@@ -1,7 +1,6 @@
-import { WINDOW_STATE_CHANNEL } from "@mivo/shared/bridge/channels";
-import type { WindowCommand, WindowState } from "@mivo/shared/bridge/contract";
-import { windowRequests } from "@mivo/shared/bridge/requests/window";
-import { registerChannel } from "../app/request-channel";
+import type { WindowCommand } from "@mivo/shared/bridge/contract";
+import { windowPushes, windowRequests } from "@mivo/shared/bridge/requests/window";
+import { pushTo, registerChannel } from "../app/request-channel";
 import type { HostChannels, HostPreferences, HostWindow, WindowEvents } from "../host";
 import type { Zoom } from "./zoom";
 
@@ -49,13 +48,12 @@ export function watchWindowState(window: HostWindow, zoom: Zoom, scrolling?: Scr
   const { page } = window;
   const push = () => {
     if (page.isDestroyed()) return;
-    const state: Partial<WindowState> = {
+    pushTo(page, windowPushes.onWindowState, {
       maximised: window.isMaximized(),
       fullScreen: window.isFullScreen(),
       zoom: zoom.factor(),
       ...(scrolling && { naturalScrolling: scrolling.booleanDefault(NATURAL_SCROLL_KEY) }),
-    };
-    page.send(WINDOW_STATE_CHANNEL, state);
+    });
   };
   scrolling?.registerDefaults({ [NATURAL_SCROLL_KEY]: true });
   for (const event of STATE_EVENTS) window.on(event, push);

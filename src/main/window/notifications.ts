@@ -1,7 +1,6 @@
-import { NOTIFICATION_CLICK_CHANNEL } from "@mivo/shared/bridge/channels";
-import type { NotificationClick, NotificationRequest } from "@mivo/shared/bridge/desktop";
-import { windowRequests } from "@mivo/shared/bridge/requests/window";
-import { registerChannel } from "../app/request-channel";
+import type { NotificationRequest } from "@mivo/shared/bridge/desktop";
+import { windowPushes, windowRequests } from "@mivo/shared/bridge/requests/window";
+import { pushTo, registerChannel } from "../app/request-channel";
 import type { HostChannels, HostNotification, HostNotifications, HostWindow } from "../host";
 import { applyBadgeCount, type BadgeServices } from "./badge";
 import { focusWindow, isWindowActive } from "./focus";
@@ -25,7 +24,7 @@ export function registerNotificationIpc(
       shown.delete(notification);
       if (window.isDestroyed()) return;
       focusWindow(window);
-      window.page.send(NOTIFICATION_CLICK_CHANNEL, { sessionId } satisfies NotificationClick);
+      pushTo(window.page, windowPushes.onNotificationClick, { sessionId });
     });
     notification.show();
   };

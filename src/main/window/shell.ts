@@ -1,10 +1,9 @@
-import { MENU_COMMAND_CHANNEL } from "@mivo/shared/bridge/channels";
 import type { MenuCommand } from "@mivo/shared/bridge/contract";
 import { appRequests } from "@mivo/shared/bridge/requests/app";
-import { windowRequests } from "@mivo/shared/bridge/requests/window";
+import { windowPushes, windowRequests } from "@mivo/shared/bridge/requests/window";
 import { setCurrentLocale } from "../app/locale";
 import { type ShellLabels, shellLabels } from "../app/messages";
-import { registerChannel } from "../app/request-channel";
+import { pushTo, registerChannel } from "../app/request-channel";
 import type { DesktopHost, HostWindow } from "../host";
 import { BADGE_SIZE, drawBadgeBitmap } from "./badge";
 import { guardWindowClose } from "./close-guard";
@@ -94,7 +93,7 @@ function installMenu(options: ShellOptions, labels: ShellLabels): (labels: Shell
     return () => {};
   }
   const sendCommand = (command: MenuCommand) => {
-    for (const { page } of host.windows.all()) page.send(MENU_COMMAND_CHANNEL, command);
+    for (const { page } of host.windows.all()) pushTo(page, windowPushes.onMenuCommand, command);
   };
   const menu = createMenuController(labels, sendCommand, zoom.apply, setApplicationMenu);
   window.on("enter-full-screen", () => menu.setFullScreen(true));

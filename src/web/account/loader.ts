@@ -1,8 +1,9 @@
-import { ACCOUNT_LOADING_LIMIT_MS, AccountEventSchema } from "@mivo/shared/account/contract";
+import { ACCOUNT_LOADING_LIMIT_MS, type AccountEvent } from "@mivo/shared/account/contract";
 import { OPEN_PAGE_ROUTES } from "@mivo/shared/account/links";
+import { accountPushes } from "@mivo/shared/bridge/requests/account";
 import { createBackoff } from "@mivo/shared/values/backoff";
 import { useEffect } from "react";
-import { bridgeOf } from "../device/bridge";
+import { bridgeOf, followBridge } from "../device/bridge";
 import { refreshHarnesses } from "../engines/apps/harness-refresher";
 import { navigate } from "../router/router";
 import { notifyFolderPicked } from "../runtime/folder-picked";
@@ -30,9 +31,8 @@ function readIfSignedIn() {
 }
 
 /** What the main process tells of the account and of links that were followed into the app. */
-export function handleAccountEvent(body: unknown): void {
-  const event = AccountEventSchema.safeParse(body).data;
-  switch (event?.event) {
+export function handleAccountEvent(event: AccountEvent): void {
+  switch (event.event) {
     case "expired":
       readIfSignedIn();
       break;
@@ -95,7 +95,7 @@ export function followAccount(): () => void {
     if (accountStore.getSnapshot().phase === "loading") accountStore.set(SIGNED_OUT);
   }, ACCOUNT_LOADING_LIMIT_MS);
   const stopFollowing = accountStore.subscribe(planRetry);
-  const stopEvents = bridgeOf()?.onAccountEvent?.(handleAccountEvent);
+  const stopEvents = followBridge(bridgeOf(), accountPushes.onAccountEvent, handleAccountEvent);
   const onFocus = () => {
     if (isWorthReading()) void read();
   };
@@ -113,7 +113,7 @@ export function followAccount(): () => void {
     clearTimeout(retry);
     clearTimeout(loadingLimit);
     stopFollowing();
-    stopEvents?.();
+    stopEvents();
   };
 }
 

@@ -1,6 +1,11 @@
-import type { BridgeFeature, MivoBridge } from "@mivo/shared/bridge/members";
+import type { BridgeFeature, Listen, MivoBridge } from "@mivo/shared/bridge/members";
 import { appRequests } from "@mivo/shared/bridge/requests/app";
-import type { BridgeRequest, RequestArguments, RequestReply } from "@mivo/shared/bridge/requests/define";
+import type {
+  BridgePush,
+  BridgeRequest,
+  RequestArguments,
+  RequestReply,
+} from "@mivo/shared/bridge/requests/define";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { installPowerPage, pagePowerEpoch } from "@mivo/shared/runtime/calling/power-epoch";
 import { z } from "zod";
@@ -39,6 +44,20 @@ export async function askBridge<Request extends BridgeRequest>(
 ): Promise<RequestReply<Request>> {
   const ask = bridge?.[member] as ((...payload: readonly unknown[]) => Promise<unknown>) | undefined;
   return reply.parse(await ask?.(...payload)) as RequestReply<Request>;
+}
+
+/** Hears of what the main process tells by itself, until the returned function is called. What does not fit is dropped. */
+export function followBridge<Push extends BridgePush>(
+  bridge: Partial<MivoBridge> | null,
+  { member, body }: Push,
+  listener: (body: z.output<Push["body"]>) => void,
+): () => void {
+  const listen = bridge?.[member] as Listen | undefined;
+  const stop = listen?.((pushed) => {
+    const read = body.safeParse(pushed);
+    if (read.success) listener(read.data as z.output<Push["body"]>);
+  });
+  return stop ?? (() => {});
 }
 
 /** Whether a request failed because its answer does not have the shape that it should have. */

@@ -1,11 +1,11 @@
-import { type WindowCommand, type WindowState, WindowStateSchema } from "@mivo/shared/bridge/contract";
+import type { WindowCommand, WindowState } from "@mivo/shared/bridge/contract";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
-import { windowRequests } from "@mivo/shared/bridge/requests/window";
+import { windowPushes, windowRequests } from "@mivo/shared/bridge/requests/window";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useStoreSelector } from "../hooks/use-store";
-import { askBridge, bridgeOf } from "./bridge";
+import { askBridge, bridgeOf, followBridge } from "./bridge";
 import type { WindowPlatform } from "./platform";
 
 /** What views read; the zoom goes straight into the page's style. */
@@ -32,16 +32,10 @@ function reportFailure(request: Promise<unknown>, site: string) {
   request.catch((error) => reportHandledError(error, { site }));
 }
 
-export function subscribeWindowState(
+export const subscribeWindowState = (
   listener: (state: WindowState) => void,
   source?: MivoBridge | null,
-): () => void {
-  const unsubscribe = bridgeOf(source)?.onWindowState?.((body) => {
-    const state = WindowStateSchema.safeParse(body);
-    if (state.success) listener(state.data);
-  });
-  return unsubscribe ?? (() => {});
-}
+): (() => void) => followBridge(bridgeOf(source), windowPushes.onWindowState, listener);
 
 /** Keeps the page's view of its window up to date, from the moment the page loads. */
 export function bindWindowState(document: Document, source?: MivoBridge | null): () => void {

@@ -1,7 +1,7 @@
-import { WindowStateSchema } from "@mivo/shared/bridge/contract";
+import { windowPushes } from "@mivo/shared/bridge/requests/window";
 import { subscribeActivity } from "@mivo/shared/report/activity";
 import { installHandledReporter } from "@mivo/shared/report/handled";
-import { bridgeOf } from "../device/bridge";
+import { bridgeOf, followBridge } from "../device/bridge";
 import { subscribeTextLocale } from "../i18n/store";
 import { sendTelemetry } from "../telemetry/send";
 import { beginStartupTrace } from "../telemetry/traces";
@@ -33,7 +33,7 @@ export function startPageTelemetry(target: Pick<Window, "addEventListener">): ()
   target.addEventListener("hashchange", () => send(), { signal: ended.signal });
   const unsubscribe = [
     subscribeTextLocale(() => send()),
-    bridgeOf()?.onWindowState?.((state) => send(WindowStateSchema.safeParse(state).data?.zoom)),
+    followBridge(bridgeOf(), windowPushes.onWindowState, ({ zoom }) => send(zoom)),
     subscribeActivity(() => {
       clearTimeout(timer);
       timer = setTimeout(() => send(), ACTIVITY_MS);

@@ -1,6 +1,7 @@
-import { type MenuCommand, MenuCommandSchema } from "@mivo/shared/bridge/contract";
+import type { MenuCommand } from "@mivo/shared/bridge/contract";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
-import { bridgeOf } from "../device/bridge";
+import { windowPushes } from "@mivo/shared/bridge/requests/window";
+import { bridgeOf, followBridge } from "../device/bridge";
 import {
   NEW_PROJECT_HASH,
   newChatHash,
@@ -24,16 +25,10 @@ export interface MenuActions {
 }
 
 /** Hears of each command that the person chooses from the application's menu. */
-export function subscribeMenuCommands(
+export const subscribeMenuCommands = (
   listener: (command: MenuCommand) => void,
   source?: MivoBridge | null,
-): () => void {
-  const unsubscribe = bridgeOf(source)?.onMenuCommand?.((body) => {
-    const command = MenuCommandSchema.safeParse(body);
-    if (command.success) listener(command.data);
-  });
-  return unsubscribe ?? (() => {});
-}
+): (() => void) => followBridge(bridgeOf(source), windowPushes.onMenuCommand, listener);
 
 /** `newChat` is the new-chat screen that fits where the person is; without one the command does nothing. */
 export function menuCommandAction(command: MenuCommand, newChat: string | null): MenuAction | null {

@@ -153,6 +153,8 @@ export type RequestChannel = {
 }[Channel];
 /** The bridge members that ask the main process for something. */
 export type RequestMember = Extract<(typeof CHANNELS)[Channel], { readonly request: string }>["request"];
+/** The bridge members that bring what the main process tells by itself. */
+export type PushMember = Extract<(typeof CHANNELS)[Channel], { readonly push: string }>["push"];
 export type PushChannel = {
   [C in Channel]: (typeof CHANNELS)[C] extends { readonly push: string } ? C : never;
 }[Channel];

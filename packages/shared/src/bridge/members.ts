@@ -1,4 +1,4 @@
-import type { CHANNELS, RequestMember } from "./channels";
+import type { PushMember, RequestMember } from "./channels";
 import type { accountRequests } from "./requests/account";
 import type { appRequests } from "./requests/app";
 import type { connectorRequests } from "./requests/connectors";
@@ -11,9 +11,6 @@ import type { reportRequests } from "./requests/reports";
 import type { runtimeRequests } from "./requests/runtime";
 import type { viewRequests } from "./requests/views";
 import type { windowRequests } from "./requests/window";
-
-type ChannelUse = (typeof CHANNELS)[keyof typeof CHANNELS];
-type PushMember = Extract<ChannelUse, { readonly push: string }>["push"];
 
 /** All requests that are served, by the member that sends them. */
 type Requests = typeof accountRequests &

@@ -1,7 +1,7 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
-import { EngineLoginEventSchema } from "@mivo/shared/engines/contract";
+import { enginePushes } from "@mivo/shared/bridge/requests/engines";
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import { bridgeOf } from "../../device/bridge";
+import { bridgeOf, followBridge } from "../../device/bridge";
 import { useStore } from "../../hooks/use-store";
 import { createKeyedStore, useKeyedStore } from "../../stores/keyed-store";
 import { onAppDataReset } from "../../stores/lifecycle";
@@ -51,9 +51,8 @@ export function followEngineLogin(
   follows.set(engine, follow);
   following.set(engine, true);
 
-  const unsubscribe = bridge.onEngineLoginOutput((body) => {
-    const { data: event } = EngineLoginEventSchema.safeParse(body);
-    if (event?.id !== engine || event.operation_id !== operation?.operationId) return;
+  const unsubscribe = followBridge(bridge, enginePushes.onEngineLoginOutput, (event) => {
+    if (event.id !== engine || event.operation_id !== operation?.operationId) return;
     if (!isCurrent() || cancelled.has(engine)) return;
     outputs.set(engine, event.output);
     const code = engine === "copilot" && !hasCopiedCode && DEVICE_CODE.exec(event.output)?.[0];

@@ -1,6 +1,8 @@
-import { AccountReplySchema, AccountRequestSchema } from "../../account/contract";
-import { defineRequests } from "./define";
+import { AccountEventSchema, AccountReplySchema, AccountRequestSchema } from "../../account/contract";
+import { definePushes, defineRequests } from "./define";
 
 export const accountRequests = defineRequests({
   account: { payload: AccountRequestSchema, reply: AccountReplySchema },
 });
+
+export const accountPushes = definePushes({ onAccountEvent: AccountEventSchema });

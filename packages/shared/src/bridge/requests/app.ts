@@ -6,7 +6,7 @@ import {
   UpdateStatusSchema,
   UpdateStepSchema,
 } from "../contract";
-import { defineRequests, NO_REPLY } from "./define";
+import { definePushes, defineRequests, NO_REPLY } from "./define";
 
 export const appRequests = defineRequests({
   appVersion: { reply: AppVersionSchema },
@@ -17,3 +17,5 @@ export const appRequests = defineRequests({
   installUpdate: { payload: UpdateStepSchema, reply: UpdateStatusSchema },
   moveToStable: { payload: MoveToStableRequestSchema, reply: MoveToStableStatusSchema },
 });
+
+export const appPushes = definePushes({ onUpdateReady: UpdateStatusSchema });

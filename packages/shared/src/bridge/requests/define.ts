@@ -1,9 +1,9 @@
 import { z } from "zod";
 import type { ReadonlyDeep } from "../../values/readonly-deep";
-import type { RequestMember } from "../channels";
+import type { PushMember, RequestMember } from "../channels";
 
-// The requests over the bridge, a file a subject. The bridge's members, the page and the main process all take from here
-// what goes with a request and what is answered.
+// What goes over the bridge, a file a subject: requests of the page, and pushes, which the main process sends by itself.
+// The bridge's members, the page and the main process all take their types from here.
 
 interface Entry {
   /** Without it nothing goes with the request. */
@@ -49,3 +49,21 @@ export type RequestArguments<Request extends BridgeRequest> =
 export type RequestAnswer<Request extends BridgeRequest> = ReadonlyDeep<z.input<Request["reply"]>>;
 /** The same as a page reads it. */
 export type RequestReply<Request extends BridgeRequest> = z.output<Request["reply"]>;
+
+/** Something that the main process tells every page by itself. */
+export interface BridgePush<Body extends z.ZodType = z.ZodType> {
+  /** The member of the bridge that brings it. */
+  readonly member: PushMember;
+  readonly body: Body;
+}
+
+/** The pushes of a subject: what each says, by the bridge members that bring them. */
+export function definePushes<const Table extends { readonly [Member in PushMember]?: z.ZodType }>(
+  table: Table,
+): { readonly [Member in keyof Table]: Table[Member] extends z.ZodType ? BridgePush<Table[Member]> : never } {
+  const pushes = Object.entries(table).map(([member, body]) => [member, { member, body }]);
+  return Object.fromEntries(pushes);
+}
+
+/** What the main process sends. */
+export type PushBody<Push extends BridgePush> = ReadonlyDeep<z.input<Push["body"]>>;

@@ -1,5 +1,10 @@
-import { EngineRequestSchema, EngineResultSchema } from "../../engines/contract";
-import { defineRequests } from "./define";
+import {
+  EngineLoginEventSchema,
+  EngineRequestSchema,
+  EngineResultSchema,
+  InstallStepEventSchema,
+} from "../../engines/contract";
+import { definePushes, defineRequests } from "./define";
 
 const request = { payload: EngineRequestSchema, reply: EngineResultSchema };
 
@@ -7,4 +12,10 @@ export const engineRequests = defineRequests({
   engineInstall: request,
   engineLogin: request,
   engineStatus: request,
+});
+
+export const enginePushes = definePushes({
+  /** What a running sign-in says. */
+  onEngineLoginOutput: EngineLoginEventSchema,
+  onEngineInstallStep: InstallStepEventSchema,
 });

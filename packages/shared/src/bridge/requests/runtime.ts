@@ -1,6 +1,6 @@
 import { ConnectionProgressSchema, ConnectionResultSchema } from "../contract";
-import { PowerStampsSchema } from "../power-stamps";
-import { defineRequests } from "./define";
+import { PowerEventSchema, PowerStampsSchema } from "../power-stamps";
+import { definePushes, defineRequests } from "./define";
 
 export const runtimeRequests = defineRequests({
   /** Where the Runtime is reached, or why it is not. */
@@ -10,3 +10,5 @@ export const runtimeRequests = defineRequests({
   connectionProgress: { reply: ConnectionProgressSchema },
   powerStamps: { reply: PowerStampsSchema },
 });
+
+export const runtimePushes = definePushes({ onPowerEvent: PowerEventSchema });

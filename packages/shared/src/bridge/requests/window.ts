@@ -1,7 +1,12 @@
 import { LocaleRequestSchema } from "../../i18n/locales";
-import { RailSchema, WindowCommandSchema } from "../contract";
-import { BadgeRequestSchema, LoginItemRequestSchema, NotificationRequestSchema } from "../desktop";
-import { defineRequests, NO_REPLY } from "./define";
+import { MenuCommandSchema, RailSchema, WindowCommandSchema, WindowStateSchema } from "../contract";
+import {
+  BadgeRequestSchema,
+  LoginItemRequestSchema,
+  NotificationClickSchema,
+  NotificationRequestSchema,
+} from "../desktop";
+import { definePushes, defineRequests, NO_REPLY } from "./define";
 
 export const windowRequests = defineRequests({
   windowControl: { payload: WindowCommandSchema, reply: NO_REPLY },
@@ -10,4 +15,10 @@ export const windowRequests = defineRequests({
   setBadge: { payload: BadgeRequestSchema, reply: NO_REPLY },
   setLocale: { payload: LocaleRequestSchema, reply: NO_REPLY },
   setLoginItem: { payload: LoginItemRequestSchema, reply: NO_REPLY },
+});
+
+export const windowPushes = definePushes({
+  onWindowState: WindowStateSchema,
+  onMenuCommand: MenuCommandSchema,
+  onNotificationClick: NotificationClickSchema,
 });
