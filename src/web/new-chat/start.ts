@@ -12,7 +12,7 @@ import { useStableCallback } from "../hooks/stable-callback";
 import { useStore } from "../hooks/use-store";
 import { openStartedChat } from "../router/router";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
-import { referencesOf, textBehind } from "../stores/draft";
+import { referencesOf } from "../stores/draft";
 import { clearArrived, draftsLoaded, moveDraftToChat, personalDraftKey } from "../stores/drafts";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, getChats, getCoworkers } from "../stores/records";
@@ -76,6 +76,8 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
   const abandoner = createStartAbandoner();
   let latest = new AbortController();
   let isShown = false;
+  /** The chat that takes this screen's place. */
+  let next: string | null = null;
 
   async function begin(inNewFolder: boolean): Promise<void> {
     if (state.getSnapshot().phase === "starting") return;
@@ -140,11 +142,9 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
     if (signal.aborted) return null;
 
     if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
-    const typed = textBehind(draft.read().text, (part) => part === text);
     draft.clearSent(message, references);
     if (!isShown) return null;
-    // What the person wrote since belongs into the chat that they see next.
-    if (typed) void moveDraftToChat(draftId, sessionId);
+    next = sessionId;
     openStartedChat(sessionId);
     return null;
   }
@@ -179,6 +179,9 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
       return () => {
         isShown = false;
         unsubscribe();
+        // What the person wrote here to the last moment belongs into the chat that they see now.
+        if (next !== null) void moveDraftToChat(draftId, next);
+        next = null;
       };
     },
   };

@@ -376,16 +376,17 @@ export function clearSent(id: string, message: string, references: readonly Uplo
 /** Moves what stands in a composer behind the draft of a chat. */
 export async function moveDraftToChat(sourceId: string, chatId: string): Promise<void> {
   const id = chatDraftKey(chatId);
-  const { text, attachments } = currentDraft(sourceId);
+  const source = currentDraft(sourceId);
+  if (isEmptyDraft(source)) return;
   const draft = currentDraft(id);
   editDraft(id, {
-    text: joinTexts(draft.text, text),
+    text: joinTexts(draft.text, source.text),
     mentions: [],
-    attachments: mergeAttachments(draft.attachments, attachments),
+    attachments: mergeAttachments(draft.attachments, source.attachments),
   });
   // It stands in the one place before it goes from the other.
   await flushDraft(id);
-  clearDraft(sourceId);
+  if (currentDraft(sourceId).text === source.text) clearDraft(sourceId);
 }
 
 // Over a reload
