@@ -23,6 +23,8 @@ export function mainMessage(
 
 const SHELL_LABEL_KEYS = {
   appName: "app.name",
+  hiddenTitle: "tray.hiddenTitle",
+  hiddenBody: "tray.hiddenBody",
   trayOpen: "tray.open",
   trayQuit: "tray.quit",
   about: "macMenu.about",

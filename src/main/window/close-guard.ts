@@ -6,6 +6,8 @@ export interface CloseGuard {
   /** Whether the person has come through the first run. */
   readonly isFirstRunDone: () => Promise<boolean>;
   readonly quit: () => void;
+  /** The window is about to vanish from the screen while the app goes on. */
+  readonly onHide: () => void;
 }
 
 /** Closing every window ends nothing: coworkers go on, and the tray brings the window back. */
@@ -15,7 +17,8 @@ export const quitWhenAllWindowsClose = (): boolean => false;
  * Closing the window hides it. Somebody who closes it during the first run does not know of the tray yet:
  * then the app quits.
  */
-export function guardWindowClose(window: HostWindow, { isQuitting, isFirstRunDone, quit }: CloseGuard): void {
+export function guardWindowClose(window: HostWindow, guard: CloseGuard): void {
+  const { isQuitting, isFirstRunDone, quit, onHide } = guard;
   const hide = createHide(window);
   const decide = async () => {
     let isDone = false;
@@ -25,8 +28,9 @@ export function guardWindowClose(window: HostWindow, { isQuitting, isFirstRunDon
       reportMainError(error, { site: "main.shell.first-run" });
     }
     if (isQuitting()) return;
-    if (isDone) hide();
-    else quit();
+    if (!isDone) return quit();
+    onHide();
+    hide();
   };
   window.on("close", (event) => {
     if (isQuitting()) return;

@@ -1,22 +1,28 @@
-import type { NotificationRequest } from "@mivo/shared/bridge/desktop";
 import { windowPushes, windowRequests } from "@mivo/shared/bridge/requests/window";
 import { pushTo, registerChannel } from "../app/request-channel";
 import type { HostChannels, HostNotification, HostNotifications, HostWindow } from "../host";
 import { applyBadgeCount, type BadgeServices } from "./badge";
 import { focusWindow, isWindowActive } from "./focus";
 
-/** Serves notifications and the badge. Gives what draws the badge again, in another language for example. */
+export interface Notifier {
+  notify(text: { readonly title: string; readonly body: string }, onClick?: () => void): void;
+  /** Draws the badge again, in another language for example. */
+  refreshBadge(): void;
+}
+
+/** Serves notifications and the badge. */
 export function registerNotificationIpc(
   window: HostWindow,
   channels: HostChannels,
   notifications: HostNotifications,
   badge: BadgeServices,
-): { readonly refreshBadge: () => void } {
+): Notifier {
   /** Held while they show: a notification that nobody holds may lose its click. */
   const shown = new Set<HostNotification>();
   let count = 0;
 
-  const show = ({ title, body, sessionId }: NotificationRequest) => {
+  const notify: Notifier["notify"] = ({ title, body }, onClick) => {
+    if (!notifications.isSupported()) return;
     const notification = notifications.create({ title, body });
     shown.add(notification);
     notification.on("close", () => shown.delete(notification));
@@ -24,7 +30,7 @@ export function registerNotificationIpc(
       shown.delete(notification);
       if (window.isDestroyed()) return;
       focusWindow(window);
-      pushTo(window.page, windowPushes.onNotificationClick, { sessionId });
+      onClick?.();
     });
     notification.show();
   };
@@ -32,7 +38,9 @@ export function registerNotificationIpc(
   registerChannel(channels, windowRequests.notify, {
     handle(request) {
       // Whoever looks at the window sees it there.
-      if (!isWindowActive(window) && notifications.isSupported()) show(request);
+      if (isWindowActive(window)) return;
+      const { sessionId } = request;
+      notify(request, () => pushTo(window.page, windowPushes.onNotificationClick, { sessionId }));
     },
   });
   registerChannel(channels, windowRequests.setBadge, {
@@ -41,5 +49,5 @@ export function registerNotificationIpc(
       applyBadgeCount(badge, count);
     },
   });
-  return { refreshBadge: () => applyBadgeCount(badge, count) };
+  return { notify, refreshBadge: () => applyBadgeCount(badge, count) };
 }

@@ -126,7 +126,8 @@ function start(platform: NodeJS.Platform, options: Partial<ShellOptions> = {}) {
 it("hides a closed window, out of full screen first, and lets it go when the app quits", async () => {
   const { steps, state, app, frame, close } = start("linux");
   expect(await close()).toBe(true);
-  expect(steps).toEqual(["hide"]);
+  // The first time the person learns where the window went.
+  expect(steps).toEqual([["notify", "Mivo is still running"], "hide"]);
 
   steps.length = 0;
   state.fullScreen = true;

@@ -40,8 +40,6 @@ export function startDesktopShell(options: ShellOptions): void {
   app.on("before-quit", () => {
     isQuitting = true;
   });
-  guardWindowClose(window, { isQuitting: () => isQuitting, isFirstRunDone, quit: app.quit });
-
   watchWindowState(window, zoom, scrolling);
   window.page.on("zoom-gesture", zoom.apply);
 
@@ -52,13 +50,24 @@ export function startDesktopShell(options: ShellOptions): void {
     handle: ({ openAtLogin }) => options.setLoginItem(openAtLogin),
   });
 
-  const { refreshBadge } = registerNotificationIpc(window, channels, host.notifications, {
+  const { notify, refreshBadge } = registerNotificationIpc(window, channels, host.notifications, {
     platform,
     setBadgeCount: app.setBadgeCount,
     setOverlayIcon: window.setOverlayIcon,
     overlay: (count) =>
       host.images.fromBitmap(drawBadgeBitmap(count), { width: BADGE_SIZE, height: BADGE_SIZE }),
     labels: () => labels,
+  });
+
+  let wasToldOfHiding = false;
+  guardWindowClose(window, {
+    isQuitting: () => isQuitting,
+    isFirstRunDone,
+    quit: app.quit,
+    onHide() {
+      if (!wasToldOfHiding) notify({ title: labels.hiddenTitle, body: labels.hiddenBody });
+      wasToldOfHiding = true;
+    },
   });
 
   let maximizeNext = options.maximizeOnFirstOpen;

@@ -75,6 +75,8 @@ const english = {
   "pageCrash.title": "Mivo’s window stopped working twice",
   "pageCrash.body":
     "Mivo has opened it again, and your teammates have gone on working. If it keeps happening, restart Mivo.",
+  "tray.hiddenTitle": "Mivo is still running",
+  "tray.hiddenBody": "Your teammates go on working. To open Mivo again, click here or on its icon.",
   "tray.open": "Open Mivo",
   "tray.quit": "Quit Mivo",
   "notifications.badge": "{count, plural, one {# thing needs your OK} other {# things need your OK}}",
@@ -177,6 +179,9 @@ const norwegian: Readonly<Record<keyof typeof english, string>> = {
   "pageCrash.title": "Vinduet til Mivo sluttet å virke to ganger",
   "pageCrash.body":
     "Mivo har åpnet det igjen, og teamkollegene dine har jobbet videre. Start Mivo på nytt hvis det fortsetter.",
+  "tray.hiddenTitle": "Mivo kjører fortsatt",
+  "tray.hiddenBody":
+    "Teamkollegene dine jobber videre. Klikk her eller på ikonet til Mivo for å åpne det igjen.",
   "tray.open": "Åpne Mivo",
   "tray.quit": "Avslutt Mivo",
   "notifications.badge": "{count, plural, one {# ting venter på ditt ja} other {# ting venter på ditt ja}}",
@@ -279,6 +284,9 @@ const portuguese: Readonly<Record<keyof typeof english, string>> = {
   "pageCrash.title": "A janela do Mivo parou de funcionar duas vezes",
   "pageCrash.body":
     "O Mivo abriu a janela de novo, e seus colegas de equipe continuaram trabalhando. Se isso continuar, reinicie o Mivo.",
+  "tray.hiddenTitle": "O Mivo continua em execução",
+  "tray.hiddenBody":
+    "Seus colegas de equipe continuam trabalhando. Para abrir o Mivo de novo, clique aqui ou no ícone dele.",
   "tray.open": "Abrir o Mivo",
   "tray.quit": "Encerrar o Mivo",
   "notifications.badge":
