@@ -38,6 +38,10 @@ export const ask = (request: number, tool = "Bash", input: string | object = "")
   });
 export const answer = (request: number, decision: "allow" | "deny", instead: string | null = null) =>
   step("permission_resolved", { request_id: `req_${uuid(request)}`, decision, instead });
+export const unanswered = (request: number) =>
+  step("permission_resolved", {
+    ...{ request_id: `req_${uuid(request)}`, decision: "deny", instead: null, by: "cancel" },
+  });
 export const refused = (tool: string, reason: string) => step("tool_refused", { tool, input: "{}", reason });
 export const failed = (message: string, more: Partial<Payload<"error">> = {}) =>
   step("error", { message, code: null, start_reason: undefined, ...more });

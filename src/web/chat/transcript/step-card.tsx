@@ -4,11 +4,9 @@ import { useSettings } from "../../stores/records";
 import { BaseButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { AskPreviewBox } from "../wording/ask-text";
-import { kindFactValues, permissionDeniedKey } from "../wording/step-keys";
 import { type EndedAs, isLostBrowserTabGroup } from "../wording/step-runs";
 import {
   INTERNAL_STEP_KEYS,
-  isDeclined,
   type PermissionOutcome,
   STEP_SLOT_MARK,
   type StepState,
@@ -19,7 +17,7 @@ import { Disclosure, detailsTrack, RawText } from "./disclosure";
 import type { FileRole, StepRecord } from "./model/model";
 import { QuestionCard } from "./questions/card";
 import { type Density, STEP_DENSITIES, STEP_STATE_ICONS, type StateIcon } from "./step-look";
-import { stepNote, stepTitle, type TaskNames } from "./step-notes";
+import { refusedStepTitle, stepNote, stepTitle, type TaskNames } from "./step-notes";
 
 type Text = I18n["text"];
 
@@ -126,12 +124,10 @@ export function StepBody({ step, agent, taskNames, text, ended, scheduled, outco
   if (step.internal && !step.failed)
     return <StepLine kind={step.internal} step={step} agent={agent} text={text} />;
   const lostBrowserTab = isLostBrowserTabGroup(step, scheduled);
-  const state = lostBrowserTab || outcome?.decision === "deny" ? "failed" : toolStepState(step, ended);
+  const isFailed = lostBrowserTab || outcome?.decision === "deny";
+  const state = outcome?.unanswered ? "stopped" : isFailed ? "failed" : toolStepState(step, ended);
   const hasDetails = step.result !== null || step.title !== null;
-  const summary =
-    outcome && isDeclined(outcome)
-      ? text(permissionDeniedKey(step.kind), kindFactValues(step.kind, step.facts))
-      : stepTitle(step, taskNames, text);
+  const summary = refusedStepTitle(step, outcome, text) ?? stepTitle(step, taskNames, text);
   return (
     <StepCard
       summary={summary}

@@ -2,7 +2,7 @@ import { featureOff } from "../../device/bridge";
 import type { I18n } from "../../i18n/use-i18n";
 import { lowerFirst } from "../tools/facts";
 import { mcpActionLabel } from "../wording/ask-text";
-import { kindFactValues, stepKey } from "../wording/step-keys";
+import { kindFactValues, permissionDeniedKey, permissionUnansweredKey, stepKey } from "../wording/step-keys";
 import {
   isDeclined,
   LIMIT_BLOCK_DETAILS,
@@ -49,6 +49,16 @@ export interface StepNoteFacts {
   readonly lostBrowserTab: boolean;
 }
 
+/** The title of a step that never ran, because the person did not allow it; null for all others. */
+export function refusedStepTitle(
+  { kind, facts }: StepRecord,
+  outcome: PermissionOutcome | undefined,
+  text: Text,
+): string | null {
+  if (outcome?.unanswered) return text(permissionUnansweredKey(kind), kindFactValues(kind, facts));
+  return outcome && isDeclined(outcome) ? text(permissionDeniedKey(kind), kindFactValues(kind, facts)) : null;
+}
+
 /** What else there is to say of a step; null: nothing. */
 export function stepNote(
   step: StepRecord,
@@ -64,7 +74,7 @@ export function stepNote(
       },
     );
   // The title says so.
-  if (outcome && isDeclined(outcome) && !outcome.instructed) return null;
+  if (outcome?.unanswered || (outcome && isDeclined(outcome) && !outcome.instructed)) return null;
   if (outcome) return text(permissionStepKey(outcome), { time: outcome.time });
   if (state === "failed" && step.stoppedByMivo) return text(LIMIT_BLOCK_DETAILS[step.stoppedByMivo]);
   if (state === "failed" && step.stoppedByApp !== undefined)

@@ -2,8 +2,8 @@ import type { MessageArguments } from "@mivo/shared/i18n/message-format";
 import type { ToolKind } from "@mivo/shared/tools/tables";
 import type { ToolFacts } from "../tools/facts";
 
-// Each kind of tool call has a text for a finished step, for the question before it, for both answers and for a
-// call that a hard limit refused.
+// Each kind of tool call has a text for a finished step, for the question before it, for both answers and
+// for none, and for a call that a hard limit refused.
 
 export function stepKey<Kind extends ToolKind>(kind: Kind) {
   return `chat.step.${kind}` as const;
@@ -19,6 +19,10 @@ export function permissionApprovedKey<Kind extends ToolKind>(kind: Kind) {
 
 export function permissionDeniedKey<Kind extends ToolKind>(kind: Kind) {
   return `chat.permissionDenied.${kind}` as const;
+}
+
+export function permissionUnansweredKey<Kind extends ToolKind>(kind: Kind) {
+  return `chat.permissionUnanswered.${kind}` as const;
 }
 
 export function permissionBlockedKey<Kind extends ToolKind>(kind: Kind) {

@@ -39,6 +39,8 @@ export function stepDetailsText({ title, tool, result, stoppedByMivo, facts }: S
 export interface PermissionOutcome {
   /** The chat that started this one answered, not the person. */
   readonly parentAnswered?: true;
+  /** Nobody answered before the turn ended, so the call never ran. */
+  readonly unanswered?: true;
   readonly decision: PermissionDecision;
   readonly time: string;
   /** Mivo said no, because the work had finished. */
@@ -48,16 +50,17 @@ export interface PermissionOutcome {
 }
 
 /** The person said no, so the call never ran. */
-export const isDeclined = ({ decision, settled, parentAnswered }: PermissionOutcome): boolean =>
-  decision === "deny" && !settled && !parentAnswered;
+export const isDeclined = ({ decision, settled, parentAnswered, unanswered }: PermissionOutcome): boolean =>
+  decision === "deny" && !settled && !parentAnswered && !unanswered;
 
 export function permissionOutcome(
-  { decision, parentAnswered, at, settled, instead }: PermissionRecord,
+  { decision, parentAnswered, unanswered, at, settled, instead }: PermissionRecord,
   formatTime: (date: Date) => string,
 ): PermissionOutcome | undefined {
   if (decision === null) return undefined;
   return {
     ...(parentAnswered && { parentAnswered }),
+    ...(unanswered && { unanswered }),
     decision,
     time: formatTime(new Date(at)),
     settled,

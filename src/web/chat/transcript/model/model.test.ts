@@ -18,6 +18,7 @@ import {
   stopped,
   text,
   textId,
+  unanswered,
   uuid,
 } from "../../../stores/sample-session";
 import * as asks from "../../tools/ask";
@@ -152,6 +153,7 @@ describe("requests", () => {
 
   it("marks the one to answer now, counts those behind it, and tells when the others were answered", () => {
     const steps = [ask(1), ask(2), ask(3), answer(1, "allow")];
+    expect(permissionsOf([...steps, unanswered(2)])[1]).toMatchObject({ decision: "deny", unanswered: true });
     expect(permissionsOf(steps, { openRequestId: `req_${uuid(2)}` })).toMatchObject([
       { decision: "allow", pending: false, at: 4000 },
       { decision: null, pending: true, waiting: 1, at: 2000 },

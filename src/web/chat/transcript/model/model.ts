@@ -207,6 +207,8 @@ export interface StepRecord {
 export interface PermissionRecord {
   /** The chat that started this one has answered. */
   readonly parentAnswered?: true;
+  /** The turn ended before anybody answered, which counts as a no. */
+  readonly unanswered?: true;
   readonly folderConfirmation?: FolderConfirmation;
   /** The hard limit that asked. */
   readonly limitId?: string;

@@ -74,6 +74,7 @@ function permissionItems(
       (): PermissionRecord => ({
         ...described,
         ...(answer?.payload.by === "parent" && { parentAnswered: true }),
+        ...(answer?.payload.by === "cancel" && { unanswered: true }),
         ...(folderConfirmation && { folderConfirmation }),
         ...(limitId !== undefined && { limitId }),
         requestId,

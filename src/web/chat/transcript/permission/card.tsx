@@ -14,6 +14,7 @@ import {
   kindTextValues,
   permissionApprovedKey,
   permissionAskKey,
+  permissionUnansweredKey,
 } from "../../wording/step-keys";
 import type { PermissionRecord } from "../model/model";
 import { QuestionCard } from "../questions/card";
@@ -158,6 +159,10 @@ export function PermissionItem({ time, ...props }: PermissionCardProps & { reado
         />
       );
     case "deny":
+      if (permission.unanswered) {
+        const summary = text(permissionUnansweredKey(kind), kindFactValues(kind, facts));
+        return <PermissionPrompt state="expired" summary={summary} />;
+      }
       return (
         <>
           <PermissionPrompt

@@ -241,6 +241,20 @@ export const EN_CHAT_CONVERSATION = {
     "You declined: send {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.permissionDenied.installSoftware": "You declined: install {software}",
   "chat.permissionDenied.useTool": "You declined: use {tool}",
+  "chat.permissionUnanswered.readFiles":
+    "Not answered: read {count, plural, one {# file} other {# files}} in {project}",
+  "chat.permissionUnanswered.editFiles":
+    "Not answered: create or change {count, plural, one {# file} other {# files}} in {project}",
+  "chat.permissionUnanswered.deleteFiles":
+    "Not answered: delete {count, plural, one {# file} other {# files}} in {project}",
+  "chat.permissionUnanswered.moveFiles":
+    "Not answered: move or rename {count, plural, one {# file} other {# files}} in {project}",
+  "chat.permissionUnanswered.runCommand": "Not answered: run a command in {project}",
+  "chat.permissionUnanswered.openWebsite": "Not answered: open {site}",
+  "chat.permissionUnanswered.sendMessage":
+    "Not answered: send {kind, select, email {an email} other {a message}} to {recipient}",
+  "chat.permissionUnanswered.installSoftware": "Not answered: install {software}",
+  "chat.permissionUnanswered.useTool": "Not answered: use {tool}",
   "chat.permissionBlocked.readFiles":
     "{agent} tried to read {count, plural, one {# file} other {# files}} in {project}.",
   "chat.permissionBlocked.editFiles":

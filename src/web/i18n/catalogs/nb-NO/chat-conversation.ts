@@ -226,6 +226,20 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Du avslo: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.permissionDenied.installSoftware": "Du avslo: installere {software}",
   "chat.permissionDenied.useTool": "Du avslo: bruke {tool}",
+  "chat.permissionUnanswered.readFiles":
+    "Ikke besvart: lese {count, plural, one {# fil} other {# filer}} i {project}",
+  "chat.permissionUnanswered.editFiles":
+    "Ikke besvart: opprette eller endre {count, plural, one {# fil} other {# filer}} i {project}",
+  "chat.permissionUnanswered.deleteFiles":
+    "Ikke besvart: slette {count, plural, one {# fil} other {# filer}} i {project}",
+  "chat.permissionUnanswered.moveFiles":
+    "Ikke besvart: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} i {project}",
+  "chat.permissionUnanswered.runCommand": "Ikke besvart: kjøre en kommando i {project}",
+  "chat.permissionUnanswered.openWebsite": "Ikke besvart: åpne {site}",
+  "chat.permissionUnanswered.sendMessage":
+    "Ikke besvart: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
+  "chat.permissionUnanswered.installSoftware": "Ikke besvart: installere {software}",
+  "chat.permissionUnanswered.useTool": "Ikke besvart: bruke {tool}",
   "chat.permissionBlocked.readFiles":
     "{agent} prøvde å lese {count, plural, one {# fil} other {# filer}} i {project}.",
   "chat.permissionBlocked.editFiles":

@@ -233,6 +233,20 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Você recusou: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.permissionDenied.installSoftware": "Você recusou: instalar {software}",
   "chat.permissionDenied.useTool": "Você recusou: usar {tool}",
+  "chat.permissionUnanswered.readFiles":
+    "Sem resposta: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionUnanswered.editFiles":
+    "Sem resposta: criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionUnanswered.deleteFiles":
+    "Sem resposta: excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionUnanswered.moveFiles":
+    "Sem resposta: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+  "chat.permissionUnanswered.runCommand": "Sem resposta: executar um comando em {project}",
+  "chat.permissionUnanswered.openWebsite": "Sem resposta: abrir {site}",
+  "chat.permissionUnanswered.sendMessage":
+    "Sem resposta: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
+  "chat.permissionUnanswered.installSoftware": "Sem resposta: instalar {software}",
+  "chat.permissionUnanswered.useTool": "Sem resposta: usar {tool}",
   "chat.permissionBlocked.readFiles":
     "{agent} tentou ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}.",
   "chat.permissionBlocked.editFiles":
