@@ -136,6 +136,15 @@ describe("the tools", () => {
       properties: { collection: { type: "string" }, guards: { type: "array" } },
       required: ["collection", "id", "value"],
     });
+    // A tool with actions stands there once, and says which there are.
+    const { inputSchema } = tools.find(({ name }) => name === "app_machine_policy") ?? {};
+    expect(inputSchema).toMatchObject({
+      properties: { action: { enum: ["account", "refresh"] }, account: {} },
+      required: ["action"],
+    });
+    await expect(app.call("app_machine_policy", { action: "forget" })).rejects.toMatchObject(
+      refusal("invalid_params"),
+    );
     // A coworker has tools of its own and never the application's.
     const coworker = await connectClient({
       url: daemon.url,
