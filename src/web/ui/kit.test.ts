@@ -273,6 +273,8 @@ describe("the read-only copy", () => {
 describe("buttons", () => {
   it("keep their width and focus while busy, and count no press then", async () => {
     await open();
+    // The page would take a bridge that is there before it is drawn for a whole one.
+    await page.locator("#buttons").waitFor();
     await page.evaluate(() => {
       const counted: unknown[] = [];
       const telemetry = async (request: unknown) => counted.push(request);
