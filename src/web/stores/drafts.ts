@@ -41,6 +41,9 @@ const NOT_SENDING = { sendKey: null, sendText: null };
 /** Between two saves of a draft, however steadily the person types. The first word after a pause is saved at once. */
 const SAVE_GAP_MS = 250;
 
+/** The longest that a message waits to be stored before it goes out. */
+const KEEP_LIMIT_MS = 1000;
+
 const edits = createKeyedStore<Draft>();
 const saveTimers = new Map<string, ReturnType<typeof setTimeout>>();
 /** What the latest save of a draft writes. */
@@ -349,8 +352,10 @@ async function saveSendKey(id: string, sendText: string, sendKey: string): Promi
 
 /** Has the message's composer keep it with its key, so that it outlives the page until it has arrived. */
 export async function keepUntilSent({ draftId, text, key }: Message): Promise<void> {
-  // What cannot be stored now is none the worse for being sent.
-  if (draftId !== undefined) await saveSendKey(draftId, text, key);
+  if (draftId === undefined) return;
+  // What cannot be stored now is none the worse for being sent; a Runtime that hangs takes both in their order.
+  const limit = new Promise((resolve) => setTimeout(resolve, KEEP_LIMIT_MS));
+  await Promise.race([saveSendKey(draftId, text, key), limit]);
 }
 
 /** The message with this key has arrived; the composer may have moved on since. */

@@ -111,17 +111,17 @@ export function optionsForNewMessage({
   return options;
 }
 
-export function addDispatch(key: string, dispatch: Dispatch): void {
+/** Notes that the message goes out; the returned function says how that ended. */
+export function addDispatch(key: string, dispatch: Dispatch): (outcome: Dispatch["outcome"]) => void {
   const entry = known.get(key);
-  if (entry) known.set(key, { ...entry, dispatches: [...entry.dispatches, dispatch] });
-}
-
-/** Says how the latest dispatch ended. */
-export function settleDispatch(key: string, outcome: Dispatch["outcome"]): void {
-  const entry = known.get(key);
-  const latest = entry?.dispatches.at(-1);
-  if (!entry || !latest) return;
-  known.set(key, { ...entry, dispatches: [...entry.dispatches.slice(0, -1), { ...latest, outcome }] });
+  if (!entry) return () => {};
+  const { message, dispatches } = entry;
+  known.set(key, { message, dispatches: [...dispatches, dispatch] });
+  return (outcome) => {
+    const latest = known.get(key)?.dispatches;
+    if (latest)
+      known.set(key, { message, dispatches: latest.with(dispatches.length, { ...dispatch, outcome }) });
+  };
 }
 
 /** The dispatch with which the message may have arrived; going out again, it goes the same way. */

@@ -11,13 +11,7 @@ import { type SendOutcome, sessionTools } from "@mivo/shared/runtime/protocol/to
 import { currentRuntime } from "../../stores/current-runtime";
 import { clearArrived } from "../../stores/drafts";
 import { launchAccepted, launchStopped } from "../../stores/launches";
-import {
-  addDispatch,
-  boundSession,
-  type Message,
-  settleDispatch,
-  standingDispatch,
-} from "../../stores/message";
+import { addDispatch, boundSession, type Message, standingDispatch } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
 import {
   markQueueRefused,
@@ -108,6 +102,7 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   const isUncertain = ({ error, definitiveRefusal }: RuntimeCallFailure) =>
     error.code === "delivery_uncertain" || (bound !== undefined && !definitiveRefusal);
   async function call(body: typeof payload & { readonly mode?: SessionMode | undefined }) {
+    let note: ReturnType<typeof addDispatch> | undefined;
     const result = await callRuntimeTool(
       client as RuntimeCaller,
       sessionTools[tool],
@@ -118,14 +113,12 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
         canDispatch() {
           if (childStop(entryId) || changeOf(delivery, target)) return false;
           const outcome = bound === undefined ? "open" : "uncertain";
-          addDispatch(message.key, { sessionId: target, tool, mode: body.mode, outcome });
+          note = addDispatch(message.key, { sessionId: target, tool, mode: body.mode, outcome });
           return true;
         },
       },
     );
-    if (result.ok) settleDispatch(message.key, "arrived");
-    else if (!result.dispatchSkipped)
-      settleDispatch(message.key, isUncertain(result) ? "uncertain" : "refused");
+    note?.(result.ok ? "arrived" : isUncertain(result) ? "uncertain" : "refused");
     return result;
   }
 
