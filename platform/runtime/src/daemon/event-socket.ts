@@ -17,6 +17,8 @@ const MAX_UNSENT_BYTES = 4 * 1024 * 1024;
 const EVENTS_PER_PAGE = 500;
 const MAX_FRAME_BYTES = 64 * 1024;
 
+type TextPiece = Extract<Notice, { type: "text_delta" }>;
+
 /** How far a client has been told of one session. */
 interface Subscription {
   sentSeq: number;
@@ -51,6 +53,7 @@ function serveClient(socket: WebSocket, connection: Duplex, context: RuntimeCont
   let allSessions = false;
   let allRecords = false;
   let stopListening: (() => void) | null = null;
+  let gathered: TextPiece | null = null;
 
   const send = (frame: SocketServerMessage, sent?: () => void) => socket.send(JSON.stringify(frame), sent);
   const refuse = (code: RuntimeErrorCode, message: string) => send({ type: "error", code, message });
@@ -97,7 +100,24 @@ function serveClient(socket: WebSocket, connection: Duplex, context: RuntimeCont
     send({ type: "text_delta", session_id, message_id, index: 0, delta: text });
   }
 
-  function sendPiece({ session_id, message_id, delta }: Extract<Notice, { type: "text_delta" }>): void {
+  /** Pieces that come at once are sent as one: an AI app may write thousands of them in a second. */
+  function gatherPiece(piece: TextPiece): void {
+    if (gathered?.session_id === piece.session_id && gathered.message_id === piece.message_id) {
+      gathered = { ...piece, delta: gathered.delta + piece.delta };
+      return;
+    }
+    sendGathered();
+    gathered = piece;
+    setImmediate(sendGathered);
+  }
+
+  function sendGathered(): void {
+    const piece = gathered;
+    gathered = null;
+    if (piece && socket.readyState === socket.OPEN) sendPiece(piece);
+  }
+
+  function sendPiece({ session_id, message_id, delta }: TextPiece): void {
     const subscription = subscriptions.get(session_id);
     if (!subscription?.live) return;
     if (isBehind()) {
@@ -111,12 +131,13 @@ function serveClient(socket: WebSocket, connection: Duplex, context: RuntimeCont
   }
 
   function follow(notice: Notice): void {
+    if (notice.type !== "text_delta") sendGathered();
     switch (notice.type) {
       case "event":
         sendEvent(notice);
         break;
       case "text_delta":
-        sendPiece(notice);
+        gatherPiece(notice);
         break;
       case "session":
         if (allSessions) send(notice);

@@ -41,7 +41,7 @@ interface Line {
   readonly start: number;
 }
 
-function* linesOf(text: string): Generator<Line> {
+export function* linesOf(text: string): Generator<Line> {
   for (let start = 0; start <= text.length; ) {
     const lineBreak = text.indexOf("\n", start);
     const end = lineBreak < 0 ? text.length : lineBreak;

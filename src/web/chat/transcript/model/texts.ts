@@ -18,6 +18,8 @@ export interface TurnText {
 }
 
 const GAP = "\n\n";
+/** So much text in a row is not joined with more: whoever draws or searches it would have to read it all again. */
+const LONGEST_JOINED = 100_000;
 
 const isTopLevelText = (event: SessionEvent | undefined): event is TextEvent =>
   event?.type === "text" && !event.payload.parent_tool_use_id;
@@ -30,10 +32,15 @@ export function mergeTurnTexts(
 ): readonly TurnText[] {
   const runs: TextEvent[][] = [];
   let isOpen = false;
+  let length = 0;
   for (const event of events) {
     if (isTopLevelText(event)) {
-      if (isOpen) runs.at(-1)?.push(event);
-      else runs.push([event]);
+      if (isOpen && length < LONGEST_JOINED) runs.at(-1)?.push(event);
+      else {
+        runs.push([event]);
+        length = 0;
+      }
+      length += event.payload.text.length;
       isOpen = true;
     } else isOpen = false;
     if (breaks.has(event.seq)) isOpen = false;
@@ -78,7 +85,8 @@ export function turnTexts(
   if (live.text !== "" && (repeatsError(live.text) || isNotice(live.text))) return shown;
   const last = events.at(-1);
   const continues = lastVisible !== -1 && last === events[lastVisible] && !breaks.has(last?.seq ?? 0);
-  const written = continues ? shown.at(-1) : undefined;
+  const latest = continues ? shown.at(-1) : undefined;
+  const written = latest && latest.text.length < LONGEST_JOINED ? latest : undefined;
   return [...(written ? shown.slice(0, -1) : shown), liveTail(written, last, live)];
 }
 

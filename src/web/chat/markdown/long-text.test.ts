@@ -1,0 +1,22 @@
+import { expect, it } from "vitest";
+import { createTextCutter } from "./long-text";
+
+const paragraph = `${"word ".repeat(60)}\n\n`;
+const code = `\`\`\`\n${paragraph.repeat(80)}\`\`\`\n\n`;
+
+it("cuts a long text as it grows, between its blocks and each part of it once", () => {
+  const text = paragraph.repeat(100) + code + paragraph.repeat(300);
+  const cut = createTextCutter();
+  let before: readonly string[] = [];
+  for (let length = 0; length < text.length; length += 5000) {
+    const { settled, rest } = cut(text.slice(0, length));
+    expect(settled.join("") + rest).toBe(text.slice(0, length));
+    expect(settled.slice(0, before.length)).toEqual(before);
+    before = settled;
+  }
+  const { settled, rest } = cut(text);
+  expect(settled.length).toBeGreaterThan(5);
+  expect(rest.length).toBeLessThan(33_000);
+  for (const piece of settled) expect(piece.split("```").length % 2).toBe(1);
+  expect(cut("Another text")).toEqual({ settled: [], rest: "Another text" });
+});
