@@ -2,7 +2,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useCallback, useMemo, useState } from "react";
 import { folderLabel } from "../../coworkers/folders";
-import { aiAppName, engineDisplayName } from "../../engines/apps/names";
+import { aiAppName } from "../../engines/apps/names";
 import { useStoreSelector } from "../../hooks/use-store";
 import type { ContinuationHistory } from "../../stores/continuation-history";
 import { EMPTY_LOG, type EventLog } from "../../stores/event-log";
@@ -77,7 +77,7 @@ export function chatViewSource(
   const joined = sessionIds.length > 1 ? joinSegments(chatSessions(parts, sessionIds)) : null;
   return {
     title: chat?.title ?? "",
-    agent: parts.coworkerName ?? engineDisplayName(harness),
+    agent: parts.coworkerName ?? aiAppName(harness),
     project: parts.projectName ?? (chat?.folder ? folderLabel(chat.folder) : ""),
     harness,
     archived,

@@ -26,8 +26,3 @@ function isAiApp(id: string): id is EngineId {
 export function aiAppName(id: string): string {
   return isAiApp(id) ? AI_APP_CATALOG[id].name : id;
 }
-
-/** The name beside a helper's work and while a model is asked again: Antigravity and Vibe go by their ids there. */
-export function engineDisplayName(engine: string): string {
-  return engine === "antigravity" || engine === "vibe" ? engine : aiAppName(engine);
-}

@@ -1,7 +1,7 @@
 import { fullToolInput, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
 import { isHelperTool, isQuietTool, toolActivity, toolKind } from "@mivo/shared/tools/classify";
-import { engineDisplayName } from "../../../engines/apps/names";
+import { aiAppName } from "../../../engines/apps/names";
 import { describeToolAsk } from "../../tools/ask";
 import { describeToolFacts } from "../../tools/facts";
 import { askUserQuestionInput, sameAskUserQuestion } from "./engine-questions";
@@ -223,7 +223,7 @@ function stepItems(calls: readonly ToolCall[], context: TurnContext) {
           result: output,
           failed,
           ...(stoppedByMivo && { stoppedByMivo }),
-          ...(stoppedByApp && { stoppedByApp: engineDisplayName(harness) }),
+          ...(stoppedByApp && { stoppedByApp: aiAppName(harness) }),
           ...(safetyCheck && { safetyCheck }),
           ...(safetyUndecided && { safetyUndecided }),
         }),
