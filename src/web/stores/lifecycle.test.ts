@@ -15,6 +15,7 @@ import { rememberSessionOwner, sessionOwner } from "../coworkers/folders";
 import { helperRunsStore, recordHelperRun } from "../coworkers/helper-runs";
 import { cancelFollowedLogin, engineLoginCancelled } from "../engines/actions/login-follow";
 import { beginEngineAction, engineAction } from "../engines/actions/operations";
+import { missedSignInOf } from "../engines/apps/missed-sign-ins";
 import { beginEngineRemoval, engineRemoval } from "../engines/apps/removals";
 import { installDiagnosticText, setInstallDiagnostic } from "../report/install-diagnostic";
 import { hasCopiedEvents, paintCopiedSessions } from "../sync/copied-sessions";
@@ -40,6 +41,12 @@ import { applySessionStatus, getSessionStatus, getSessions, setSessionList } fro
 import { pendingStop, setPendingStop } from "./stops";
 
 const DONE: SessionEvent = { type: "done", seq: 1, at: 0, payload: { summary: null } };
+const SIGNED_OUT: SessionEvent = {
+  type: "error",
+  seq: 2,
+  at: 1,
+  payload: { message: "Sign in", code: "login_required" },
+};
 const HISTORY = { root: "s", segments: [], operations: [], logs: new Map() };
 
 beforeEach(() => vi.stubGlobal("window", {}));
@@ -117,6 +124,7 @@ const CACHES: readonly [module: string, fill: () => unknown, read: () => unknown
   ["report/install-diagnostic", () => setInstallDiagnostic("codex", "npm failed"), installDiagnosticText],
   ["engines/actions/operations", () => beginEngineAction("codex", "installing"), () => engineAction("codex")],
   ["engines/actions/login-follow", () => cancelFollowedLogin("codex"), () => engineLoginCancelled("codex")],
+  ["engines/apps/missed-sign-ins", () => appendSessionEvents("s", [SIGNED_OUT]), () => missedSignInOf("s")],
   [
     "engines/apps/removals",
     () => beginEngineRemoval("scope", "codex", new AbortController().signal),

@@ -11,5 +11,7 @@ export const SIGN_IN_TIMEOUT_PATTERN =
 type RefusedEngineRequest = Extract<EngineResult, { readonly ok: false }>;
 
 /** Whether Antigravity refused the pasted code itself, so that another code may do. */
-export const isAntigravityRefusal = (code: RefusedEngineRequest["error"]): boolean =>
+export const isAntigravityRefusal = (
+  code: RefusedEngineRequest["error"],
+): code is "invalid_grant" | "malformed_auth_code" =>
   code === "invalid_grant" || code === "malformed_auth_code";

@@ -23,7 +23,8 @@ interface Follow {
   claimReplyReport?: () => boolean;
 }
 
-const DEVICE_CODE = /\b[A-Z0-9]{4}-[A-Z0-9]{4}\b/;
+/** What a person types on the page of an AI app to sign in. */
+export const DEVICE_CODE = /\b[A-Z0-9]{4}-[A-Z0-9]{4}\b/;
 
 const follows = new Map<EngineId, Follow>();
 const outputs = createKeyedStore<string>();

@@ -1,9 +1,15 @@
 import { engineRequests } from "@mivo/shared/bridge/requests/engines";
-import type { EngineRequest, EngineResult } from "@mivo/shared/engines/contract";
+import type {
+  EngineLoginCode,
+  EngineLoginControl,
+  EngineRequest,
+  EngineResult,
+} from "@mivo/shared/engines/contract";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { askBridge, bridgeOf, isUnreadable } from "../../device/bridge";
 import { getHarnessState } from "../../stores/harnesses";
+import { replyReportClaim } from "./login-follow";
 
 const REQUESTS = {
   install: engineRequests.engineInstall,
@@ -23,7 +29,8 @@ export async function requestEngine(
   const request = REQUESTS[kind];
   if (!bridge?.[request.member]) return { ok: false, error: "failed" };
   try {
-    return await askBridge(bridge, request, engineRequest(kind, id, operationId));
+    const result = await askBridge(bridge, request, engineRequest(kind, id, operationId));
+    return isLostReply(result, operationId) ? { ok: false, error: "failed" } : result;
   } catch (error) {
     reportHandledError(error, { site: "engines.request" });
     return { ok: false, error: isUnreadable(error) ? "invalid" : "failed" };
@@ -41,4 +48,32 @@ function engineRequest(kind: EngineRequestKind, id: EngineId, operationId?: stri
     ...(command_path && command_args && { command_args }),
     ...(operationId !== undefined && { operation_id: operationId }),
   };
+}
+
+/** An Antigravity sign-in can't expire once the person's code was handed over: then something else went wrong. */
+function isLostReply(result: EngineResult, operationId: string | undefined): boolean {
+  const claim = operationId === undefined ? undefined : replyReportClaim(operationId);
+  if (result.ok || result.error !== "expired" || !claim) return false;
+  if (claim())
+    reportHandledError(new Error("Gemini sign-in ended during the reply handoff"), {
+      site: "engines.login-code",
+    });
+  return true;
+}
+
+/** Whether what was asked for did not happen. Some apps can't say whether they are signed in, which is no failure. */
+export const engineCheckFailed = (kind: EngineRequestKind, result: EngineResult): boolean =>
+  result.ok ? result.code !== 0 : kind !== "status" || result.error !== "unsupported";
+
+/** Hands something over to a running sign-in. */
+export const sendToEngineLogin = (message: EngineLoginCode | EngineLoginControl): Promise<EngineResult> =>
+  askBridge(bridgeOf(), engineRequests.engineLogin, message);
+
+/** Never fails. */
+export async function cancelEngineLogin(operationId: string): Promise<void> {
+  try {
+    await sendToEngineLogin({ operation_id: operationId, action: "cancel" });
+  } catch (error) {
+    reportHandledError(error, { site: "engines.account.nativeCancel" });
+  }
 }

@@ -1,6 +1,7 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { expect, it } from "vitest";
-import { detectLoginRequired, detectRecentLoginRequired, enginesNeedingLogin } from "./login-detection";
+import { detectLoginRequired, detectRecentLoginRequired } from "./login-detection";
+import { enginesNeedingLogin } from "./missed-sign-ins";
 
 const event = (type: SessionEvent["type"], payload: object) =>
   ({ type, payload, at: 0, seq: 0 }) as SessionEvent;
@@ -36,14 +37,8 @@ it("goes by the last finished turn and what came after, and by later sign-ins", 
   const recent = numbered([done, error("Invalid API key"), done]);
   expect(detectRecentLoginRequired(recent)?.at).toBe(200);
 
-  const logs = new Map([
-    ["a", recent],
-    ["b", old],
-  ]);
-  const statuses = new Map([
-    ["a", { harness: "claude" }],
-    ["b", { harness: "codex" }],
-  ]);
-  expect([...enginesNeedingLogin(logs, statuses, { claude: 199 })]).toEqual(["claude"]);
-  expect([...enginesNeedingLogin(logs, statuses, { claude: 200 })]).toEqual([]);
+  const missed = new Map([["a", 200]]);
+  const sessions = [{ session_id: "a", harness: "claude" }, undefined];
+  expect([...enginesNeedingLogin(missed, sessions, { claude: 199 })]).toEqual(["claude"]);
+  expect([...enginesNeedingLogin(missed, sessions, { claude: 200 })]).toEqual([]);
 });

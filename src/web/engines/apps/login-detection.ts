@@ -1,11 +1,6 @@
 import { ENGINE_AUTH_FAILURE_REPLY, ENGINE_AUTH_FAILURE_TEXT } from "@mivo/shared/engines/contract";
-import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { EventLog } from "../../stores/event-log";
-import { memoizeByObject } from "../../stores/memo";
-import { saveRecord } from "../../stores/record-write";
-import { getSettings } from "../../stores/records";
 
 // An AI app that lost its sign-in rarely says so in so many words: some report an error, some just reply with it.
 
@@ -50,7 +45,7 @@ export function detectLoginRequired(events: Iterable<SessionEvent>): LoginRequir
 }
 
 /** The same for the last finished turn and what came after it. */
-export const detectRecentLoginRequired = memoizeByObject((events: EventLog): LoginRequired | null => {
+export function detectRecentLoginRequired(events: EventLog): LoginRequired | null {
   let dones = 0;
   let start = events.length;
   while (start > 0) {
@@ -59,27 +54,4 @@ export const detectRecentLoginRequired = memoizeByObject((events: EventLog): Log
     start -= 1;
   }
   return detectLoginRequired(events.slice(start));
-});
-
-/** The AI apps whose sessions lately missed a sign-in that has not been made since. */
-export function enginesNeedingLogin(
-  eventsBySession: ReadonlyMap<string, EventLog>,
-  statuses: ReadonlyMap<string, Pick<SessionStatus, "harness">>,
-  signedInAt: Readonly<Record<string, number>>,
-): ReadonlySet<string> {
-  const engines = new Set<string>();
-  for (const [sessionId, events] of eventsBySession) {
-    const engine = statuses.get(sessionId)?.harness;
-    if (engine === undefined || engines.has(engine)) continue;
-    const detected = detectRecentLoginRequired(events);
-    if (detected && detected.at > (signedInAt[engine] ?? 0)) engines.add(engine);
-  }
-  return engines;
-}
-
-/** Remembers a sign-in, so that what failed before it is not shown any more. */
-export function saveEngineSignInTime(engineId: string, time: number): Promise<boolean> {
-  const settings = getSettings();
-  const signed_in_at = { ...settings.signed_in_at, [engineId]: time };
-  return saveRecord("settings", LOCAL_RECORD_ID, { ...settings, signed_in_at }, settings);
 }

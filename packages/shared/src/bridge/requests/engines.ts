@@ -1,4 +1,7 @@
+import { z } from "zod";
 import {
+  EngineLoginCodeSchema,
+  EngineLoginControlSchema,
   EngineLoginEventSchema,
   EngineRequestSchema,
   EngineResultSchema,
@@ -10,7 +13,11 @@ const request = { payload: EngineRequestSchema, reply: EngineResultSchema };
 
 export const engineRequests = defineRequests({
   engineInstall: request,
-  engineLogin: request,
+  /** Begins a sign-in, hands over what the person pasted or typed for a running one, or cancels it. */
+  engineLogin: {
+    ...request,
+    payload: z.union([EngineRequestSchema, EngineLoginCodeSchema, EngineLoginControlSchema]),
+  },
   engineStatus: request,
 });
 

@@ -1,7 +1,11 @@
-import { isOwnedBy } from "../../records/owner-scope";
+import { isOwnedBy, type RecordOwner } from "../../records/owner-scope";
 import type { ToolTraits } from "../protocol/tools/define";
 import type { ToolArguments } from "./history-provenance";
 import { runtimePort } from "./port";
+
+/** How the Runtime names an account. */
+export const appScopeOf = ({ organization_id, user_id }: RecordOwner): string =>
+  JSON.stringify([organization_id, user_id, "local"]);
 
 /** The `app_scope` that tells the Runtime for which account a call is made, or an empty record. */
 export function appScopeArgument(
@@ -13,5 +17,5 @@ export function appScopeArgument(
   const namesSession = args.session_id !== undefined || args.continue_from !== undefined;
   if (namesSession && accountScope !== "always") return {};
   if (accountScope === "selection" && !isOwnedBy(runtimePort().settings(), account)) return {};
-  return { app_scope: JSON.stringify([account.organization_id, account.user_id, "local"]) };
+  return { app_scope: appScopeOf(account) };
 }

@@ -1,0 +1,132 @@
+import type { EngineId } from "@mivo/shared/records/product-fields";
+import type { SignInEnd } from "@mivo/shared/report/breadcrumbs";
+import type { MessageKey } from "../../i18n/catalogs/en/index";
+import { currentOwner, whenOwnerChanges } from "../../stores/owner-key";
+import { dismissToastsByTitle, showErrorToast } from "../../ui/toasts";
+import { type RefreshHarnesses, refreshHarnesses } from "../apps/harness-refresher";
+import { saveEngineSignInTime } from "../apps/missed-sign-ins";
+import { AI_APP_CATALOG } from "../apps/names";
+import type { EngineAction } from "../status/rows";
+import { installEngine } from "./install";
+import {
+  beginEngineAction,
+  checkEngineAgain,
+  clearEngineInstall,
+  expireEngineLogin,
+  finishEngineInstall,
+  setEngineInstallMethod,
+  setEngineNotice,
+} from "./operations";
+import { engineCheckFailed, requestEngine } from "./requests";
+import { runEngineSignIn, signInOperationId } from "./sign-in";
+import { toastEngineSignedIn, toastEngineSignInFailed } from "./sign-in-ends";
+
+export interface EngineActionOptions {
+  readonly refresh?: RefreshHarnesses;
+  /** Whether anybody still wants to know; by default, while the same person is signed in. */
+  readonly isCurrent?: () => boolean;
+  readonly onSignedIn?: () => void;
+  /** Digests of the codes pasted for Antigravity so far. */
+  readonly codeHashes?: Set<string>;
+}
+
+interface Run extends Required<Pick<EngineActionOptions, "refresh" | "isCurrent">> {
+  readonly engine: EngineId;
+  readonly options: EngineActionOptions;
+  readonly again: () => void;
+}
+
+/** Does what the button of an AI app says, and tells the person how it went. Ends when all of that is done. */
+export async function runEngineAction(
+  engine: EngineId,
+  action: EngineAction,
+  options: EngineActionOptions = {},
+): Promise<void> {
+  const { refresh = refreshHarnesses, isCurrent = currentOwner("account") } = options;
+  if (!isCurrent()) return;
+  if (action === "checkAgain") return checkEngineAgain(engine, refresh, isCurrent);
+  setEngineNotice(engine, false);
+  const again = () => void runEngineAction(engine, action, options);
+  const run = { engine, refresh, isCurrent, options, again };
+  return action === "install" ? install(run) : logIn(run);
+}
+
+const FAILURES = {
+  install: { title: "engines.install.failedTitle", detail: "engines.install.reason" },
+  logIn: { title: "engines.action.failedTitle", detail: "engines.action.failed" },
+} as const satisfies Readonly<Record<string, Readonly<Record<"title" | "detail", MessageKey>>>>;
+
+function showFailure({ engine, again }: Run, kind: keyof typeof FAILURES) {
+  const { title, detail } = FAILURES[kind];
+  const values = { engine: AI_APP_CATALOG[engine].name };
+  showErrorToast({ key: title, values }, { detail: { key: detail, values }, retry: again });
+}
+
+/** Nothing that went wrong earlier counts any more. */
+function dismissFailures(engine: EngineId) {
+  const values = { engine: AI_APP_CATALOG[engine].name };
+  for (const { title } of Object.values(FAILURES)) dismissToastsByTitle(title, values);
+}
+
+async function install(run: Run) {
+  const { engine, refresh, isCurrent } = run;
+  const id = beginEngineAction(engine, "installing");
+  const { opened, failed, downloadFailed, detail } = await installEngine(engine);
+  if (!isCurrent()) {
+    clearEngineInstall(engine, id);
+    return;
+  }
+  if (!opened && !failed) {
+    dismissFailures(engine);
+    const look = () => void refresh(true, false, { check: engine });
+    if (!finishEngineInstall(engine, id, look)) return;
+    setEngineInstallMethod(engine, null);
+    await refresh(true, false, engine);
+    return;
+  }
+  if (!clearEngineInstall(engine, id)) return;
+  setEngineInstallMethod(engine, opened ? "browser" : null);
+  if (downloadFailed) setEngineNotice(engine, "downloadFailed");
+  if (failed) {
+    setEngineNotice(engine, detail === undefined ? "installFailed" : { detail });
+    showFailure(run, "install");
+  }
+  await refresh(true, false, engine);
+}
+
+async function logIn(run: Run) {
+  const { engine, refresh, isCurrent, options, again } = run;
+  const id = beginEngineAction(engine, "loggingIn");
+  const controller = new AbortController();
+  const unwatch = whenOwnerChanges(isCurrent, () => controller.abort("owner_changed" satisfies SignInEnd));
+  const { codeHashes } = options;
+  const operationId = signInOperationId(engine);
+  const outcome = await runEngineSignIn(engine, { operationId, controller, codeHashes });
+  unwatch();
+  const isFailed =
+    outcome.kind === "signedIn" && engineCheckFailed("status", await requestEngine("status", engine));
+  if (!isCurrent()) {
+    clearEngineInstall(engine, id);
+    return;
+  }
+  if (outcome.kind === "signedIn" && !isFailed) {
+    // The app counts as busy until the Runtime knows that it is signed in.
+    if (!expireEngineLogin(engine, id)) return;
+    dismissFailures(engine);
+    if (outcome.shown) toastEngineSignedIn(engine);
+    await saveEngineSignInTime(engine);
+    if (isCurrent()) await refresh(true, false, engine);
+    clearEngineInstall(engine, id);
+    if (isCurrent()) options.onSignedIn?.();
+    return;
+  }
+  if (!clearEngineInstall(engine, id)) return;
+  if (outcome.kind === "restart") return again();
+  if (outcome.kind !== "cancelled") {
+    const end = outcome.kind === "failed" ? outcome.end : undefined;
+    if (end !== "expired") setEngineNotice(engine, true);
+    if (outcome.shown || end === "expired") toastEngineSignInFailed(engine, again, end);
+    else showFailure(run, "logIn");
+  }
+  await refresh(true, false, engine);
+}

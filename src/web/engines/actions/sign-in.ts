@@ -1,0 +1,83 @@
+import type { EngineId } from "@mivo/shared/records/product-fields";
+import { type SignInEnd, SignInEndSchema } from "@mivo/shared/report/breadcrumbs";
+import { bridgeOf } from "../../device/bridge";
+import {
+  cancelFollowedLogin,
+  engineLoginCancelled,
+  engineLoginOutput,
+  followEngineLogin,
+  takeEngineLoginRestart,
+} from "./login-follow";
+import { cancelEngineLogin, requestEngine } from "./requests";
+import { finishEngineSignIn, logEngineSignInEnd } from "./sign-in-ends";
+
+/** Apps whose sign-in the main process can tell from others, and so end before its time. */
+const CANCELLABLE: ReadonlySet<EngineId> = new Set<EngineId>(["antigravity", "claude", "copilot"]);
+
+export const signInOperationId = (engine: EngineId): string | undefined =>
+  CANCELLABLE.has(engine) ? crypto.randomUUID() : undefined;
+
+export interface SignInOptions {
+  /** Names this run of the app's command. Without it, the command runs on until it ends by itself. */
+  readonly operationId?: string | undefined;
+  /** Aborting it with a `SignInEnd` ends the sign-in for that reason. */
+  readonly controller: AbortController;
+  /** Digests of the codes pasted for Antigravity so far: a code works once, also over several tries. */
+  readonly codeHashes?: Set<string> | undefined;
+}
+
+export type SignInOutcome =
+  | { readonly kind: "signedIn"; readonly shown: boolean }
+  | { readonly kind: "failed"; readonly end: SignInEnd; readonly shown: boolean }
+  | { readonly kind: "cancelled"; readonly end: SignInEnd }
+  /** The person wants to begin anew. */
+  | { readonly kind: "restart" };
+
+/**
+ * Runs the sign-in command of an AI app until it ends or is cancelled. Meanwhile its dialog shows what the command says;
+ * `shown` tells whether that came to it.
+ */
+export async function runEngineSignIn(
+  engine: EngineId,
+  { operationId, controller, codeHashes }: SignInOptions,
+): Promise<SignInOutcome> {
+  const startedAt = Date.now();
+  const { signal } = controller;
+  let cancelling: Promise<void> | undefined;
+  const cancel = () => {
+    cancelFollowedLogin(engine);
+    if (operationId !== undefined) cancelling = cancelEngineLogin(operationId);
+  };
+  const aborted = (): SignInOutcome => {
+    const end = SignInEndSchema.safeParse(signal.reason).data ?? "cancelled";
+    logEngineSignInEnd(engine, end, startedAt);
+    return takeEngineLoginRestart(engine) ? { kind: "restart" } : { kind: "cancelled", end };
+  };
+  if (signal.aborted) return aborted();
+
+  const operation =
+    operationId === undefined
+      ? undefined
+      : {
+          operationId,
+          ...(codeHashes && engine === "antigravity" && { geminiCodeHashes: codeHashes }),
+          cancel: () => controller.abort("cancelled" satisfies SignInEnd),
+        };
+  const unfollow = followEngineLogin(engine, bridgeOf(), operation);
+  signal.addEventListener("abort", cancel, { once: true });
+  try {
+    const result = await requestEngine("login", engine, operationId);
+    const isSignedIn = result.ok && result.code === 0;
+    if (isSignedIn && engine === "antigravity") codeHashes?.clear();
+    await cancelling;
+    if (signal.aborted) return aborted();
+    const output = engineLoginOutput(engine);
+    const shown = output !== undefined;
+    if (isSignedIn) return { kind: "signedIn", shown };
+    const end = finishEngineSignIn(engine, result, output ?? "", startedAt, engineLoginCancelled(engine));
+    return end === "cancelled" ? { kind: "cancelled", end } : { kind: "failed", end, shown };
+  } finally {
+    signal.removeEventListener("abort", cancel);
+    unfollow();
+  }
+}
