@@ -28,6 +28,9 @@ export const personalNewHash = (coworkerId: string) => hashOf("personal", cowork
 export const marketplaceHash = (listingId: string, versionId?: string) =>
   hashOf("marketplace", listingId, ...(versionId === undefined ? [] : [versionId]));
 
+/** The settings of one AI app. */
+export const engineHash = (app: string) => hashOf("settings", "engines", app);
+
 export const changeHash = (coworkerId: string, context: ChangeContext = {}) =>
   hashOf("change", coworkerId, JSON.stringify(context));
 

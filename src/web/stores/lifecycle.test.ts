@@ -14,6 +14,7 @@ import { hasReadMarkdown, readMarkdownOnce } from "../chat/markdown/read-texts";
 import { rememberSessionOwner, sessionOwner } from "../coworkers/folders";
 import { helperRunsStore, recordHelperRun } from "../coworkers/helper-runs";
 import { cancelFollowedLogin, engineLoginCancelled } from "../engines/actions/login-follow";
+import { askForOpenCodeKey, openCodeKeyRequest } from "../engines/actions/opencode-sign-in";
 import { beginEngineAction, engineAction } from "../engines/actions/operations";
 import { missedSignInOf } from "../engines/apps/missed-sign-ins";
 import { beginEngineRemoval, engineRemoval } from "../engines/apps/removals";
@@ -124,6 +125,7 @@ const CACHES: readonly [module: string, fill: () => unknown, read: () => unknown
   ["report/install-diagnostic", () => setInstallDiagnostic("codex", "npm failed"), installDiagnosticText],
   ["engines/actions/operations", () => beginEngineAction("codex", "installing"), () => engineAction("codex")],
   ["engines/actions/login-follow", () => cancelFollowedLogin("codex"), () => engineLoginCancelled("codex")],
+  ["engines/actions/opencode-sign-in", () => void askForOpenCodeKey(), openCodeKeyRequest],
   ["engines/apps/missed-sign-ins", () => appendSessionEvents("s", [SIGNED_OUT]), () => missedSignInOf("s")],
   [
     "engines/apps/removals",

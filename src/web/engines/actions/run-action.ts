@@ -1,6 +1,7 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { SignInEnd } from "@mivo/shared/report/breadcrumbs";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
+import { currentRuntime } from "../../stores/current-runtime";
 import { currentOwner, whenOwnerChanges } from "../../stores/owner-key";
 import { dismissToastsByTitle, showErrorToast } from "../../ui/toasts";
 import { type RefreshHarnesses, refreshHarnesses } from "../apps/harness-refresher";
@@ -8,6 +9,7 @@ import { saveEngineSignInTime } from "../apps/missed-sign-ins";
 import { AI_APP_CATALOG } from "../apps/names";
 import type { EngineAction } from "../status/rows";
 import { installEngine } from "./install";
+import { askForOpenCodeKey } from "./opencode-sign-in";
 import {
   beginEngineAction,
   checkEngineAgain,
@@ -18,8 +20,9 @@ import {
   setEngineNotice,
 } from "./operations";
 import { engineCheckFailed, requestEngine } from "./requests";
-import { runEngineSignIn, signInOperationId } from "./sign-in";
+import { runEngineSignIn } from "./sign-in";
 import { toastEngineSignedIn, toastEngineSignInFailed } from "./sign-in-ends";
+import { openEngineSignIn } from "./sign-in-focus";
 
 export interface EngineActionOptions {
   readonly refresh?: RefreshHarnesses;
@@ -28,6 +31,11 @@ export interface EngineActionOptions {
   readonly onSignedIn?: () => void;
   /** Digests of the codes pasted for Antigravity so far. */
   readonly codeHashes?: Set<string>;
+  /**
+   * The sign-in is a step on the way of the app into the person's account: every app then shows that it waits, and
+   * whoever takes the next step says that it worked.
+   */
+  readonly forAccount?: boolean;
 }
 
 interface Run extends Required<Pick<EngineActionOptions, "refresh" | "isCurrent">> {
@@ -94,15 +102,28 @@ async function install(run: Run) {
   await refresh(true, false, engine);
 }
 
+/** Apps whose command says what the person has to do, so that somebody has to be able to end it. */
+const SHOWS_STEPS: ReadonlySet<EngineId> = new Set<EngineId>(["antigravity", "claude", "copilot"]);
+
+async function signIn({ engine, isCurrent, options: { codeHashes, forAccount } }: Run) {
+  if (engine === "opencode") return askForOpenCodeKey();
+  const controller = new AbortController();
+  const unwatch = whenOwnerChanges(isCurrent, () => controller.abort("owner_changed" satisfies SignInEnd));
+  const isCancellable = SHOWS_STEPS.has(engine) || (forAccount && engine !== "cursor");
+  const outcome = await runEngineSignIn(engine, {
+    controller,
+    codeHashes,
+    ...(isCancellable && { operationId: crypto.randomUUID() }),
+    ...(forAccount && { client: currentRuntime() ?? undefined }),
+  });
+  unwatch();
+  return outcome;
+}
+
 async function logIn(run: Run) {
   const { engine, refresh, isCurrent, options, again } = run;
   const id = beginEngineAction(engine, "loggingIn");
-  const controller = new AbortController();
-  const unwatch = whenOwnerChanges(isCurrent, () => controller.abort("owner_changed" satisfies SignInEnd));
-  const { codeHashes } = options;
-  const operationId = signInOperationId(engine);
-  const outcome = await runEngineSignIn(engine, { operationId, controller, codeHashes });
-  unwatch();
+  const outcome = await signIn(run);
   const isFailed =
     outcome.kind === "signedIn" && engineCheckFailed("status", await requestEngine("status", engine));
   if (!isCurrent()) {
@@ -113,7 +134,7 @@ async function logIn(run: Run) {
     // The app counts as busy until the Runtime knows that it is signed in.
     if (!expireEngineLogin(engine, id)) return;
     dismissFailures(engine);
-    if (outcome.shown) toastEngineSignedIn(engine);
+    if (outcome.shown && !options.forAccount) toastEngineSignedIn(engine);
     await saveEngineSignInTime(engine);
     if (isCurrent()) await refresh(true, false, engine);
     clearEngineInstall(engine, id);
@@ -122,6 +143,8 @@ async function logIn(run: Run) {
   }
   if (!clearEngineInstall(engine, id)) return;
   if (outcome.kind === "restart") return again();
+  if (outcome.kind === "cancelled" && outcome.end === "reconnected")
+    toastEngineSignInFailed(engine, () => openEngineSignIn(engine, outcome.end), outcome.end);
   if (outcome.kind !== "cancelled") {
     const end = outcome.kind === "failed" ? outcome.end : undefined;
     if (end !== "expired") setEngineNotice(engine, true);

@@ -1,6 +1,8 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { type SignInEnd, SignInEndSchema } from "@mivo/shared/report/breadcrumbs";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { bridgeOf } from "../../device/bridge";
+import { currentRuntime, onRuntimeChange } from "../../stores/current-runtime";
 import {
   cancelFollowedLogin,
   engineLoginCancelled,
@@ -11,17 +13,13 @@ import {
 import { cancelEngineLogin, requestEngine } from "./requests";
 import { finishEngineSignIn, logEngineSignInEnd } from "./sign-in-ends";
 
-/** Apps whose sign-in the main process can tell from others, and so end before its time. */
-const CANCELLABLE: ReadonlySet<EngineId> = new Set<EngineId>(["antigravity", "claude", "copilot"]);
-
-export const signInOperationId = (engine: EngineId): string | undefined =>
-  CANCELLABLE.has(engine) ? crypto.randomUUID() : undefined;
-
 export interface SignInOptions {
   /** Names this run of the app's command. Without it, the command runs on until it ends by itself. */
   readonly operationId?: string | undefined;
   /** Aborting it with a `SignInEnd` ends the sign-in for that reason. */
   readonly controller: AbortController;
+  /** The sign-in ends with this connection to the Runtime, which has a part in it. */
+  readonly client?: RuntimeCaller | undefined;
   /** Digests of the codes pasted for Antigravity so far: a code works once, also over several tries. */
   readonly codeHashes?: Set<string> | undefined;
 }
@@ -39,7 +37,7 @@ export type SignInOutcome =
  */
 export async function runEngineSignIn(
   engine: EngineId,
-  { operationId, controller, codeHashes }: SignInOptions,
+  { operationId, controller, client, codeHashes }: SignInOptions,
 ): Promise<SignInOutcome> {
   const startedAt = Date.now();
   const { signal } = controller;
@@ -53,6 +51,10 @@ export async function runEngineSignIn(
     logEngineSignInEnd(engine, end, startedAt);
     return takeEngineLoginRestart(engine) ? { kind: "restart" } : { kind: "cancelled", end };
   };
+  const endWithConnection = () => {
+    if (client && currentRuntime() !== client) controller.abort("reconnected" satisfies SignInEnd);
+  };
+  endWithConnection();
   if (signal.aborted) return aborted();
 
   const operation =
@@ -64,6 +66,7 @@ export async function runEngineSignIn(
           cancel: () => controller.abort("cancelled" satisfies SignInEnd),
         };
   const unfollow = followEngineLogin(engine, bridgeOf(), operation);
+  const unwatch = onRuntimeChange(endWithConnection);
   signal.addEventListener("abort", cancel, { once: true });
   try {
     const result = await requestEngine("login", engine, operationId);
@@ -77,6 +80,7 @@ export async function runEngineSignIn(
     const end = finishEngineSignIn(engine, result, output ?? "", startedAt, engineLoginCancelled(engine));
     return end === "cancelled" ? { kind: "cancelled", end } : { kind: "failed", end, shown };
   } finally {
+    unwatch();
     signal.removeEventListener("abort", cancel);
     unfollow();
   }

@@ -1,0 +1,133 @@
+import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
+import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
+import type { Settings } from "@mivo/shared/records/settings";
+import { useEffect, useMemo, useState } from "react";
+import { isSettingsRoute } from "../../router/hashes";
+import { currentRoute } from "../../router/router";
+import { useDiscoveryDelayed, useHarnesses } from "../../stores/harnesses";
+import { saveRecord } from "../../stores/record-write";
+import { getSettings, useSettings } from "../../stores/records";
+import { toggleErrorToast } from "../../ui/toasts";
+import { hasHarnessRefresher, type RefreshHarnesses, refreshHarnesses } from "../apps/harness-refresher";
+import { type EngineStatusRow, isEngineReady } from "../status/rows";
+import { useEngineRows } from "../status/use-rows";
+
+// Which AI apps the person's coworkers may work through. As long as nobody chose, that is every one that can work.
+
+export const saveEngineChoice = (settings: Settings, engines: readonly EngineId[]): Promise<boolean> =>
+  saveRecord("settings", LOCAL_RECORD_ID, { ...settings, engines: [...engines] }, settings);
+
+async function saveOrTell(engines: readonly EngineId[]): Promise<boolean> {
+  const isSaved = await saveEngineChoice(getSettings(), engines);
+  const title = { key: "engines.choice.saveFailedTitle" } as const;
+  const detail = { key: "engines.choice.saveFailed" } as const;
+  toggleErrorToast(isSaved, title, { detail, retry: () => void saveOrTell(engines) });
+  return isSaved;
+}
+
+export interface EngineChoice {
+  readonly chosen: ReadonlySet<EngineId>;
+  readonly saving: boolean;
+  readonly toggle: (engine: EngineId, on: boolean) => void;
+  /** Saves the choice; false when that failed, or when none of the candidates is chosen. */
+  readonly commit: () => Promise<boolean>;
+}
+
+type Changes = ReadonlyMap<EngineId, boolean>;
+const NO_CHANGES: Changes = new Map();
+
+/**
+ * The person's choice among the apps that can work. In the settings each change is saved at once, in the first steps
+ * with `commit` alone.
+ */
+export function useEngineChoice(candidates: readonly EngineId[], kind: "engines" | "setup"): EngineChoice {
+  const { engines: stored } = useSettings();
+  const [saving, setSaving] = useState(false);
+  const storedKey = stored?.join() ?? null;
+  const [edit, setEdit] = useState({ storedKey, changes: NO_CHANGES });
+  // What was changed of an older choice says nothing about this one.
+  const changes = edit.storedKey === storedKey ? edit.changes : NO_CHANGES;
+  const chosen = useMemo(() => chosenEngines(stored ?? candidates, changes), [stored, candidates, changes]);
+
+  async function save(engines: ReadonlySet<EngineId>) {
+    setSaving(true);
+    const isSaved = await saveOrTell(ENGINE_IDS.filter((id) => engines.has(id)));
+    setSaving(false);
+    if (!isSaved) setEdit({ storedKey, changes: NO_CHANGES });
+    return isSaved;
+  }
+  return {
+    chosen,
+    saving,
+    toggle(engine, on) {
+      if (saving) return;
+      const next = new Map([...changes, [engine, on]]);
+      setEdit({ storedKey, changes: next });
+      if (kind === "engines") void save(chosenEngines(stored ?? candidates, next));
+    },
+    commit: async () => !saving && candidates.some((id) => chosen.has(id)) && save(chosen),
+  };
+}
+
+function chosenEngines(base: readonly EngineId[], changes: Changes): ReadonlySet<EngineId> {
+  const chosen = new Set(base);
+  for (const [id, on] of changes) {
+    if (on) chosen.add(id);
+    else chosen.delete(id);
+  }
+  return chosen;
+}
+
+export interface EngineSettings extends Omit<EngineChoice, "commit"> {
+  readonly rows: readonly EngineStatusRow[];
+  /** The choice as it is stored, or every app that can be chosen. */
+  readonly selected: readonly EngineId[];
+  /** Looking for apps takes longer, because the computer is short of memory. */
+  readonly memoryDelay: boolean;
+}
+
+/** All that the settings show of the AI apps. */
+export function useEngineSettings(): EngineSettings {
+  useEffect(refreshOnLeavingSettings, []);
+  const rows = useEngineRows();
+  const { harnesses } = useHarnesses();
+  const { engines } = useSettings();
+  const candidates = useMemo(() => {
+    const enabled = new Set(harnesses.filter((harness) => harness.enabled).map(({ id }) => id));
+    return rows
+      .filter((row) => row.added !== false && isEngineReady(row) && enabled.has(row.id))
+      .map(({ id }) => id);
+  }, [rows, harnesses]);
+  const { chosen, saving, toggle } = useEngineChoice(candidates, "engines");
+  return {
+    rows,
+    chosen,
+    selected: engines ?? candidates,
+    saving,
+    toggle,
+    memoryDelay: useDiscoveryDelayed(),
+  };
+}
+
+/** Begins on a screen of the settings. The returned function has the chats' lists renewed once the person has left them. */
+export function refreshOnLeavingSettings(): () => void {
+  const isWithin = isSettingsRoute(currentRoute());
+  return () => {
+    if (isWithin && !isSettingsRoute(currentRoute())) void refreshHarnesses();
+  };
+}
+
+/** Has every AI app looked at anew, and tells whether that still goes on. */
+export function useEnginesLoading(refresh: RefreshHarnesses): boolean {
+  const [isLoading, setIsLoading] = useState(() => refresh !== refreshHarnesses || hasHarnessRefresher());
+  useEffect(() => {
+    let isCurrent = true;
+    void refresh(true, true).finally(() => {
+      if (isCurrent) setIsLoading(false);
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [refresh]);
+  return isLoading;
+}
