@@ -7,7 +7,7 @@ import { stateFolder } from "./condition";
 
 const USAGE = `Scripted AI apps.
   ai-apps commands <folder> [<app>…]  writes a command for each app into the folder, to stand first on PATH
-  ai-apps install-server [<port>]     serves what installs the apps
+  ai-apps install-server [<folder>]   serves what installs the apps, into the folder or the person's own
   ai-apps model-server [<port>]       serves a scripted model that speaks like OpenAI's, for a real AI app
   ai-apps <app> <arguments>           runs an app: ${EngineIdSchema.options.join(", ")}
 `;
@@ -39,8 +39,12 @@ if (app.success) {
   console.log(`Wrote ${apps?.join(", ") ?? "the scripted apps"} to ${resolve(folder)}.`);
 } else if (what === "install-server") {
   const { startInstallServer } = await import("./install-server");
-  const { url, antigravity } = await startInstallServer({ ...places, port: Number(args[0] ?? 0) });
-  console.log(`The install scripts are at ${url}; Antigravity's download is ${JSON.stringify(antigravity)}.`);
+  const { close: _, ...served } = await startInstallServer({
+    ...places,
+    folder: args[0] && resolve(args[0]),
+  });
+  // A run of Mivo from the sources takes this line as MIVO_DEV_ENGINES.
+  console.log(JSON.stringify(served));
 } else if (what === "model-server") {
   const { startModelServer } = await import("./model-server");
   const { url } = await startModelServer({ port: Number(args[0] ?? 0) });

@@ -19,14 +19,16 @@ it("serves scripts behind redirects, and an archive with the one program that it
   writeFileSync(program, 'console.log(process.argv.slice(2).join(" "))');
   const server = await startInstallServer({ program, stateFolder: folder });
   try {
-    const script = await (await fetch(`${server.url}/copilot-install`)).text();
+    const script = await (await fetch(`${server.origin}/copilot-install`)).text();
     const output = execFileSync("sh", ["-c", script], { env: { ...process.env, HOME: folder } });
     expect(String(output)).toContain("100%");
     expect(String(output)).toContain(`commands ${folder}/.local/bin copilot`);
 
-    const response = await fetch(`${server.url}/antigravity-cli/1.5.23/linux-x64/cli_linux_x64.tar.gz`);
+    const response = await fetch(`${server.origin}/antigravity-cli/1.5.23/linux-x64/cli_linux_x64.tar.gz`);
     const archive = Buffer.from(await response.arrayBuffer());
-    expect(createHash("sha512").update(archive).digest("hex")).toBe(server.antigravity.sha512);
+    expect(createHash("sha512").update(archive).digest("hex")).toBe(
+      server.antigravity[`${process.platform}-${process.arch}`]?.sha512,
+    );
     execFileSync("tar", ["-xzf", "-", "-C", folder], { input: archive });
     expect(String(execFileSync(join(folder, "antigravity"), ["--version"]))).toBe("antigravity --version\n");
   } finally {

@@ -22,12 +22,17 @@ const REDIRECTS: Readonly<Record<string, string>> = { "/copilot-install": "/gith
 
 const ARCHIVE = /^\/antigravity-cli\/.+\.tar\.gz$/;
 
-/** Installs a scripted app where the shells of most people look for programs, with a bar as real ones have. */
-const installScript = (app: EngineId, { program, stateFolder }: CommandOptions) => `#!/bin/sh
+export interface InstallOptions extends CommandOptions {
+  /** Where the scripts put the apps; otherwise where the shells of most people look for programs. */
+  readonly folder?: string | undefined;
+}
+
+/** Installs a scripted app, with a bar as real ones have. */
+const installScript = (app: EngineId, { program, stateFolder, folder }: InstallOptions) => `#!/bin/sh
 set -e
 for percent in 20 40 60 80 100; do printf '######## %s%%\\n' "$percent"; sleep 0.1; done
 export MIVO_AI_APPS_STATE=${shellQuoted(stateFolder)}
-${[process.execPath, program].map(shellQuoted).join(" ")} commands "$HOME/.local/bin" ${app}
+${[process.execPath, program].map(shellQuoted).join(" ")} commands ${folder ? shellQuoted(folder) : '"$HOME/.local/bin"'} ${app}
 `;
 
 /** Antigravity comes as an archive that holds one program. */
@@ -51,11 +56,12 @@ function packAntigravity(options: CommandOptions) {
 }
 
 /** Serves what installs the apps, at the paths of their makers. */
-export async function startInstallServer({
-  port = 0,
-  ...options
-}: CommandOptions & { readonly port?: number }) {
+export async function startInstallServer(options: InstallOptions) {
   const { archive, pinned } = packAntigravity(options);
+  const digests = Object.values(SCRIPTS).map((app) => {
+    const digest = createHash("sha256").update(installScript(app, options)).digest("hex");
+    return [app, [digest]] as const;
+  });
   const server = createServer((request, response) => {
     const { pathname } = new URL(request.url ?? "/", "http://127.0.0.1");
     const app = SCRIPTS[pathname];
@@ -67,11 +73,12 @@ export async function startInstallServer({
       response.writeHead(200, { "content-type": "application/gzip" }).end(archive);
     else response.writeHead(404).end();
   });
-  await new Promise<void>((done, fail) => server.once("error", fail).listen(port, "127.0.0.1", done));
+  await new Promise<void>((done, fail) => server.once("error", fail).listen(0, "127.0.0.1", done));
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    /** What an application that checks Antigravity's download has to expect. */
-    antigravity: pinned,
+    /** What an application has to know that installs from here: it runs nothing else. */
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    scriptDigests: Object.fromEntries(digests),
+    antigravity: { [`${process.platform}-${process.arch}`]: pinned },
     close: () =>
       new Promise<void>((done) => {
         server.close(() => done());

@@ -4,6 +4,47 @@
  */
 const LOCAL_SERVICES = process.env.MIVO_DEV_SERVICES ?? "http://127.0.0.1:4817";
 
+/** The sites from which the makers of AI apps give them away. */
+export type EngineSite = keyof typeof ENGINE_SITES;
+
+const ENGINE_SITES = {
+  claude: "https://claude.ai",
+  claudeDownloads: "https://downloads.claude.ai",
+  claudeDocs: "https://code.claude.com",
+  chatgpt: "https://chatgpt.com",
+  codexReleases: "https://releases.openai.com",
+  openaiDevelopers: "https://developers.openai.com",
+  githubLinks: "https://gh.io",
+  githubFiles: "https://raw.githubusercontent.com",
+  githubDocs: "https://docs.github.com",
+  cursor: "https://cursor.com",
+  opencode: "https://opencode.ai",
+  antigravityStorage: "https://storage.googleapis.com",
+};
+
+/** From where AI apps are installed, and what of it may be run: nothing whose digest is not here. */
+export interface EngineSettings {
+  readonly sites: Readonly<Record<EngineSite, string>>;
+  /** SHA-256 of each install script that was looked through, by the app's id. */
+  readonly scriptDigests: Readonly<Record<string, readonly string[]>>;
+  /** By platform and processor, such as "linux-x64": SHA-512 of the download, and sizes that differ. */
+  readonly antigravity: Readonly<Record<string, AntigravityPin>>;
+}
+
+export interface AntigravityPin {
+  readonly sha512: string;
+  readonly downloadBytes?: number;
+  readonly executableBytes?: number;
+}
+
+/** A run from the sources can be told what the install server of the scripted AI apps says of itself. */
+function engineSettings({ MIVO_DEV_ENGINES }: NodeJS.ProcessEnv): EngineSettings {
+  if (!MIVO_DEV_ENGINES) return { sites: ENGINE_SITES, scriptDigests: {}, antigravity: {} };
+  const { origin, ...settings } = JSON.parse(MIVO_DEV_ENGINES);
+  const sites = Object.fromEntries(Object.keys(ENGINE_SITES).map((site) => [site, origin]));
+  return { sites: sites as EngineSettings["sites"], ...settings };
+}
+
 /** What each build of Mivo settles for itself: its names, and every address and key of the makers' services. */
 export interface BuildSettings {
   /** Reversed domain that the platform's application ids begin with. */
@@ -37,6 +78,7 @@ export interface BuildSettings {
   readonly settingsSite: string;
   /** Where a person reaches the makers. */
   readonly contactAddress: string;
+  readonly engines: EngineSettings;
 }
 
 /** A build for other people defines what differs from these development values. */
@@ -59,5 +101,6 @@ export const buildSettings: BuildSettings = {
   analyticsKey: "phc_development",
   settingsSite: LOCAL_SERVICES,
   contactAddress: "mailto:mivo@localhost",
+  engines: engineSettings(process.env),
   ...(typeof MIVO_BUILD === "undefined" ? undefined : MIVO_BUILD),
 };

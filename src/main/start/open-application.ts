@@ -3,11 +3,13 @@ import { rememberSentrySecret } from "@mivo/shared/redaction/credential-policy";
 import type { AccountRecords } from "../account/roots-database";
 import { publishSystemLocale } from "../app/locale";
 import { registerCredentialsIpc } from "../connectors/credentials";
+import { registerLiveEngineIpc } from "../engines/live";
 import { registerOpenLocalPathIpc } from "../files/local-path";
 import { createCodeTerminal, registerCodeTerminalIpc } from "../process/code-terminal";
 import { createProcessRunner } from "../process/runner";
 import { locatedRuntimeEnvironment } from "../runtime/environment";
 import { locateMivo } from "../runtime/locate";
+import { runtimeDirectory } from "../runtime/paths";
 import { watchDesktopPresence } from "../runtime/presence";
 import { processRunnerWithProxy } from "../runtime/system-proxy";
 import { registerHealthIpc } from "../telemetry/channels";
@@ -20,6 +22,7 @@ import { registerViewFrameIpc } from "../window/view-frames";
 import { openAccountRecords } from "./account-side";
 import { readWebBuildId, registerBuildStatusIpc } from "./build-status";
 import { openMainWindow } from "./main-window";
+import { installDirectory } from "./paths";
 import { connectToRuntime } from "./runtime-connection";
 import { openRuntimeSide } from "./runtime-side";
 import { serviceUrlsOrExit, startStop } from "./services";
@@ -85,6 +88,11 @@ export async function openApplication(startup: Startup): Promise<void> {
 
   const engineObservations = createEngineObservations(harnesses);
   telemetry.setSnapshotSource(createSnapshotSource(database, engineObservations));
+  registerLiveEngineIpc(channels, {
+    ...{ network: host.network, openExternal: host.shell.openExternal, version: build.version },
+    ...{ installDirectory: installDirectory(location), runtimeDirectory: runtimeDirectory(location) },
+    ...{ tool, harnesses, observe: engineObservations.observe },
+  });
 
   await openMainWindow(startup, {
     isFirstRunDone: () => isFirstRunDone(database),

@@ -20,6 +20,8 @@ const USAGE = `Usage: mivo <command>
   daemon connect [--json]   join the daemon, or start it
   daemon status [--json]
   daemon stop
+  harness login <AI app>    sign in to an AI app
+  harness status <AI app>   whether someone is signed in there
   relay status [--json]     whether this computer can be reached from elsewhere
   relay login [--json] [--confirm-replacement]
   relay logout
@@ -57,6 +59,8 @@ async function runCommand(
       return 0;
     case "daemon":
       return (await import("./daemon-commands")).runDaemonCommand(directory, rest, terminal);
+    case "harness":
+      return (await import("./harness-commands")).runHarnessCommand(rest, terminal);
     case "relay":
       return (await import("./relay-commands")).runRelayCommand(directory, rest, terminal);
     case "telemetry":

@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from "node:fs";
+import { accessSync, constants, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, isAbsolute, join } from "node:path";
 
@@ -17,12 +17,25 @@ export function appEnvironment(environment: Environment): Record<string, string>
 }
 
 /** A desktop starts programs with a shorter PATH than a terminal: the usual install folders come behind it. */
-function searchFolders({ PATH = "", HOME = homedir() }: Environment): readonly string[] {
+function searchFolders({ PATH = "", HOME = homedir(), MIVO_RUNTIME_DIR }: Environment): readonly string[] {
   const usual = [".local/bin", ".opencode/bin", ".npm-global/bin", ".bun/bin"].map((name) =>
     join(HOME, name),
   );
   const system = process.platform === "win32" ? [] : ["/opt/homebrew/bin", "/usr/local/bin"];
-  return [...new Set([...PATH.split(delimiter).filter(Boolean), ...usual, ...system])];
+  const own = MIVO_RUNTIME_DIR ? installedFolders(join(MIVO_RUNTIME_DIR, "engines", "antigravity")) : [];
+  return [...new Set([...PATH.split(delimiter).filter(Boolean), ...usual, ...system, ...own])];
+}
+
+/** The application installs an app here that has no installer of its own: a folder a version, the newest first. */
+function installedFolders(folder: string): readonly string[] {
+  try {
+    return readdirSync(folder)
+      .filter((version) => !version.startsWith("."))
+      .sort((one, other) => other.localeCompare(one, "en", { numeric: true }))
+      .map((version) => join(folder, version));
+  } catch {
+    return [];
+  }
 }
 
 const ENDINGS = process.platform === "win32" ? [".exe", ".cmd", ""] : [""];

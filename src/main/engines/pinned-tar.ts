@@ -1,0 +1,84 @@
+import { createReadStream } from "node:fs";
+import { type FileHandle, open } from "node:fs/promises";
+import { pipeline } from "node:stream/promises";
+import { createGunzip } from "node:zlib";
+import { reportMainError } from "../process/errors";
+
+// An archive that may hold exactly one thing: the program whose name and size are known before.
+
+const BLOCK = 512;
+/** The most zeros behind the program: its padding and the blocks that end an archive. */
+const TAR_TRAILER_LIMIT = 32_768;
+
+/** Fails unless the header describes the one regular file that is expected. */
+export function checkTarEntry(header: Buffer, entryName: string, size: number): void {
+  const name = header.subarray(0, 100);
+  const end = name.indexOf(0);
+  const isNamed = name.toString("utf8", 0, end < 0 ? name.length : end) === entryName;
+  const hasPrefix = header.subarray(345, 500).some((byte) => byte !== 0);
+  const type = header[156];
+  if (!isNamed || hasPrefix || (type !== 0 && type !== "0".charCodeAt(0)))
+    throw new Error("Expected the pinned regular executable in the archive");
+  const digits = header.toString("latin1", 124, 136).replaceAll("\0", "").trim();
+  if (!/^[0-7]+$/.test(digits) || Number.parseInt(digits, 8) !== size)
+    throw new Error("Archive entry size mismatch");
+}
+
+async function writeAll(file: FileHandle, bytes: Buffer): Promise<void> {
+  for (let at = 0; at < bytes.length; ) {
+    const { bytesWritten } = await file.write(bytes, at);
+    if (bytesWritten === 0) throw new Error("Short write to the Antigravity executable");
+    at += bytesWritten;
+  }
+}
+
+/** Takes the one file of a compressed archive out of it; fails on an archive that holds anything else. */
+export async function extractPinnedEntry(
+  archive: string,
+  entryName: string,
+  size: number,
+  target: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const file = await open(target, "wx", 0o700);
+  let header = Buffer.alloc(0);
+  let written = 0;
+  let trailing = 0;
+
+  async function take(chunk: Buffer): Promise<void> {
+    const missing = BLOCK - header.length;
+    if (missing > 0) {
+      header = Buffer.concat([header, chunk.subarray(0, missing)]);
+      if (header.length < BLOCK) return;
+      checkTarEntry(header, entryName, size);
+    }
+    const body = chunk.subarray(missing);
+    const content = body.subarray(0, size - written);
+    await writeAll(file, content);
+    written += content.length;
+    const trailer = body.subarray(content.length);
+    trailing += trailer.length;
+    if (trailing > TAR_TRAILER_LIMIT || trailer.some((byte) => byte !== 0))
+      throw new Error("Unexpected data after the pinned archive entry");
+  }
+
+  try {
+    await pipeline(
+      createReadStream(archive),
+      createGunzip(),
+      async (chunks: AsyncIterable<Buffer>) => {
+        for await (const chunk of chunks) await take(chunk);
+      },
+      { signal },
+    );
+    const padding = (BLOCK - (size % BLOCK)) % BLOCK;
+    if (header.length < BLOCK || written < size || trailing < padding + 2 * BLOCK)
+      throw new Error("Archive executable is incomplete");
+  } catch (error) {
+    await file.close().catch((closing: unknown) => {
+      reportMainError(closing, { site: "main.engine.zip.cleanup" });
+    });
+    throw error;
+  }
+  await file.close();
+}
