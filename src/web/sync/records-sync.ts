@@ -61,6 +61,7 @@ export function createRecordsSync(
   let storeId: string | null = null;
   let cursor: number | null = null;
   let failure: RuntimeCallFailure | null = null;
+  let latestRun = Promise.resolve();
   let order = 0;
   const ownRows = new Map<string, OwnRow>();
   const ownStatuses = new Map<string, SessionStatus>();
@@ -270,8 +271,14 @@ export function createRecordsSync(
         if (!sessions.has(session.session_id)) sessions.set(session.session_id, session);
     },
 
-    /** Brings everything up to date. A run that is not wanted any more changes nothing further. */
+    /** Brings everything up to date, one run after another. One that is not wanted any more changes nothing further. */
     async sync(tools: RuntimeCaller, run: SyncRun): Promise<RuntimeCallResult<SyncPage>> {
+      const earlier = latestRun;
+      let end = () => {};
+      latestRun = new Promise((resolve) => {
+        end = resolve;
+      });
+      await earlier;
       // Ends a page that was asked for ahead of time.
       const ended = new AbortController();
       const signal = run.signal ? AbortSignal.any([run.signal, ended.signal]) : ended.signal;
@@ -279,6 +286,7 @@ export function createRecordsSync(
         return await runSync(tools, run, signal);
       } finally {
         ended.abort();
+        end();
       }
     },
   };

@@ -32,6 +32,7 @@ import { createHistoryPages } from "./history-pages";
 import { createLeaveGuardHold, createWakeRecovery } from "./load-holds";
 import { createLocalCopySync } from "./local-copy-sync";
 import { installPagePort } from "./page-port";
+import { createRecordChanges } from "./record-changes";
 import { createRecordsCatchUp } from "./records-catch-up";
 import { focusedSession } from "./session-follower";
 import { createSessionStreams } from "./session-streams";
@@ -145,9 +146,20 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
       onSession: (frame) => streams.onSession(frame),
       onRecordChanged({ collection, id, version }) {
         const table = TableSchema.safeParse(collection).data;
-        if (table) announceRecordChange({ table, id, version });
+        if (table) recordChanges.add({ table, id, version });
       },
       onDiscoveryDelay: setDiscoveryDelayed,
+    },
+  });
+  const recordChanges = createRecordChanges({
+    schedule,
+    isLoading: () => load !== null,
+    announce: announceRecordChange,
+    async catchUp() {
+      const used = tools;
+      const signal = scope.signal();
+      if (!used || signal.aborted || !copy.canCatchUp(used)) return false;
+      return copy.catchUp(used, () => isLive() && tools === used, signal);
     },
   });
   const pages = createHistoryPages({
@@ -347,6 +359,7 @@ export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => vo
     endLoad();
     socket.stop();
     pages.reset();
+    recordChanges.stop();
     opener.close();
     adoptTools(null);
     streams.stop();

@@ -74,7 +74,8 @@ export function createKnownRecords(account: RecordOwner | null) {
       const key = keyOf(collection, row.id);
       if (row.version <= (rejected.get(key) ?? 0)) return null;
       const known = records.get(key);
-      if (known && known.version > row.version)
+      // What stands under a version never changes, so it was checked when it came first.
+      if (known && known.version >= row.version)
         return withRecordMeta(known.record, row.created_at, known.version);
       const id = normalizeRecordId(collection, row.id);
       const record = validateRecord(collection, id, row.value);

@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { chatHash } from "../../router/hashes";
 import type { CurrentRoute } from "../../router/router";
 import type { ChatViewRow } from "../../stores/chats-view";
+import { memoizeByObject } from "../../stores/memo";
 import { useChatsView, useCoworkers, useProjects } from "../../stores/records";
 import { type StatusDescriptor, sessionStatusDescriptor } from "../../stores/session-status";
 import { useSessionStatus } from "../../stores/sessions";
@@ -32,6 +33,16 @@ interface Coworker {
   readonly value: { readonly name: string };
 }
 
+/** The same object for as long as the chat's row is the same, so that only the rows of changed chats are drawn again. */
+const sidebarChat = memoizeByObject(
+  ({ id, value }: ChatViewRow): SidebarChat => ({
+    id,
+    title: value.title,
+    href: chatHash(id),
+    sessionId: value.active_session_id,
+  }),
+);
+
 /** Coworkers by name, each with the chats that are not put away, the newest first. */
 function coworkersWithChats(
   coworkers: readonly Coworker[],
@@ -51,12 +62,7 @@ function coworkersWithChats(
       name,
       chats: (byCoworker.get(id) ?? [])
         .toSorted((a, b) => (b.created_at ?? 0) - (a.created_at ?? 0))
-        .map((chat) => ({
-          id: chat.id,
-          title: chat.value.title,
-          href: chatHash(chat.id),
-          sessionId: chat.value.active_session_id,
-        })),
+        .map(sidebarChat),
     }))
     .toSorted((a, b) => a.name.localeCompare(b.name));
 }

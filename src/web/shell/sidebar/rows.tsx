@@ -1,3 +1,4 @@
+import { memo } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { personalNewHash, SETTINGS_HASH } from "../../router/hashes";
 import { navigate } from "../../router/router";
@@ -28,7 +29,7 @@ interface ChatRowProps {
   readonly current: boolean;
 }
 
-function SidebarChatRow({ chat, current }: ChatRowProps) {
+const SidebarChatRow = memo(function SidebarChatRow({ chat, current }: ChatRowProps) {
   const { text } = useI18n();
   const status = useRowStatus(chat.sessionId);
   const label = status && text(status.key);
@@ -53,7 +54,7 @@ function SidebarChatRow({ chat, current }: ChatRowProps) {
       </NavLink>
     </li>
   );
-}
+});
 
 interface CoworkerGroupProps {
   readonly coworker: SidebarCoworker;

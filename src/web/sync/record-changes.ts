@@ -1,0 +1,59 @@
+import type { Schedule } from "@mivo/shared/values/schedule";
+import type { RecordNotice } from "../stores/record-session";
+
+/** Changes that come that close to each other are handed on together. */
+const GATHER_MS = 16;
+/** So many changed records are read one by one; more at once are read together. */
+const FEW = 10;
+const LOAD_CHECK_MS = 100;
+
+interface RecordChangesOptions {
+  readonly schedule: Schedule;
+  readonly now?: () => number;
+  /** A load is under way, which reads all records. */
+  readonly isLoading: () => boolean;
+  readonly announce: (change: RecordNotice) => void;
+  /** Reads all that changed in one go; false when that was not possible. */
+  readonly catchUp: () => Promise<boolean>;
+}
+
+/** Takes the news of changed records to the page's caches, however many there are. */
+export function createRecordChanges(options: RecordChangesOptions) {
+  const { schedule, now = Date.now, isLoading, announce, catchUp } = options;
+  let waiting = new Map<string, RecordNotice>();
+  let isReading = false;
+  let cancel: (() => void) | null = null;
+
+  function plan(ms: number): void {
+    if (isReading) return;
+    cancel ??= schedule(() => {
+      cancel = null;
+      void handOn();
+    }, ms);
+  }
+
+  async function handOn(): Promise<void> {
+    if (waiting.size > FEW && isLoading()) return plan(LOAD_CHECK_MS);
+    const changes = waiting;
+    waiting = new Map();
+    const startedAt = now();
+    isReading = true;
+    const isRead = changes.size > FEW && (await catchUp());
+    isReading = false;
+    if (!isRead) for (const change of changes.values()) announce(change);
+    // While more and more comes, the page has as much time for the person as it takes for the news.
+    if (waiting.size > 0) plan(Math.max(GATHER_MS, now() - startedAt));
+  }
+
+  return {
+    add(change: RecordNotice): void {
+      waiting.set(`${change.table} ${change.id}`, change);
+      plan(GATHER_MS);
+    },
+    stop(): void {
+      cancel?.();
+      cancel = null;
+      waiting.clear();
+    },
+  };
+}
