@@ -1,7 +1,9 @@
 import type { CachedRecord } from "@mivo/shared/records/record-meta";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import { useState } from "react";
 import { createRoot } from "react-dom/client";
+import { useReadMark } from "../src/web/chat/open/read-marks";
 import { setDraftText, useDraftText } from "../src/web/stores/drafts";
 import { applyTextDeltas, useLiveMessageId, useLiveTextEntry } from "../src/web/stores/live-text";
 import { putCachedRecord, useChats, useChatValue } from "../src/web/stores/records";
@@ -66,12 +68,29 @@ function View({ name }: { readonly name: Reader }) {
   return null;
 }
 
+type Seen = readonly [lastRead: number | null, lastActivity: number];
+
+const marks: number[] = [];
+let showSeen: (seen: Seen) => void = () => {};
+
+function Marker() {
+  const [[lastRead, lastActivity], setSeen] = useState<Seen>([1, 5]);
+  showSeen = setSeen;
+  useReadMark("c", lastRead, lastActivity, (_id, seenAt) => marks.push(seenAt));
+  return null;
+}
+
 declare global {
   interface Window {
+    /** Up to when the chat on screen was marked read so far. */
+    readonly marks: readonly number[];
+    readonly showSeen: (seen: Seen) => void;
     readonly drawnAfter: (change: Change) => Promise<readonly Reader[]>;
   }
 }
 Object.assign(window, {
+  marks,
+  showSeen: (seen: Seen) => showSeen(seen),
   async drawnAfter(change: Change) {
     drawn.clear();
     changes[change]();
@@ -87,4 +106,7 @@ write("Dear");
 
 const root = document.getElementById("root");
 if (root)
-  createRoot(root).render((Object.keys(readers) as Reader[]).map((name) => <View key={name} name={name} />));
+  createRoot(root).render([
+    <Marker key="marker" />,
+    ...(Object.keys(readers) as Reader[]).map((name) => <View key={name} name={name} />),
+  ]);

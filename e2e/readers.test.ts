@@ -21,3 +21,11 @@ it.each<[Change, readers: readonly string[]]>([
 ])("draws for %s only what shows it", async (change, readers) => {
   expect(await started.page.evaluate((name) => window.drawnAfter(name), change)).toEqual(readers);
 });
+
+it("marks a chat read once more when something came while the mark before was being saved", async () => {
+  const { page } = started;
+  await page.waitForFunction(() => window.marks.length === 1);
+  await page.evaluate(() => window.showSeen([10, 20]));
+  await page.waitForFunction(() => window.marks.length === 2);
+  expect(await page.evaluate(() => window.marks)).toEqual([5, 20]);
+});

@@ -37,6 +37,7 @@ export function useReadMark(
   });
   const isUnread = id !== null && (lastRead === null || (lastActivity ?? 0) > lastRead);
   const isNew = lastRead === null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what came while a mark was being saved needs the next one.
   useEffect(() => {
     if (id === null || !isUnread) return;
     let isMarked = false;
@@ -54,7 +55,7 @@ export function useReadMark(
       clearTimeout(timer);
       mark();
     };
-  }, [id, isUnread, isNew]);
+  }, [id, isUnread, isNew, lastRead]);
 }
 
 /** Notes that the person has seen the result of the chat's work. */
