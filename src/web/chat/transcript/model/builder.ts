@@ -68,7 +68,10 @@ export function createTranscriptBuilder(): TranscriptBuilder {
       );
       if (segment.switch) switches.push({ beforeTurn: turns.length, switch: segment.switch });
       for (const turn of own.turns) turns.push(turn);
-      queued.push(...own.queued);
+      // A message that this session held may have been taken by a later one.
+      queued.push(
+        ...own.queued.filter(({ delivery }) => delivery === undefined || segmentOf(delivery.key) === index),
+      );
       endsBefore += countDones(segment.events);
     }
     return {
