@@ -11,12 +11,12 @@ export const MIVO_SCHEME: PrivilegedScheme = {
   privileges: { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, codeCache: true },
 };
 
-/** The page loads only its own files, talks only to the Runtime on this computer and frames only its views. */
+/** The page loads and reads only its own files, talks only to the Runtime on this computer and frames only its views. */
 export const APP_PAGE_CSP = [
   "default-src 'self'",
   "img-src 'self' data:",
   "script-src 'self'",
-  "connect-src http://127.0.0.1:* ws://127.0.0.1:*",
+  "connect-src 'self' http://127.0.0.1:* ws://127.0.0.1:*",
   "frame-src http://127.0.0.1:*/views/",
   "base-uri 'none'",
   "form-action 'none'",
