@@ -9,6 +9,7 @@ import { findChromium } from "../platform/desktop-host/src/chromium";
 import { installScriptedApps } from "../platform/runtime/src/harness/testing";
 import { connectClient, type TestClient } from "../platform/runtime/src/testing";
 import { startServices } from "../platform/services/src/server";
+import { READY_MARK } from "../src/web/telemetry/traces";
 import { addLongChat, lastWords } from "./long-chats";
 import { type RunningMivo, startMivo } from "./mivo";
 import { signInWithCoworker } from "./sign-in";
@@ -89,10 +90,10 @@ async function measureChats({ page }: RunningMivo, chats: ReadonlyMap<number, st
   );
 }
 
-/** When the page last painted something of that kind, in milliseconds since the epoch. */
-const lastPaint = (type: "paint" | "largest-contentful-paint") => `new Promise((resolve) => {
+/** When the page last painted, in milliseconds since the epoch. */
+const LAST_PAINT = `new Promise((resolve) => {
   new PerformanceObserver((list) => resolve(performance.timeOrigin + list.getEntries().at(-1).startTime))
-    .observe({ type: "${type}", buffered: true });
+    .observe({ type: "paint", buffered: true });
 })`;
 
 /** An empty window of the same Chromium, with nothing of Mivo. */
@@ -104,29 +105,42 @@ async function startEmptyWindow(): Promise<number> {
     firstPage: "data:text/html,<title>Empty</title><button>Press</button>",
   });
   // The window begins with a document of its own, which ends while it is asked.
-  const ask = () =>
-    browser.session.send("Runtime.evaluate", { expression: lastPaint("paint"), awaitPromise: true });
+  const ask = () => browser.session.send("Runtime.evaluate", { expression: LAST_PAINT, awaitPromise: true });
   const painted = await ask().catch(ask);
   await browser.close();
   await rm(profile, { recursive: true, force: true });
   return Number(painted.result.value) - startedAt;
 }
 
+/** When the first screen was there, in milliseconds since the epoch, and how much of the page was loaded by then. */
+const readFirstScreen = ({ page }: RunningMivo) =>
+  page.evaluate((mark) => {
+    const [ready] = performance.getEntriesByName(mark);
+    if (!ready) throw new Error("The page has not told that it is ready");
+    const files = performance
+      .getEntriesByType("resource")
+      .filter((file) => file.name.startsWith(location.origin) && file.startTime < ready.startTime);
+    const bytes = files.reduce((sum, file) => sum + (file as PerformanceResourceTiming).decodedBodySize, 0);
+    return { at: performance.timeOrigin + ready.startTime, kilobytes: Math.round(bytes / 1000) };
+  }, READY_MARK);
+
 async function measureStart(start: () => Promise<RunningMivo>) {
   const empty: number[] = [];
   const whole: number[] = [];
+  let kilobytes = 0;
   for (let round = 0; round <= ROUNDS; round += 1) {
     const emptyTook = await startEmptyWindow();
     const startedAt = Date.now();
     const mivo = await start();
     const button = mivo.page.getByRole("button", { name: "New chat" });
     await button.waitFor();
-    const paintedAt = Number(await mivo.page.evaluate(lastPaint("largest-contentful-paint")));
+    const firstScreen = await readFirstScreen(mivo);
     await button.click();
     await mivo.stop();
     if (round === 0) continue;
     empty.push(emptyTook);
-    whole.push(paintedAt - startedAt);
+    whole.push(firstScreen.at - startedAt);
+    kilobytes = firstScreen.kilobytes;
   }
   console.log("\nFrom the start of the process until the page answers a click");
   console.table({
@@ -136,6 +150,7 @@ async function measureStart(start: () => Promise<RunningMivo>) {
     },
     Mivo: { "median (ms)": Math.round(median(whole)), "slowest (ms)": Math.round(Math.max(...whole)) },
   });
+  console.log(`The first screen loads ${kilobytes} kB of the page.`);
 }
 
 async function connectRuntime({ page }: RunningMivo): Promise<TestClient> {

@@ -1,15 +1,12 @@
-import { LOCALES, type Locale } from "@mivo/shared/i18n/locales";
+import type { Locale } from "@mivo/shared/i18n/locales";
 import { EN_CATALOG } from "./catalogs/en/index";
 import { addCatalog, type Catalog } from "./catalogs/index";
 import { NB_NO_CATALOG } from "./catalogs/nb-NO/index";
 import { PT_BR_CATALOG } from "./catalogs/pt-BR/index";
 
-// For tests: whoever imports this has the texts of every language from the start.
-
+/** For tests: whoever imports this has the texts of every language from the start. */
 export const PAGE_CATALOGS: Readonly<Record<Locale, Catalog>> = {
-  en: EN_CATALOG,
-  "nb-NO": NB_NO_CATALOG,
-  "pt-BR": PT_BR_CATALOG,
+  en: addCatalog("en", EN_CATALOG),
+  "nb-NO": addCatalog("nb-NO", NB_NO_CATALOG),
+  "pt-BR": addCatalog("pt-BR", PT_BR_CATALOG),
 };
-
-for (const locale of LOCALES) addCatalog(locale, PAGE_CATALOGS[locale]);

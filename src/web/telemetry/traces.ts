@@ -86,6 +86,9 @@ export function useStartupTraceEnd(isReady: boolean): void {
   }, [isReady]);
 }
 
+/** What measures the start looks for it. */
+export const READY_MARK = "mivo.ready";
+
 let hasToldReady = false;
 
 /** Tells the main process, once, that there is something for the person to see and do. */
@@ -93,6 +96,7 @@ export function useCriticalReady(isReady: boolean): void {
   useEffect(() => {
     if (!isReady || hasToldReady) return;
     hasToldReady = true;
+    performance.mark(READY_MARK);
     void sendTelemetry({ type: "critical_ready" });
   }, [isReady]);
 }

@@ -1,9 +1,5 @@
-import { NATIVE_MESSAGES } from "@mivo/shared/i18n/messages/native";
-import { SIGN_IN_PAGE_MESSAGES } from "@mivo/shared/i18n/messages/sign-in-page";
-import { INSTRUCTION_MESSAGES } from "../instructions";
 import { joinTables } from "../join";
-import { NOTIFICATION_MESSAGES } from "../notifications";
-import { SCHEDULE_MESSAGES } from "../schedule";
+import type { ModuleMessageKey } from "../modules";
 import { EN_ACTIVITY } from "./activity";
 import { EN_BRAINSTORM } from "./brainstorm";
 import { EN_CALL } from "./call";
@@ -82,12 +78,7 @@ export const EN_CATALOG = joinTables(
   EN_TRAINING,
   EN_VOICE,
   EN_WEB,
-  NATIVE_MESSAGES.en,
-  NOTIFICATION_MESSAGES.en,
-  SCHEDULE_MESSAGES.en,
-  INSTRUCTION_MESSAGES.en,
-  SIGN_IN_PAGE_MESSAGES.en,
 );
 
 /** Every text there is. The other languages are typed by these keys, and so is whoever asks for a text. */
-export type MessageKey = keyof typeof EN_CATALOG;
+export type MessageKey = keyof typeof EN_CATALOG | ModuleMessageKey;

@@ -1,9 +1,4 @@
-import { NATIVE_MESSAGES } from "@mivo/shared/i18n/messages/native";
-import { SIGN_IN_PAGE_MESSAGES } from "@mivo/shared/i18n/messages/sign-in-page";
-import { INSTRUCTION_MESSAGES } from "../instructions";
 import { joinTables } from "../join";
-import { NOTIFICATION_MESSAGES } from "../notifications";
-import { SCHEDULE_MESSAGES } from "../schedule";
 import { NB_ACTIVITY } from "./activity";
 import { NB_BRAINSTORM } from "./brainstorm";
 import { NB_CALL } from "./call";
@@ -78,9 +73,4 @@ export const NB_NO_CATALOG = joinTables(
   NB_TRAINING,
   NB_VOICE,
   NB_WEB,
-  NATIVE_MESSAGES["nb-NO"],
-  NOTIFICATION_MESSAGES["nb-NO"],
-  SCHEDULE_MESSAGES["nb-NO"],
-  INSTRUCTION_MESSAGES["nb-NO"],
-  SIGN_IN_PAGE_MESSAGES["nb-NO"],
 );

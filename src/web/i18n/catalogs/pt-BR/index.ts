@@ -1,9 +1,4 @@
-import { NATIVE_MESSAGES } from "@mivo/shared/i18n/messages/native";
-import { SIGN_IN_PAGE_MESSAGES } from "@mivo/shared/i18n/messages/sign-in-page";
-import { INSTRUCTION_MESSAGES } from "../instructions";
 import { joinTables } from "../join";
-import { NOTIFICATION_MESSAGES } from "../notifications";
-import { SCHEDULE_MESSAGES } from "../schedule";
 import { PT_ACTIVITY } from "./activity";
 import { PT_BRAINSTORM } from "./brainstorm";
 import { PT_CALL } from "./call";
@@ -78,9 +73,4 @@ export const PT_BR_CATALOG = joinTables(
   PT_TRAINING,
   PT_VOICE,
   PT_WEB,
-  NATIVE_MESSAGES["pt-BR"],
-  NOTIFICATION_MESSAGES["pt-BR"],
-  SCHEDULE_MESSAGES["pt-BR"],
-  INSTRUCTION_MESSAGES["pt-BR"],
-  SIGN_IN_PAGE_MESSAGES["pt-BR"],
 );

@@ -1,0 +1,22 @@
+import type { Locale } from "@mivo/shared/i18n/locales";
+import { NATIVE_MESSAGES } from "@mivo/shared/i18n/messages/native";
+import { SIGN_IN_PAGE_MESSAGES } from "@mivo/shared/i18n/messages/sign-in-page";
+import { INSTRUCTION_MESSAGES } from "./instructions";
+import { NOTIFICATION_MESSAGES } from "./notifications";
+import { SCHEDULE_MESSAGES } from "./schedule";
+
+// The texts that a module needs in all languages at once: their tables hold them side by side.
+
+const MODULE_TABLES = [
+  NATIVE_MESSAGES,
+  NOTIFICATION_MESSAGES,
+  SCHEDULE_MESSAGES,
+  INSTRUCTION_MESSAGES,
+  SIGN_IN_PAGE_MESSAGES,
+];
+
+type KeyOf<Table> = Table extends unknown ? keyof Table : never;
+export type ModuleMessageKey = KeyOf<(typeof MODULE_TABLES)[number]["en"]>;
+
+export const moduleTexts = (locale: Locale): readonly Readonly<Record<string, string>>[] =>
+  MODULE_TABLES.map((table) => table[locale]);
