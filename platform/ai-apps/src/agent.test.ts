@@ -110,6 +110,20 @@ describe("scripted agent", () => {
     expect(await app.say(message).catch((error) => error)).toMatchObject(outcome);
   });
 
+  it.each([
+    ["signed out", { code: -32000 }],
+    ["used up", { data: { reason: "usage_limit", resets_at: expect.any(Number) } }],
+    ["offline", { message: expect.stringContaining("Unable to connect") }],
+    ["outdated", { message: expect.stringContaining("too old") }],
+  ])("can be %s from the middle of its work on, until it is well again", async (state, failure) => {
+    const app = await start();
+    await expect(app.say(`say hello\nbe ${state}\nsay more`)).rejects.toMatchObject(failure);
+    expect(app.said()).toBe("hello");
+    await expect(app.say("say more")).rejects.toMatchObject(failure);
+    await app.say("be well\nsay again");
+    expect(app.said()).toMatch(/^hello.*again$/);
+  });
+
   it("follows the condition that it is set to", async () => {
     const app = await start();
     changeCondition(join(folder, "state"), "claude", { limited_until: "2030-01-01T00:00:00.000Z" });

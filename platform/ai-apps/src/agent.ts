@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { Readable, Writable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
 import {
   type AgentApp,
   agent,
@@ -13,8 +14,8 @@ import {
 } from "@agentclientprotocol/sdk";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { type AppModel, type Freedom, SCRIPTED_APPS } from "./apps";
-import { readCondition } from "./condition";
-import { playMessage, signedOutError, usageLimitError } from "./scenes";
+import { changeCondition, readCondition, SLOW_MS, STATES } from "./condition";
+import { offlineError, playMessage, signedOutError, usageLimitError } from "./scenes";
 import { createSessionStore, type SessionSettings } from "./sessions";
 import { createTurn, spokenText } from "./turn";
 
@@ -82,13 +83,25 @@ export function createScriptedAgent({
   };
 
   const requireHealth = async () => {
-    const { health } = readCondition(stateFolder, id);
+    const { health, version } = readCondition(stateFolder, id);
     if (health === "hanging") await new Promise<never>(() => {});
+    if (health === "slow") await sleep(SLOW_MS);
     if (health === "broken") throw RequestError.internalError(undefined, `${app.title} is broken`);
+    if (health === "outdated")
+      throw RequestError.internalError(undefined, `${app.title} ${version} is too old. Please update it`);
   };
 
   const requireSignIn = () => {
     if (!readCondition(stateFolder, id).signed_in) throw signedOutError();
+  };
+
+  /** Throws what the app says instead of an answer. */
+  const requireAnswer = async () => {
+    await requireHealth();
+    requireSignIn();
+    const { health, limited_until } = readCondition(stateFolder, id);
+    if (health === "offline") throw offlineError();
+    if (limited_until) throw usageLimitError(limited_until);
   };
 
   const reopen = (sessionId: string, cwd: string, mcpServers: readonly McpServer[]) => {
@@ -194,10 +207,9 @@ export function createScriptedAgent({
         for (const content of prompt) store.add(sessionId, { sessionUpdate: "user_message_chunk", content });
 
         const play = async (signal: AbortSignal): Promise<PromptResponse> => {
-          await requireHealth();
-          requireSignIn();
-          const { limited_until } = readCondition(stateFolder, id);
-          if (limited_until !== undefined) throw usageLimitError(limited_until);
+          const message = spokenText(prompt);
+          // The way back from a state must not be closed by it.
+          if (!/^be /i.test(message)) await requireAnswer();
           const turn = createTurn({
             app,
             sessionId,
@@ -214,12 +226,16 @@ export function createScriptedAgent({
               session.alwaysAllowed = true;
             },
             remember: (update) => store.add(sessionId, update),
+            async become(state) {
+              changeCondition(stateFolder, id, STATES[state]?.condition() ?? {});
+              await requireAnswer();
+            },
             crash: (message) => {
               process.stderr.write(`${message}\n`);
               return exit(1);
             },
           });
-          const stopReason = await playMessage(turn, spokenText(prompt));
+          const stopReason = await playMessage(turn, message);
           return { stopReason: signal.reason === "steered" ? "end_turn" : stopReason };
         };
 

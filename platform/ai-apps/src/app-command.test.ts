@@ -45,6 +45,14 @@ it.each<[EngineId, string, string, Condition["sign_in"], number, string]>([
   expect((await run(app, "status")).code).toBe(code);
 });
 
+it("gets into a state, and out of it even where it answers nothing", async () => {
+  await run("codex", "be broken");
+  expect((await run("codex", "--version")).code).toBe(1);
+  await run("codex", "be hanging");
+  expect((await run("codex", "be well")).output).toBe("Codex now works as it should.\n");
+  expect((await run("codex", "--version")).code).toBe(0);
+});
+
 it("gives Cursor's sign-in address as a frame that Mivo takes", async () => {
   const { output } = await run("cursor", "login --json");
   const [login, status] = output

@@ -1,6 +1,7 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { SCRIPTED_APPS } from "./apps";
-import { changeCondition, readCondition } from "./condition";
+import { changeCondition, readCondition, SLOW_MS, STATES } from "./condition";
 import { SIGN_INS, type Terminal } from "./sign-in";
 
 /** Runs one command of an app and answers with its exit code. */
@@ -15,6 +16,14 @@ export async function runAppCommand(
   const json = args.includes("--json");
   const words = args.filter((word) => !word.startsWith("--")).join(" ");
 
+  const state = words.startsWith("be ") ? STATES[words.slice(3)] : undefined;
+  if (state) {
+    changeCondition(folder, app, state.condition());
+    terminal.write(`${title} now ${state.shows}.\n`);
+    return 0;
+  }
+  if (condition.health === "hanging") await new Promise<never>(() => {});
+  if (condition.health === "slow") await sleep(SLOW_MS);
   if (args.includes("--version")) {
     terminal.write(`${condition.version ?? version}\n`);
     return condition.health === "broken" ? 1 : 0;
@@ -30,7 +39,8 @@ export async function runAppCommand(
     case "auth login": {
       const signIn = SIGN_INS[app];
       if (!signIn) break;
-      const code = await signIn({ ...terminal, json }, condition.sign_in);
+      const isOffline = condition.health === "offline";
+      const code = await signIn({ ...terminal, json }, isOffline ? "timeout" : condition.sign_in);
       if (code === 0) changeCondition(folder, app, { signed_in: true });
       return code;
     }
@@ -51,7 +61,7 @@ export async function runAppCommand(
     }
   }
   terminal.writeError(
-    `This is a scripted ${title}.\nUsage: ${command} acp | ${SIGN_INS[app] ? "login | " : ""}logout | status | --version\n`,
+    `This is a scripted ${title}.\nUsage: ${command} acp | ${SIGN_INS[app] ? "login | " : ""}logout | status | --version\n       ${command} be ${Object.keys(STATES).join(" | ")}\n`,
   );
   return 2;
 }

@@ -177,8 +177,18 @@ export const SCRIPTED_APPS: Readonly<Record<EngineId, ScriptedApp>> = {
     ],
     modes: [
       { id: "read-only", name: "Read only", description: "Changes nothing", freedom: "nothing" },
-      { id: "auto", name: "Auto", description: "Asks before it runs commands", freedom: "edit" },
-      { id: "full-access", name: "Full access", description: "Asks for nothing", freedom: "everything" },
+      {
+        id: "workspace-write",
+        name: "Workspace",
+        description: "Asks before it runs commands",
+        freedom: "edit",
+      },
+      {
+        id: "agent-full-access",
+        name: "Full access",
+        description: "Asks for nothing",
+        freedom: "everything",
+      },
     ],
     word: codexWording,
   },
@@ -227,7 +237,7 @@ export const SCRIPTED_APPS: Readonly<Record<EngineId, ScriptedApp>> = {
     ),
   },
   antigravity: {
-    command: "antigravity",
+    command: "agy",
     title: "Antigravity",
     version: "1.5.23",
     models: [

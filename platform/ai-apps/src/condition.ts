@@ -4,6 +4,9 @@ import { join } from "node:path";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { z } from "zod";
 
+/** What a slow app takes for each thing. */
+export const SLOW_MS = 5000;
+
 /**
  * The condition that an app is in, kept in `<state folder>/<app>.json`. A person or a test writes the file;
  * signing in and out writes it too. What it leaves out is well.
@@ -13,8 +16,11 @@ export const ConditionSchema = z.object({
   account: z.string().default("ada@example.com"),
   /** The usage limit is reached until then: an ISO time, or null when it does not say. */
   limited_until: z.string().nullable().optional(),
-  /** "broken" ends at once with an error, "hanging" never answers. */
-  health: z.enum(["ok", "broken", "hanging"]).default("ok"),
+  /**
+   * "broken" ends at once with an error, "hanging" never answers, "slow" takes its time for everything, "offline" does
+   * not reach its maker, and "outdated" is too old to work.
+   */
+  health: z.enum(["ok", "broken", "hanging", "slow", "offline", "outdated"]).default("ok"),
   /** How the next sign-in ends. */
   sign_in: z.enum(["accepted", "refused", "malformed", "expired", "timeout"]).default("accepted"),
   version: z.string().optional(),
@@ -44,3 +50,21 @@ export function changeCondition(folder: string, app: EngineId, change: Partial<C
   const next = { ...readCondition(folder, app), ...change };
   writeFileSync(join(folder, `${app}.json`), `${JSON.stringify(next, null, 2)}\n`);
 }
+
+/** What an app can get into, by the name under which a person chooses it. */
+export const STATES: Readonly<Record<string, { readonly shows: string; condition(): Partial<Condition> }>> = {
+  well: {
+    shows: "works as it should",
+    condition: () => ({ health: "ok", signed_in: true, limited_until: undefined, version: undefined }),
+  },
+  slow: { shows: "takes its time for everything", condition: () => ({ health: "slow" }) },
+  hanging: { shows: "never answers", condition: () => ({ health: "hanging" }) },
+  broken: { shows: "ends at once with an error", condition: () => ({ health: "broken" }) },
+  offline: { shows: "has no network", condition: () => ({ health: "offline" }) },
+  outdated: { shows: "is too old to work", condition: () => ({ health: "outdated", version: "0.1.0" }) },
+  "signed out": { shows: "needs a new sign-in", condition: () => ({ signed_in: false }) },
+  "used up": {
+    shows: "has no more of its plan for an hour",
+    condition: () => ({ limited_until: new Date(Date.now() + 3_600_000).toISOString() }),
+  },
+};

@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { type PlanEntry, RequestError, type StopReason } from "@agentclientprotocol/sdk";
+import { STATES } from "./condition";
 import { callMcpTool } from "./mcp";
 import { CallRefused, type Turn, TurnOver, textContent } from "./turn";
 
@@ -142,6 +143,8 @@ export function usageLimitError(until: string | null): RequestError {
 
 export const signedOutError = () =>
   new RequestError(-32000, "Failed to authenticate. Please run /login", { reason: "login_required" });
+
+export const offlineError = () => new RequestError(-32603, "API Error: Unable to connect to API (ENOTFOUND)");
 
 const SCENES: readonly Scene[] = [
   {
@@ -376,6 +379,15 @@ const SCENES: readonly Scene[] = [
     pattern: /^signed out$/i,
     play: async () => {
       throw signedOutError();
+    },
+  },
+  {
+    usage: "be <state>",
+    shows: `an app that stays ${Object.keys(STATES).slice(1).join(", ")} until it is told to \`be well\`, here or behind its command`,
+    pattern: new RegExp(`^be (${Object.keys(STATES).join("|")})$`, "i"),
+    play: async (turn, [, state = ""]) => {
+      await turn.become(state.toLowerCase());
+      await turn.say("Here I am.");
     },
   },
   {

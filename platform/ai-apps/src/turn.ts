@@ -38,6 +38,8 @@ export interface TurnOptions {
   alwaysAllow(): void;
   /** Keeps what happened, so that the session can be loaded again. */
   remember(update: SessionUpdate): void;
+  /** Gets the app into one of its states, for this and all later turns; throws what it says then. */
+  become(state: string): Promise<void>;
   /** Ends the process in the middle of everything. */
   crash(message: string): never;
 }
