@@ -54,15 +54,19 @@ export const TOOL_KINDS_BY_ENGINE: ReadonlyMap<string, ReadonlyMap<string, ToolK
     "copilot",
     new Map<string, ToolKind>([
       ["Create file", "editFiles"],
+      ["view", "readFiles"],
+      ["edit", "editFiles"],
+      ["bash", "runCommand"],
       ...each("runCommand", ["Run echo runtime to print 'runtime'", "Print cancelled to stdout"]),
     ]),
   ],
   [
     "opencode",
     new Map<string, ToolKind>([
-      ["read", "readFiles"],
-      ["write", "editFiles"],
+      ...each("readFiles", ["read", "grep", "glob"]),
+      ...each("editFiles", ["write", "edit"]),
       ["bash", "runCommand"],
+      ["webfetch", "openWebsite"],
     ]),
   ],
 ]);

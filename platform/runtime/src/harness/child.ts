@@ -83,7 +83,7 @@ export interface ProgramEnd {
 }
 
 /** Lets everything that the person waits for go first. */
-function yieldToOthers(pid: number | undefined): void {
+export function yieldToOthers({ process: { pid } }: Child): void {
   if (pid === undefined) return;
   try {
     setPriority(pid, constants.priority.PRIORITY_LOW);
@@ -103,7 +103,7 @@ export async function runToEnd(
   }: { readonly env: Record<string, string>; readonly cwd: string; readonly timeoutMs: number },
 ): Promise<ProgramEnd | null> {
   const child = startChild(command, args, { cwd, env });
-  yieldToOthers(child.process.pid);
+  yieldToOthers(child);
   child.process.stdin.end();
   let output = "";
   child.process.stdout.on("data", (chunk: Buffer) => {

@@ -28,17 +28,28 @@ export async function probeApp(app: AiApp, environment: Environment): Promise<Pr
   const path = findCommand(app.command, environment);
   if (path === null) return ABSENT;
   const options = { env: appEnvironment(environment), cwd: tmpdir(), timeoutMs: PROBE_TIMEOUT_MS };
-  const [version, status] = await Promise.all([
-    runToEnd(path, ["--version"], options),
-    app.signedIn && runToEnd(path, app.signedIn, options),
-  ]);
+  const [speaker, ...args] = app.speaks;
+  const speakerPath = findCommand(speaker, environment);
+  const canSpeak = speakerPath !== null;
+
+  async function isSignedIn(path: string): Promise<boolean | null> {
+    if (app.signedIn === "works without") return true;
+    if (app.signedIn !== "lets in") {
+      const status = await runToEnd(path, app.signedIn, options);
+      return status && status.code === 0;
+    }
+    if (!canSpeak) return null;
+    // The protocol takes long to load, and most apps are asked without it.
+    const { letsIn } = await import("./protocol");
+    return letsIn({ path: speakerPath, args, env: options.env }, options.cwd, PROBE_TIMEOUT_MS);
+  }
+
+  const [version, signedIn] = await Promise.all([runToEnd(path, ["--version"], options), isSignedIn(path)]);
   const isHealthy = version?.code === 0;
-  const [speaker] = app.speaks;
-  const canSpeak = findCommand(speaker, environment) !== null;
   return {
     path,
-    version: (isHealthy && /\d+\.\d+[\w.+-]*/.exec(version.output)?.[0]) || null,
-    signedIn: app.signedIn === null ? true : status ? status.code === 0 : null,
+    version: (isHealthy && /\d+\.\d+(?:[\w.+-]*\w)?/.exec(version.output)?.[0]) || null,
+    signedIn,
     canSpeak,
     isHealthy,
     diagnostic: canSpeak ? faultOf(app.command, version) : absenceOf(app),

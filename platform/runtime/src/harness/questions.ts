@@ -22,13 +22,16 @@ const NO_LIMITS = { min_selections: null, max_selections: null, min_length: null
 export function readForm(request: CreateElicitationRequest) {
   if (request.mode !== "form" || !("requestedSchema" in request)) return null;
   const { properties = {}, required } = request.requestedSchema as ElicitationSchema;
-  const entries = Object.entries(properties);
+  const ownAnswers = ownAnswerFields(properties);
+  const asked = Object.entries(properties).filter(([id]) => ![...ownAnswers.values()].includes(id));
   const fields = new Map<string, FormField>();
-  for (const [id, property] of entries) {
+  for (const [id, property] of asked) {
     const isRequired = required?.includes(id) ?? false;
-    const field = readField(id, property, entries.length === 1 ? request.message : null, isRequired);
+    const field = readField(id, property, asked.length === 1 ? request.message : null, isRequired);
     if (!field) return null;
-    fields.set(id, field);
+    const { question } = field;
+    const allow_free_text = question.allow_free_text || ownAnswers.has(id);
+    fields.set(id, { ...field, question: { ...question, allow_free_text } });
   }
   if (fields.size === 0) return null;
   const questions: AgentQuestions = {
@@ -37,13 +40,50 @@ export function readForm(request: CreateElicitationRequest) {
   };
   const reply = (answers: QuestionAnswers | null): CreateElicitationResponse => {
     if (!answers) return { action: "cancel" };
-    const given = [...fields].flatMap(([id, field]) => {
-      const chosen = answers[id] ?? [];
-      return chosen.length > 0 ? [[id, field.value(chosen)] as const] : [];
-    });
-    return { action: "accept", content: Object.fromEntries(given) };
+    const content: Record<string, ReturnType<FormField["value"]>> = {};
+    for (const [id, { question, value }] of fields) {
+      const ownField = ownAnswers.get(id);
+      const isOwn = (answer: string) =>
+        ownField !== undefined && !question.options.some(({ label }) => label === answer);
+      const given = answers[id] ?? [];
+      const chosen = given.filter((answer) => !isOwn(answer));
+      if (chosen.length > 0) content[id] = value(chosen);
+      if (ownField !== undefined && chosen.length < given.length)
+        content[ownField] = given.filter(isOwn).join(", ");
+    }
+    return { action: "accept", content };
   };
   return { questions, reply };
+}
+
+type Properties = Readonly<Record<string, ElicitationPropertySchema>>;
+
+/**
+ * A field of a form cannot have options and take an answer of one's own, so apps put a field for that behind it. Gives
+ * the second field's id by the first one's.
+ */
+function ownAnswerFields(properties: Properties): ReadonlyMap<string, string> {
+  const ids = Object.keys(properties);
+  const hasOptions = (id: string) => {
+    const {
+      enum: values,
+      oneOf,
+      items,
+    } = properties[id] as Partial<Record<"enum" | "oneOf" | "items", unknown>>;
+    return Boolean(values ?? oneOf ?? items);
+  };
+  return new Map(
+    ids.flatMap((id, index) => {
+      const next = ids[index + 1];
+      if (!next?.startsWith(`${id}_`) || properties[next]?.type !== "string") return [];
+      return hasOptions(id) && !hasOptions(next) ? [[id, next] as const] : [];
+    }),
+  );
+}
+
+/** Codex marks its fields, whose titles are the questions. */
+interface CodexMark {
+  readonly codex?: { readonly isSecret?: boolean };
 }
 
 function readField(
@@ -52,11 +92,17 @@ function readField(
   message: string | null,
   required: boolean,
 ): FormField | null {
-  const { title, description } = property as { title?: string | null; description?: string | null };
-  const text = message || description || title || id;
+  const { title, description, _meta } = property as {
+    readonly title?: string | null;
+    readonly description?: string | null;
+    readonly _meta?: CodexMark | null;
+  };
+  const mark = _meta?.codex;
+  const text = (mark ? title : message || description || title) || id;
+  const header = (mark ? description : title) ?? null;
   const question = (more: Partial<Question>): Question => ({
-    ...{ id, text, required, header: title && title !== text ? title : null },
-    ...{ options: [], multi_select: false, allow_free_text: true, secret: false, limits: NO_LIMITS },
+    ...{ id, text, required, header: header === text ? null : header, secret: mark?.isSecret ?? false },
+    ...{ options: [], multi_select: false, allow_free_text: true, limits: NO_LIMITS },
     ...more,
   });
   switch (property.type) {

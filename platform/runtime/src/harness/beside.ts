@@ -1,0 +1,19 @@
+import type { AgentStart, PermissionDecision, PermissionQuestion } from "./agent";
+
+/** What an app is given for one session where the protocol has no way for it. */
+export interface Beside {
+  readonly args?: readonly string[];
+  readonly env?: Readonly<Record<string, string>>;
+  /** The ids of the connectors that the app gets like this. */
+  readonly connectors?: readonly string[];
+  /** Answers, until the signal, what the app asks on no other way. */
+  answer?(
+    conversation: string,
+    ask: (question: PermissionQuestion) => Promise<PermissionDecision>,
+    signal: AbortSignal,
+  ): Promise<void>;
+  /** The app has ended. */
+  end?(): void;
+}
+
+export type MakeBeside = (start: AgentStart) => Promise<Beside>;

@@ -1,0 +1,31 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { AgentStart } from "./agent";
+import type { Beside } from "./beside";
+
+/** Copilot drops servers that are programs when they come over the protocol, and takes them from a file. */
+export async function copilotServers({ connectors }: Pick<AgentStart, "connectors">): Promise<Beside> {
+  const env: Record<string, string> = {};
+  /** Keys are no text for a file: it names variables instead, which only the app has. */
+  const variableFor = (value: string) => {
+    const name = `CONNECTOR_VALUE_${Object.keys(env).length + 1}`;
+    env[name] = value;
+    return `\${${name}}`;
+  };
+  const servers = connectors.flatMap(({ id, name, way }) => {
+    if (way.type !== "stdio") return [];
+    const variables = Object.entries(way.env).map(([key, value]) => [key, variableFor(value)]);
+    const server = { type: "local", command: way.command, args: way.args, tools: ["*"] };
+    return [{ id, name, server: { ...server, env: Object.fromEntries(variables) } }];
+  });
+  if (servers.length === 0) return {};
+  const folder = await mkdtemp(join(tmpdir(), "mivo-servers-"));
+  const file = join(folder, "servers.json");
+  const mcpServers = Object.fromEntries(servers.map(({ name, server }) => [name, server]));
+  await writeFile(file, JSON.stringify({ mcpServers }), { mode: 0o600 });
+  return {
+    ...{ args: ["--additional-mcp-config", `@${file}`], env, connectors: servers.map(({ id }) => id) },
+    end: () => void rm(folder, { recursive: true, force: true }),
+  };
+}
