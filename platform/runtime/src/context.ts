@@ -2,6 +2,8 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { Database } from "better-sqlite3";
 import type { MachinePolicy } from "./account/machine-policy";
+import type { AiAccounts } from "./ai-accounts/ai-accounts";
+import type { Membership } from "./ai-accounts/membership";
 import type { Connectors } from "./connectors/connectors";
 import type { DesktopServices } from "./daemon/desktop-services";
 import type { WorkFolders } from "./folders/work-folders";
@@ -24,6 +26,8 @@ export interface RuntimeContext {
   readonly marketplace: Marketplace;
   readonly sessions: Sessions;
   readonly harnesses: Harnesses;
+  readonly membership: Membership;
+  readonly aiAccounts: AiAccounts;
   readonly notices: Notices;
   readonly desktop: DesktopServices;
   /** Which of the application's behaviours this Runtime offers; `list_harnesses` tells it. */

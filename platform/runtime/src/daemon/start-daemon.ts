@@ -1,6 +1,8 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { createMachinePolicy } from "../account/machine-policy";
+import { createAiAccounts } from "../ai-accounts/ai-accounts";
+import { createMembership } from "../ai-accounts/membership";
 import { createConnectors } from "../connectors/connectors";
 import type { RuntimeContext } from "../context";
 import { createWorkFolders } from "../folders/work-folders";
@@ -94,6 +96,7 @@ async function startLocked({
       environment,
       () => url + SIGNED_IN_PATH,
     ),
+    membership: createMembership(database),
     marketplace: createMarketplace({ directory, database, records, now, log }),
     desktop: desktop.services,
     // Not named MIVO_..., because the application passes no such variable on.
@@ -102,10 +105,11 @@ async function startLocked({
   };
   // Sessions and AI apps use each other and the rest of the context, but only once the daemon has started.
   const context = base as typeof base & {
-    -readonly [Name in "harnesses" | "sessions"]: RuntimeContext[Name];
+    -readonly [Name in "harnesses" | "sessions" | "aiAccounts"]: RuntimeContext[Name];
   };
   context.harnesses = createHarnesses(context, environment);
   context.sessions = createSessions(context);
+  context.aiAccounts = createAiAccounts(context, context.membership, environment);
 
   const mcp = createMcpServer(context, TOOLS);
   const health = { pid: process.pid, started_at, version: RUNTIME_VERSION, telemetry_off: true };

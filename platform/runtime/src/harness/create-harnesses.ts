@@ -11,6 +11,7 @@ import {
   type RoutingReason,
 } from "@mivo/shared/runtime/protocol/tools";
 import { parseJson } from "@mivo/shared/values/json";
+import { providerVariables } from "../ai-accounts/opencode-providers";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { type Agent, AgentError, type AgentListener } from "./agent";
@@ -53,21 +54,24 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   const selectModels = database.prepare<[string, string], { value_json: string }>(
     "SELECT value_json FROM harness_results WHERE harness_id = ? AND kind = 'models' AND fingerprint = ?",
   );
+  const deleteModels = database.prepare(
+    "DELETE FROM harness_results WHERE harness_id = ? AND kind = 'models'",
+  );
   const storeModels = database.prepare(
     `INSERT INTO harness_results (harness_id, kind, fingerprint, value_json) VALUES (?, 'models', ?, ?)
      ON CONFLICT DO UPDATE SET fingerprint = excluded.fingerprint, value_json = excluded.value_json`,
   );
 
-  /** When the usage limit that the app last reported ends; null when there is none, or it has worked since. */
-  function limitedUntil(id: EngineId): number | null {
+  /** The usage limit that the app last reported; null when it has ended, or the app has worked since. */
+  function currentLimit(id: EngineId): { readonly at: number; readonly resets_at: number } | null {
     const { at, resets_at } = selectLimit.get(id) ?? { at: 0, resets_at: null };
     if (resets_at === null || resets_at <= now() || selectLaterWork.get(id, at)) return null;
-    return resets_at;
+    return { at, resets_at };
   }
 
   function describe(id: EngineId, found: Probe): Harness {
     const { capabilities, steering } = AI_APPS[id];
-    const resets_at = limitedUntil(id);
+    const resets_at = currentLimit(id)?.resets_at ?? null;
     const unknown = { used_percent: 100, resets_at };
     return {
       ...(found.path === null ? {} : { command_path: found.path }),
@@ -101,7 +105,9 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   function launchOf(id: EngineId): LaunchCommand | null {
     const [command, ...args] = AI_APPS[id].speaks;
     const path = findCommand(command, environment);
-    return path === null ? null : { path, args, env: appEnvironment(environment) };
+    if (path === null) return null;
+    const own = id === "opencode" ? providerVariables(context.directory, environment) : {};
+    return { path, args, env: { ...appEnvironment(environment), ...own } };
   }
 
   const open: Harnesses["open"] = async (harness, start, listener, signal) => {
@@ -195,6 +201,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       }
       return reading.catch((error: unknown) => refuseForAgent(error, id));
     },
+    forgetModels: (harness) => void deleteModels.run(idOf(harness)),
+    limitSeenAt: (harness) => currentLimit(idOf(harness))?.at ?? null,
     picks(harness) {
       const stored = ModelPicksSchema.safeParse(records.get(PICKS, idOf(harness))?.value);
       return stored.data ?? { harness, disabled_models: [] };
@@ -203,10 +211,13 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       records.put(PICKS, idOf(picks.harness), picks);
       return picks;
     },
-    async route({ harness, requires }) {
+    async route({ harness, requires, scope }) {
       const named = harness === null ? null : idOf(harness);
       const found = await Promise.all(
-        (named === null ? ENGINE_IDS : [named]).map(async (id) => describe(id, await probes.ask(id))),
+        (named === null ? ENGINE_IDS : [named]).map(async (id) => {
+          const own = describe(id, await probes.ask(id));
+          return scope === undefined ? own : context.membership.describe(scope, own);
+        }),
       );
       const candidates = found.map(({ id, capabilities, routing_reason }): RoutingCandidate => {
         const isAble = requires.every((capability) => capabilities.includes(capability));

@@ -10,6 +10,8 @@ export interface HarnessWish {
   readonly harness: string | null;
   readonly mode: SessionMode;
   readonly requires: readonly Capability[];
+  /** The account in whose name it works, if one is signed in. */
+  readonly scope?: string | undefined;
 }
 
 /** A conversation that someone had with an AI app, wherever it was started. */
@@ -30,6 +32,10 @@ export interface Harnesses {
   }): Promise<readonly Harness[]>;
   /** Refuses with `harness_not_found`, `harness_not_installed` or what the AI app itself answers. */
   models(harness: string): Promise<ModelsOutput>;
+  /** What the app can reach has changed: its models are read anew. */
+  forgetModels(harness: string): void;
+  /** When the usage limit was met that keeps the app from working; null when there is none. */
+  limitSeenAt(harness: string): number | null;
   picks(harness: string): ModelPicks;
   setPicks(picks: ModelPicks): ModelPicks;
   /** The AI app for a new session. Refuses with `no_harness_available` and its candidates. */

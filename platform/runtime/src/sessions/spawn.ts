@@ -40,7 +40,10 @@ export async function storeNewSession(
   requireMode(context, request.mode);
   requireRoom();
   const { first_delivery: delivery, mode } = request;
-  const routing = await harnesses.route({ harness: request.harness ?? null, mode, requires: [] });
+  const routing = await harnesses.route({
+    ...{ harness: request.harness ?? null, mode, requires: [] },
+    scope: request.app_scope,
+  });
   const [harness] = await harnesses.list({ harness: routing.harness });
   const resetsAt = harness?.quota?.unknown?.resets_at ?? null;
 

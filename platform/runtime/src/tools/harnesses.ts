@@ -4,10 +4,14 @@ import { serveTools } from "./tool";
 export const harnessHandlers = serveTools(harnessTools, {
   list_harnesses: {
     description: "The AI apps of this computer and whether they can take work",
-    run: async ({ harness, refresh }, { context }) => ({
-      harnesses: await context.harnesses.list({ harness, refresh: refresh === true }),
-      app_api: context.appApi,
-    }),
+    async run({ harness, refresh, app_membership, app_scope }, { context }) {
+      const found = await context.harnesses.list({ harness, refresh: refresh === true });
+      const harnesses =
+        app_membership && app_scope !== undefined
+          ? found.map((one) => context.membership.describe(app_scope, one))
+          : found;
+      return { harnesses, app_api: context.appApi };
+    },
   },
   list_supported_models: {
     description: "The models that an AI app offers",

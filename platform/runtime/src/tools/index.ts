@@ -2,6 +2,7 @@ import { accountHandlers } from "./account";
 import { connectorHandlers } from "./connectors";
 import { fileHandlers } from "./files";
 import { folderHandlers } from "./folders";
+import { harnessAccountHandlers } from "./harness-accounts";
 import { harnessHandlers } from "./harnesses";
 import { marketplaceHandlers } from "./marketplace";
 import { recordHandlers } from "./records";
@@ -15,6 +16,7 @@ export const TOOLS: readonly Tool[] = [
   ...syncHandlers,
   ...sessionHandlers,
   ...harnessHandlers,
+  ...harnessAccountHandlers,
   ...folderHandlers,
   ...fileHandlers,
   ...connectorHandlers,

@@ -1,0 +1,108 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { installScriptedApps } from "../harness/testing";
+import { connectClient, insertEvents, insertSession, type TestClient } from "../testing";
+import { identityIn } from "./identity";
+
+const [ada, bo] = ['["o","ada","local"]', '["o","bo","local"]'] as const;
+let folder: string;
+let environment: Record<string, string>;
+let daemon: Daemon;
+let call: TestClient["call"];
+
+const be = (app: string, condition: object) =>
+  writeFileSync(join(folder, "state", `${app}.json`), JSON.stringify(condition));
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "mivo-ai-accounts-"));
+  environment = { ...(await installScriptedApps(folder)), HOME: folder };
+  daemon = (await startDaemon({ directory: join(folder, "runtime"), environment })) as Daemon;
+  ({ call } = await connectClient(daemon));
+  await call("list_harnesses", { harness: "claude" });
+});
+afterAll(async () => {
+  await daemon.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const seenBy = async (app_scope: string, harness: string) => {
+  const about = { harness, refresh: true, app_membership: true, app_scope };
+  const { harnesses } = (await call("list_harnesses", about)) as { harnesses: readonly object[] };
+  return harnesses[0];
+};
+const membership = (action: string, app_scope: string, harness: string) =>
+  call("app_harness_membership", { action, app_scope, harness });
+
+it("gives an account what is ready, and signs an app out only when no other account has it", async () => {
+  expect(await seenBy(ada, "claude")).toMatchObject({ added: true, routing_reason: "eligible" });
+  expect(await seenBy(bo, "claude")).toMatchObject({ added: true });
+  expect(await membership("remove", ada, "claude")).toEqual({ status: "shared", affected_scopes: [bo] });
+  expect(await seenBy(ada, "claude")).toMatchObject({ added: true, logged_in: true });
+
+  daemon.context.membership.set(bo, "claude", false);
+  expect(await seenBy(bo, "claude")).toMatchObject({ added: false, routing_reason: "not_selected" });
+  const start = { cwd: folder, prompt: "hi", harness: "claude", app_scope: bo };
+  daemon.context.workFolders.choose(folder);
+  await expect(call("spawn", start)).rejects.toMatchObject({ data: { code: "no_harness_available" } });
+
+  expect(await membership("remove", ada, "claude")).toMatchObject({
+    status: "removed",
+    login: { status: "deleted" },
+  });
+  expect(await seenBy(ada, "claude")).toMatchObject({ added: false, logged_in: false });
+  await expect(membership("add", ada, "claude")).rejects.toMatchObject({ data: { code: "login_required" } });
+});
+
+it("tells after a sign-in whether somebody else works with the app now", async () => {
+  be("claude", { account: "ada@example.com" });
+  const account = (action: string, operation_id?: string) =>
+    call("app_harness_account", { action, app_scope: ada, harness: "claude", operation_id });
+  expect(await account("read")).toEqual({ identity: { kind: "account", label: "ada@example.com" } });
+
+  const session = insertSession(daemon.context.database);
+  const setState = daemon.context.database.prepare("UPDATE sessions SET state = ? WHERE id = ?");
+  setState.run("running", session);
+  const { operation_id, ...waiting } = await account("prepare");
+  expect(waiting).toEqual({ ready: false, waiting: "active_turns" });
+  setState.run("done", session);
+  expect(await account("prepare", String(operation_id))).toEqual({ ready: true, operation_id });
+  be("claude", { account: "grace@example.com" });
+  expect(await account("finish", String(operation_id))).toEqual({
+    identity: { kind: "account", label: "grace@example.com" },
+    changed: true,
+  });
+  await expect(account("finish", String(operation_id))).rejects.toMatchObject({
+    data: { code: "invalid_state" },
+  });
+  expect(await membership("add", ada, "claude")).toEqual({ status: "added" });
+});
+
+it("tells of a used-up plan, and begins anew when that changed between two pages", async () => {
+  const usage = (cursor?: string) => call("app_harness_usage", { harness: "claude", cursor });
+  const nothing = await usage();
+  expect(nothing).toMatchObject({ outcome: "page", windows: [], status: { unavailable: "unsupported" } });
+  const resets_at = Date.now() + 3_600_000;
+  const limit = { harness: "claude", message: "Used up", resets_at };
+  insertEvents(daemon.context.database, insertSession(daemon.context.database), [
+    { type: "rate_limited", payload: limit },
+  ]);
+  expect(await usage()).toMatchObject({
+    windows: [{ used_percent: 100, resets_at, source: "observed", observed_at: expect.any(Number) }],
+    next_cursor: null,
+  });
+  const changed = await usage("0123456789abcdef.50");
+  expect(changed).toMatchObject({ outcome: "snapshot_changed" });
+  expect(changed).not.toHaveProperty("windows");
+});
+
+it.each([
+  ['{"loggedIn":true,"email":"ada@example.com"}', { kind: "account", label: "ada@example.com" }],
+  ['{"loggedIn":true}', null],
+  ["Logged in using an API key - sk-***1", { kind: "api_key", provider: "OpenAI", label: "sk-***1" }],
+  ["Logged in using ChatGPT", null],
+])("reads from %j who is signed in", (answer, identity) => {
+  expect(identityIn(answer)).toEqual(identity);
+});

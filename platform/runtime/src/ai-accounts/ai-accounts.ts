@@ -1,0 +1,128 @@
+import { randomUUID } from "node:crypto";
+import { tmpdir } from "node:os";
+import type { HarnessAccountResult, HarnessMembershipResult } from "@mivo/shared/engines/account";
+import { type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
+import type { RuntimeContext } from "../context";
+import { AI_APPS } from "../harness/apps";
+import { runToEnd } from "../harness/child";
+import { appEnvironment, type Environment, findCommand } from "../harness/environment";
+import { refuse } from "../refusal";
+import { type FoundIdentity, readIdentity } from "./identity";
+import type { Membership } from "./membership";
+import { listProviders, setProviderKey } from "./opencode-providers";
+
+/** The person's accounts at the makers of AI apps, and the apps of the person's own account here. */
+export interface AiAccounts {
+  read(harness: string): Promise<HarnessAccountResult>;
+  /** Someone is about to sign in; while the app is at work, they wait. */
+  prepare(harness: string, operation: string | undefined): Promise<HarnessAccountResult>;
+  finish(harness: string, operation: string | undefined): Promise<HarnessAccountResult>;
+  cancel(operation: string | undefined): HarnessAccountResult;
+  add(scope: string, harness: string): Promise<HarnessMembershipResult>;
+  /** Stops the app's work and signs it out, unless another account of this computer has it, too. */
+  remove(scope: string, harness: string): Promise<HarnessMembershipResult>;
+}
+
+const LOGOUT_TIMEOUT_MS = 30_000;
+
+/** The apps whose own command signs out. Cursor belongs to its editor, which stays signed in. */
+const LOGOUT_ARGUMENTS: Readonly<Partial<Record<EngineId, readonly string[]>>> = {
+  claude: ["auth", "logout"],
+  codex: ["logout"],
+};
+
+type Login = NonNullable<HarnessMembershipResult["login"]>;
+const kept = (reason: Extract<Login, { status: "login_kept" }>["reason"]): Login => ({
+  status: "login_kept",
+  reason,
+});
+
+export function createAiAccounts(
+  context: Pick<RuntimeContext, "directory" | "harnesses" | "sessions" | "notices">,
+  membership: Membership,
+  environment: Environment,
+): AiAccounts {
+  const { directory } = context;
+  /** Who was signed in before a sign-in that has not ended. */
+  const before = new Map<string, FoundIdentity>();
+
+  const idOf = (harness: string): EngineId =>
+    EngineIdSchema.safeParse(harness).data ??
+    refuse("harness_not_found", "There is no such AI app", { harness });
+  const identify = (id: EngineId) => readIdentity(id, directory, environment);
+  const atWork = (id: EngineId) =>
+    context.sessions.statuses().filter(({ harness, state }) => harness === id && state === "running");
+  const look = async (id: EngineId) => {
+    const [harness] = await context.harnesses.list({ harness: id, refresh: true });
+    return harness ?? refuse("harness_not_found", "There is no such AI app", { harness: id });
+  };
+
+  async function signOut(id: EngineId): Promise<Login> {
+    if (id === "opencode") {
+      const own = listProviders(directory).filter(({ key_set }) => key_set);
+      for (const provider of own) setProviderKey(directory, provider.id, null);
+      return { status: own.length > 0 ? "deleted" : "absent" };
+    }
+    if ((await look(id)).logged_in === false) return { status: "absent" };
+    const args = LOGOUT_ARGUMENTS[id];
+    const path = findCommand(AI_APPS[id].command, environment);
+    if (!args || path === null) return kept("unqualified_store");
+    const options = { env: appEnvironment(environment), cwd: tmpdir(), timeoutMs: LOGOUT_TIMEOUT_MS };
+    const end = await runToEnd(path, args, options);
+    if (end?.code !== 0) return kept("mutation_failed");
+    const { logged_in } = await look(id);
+    if (logged_in === null) return kept("readiness_unconfirmed");
+    return logged_in ? kept("mutation_failed") : { status: "deleted" };
+  }
+
+  return {
+    async read(harness) {
+      const { identity } = await identify(idOf(harness));
+      return { identity };
+    },
+    async prepare(harness, operation = randomUUID()) {
+      const id = idOf(harness);
+      if (atWork(id).length > 0) return { ready: false, waiting: "active_turns", operation_id: operation };
+      before.set(operation, await identify(id));
+      return { ready: true, operation_id: operation };
+    },
+    async finish(harness, operation = "") {
+      const id = idOf(harness);
+      const earlier = before.get(operation);
+      if (!earlier) refuse("invalid_state", "No such sign-in was prepared", { harness });
+      const [{ identity, check }] = await Promise.all([identify(id), look(id)]);
+      before.delete(operation);
+      const names = [earlier.identity, identity].map((found) => JSON.stringify(found));
+      return {
+        identity,
+        changed: identity === null ? null : names[0] !== names[1],
+        ...(check && { status: "unverified", identity_check: check }),
+      };
+    },
+    cancel(operation = "") {
+      before.delete(operation);
+      return {};
+    },
+    async add(scope, harness) {
+      const id = idOf(harness);
+      const { installed, logged_in } = await look(id);
+      if (!installed) refuse("harness_not_installed", "The AI app is not installed", { harness });
+      if (logged_in === false) refuse("login_required", "The AI app needs a login", { harness });
+      membership.set(scope, id, true);
+      context.notices.publish({ type: "tools" });
+      return { status: "added" };
+    },
+    async remove(scope, harness) {
+      const id = idOf(harness);
+      const others = membership.others(scope, id);
+      if (others.length > 0) return { status: "shared", affected_scopes: [...others] };
+      await Promise.all(atWork(id).map(({ session_id }) => context.sessions.cancel(session_id, true)));
+      if (atWork(id).length > 0) return { status: "removing" };
+      const login = id === "cursor" ? undefined : await signOut(id);
+      membership.set(scope, id, false);
+      context.harnesses.setPicks({ harness: id, disabled_models: [] });
+      context.notices.publish({ type: "tools" });
+      return { status: "removed", affected_harnesses: [id], ...(login && { login }) };
+    },
+  };
+}

@@ -1,0 +1,54 @@
+import type { EngineId } from "@mivo/shared/records/product-fields";
+import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { Database } from "better-sqlite3";
+import { z } from "zod";
+
+/**
+ * Which AI apps belong to which accounts of this computer. An account begins with all that it finds ready to work; from
+ * then on only the person adds and removes.
+ */
+export interface Membership {
+  /** The app as the account sees it. */
+  describe(scope: string, harness: Harness): Harness;
+  set(scope: string, id: EngineId, isAdded: boolean): void;
+  /** The other accounts that have the app. */
+  others(scope: string, id: EngineId): readonly string[];
+}
+
+const AddedSchema = z.record(z.string(), z.boolean());
+
+const isReady = ({ installed, logged_in, health }: Harness): boolean =>
+  installed === true && logged_in === true && health === "healthy";
+
+export function createMembership(database: Database): Membership {
+  const selectAll = database.prepare<[], { owner: string; added_json: string }>(
+    "SELECT owner, added_json FROM app_harness_membership ORDER BY owner",
+  );
+  const select = database
+    .prepare<[string], string>("SELECT added_json FROM app_harness_membership WHERE owner = ?")
+    .pluck();
+  const store = database.prepare(
+    `INSERT INTO app_harness_membership (owner, added_json) VALUES (?, json_object(?, json(?)))
+     ON CONFLICT DO UPDATE SET added_json = json_patch(added_json, excluded.added_json)`,
+  );
+
+  const read = (text: string | undefined) => AddedSchema.parse(JSON.parse(text ?? "{}"));
+  const set: Membership["set"] = (scope, id, isAdded) => void store.run(scope, id, String(isAdded));
+
+  return {
+    set,
+    describe(scope, harness) {
+      const known = read(select.get(scope))[harness.id];
+      const added = known ?? isReady(harness);
+      // One that is ready now stays when it is signed out later.
+      if (known === undefined && added) set(scope, harness.id as EngineId, true);
+      const isLeftOut = !added && harness.routing_reason === "eligible";
+      return { ...harness, added, ...(isLeftOut && { routing_reason: "not_selected" as const }) };
+    },
+    others: (scope, id) =>
+      selectAll
+        .all()
+        .filter(({ owner, added_json }) => owner !== scope && read(added_json)[id] === true)
+        .map(({ owner }) => owner),
+  };
+}
