@@ -110,6 +110,7 @@ export interface Commands {
   "Page.bringToFront"(): void;
   "Page.captureScreenshot"(params: { format: "png" }): { readonly data: string };
   "Page.enable"(): void;
+  "Page.handleJavaScriptDialog"(params: { accept: boolean }): void;
   "Page.getNavigationHistory"(): {
     readonly currentIndex: number;
     readonly entries: readonly { readonly id: number; readonly url: string }[];
@@ -117,6 +118,8 @@ export interface Commands {
   "Page.navigate"(params: { url: string }): { readonly loaderId?: string; readonly errorText?: string };
   "Page.navigateToHistoryEntry"(params: { entryId: number }): void;
   "Page.reload"(): void;
+  /** Forgets every entry but the one that shows. */
+  "Page.resetNavigationHistory"(): void;
   "Page.setLifecycleEventsEnabled"(params: { enabled: boolean }): void;
   "Runtime.addBinding"(params: { name: string; executionContextName?: string }): void;
   "Runtime.callFunctionOn"(params: {
@@ -131,6 +134,7 @@ export interface Commands {
     uniqueContextId?: string;
     awaitPromise?: boolean;
     returnByValue?: boolean;
+    userGesture?: boolean;
   }): { readonly result: RemoteValue; readonly exceptionDetails?: ExceptionDetails };
   "Runtime.runIfWaitingForDebugger"(): void;
   "Target.closeTarget"(params: { targetId: string }): void;
@@ -153,6 +157,7 @@ export interface Events {
     readonly url: string;
     readonly disposition: "currentTab" | "newTab" | "newWindow" | "download";
   };
+  "Page.javascriptDialogOpening": { readonly type: "alert" | "confirm" | "prompt" | "beforeunload" };
   "Page.lifecycleEvent": { readonly frameId: string; readonly loaderId: string; readonly name: string };
   "Page.navigatedWithinDocument": { readonly frameId: string; readonly url: string };
   "Page.windowOpen": { readonly url: string };

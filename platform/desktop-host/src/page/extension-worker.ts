@@ -35,7 +35,7 @@ declare function mivoTell(text: string): void;
 const IDLE_SECONDS = 300;
 /** A notification must have a picture: one clear dot. */
 const NO_PICTURE =
-  "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==";
+  "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAAC0lEQVR4nGNgAAIAAAUAAXpeqz8AAAAASUVORK5CYII=";
 
 const tell = (...event: ExtensionEvent) => mivoTell(JSON.stringify(event));
 /** The zoom that the host asked for: any other is the person's doing. */

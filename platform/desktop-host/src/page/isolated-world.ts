@@ -2,6 +2,7 @@ import type { BridgeHost, ChannelListener } from "../../../../src/bridge/host";
 import { matchesAccelerator } from "../window/accelerators";
 import type { BridgeSetup, FromBridge, ToBridge } from "../window/bridge-messages";
 import { fromText, toText } from "../window/values";
+import { objectToClosing } from "./closing";
 import { createCrossing, HANDSHAKE } from "./crossing";
 import { followDrops } from "./drops";
 import { followLinks } from "./links";
@@ -23,6 +24,8 @@ function startBridge(): void {
   const send = (message: FromBridge) => mivoSend(toText(message));
 
   let accelerators: readonly string[] = [];
+  // Without a title bar nobody can close the window past the application.
+  const closing = setup.hasTitleBar ? objectToClosing() : null;
   const drops = followDrops((count) => send(["dropped", count]));
 
   const hear = (text: string) => {
@@ -41,6 +44,9 @@ function startBridge(): void {
         break;
       case "accelerators":
         accelerators = message[1];
+        break;
+      case "leaving":
+        closing?.expectLeaving();
         break;
       case "dropped-paths":
         drops.release(message[1]);
@@ -84,6 +90,9 @@ function startBridge(): void {
   setup.run(module.exports, module);
   module.exports.exposeBridge?.(host);
 
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "visible") send(["seen"]);
+  });
   followLinks((url) => send(["window-open", url]));
   // Before the page sees it: what belongs to the menu is not for the page.
   addEventListener(

@@ -11,6 +11,8 @@ export type ToBridge =
   | readonly ["push", channel: string, body: unknown]
   /** The key presses that belong to the application menu. */
   | readonly ["accelerators", accelerators: readonly string[]]
+  /** The program is about to load another document, or this one again. */
+  | readonly ["leaving"]
   /** Where the files lie that were just dropped. */
   | readonly ["dropped-paths", paths: readonly string[]];
 
@@ -22,6 +24,8 @@ export type BridgeRequest = readonly [kind: "request", requestId: number, channe
 export type BridgeNotice =
   | readonly ["accelerator", accelerator: string]
   | readonly ["window-open", url: string]
+  /** The page has come back into view. */
+  | readonly ["seen"]
   /** Files were dropped; the world keeps them as `droppedFiles` until it hears their paths. */
   | readonly ["dropped", count: number];
 

@@ -43,6 +43,10 @@ export interface PageParts {
   /** Settles what the pages of an address may do. */
   readonly settlePermissions: (url: string) => Promise<void>;
   readonly onAccelerator: (accelerator: string) => void;
+  /** The person wants to close the window. */
+  readonly onClose: () => void;
+  /** The person sees the page again. */
+  readonly onSeen: () => void;
   readonly onChange: () => void;
 }
 
@@ -88,6 +92,7 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
     (senderFrame, channel, payload) => channels.dispatch({ senderFrame, sender: page }, channel, payload),
     ([notice, detail]) => {
       if (notice === "accelerator") parts.onAccelerator(detail);
+      else if (notice === "seen") parts.onSeen();
       else if (notice === "window-open") navigation.windowAsked(detail, targetId);
       else findDroppedPaths(detail).then((paths) => bridge.tell(["dropped-paths", paths]), ignoreGone);
     },
@@ -97,6 +102,8 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
   const loads = followLoads(targetId, session, frames.snapshot, events);
   const history = followHistory(session, events);
   session.on("Inspector.targetCrashed", () => events.emit("process-gone", "crashed"));
+
+  if (parts.hasTitleBar) followClosing(session, events, parts.onClose);
 
   const findDroppedPaths = (count: number) =>
     Promise.all(
@@ -124,9 +131,14 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
   prepared.catch(ignoreGone);
   let ready: Promise<unknown> = prepared;
 
+  const leave = () => {
+    navigation.expect();
+    bridge.tell(["leaving"]);
+  };
+
   const load = async (url: string) => {
     ready = Promise.all([prepared, parts.settlePermissions(url)]);
-    navigation.expect();
+    leave();
     // Chromium starts the page's process meanwhile: only the document waits.
     const [{ loaderId, errorText }] = await Promise.all([
       session.send("Page.navigate", { url: addresses.toBrowser(url) }),
@@ -157,7 +169,7 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
         if (!(error instanceof TargetGoneError)) throw error;
       }),
     reload() {
-      navigation.expect();
+      leave();
       session.send("Page.reload").catch(ignoreGone);
     },
     send: (channel, body) => bridge.tell(["push", channel, body]),
@@ -165,7 +177,7 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
     setZoomFactor: parts.setZoom,
     canGoBack: history.canGoBack,
     goBack() {
-      navigation.expect();
+      leave();
       history.goBack();
     },
     capture: async () => parts.toImage(await screenshot()),
@@ -233,11 +245,14 @@ function followLoads(
 /** The page's history, kept at hand: whether there is a way back is asked without waiting. */
 function followHistory(session: Session, events: Emitter<PageEvents>) {
   let back: number | undefined;
+  let hasBegun = false;
   const update = async () => {
+    // What Chromium itself started with stands before the first page, and nobody is to go back there.
+    const isFirst = !hasBegun;
+    hasBegun = true;
+    if (isFirst) await session.send("Page.resetNavigationHistory");
     const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
-    const previous = entries[currentIndex - 1];
-    // What Chromium itself started with may still stand before the page.
-    back = previous?.url.startsWith("data:") ? undefined : previous?.id;
+    back = entries[currentIndex - 1]?.id;
   };
   const changed = () => void update().catch(ignoreGone);
   events.on("did-finish-load", changed);
@@ -249,6 +264,18 @@ function followHistory(session: Session, events: Emitter<PageEvents>) {
         session.send("Page.navigateToHistoryEntry", { entryId: back }).catch(ignoreGone);
     },
   };
+}
+
+/** When the person closes the window its page objects, so that Chromium asks; the application then decides. */
+function followClosing(session: Session, events: Emitter<PageEvents>, onClose: () => void): void {
+  // Chromium heeds only a page that somebody has used.
+  events.on("did-finish-load", () => {
+    session.send("Runtime.evaluate", { expression: "0", userGesture: true }).catch(ignoreGone);
+  });
+  session.on("Page.javascriptDialogOpening", ({ type }) => {
+    if (type !== "beforeunload") return;
+    session.send("Page.handleJavaScriptDialog", { accept: false }).then(onClose, ignoreGone);
+  });
 }
 
 function followConsole(session: Session, events: Emitter<PageEvents>): void {

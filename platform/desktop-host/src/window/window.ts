@@ -21,6 +21,8 @@ export interface Window extends HostWindow {
   /** Chromium's window may have another place, size or state now. */
   placed(): void;
   focused(isFocused: boolean): void;
+  /** The person sees the page again. */
+  seen(): void;
   /** Chromium's window has gone. */
   end(): void;
 }
@@ -236,10 +238,12 @@ export function createWindow(
     setButtonPosition() {},
     placed: () => void followSurface().catch(() => {}),
     focused(isFocused) {
-      // Hidden here means minimised there: the person has brought the window back.
-      if (isFocused && hidden) window.show();
-      else if (visible) setFocused(isFocused);
+      if (visible) setFocused(isFocused);
       window.placed();
+    },
+    seen() {
+      // Hidden here means minimised there: the person has brought the window back.
+      if (hidden) window.show();
     },
     end() {
       if (destroyed) return;

@@ -59,6 +59,11 @@ export function createWindows(parts: WindowParts): Windows {
         settlePermissions: (url) =>
           permissions.settle(connection.browser, new URL(addresses.toBrowser(url)).origin, url),
         onAccelerator: menus.pressAccelerator,
+        onClose: () => {
+          window.seen();
+          window.close();
+        },
+        onSeen: () => window.seen(),
         onChange: publish,
       });
       page.setAccelerators(menus.accelerators());
