@@ -96,6 +96,8 @@ function serveClient(socket: WebSocket, connection: Duplex, context: RuntimeCont
     const unfinished = context.sessions.unfinishedText(session_id);
     if (!unfinished) return;
     const { message_id, text } = unfinished;
+    // The pieces that wait to be sent are in it.
+    if (gathered?.session_id === session_id) gathered = null;
     subscription.text = { message_id, next: 1 };
     send({ type: "text_delta", session_id, message_id, index: 0, delta: text });
   }
@@ -125,7 +127,7 @@ function serveClient(socket: WebSocket, connection: Duplex, context: RuntimeCont
       subscription.text = null;
     } else if (subscription.text?.message_id === message_id) {
       send({ type: "text_delta", session_id, message_id, index: subscription.text.next++, delta });
-    } else {
+    } else if (context.sessions.unfinishedText(session_id)?.message_id === message_id) {
       sendUnfinishedText(session_id, subscription);
     }
   }

@@ -15,6 +15,7 @@ import type { SendRequest, Sessions } from "./sessions";
 import { storeNewSession } from "./spawn";
 import { describeSession, MAX_HELD } from "./status";
 import { createSessionStore, type Outgoing, type SessionRow } from "./store";
+import { readTextJournals, removeTextJournals } from "./text-journal";
 
 /** Each is a process of its own, often a large one. */
 const MAX_RUNNING_APPS = 24;
@@ -162,14 +163,17 @@ export function createSessions(context: RuntimeContext): Sessions {
 
   return {
     start() {
+      const texts = readTextJournals(context.directory);
       for (const row of store.open()) {
         const [next] = store.held(row.id);
         // No AI app has taken it yet, so nothing was interrupted.
         if (next?.isFirst) deliverFirst(row.id);
-        else if (row.state !== "done") failInterrupted(row.id, store, recorder(row.id), now);
+        else if (row.state !== "done")
+          failInterrupted(row.id, texts.get(row.id) ?? [], { store, record: recorder(row.id), now });
         // The daemon ended with the turn that this one waited for.
         else if (next?.state === "held") liveSession(row.id).deliverNext();
       }
+      removeTextJournals(context.directory);
       checks = setInterval(() => {
         for (const [id, session] of live) {
           session.check();

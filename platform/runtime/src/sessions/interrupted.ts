@@ -1,19 +1,29 @@
 import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import { cancelledPermission, type Record } from "./asks";
 import type { SessionStore } from "./store";
+import type { UnfinishedText } from "./text-writer";
 
 const cancelledQuestion = (request_id: string): NormalisedEvent => ({
   type: "question_resolved",
   payload: { request_id, state: "cancelled", answers: null },
 });
 
-/** Ends the turn that an earlier daemon left under way, with all that it asked the person. */
-export function failInterrupted(id: string, store: SessionStore, record: Record, now: () => number): void {
+/** Ends the turn that an earlier daemon left under way, with what it had shown and all that it asked the person. */
+export function failInterrupted(
+  id: string,
+  texts: readonly UnfinishedText[],
+  {
+    store,
+    record,
+    now,
+  }: { readonly store: SessionStore; readonly record: Record; readonly now: () => number },
+): void {
   const permissions = store.openPermissions(id);
   const questions = store.openQuestions(id);
-  const text = store.unfinishedReply(id);
   const events: readonly NormalisedEvent[] = [
-    ...(text === null ? [] : [{ type: "text", payload: { text } } as const]),
+    ...texts
+      .filter(({ message_id }) => !store.hasText(id, message_id))
+      .map((payload) => ({ type: "text", payload }) as const),
     ...permissions.map(cancelledPermission),
     ...questions.map(cancelledQuestion),
     { type: "error", payload: { message: "daemon restarted", code: null, retryable: true } },

@@ -13,6 +13,7 @@ import { createAsks, type Record } from "./asks";
 import { conversationContext } from "./conversation-context";
 import type { PermissionReply } from "./sessions";
 import type { Outgoing, SessionRow, SessionStore } from "./store";
+import { createTextJournal } from "./text-journal";
 import { createTextWriter } from "./text-writer";
 import { endEvents, type TurnStop } from "./turn-end";
 
@@ -68,10 +69,16 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
   }
 
   const asks = createAsks(id, store, record, now);
+  const journal = createTextJournal(context.directory, id);
   const writer = createTextWriter({
-    piece: (message_id, delta) => notices.publish({ type: "text_delta", session_id: id, message_id, delta }),
-    soFar: (text) => store.keepReply(id, text),
-    whole: (message_id, text) => keep({ type: "text", payload: { text, message_id } }),
+    piece(message_id, delta) {
+      journal.append(message_id, delta);
+      notices.publish({ type: "text_delta", session_id: id, message_id, delta });
+    },
+    whole(message_id, text) {
+      keep({ type: "text", payload: { text, message_id } });
+      if (unsaved.length === 0) journal.clear();
+    },
   });
 
   const row = (): SessionRow => {

@@ -367,7 +367,6 @@ it("shows an unfinished text to whoever comes in its middle, and keeps it when t
   const events = async (from: TestClient) =>
     (await from.call("events", { session_id })).events as SessionEvent[];
   await until(async () => expect((await events(app)).map(({ type }) => type)).toContain("text"));
-  await sleep(1500);
 
   const pieces: SocketFrame<"text_delta">[] = [];
   const socket = new WebSocket(runtimeSocketUrl(killed.url));
@@ -380,16 +379,16 @@ it("shows an unfinished text to whoever comes in its middle, and keeps it when t
   socket.send(JSON.stringify({ type: "subscribe", session_id, after_seq: 0 }));
   await until(async () => expect(pieces.length).toBeGreaterThan(3));
   expect(pieces.map(({ index }) => index)).toEqual(pieces.map((_, index) => index));
-  expect(pieces[0]?.delta.length).toBeGreaterThan(100);
   killed.kill();
   await once(socket, "close");
 
   const next = await startTestRuntime(options);
   const found = await events(await connectClient(next));
   await next.stop();
+  const shown = new RegExp(`^${pieces.map(({ delta }) => delta).join("")}`);
   expect(found.slice(-3)).toMatchObject([
     { type: "text", payload: { text: "I am here" } },
-    { type: "text", payload: { text: expect.stringContaining(pieces[0]?.delta.slice(0, 100) ?? "") } },
+    { type: "text", payload: { text: expect.stringMatching(shown), message_id: pieces[0]?.message_id } },
     { type: "error", payload: { message: "daemon restarted" } },
   ]);
 });

@@ -129,11 +129,8 @@ export function createSessionStore(database: Database, now: () => number) {
       `UPDATE session_turns SET reply = @text
        WHERE session_id = @id AND turn = (SELECT turns FROM sessions WHERE id = @id)`,
     ),
-    unfinishedReply: database.prepare<{ id: string }, string | null>(
-      `SELECT reply FROM session_turns
-       WHERE session_id = @id AND turn = (SELECT turns FROM sessions WHERE id = @id)
-         AND reply IS NOT (SELECT payload_json ->> '$.text' FROM events
-           WHERE session_id = @id AND type = 'text' ORDER BY seq DESC LIMIT 1)`,
+    hasText: database.prepare<[string, string], unknown>(
+      `SELECT 1 FROM events WHERE session_id = ? AND type = 'text' AND payload_json ->> '$.message_id' = ? LIMIT 1`,
     ),
     turns: database.prepare<[string, number], { prompt: string; reply: string | null }>(
       "SELECT prompt, reply FROM session_turns WHERE session_id = ? ORDER BY turn DESC LIMIT ?",
@@ -204,8 +201,6 @@ export function createSessionStore(database: Database, now: () => number) {
     ),
   };
 
-  /** The reply of a turn is the last text in it, finished or not. */
-  const keepReply = (id: string, text: string) => void sql.setReply.run({ id, text });
   const keepSendKey = (id: string, { key, text }: Outgoing) =>
     void sql.insertSendKey.run(id, key, hashOf(text));
 
@@ -239,7 +234,8 @@ export function createSessionStore(database: Database, now: () => number) {
       if (seq === undefined) throw new Error(`Session ${id} does not exist`);
       const at = now();
       sql.insertEvent.run(id, seq, at, event.type, JSON.stringify(event.payload));
-      if (event.type === "text") keepReply(id, event.payload.text);
+      // The reply of a turn is the last text in it.
+      if (event.type === "text") sql.setReply.run({ id, text: event.payload.text });
       return { ...event, seq, at };
     },
     eventsAfter: (id: string, seq: number, limit: number) =>
@@ -256,9 +252,7 @@ export function createSessionStore(database: Database, now: () => number) {
     chatOf: (id: string): ChatPlace | null => sql.chat.get({ id }) ?? null,
 
     startTurn: (id: string, turn: number, prompt: string) => void sql.insertTurn.run(id, turn, prompt),
-    keepReply,
-    /** What the current turn's reply has beyond the texts in the log; null when it has nothing. */
-    unfinishedReply: (id: string): string | null => sql.unfinishedReply.pluck().get({ id }) ?? null,
+    hasText: (id: string, message_id: string) => sql.hasText.get(id, message_id) !== undefined,
     lastTurns: (id: string, count: number) => sql.turns.all(id, count).reverse(),
 
     usage: (id: string) => sql.usage.get(id) ?? null,

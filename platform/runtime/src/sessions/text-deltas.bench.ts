@@ -76,7 +76,7 @@ bench(
       socket.on("message", (data) => {
         const frame = JSON.parse(String(data)) as SocketServerMessage;
         if (frame.type === "text_delta") {
-          delays.push(performance.timeOrigin + performance.now() - Number(frame.delta));
+          delays.push(performance.timeOrigin + performance.now() - Number.parseFloat(frame.delta));
         }
         if (frame.type === "event" && frame.event.type === "done") {
           socket.close();

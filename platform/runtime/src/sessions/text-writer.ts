@@ -8,12 +8,9 @@ export interface UnfinishedText {
 
 export interface TextListener {
   piece(message_id: string, delta: string): void;
-  /** The text so far, now and then, so that the end of this process takes little of it. */
-  soFar(text: string): void;
   whole(message_id: string, text: string): void;
 }
 
-const KEPT_EVERY_MS = 1000;
 /** No answer is that long. An app that writes without end fills many texts, each of which can be shown. */
 const MAX_LENGTH = 1_000_000;
 
@@ -22,17 +19,9 @@ export function createTextWriter(listener: TextListener) {
   let unfinished: UnfinishedText | null = null;
   /** The AI app's own name of the text. */
   let source: string | null = null;
-  let timer: NodeJS.Timeout | undefined;
-
-  function keepSoFar(): void {
-    timer = undefined;
-    if (unfinished) listener.soFar(unfinished.text);
-  }
 
   function finish(): void {
     if (!unfinished) return;
-    clearTimeout(timer);
-    timer = undefined;
     listener.whole(unfinished.message_id, unfinished.text);
     unfinished = null;
   }
@@ -45,7 +34,6 @@ export function createTextWriter(listener: TextListener) {
       source = from;
       const { message_id, text } = unfinished ?? { message_id: `txt_${newUuidV7()}`, text: "" };
       unfinished = { message_id, text: text + delta };
-      timer ??= setTimeout(keepSoFar, KEPT_EVERY_MS);
       listener.piece(message_id, delta);
     },
     finish,
