@@ -24,6 +24,7 @@ describe("a refusal's message", () => {
     ["too short to tell", "no project an", { name: "an" }, "no project an"],
     ["as a word of the product", "opus cannot plan", { model: "opus", mode: "plan" }, "opus cannot plan"],
     ["as part of a placeholder", "the value Letters", { a: "Letters", b: "value" }, "the <value> <value>"],
+    ["not at all, being much longer", "too long", { text: "word ".repeat(300_000) }, "too long"],
     ["not at all", "open /home/ana/x failed", {}, "open <path> failed"],
     ["beside a path with blanks", "open C:\\Users\\Ana Lima\\x: no", { a: "Letters" }, "open <path> no"],
   ])("hides a value that it repeats %s", (_how, message, args, scrubbed) => {

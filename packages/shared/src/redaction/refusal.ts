@@ -43,7 +43,9 @@ function maskedMessage({ message, details = {} }: Refusal, args: Arguments, stop
   const pathAt = stopAtPath ? cutAt(message, values) : undefined;
 
   let baseline = traced(message.slice(0, pathAt));
-  for (const value of values) baseline = mask(baseline, escapePattern(value), "g", VALUE);
+  // A whole prompt would make a pattern that no engine takes.
+  for (const value of values)
+    if (value.length <= message.length) baseline = mask(baseline, escapePattern(value), "g", VALUE);
   baseline = mask(baseline, PATH.source, PATH.flags, "<path>");
   const { text, spans } = baseline;
   return {
