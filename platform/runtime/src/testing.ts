@@ -55,7 +55,7 @@ function isRunning(pid: number): boolean {
   }
 }
 
-export interface TestRuntimeOptions {
+interface TestRuntimeOptions {
   /** A Runtime folder to go on with; left out, the Runtime gets a new one, which `stop` removes. */
   readonly directory?: string;
   /** Added to the environment of the test. */

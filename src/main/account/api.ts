@@ -69,7 +69,7 @@ function channelOfVersion(version: string): ReleaseChannel | undefined {
   return match ? ((match.groups?.early as "alpha" | "beta" | undefined) ?? "stable") : undefined;
 }
 
-export type VersionedIdentity = Pick<ChannelIdentity, "channel"> & { readonly version: string };
+type VersionedIdentity = Pick<ChannelIdentity, "channel"> & { readonly version: string };
 
 /** Tells our own API, and nobody else, which Mivo is asking. */
 export function withDesktopVersionHeaders(

@@ -17,7 +17,7 @@ const TAG_BYTES = 16;
 
 export type UnlockProgress = (step: "waiting_for_credentials" | "starting") => void;
 
-export interface RuntimeKeyedVault {
+interface RuntimeKeyedVault {
   /** Takes the key that the Runtime hands over at each start. Fails when it does not open the file. */
   unlock(key: Uint8Array, progress: UnlockProgress, signal: AbortSignal): Promise<void>;
   readonly vault: AccountVault;

@@ -8,7 +8,7 @@ import type { RuntimeTools } from "../runtime/client";
 
 const { local_account } = accountTools;
 
-export interface LocalAccountClient {
+interface LocalAccountClient {
   /** Tells the Runtime whose account it is from now on. */
   select(account: RecordOwner | null): void;
   /** Tells it again, after a new connection. */

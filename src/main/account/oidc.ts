@@ -28,7 +28,7 @@ export const JwksSchema = z.object({ keys: z.array(z.looseObject({ kid: z.string
 
 const endpoint = (path: string) => `${signInOrigin}/oidc${path}`;
 
-export interface AuthorizationRequest {
+interface AuthorizationRequest {
   readonly redirectUri: string;
   readonly state: string;
   readonly nonce: string;
@@ -83,7 +83,7 @@ export async function revokeRefreshToken(token: string, fetch: AccountFetch): Pr
   if (!ok) throw refused(status);
 }
 
-export type IdTokenClaims = Readonly<Record<string, unknown>> & { readonly sub: string };
+type IdTokenClaims = Readonly<Record<string, unknown>> & { readonly sub: string };
 
 /** Checks who issued the token, for whom and when; with a nonce also for which sign-in. */
 export async function verifyIdToken(

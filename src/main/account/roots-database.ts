@@ -13,7 +13,7 @@ export interface AccountRecords extends Pick<OwnerRecordStore, "get" | "list"> {
   openableFolders(): Promise<readonly string[]>;
 }
 
-export interface RootsDatabase {
+interface RootsDatabase {
   readonly database: AccountRecords;
   /** Whose records they are, once the Runtime has heard of it, too. */
   owner(): Promise<RecordOwner | null>;

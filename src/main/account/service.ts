@@ -26,7 +26,7 @@ import { SecureStorageError } from "./vault";
 /** With the picture's wait it stays below the page's own limit, after which a person looks signed out. */
 const LATE_REFRESH_MS = 3000;
 
-export interface AccountServiceOptions
+interface AccountServiceOptions
   extends Pick<
     SessionOptions,
     "organizationToken" | "vault" | "avatar" | "verified" | "select" | "profileOf"

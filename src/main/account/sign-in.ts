@@ -27,7 +27,7 @@ export interface SignInRequest {
   readonly direct: boolean;
 }
 
-export interface SignInSettings {
+interface SignInSettings {
   /** The link on the last page that leads back to the app; builds that register no links have none. */
   readonly returnLink: string | null;
   readonly packaged?: boolean;

@@ -31,7 +31,7 @@ export interface EngineSettings {
   readonly antigravity: Readonly<Record<string, AntigravityPin>>;
 }
 
-export interface AntigravityPin {
+interface AntigravityPin {
   readonly sha512: string;
   readonly downloadBytes?: number;
   readonly executableBytes?: number;
@@ -46,7 +46,7 @@ function engineSettings({ MIVO_DEV_ENGINES }: NodeJS.ProcessEnv): EngineSettings
 }
 
 /** What each build of Mivo settles for itself: its names, and every address and key of the makers' services. */
-export interface BuildSettings {
+interface BuildSettings {
   /** Reversed domain that the platform's application ids begin with. */
   readonly appIdPrefix: string;
   /** Linux: base name of the application's icon and the class of its windows. Lower-case letters and hyphens. */

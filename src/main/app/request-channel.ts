@@ -12,7 +12,7 @@ export function assertAppSender(event: ChannelEvent): HostFrame {
 }
 
 /** The page that a request came from. */
-export interface AppSender {
+interface AppSender {
   readonly page: HostPage;
   readonly frame: HostFrame;
 }

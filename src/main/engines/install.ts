@@ -23,7 +23,7 @@ export interface InstallParts extends AntigravityParts {
   readonly reachable: (engine: EngineId) => Promise<boolean>;
 }
 
-export interface InstallStepProgress {
+interface InstallStepProgress {
   readonly step: InstallStep;
   readonly index: number;
   readonly count: number;
@@ -35,7 +35,7 @@ export interface InstallListener {
   readonly onProgress: (progress: InstallStepProgress) => void;
 }
 
-export interface InstallTarget {
+interface InstallTarget {
   readonly engine: EngineId;
   readonly platform: PlatformFamily;
   readonly arch?: string;

@@ -8,7 +8,7 @@ import { createEngineRunner, type EngineRunnerParts } from "./runner";
 import { fetchFollowingRedirects } from "./script-download";
 import { platformFamily } from "./sources";
 
-export interface LiveEngineParts {
+interface LiveEngineParts {
   readonly network: HostNetwork;
   readonly openExternal: (url: string) => Promise<void>;
   /** Of the application; the makers of AI apps see it. */

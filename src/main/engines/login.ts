@@ -31,7 +31,7 @@ import { renderTerminalText } from "./terminal-text";
 /** Hears what a sign-in has said so far, with a way to answer it where there is one. */
 export type LoginListener = (output: string, reply?: Reply) => void;
 
-export interface CommandRunners {
+interface CommandRunners {
   /** The Runtime's command-line tool. */
   readonly tool: string;
   /** Runs in the environment of the Runtime. */
@@ -49,7 +49,7 @@ export interface CommandContext {
   readonly log: (line: string) => void;
 }
 
-export interface CommandRequest {
+interface CommandRequest {
   readonly action: EngineAction;
   readonly engine: EngineId;
   /** The command under which the Runtime found the app. */

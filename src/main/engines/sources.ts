@@ -15,7 +15,7 @@ export const platformFamily = (platform: NodeJS.Platform): PlatformFamily =>
 export type PlannedEngine = Exclude<EngineId, "antigravity">;
 
 /** The ways to install an AI app on a platform, in the order in which they are tried. */
-export interface InstallPlan {
+interface InstallPlan {
   readonly winget: string | null;
   readonly script: string | null;
   /** Where the person can finish by hand. */

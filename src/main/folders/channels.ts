@@ -9,7 +9,7 @@ import { describePickedPaths, statFolder } from "./describe";
 import type { Picker } from "./dialogs";
 import { listScratchFolders } from "./scratch";
 
-export interface FolderChannelsOptions {
+interface FolderChannelsOptions {
   readonly channels: HostChannels;
   readonly tools: RuntimeTools;
   readonly runtimeDirectory: string;

@@ -12,7 +12,7 @@ export interface FolderRefusal {
 }
 
 /** A folder with the number of files directly in it. */
-export type FolderDescription = { readonly ok: true; readonly fileCount: number } | FolderRefusal;
+type FolderDescription = { readonly ok: true; readonly fileCount: number } | FolderRefusal;
 
 const UNREADABLE = { ok: false, error: "unreadable" } as const;
 

@@ -18,7 +18,7 @@ import { NetworkFolderError, resolveLocalPath, walkSymlinks } from "./links";
 // The Runtime works in a folder only when it has proof that the person chose it on this computer.
 
 /** Grants a folder and gives it as the Runtime names it; fails when the Runtime does not take it. */
-export type GrantWorkspace = (source: "picker" | "documents", folder: string) => Promise<string>;
+type GrantWorkspace = (source: "picker" | "documents", folder: string) => Promise<string>;
 
 export const createWorkspaceGrant =
   (runtimeDirectory: string, tools: RuntimeTools, rootsReloaded: () => void): GrantWorkspace =>
@@ -40,7 +40,7 @@ export const createWorkspaceGrant =
     return granted;
   };
 
-export type GrantedFolder =
+type GrantedFolder =
   { readonly ok: true; readonly folder: string; readonly fileCount: number } | FolderRefusal;
 
 /** Looks closely at a folder and grants it as what it really is. Fails only when the grant does. */
@@ -69,7 +69,7 @@ export async function grantFolder(
   return { ok: true, folder: await allowRuntime(folder), fileCount: description.fileCount };
 }
 
-export interface FolderGrantsOptions {
+interface FolderGrantsOptions {
   readonly channels: HostChannels;
   readonly tools: RuntimeTools;
   readonly runtimeDirectory: string;

@@ -26,7 +26,7 @@ type ActionName = MarketplaceAction["action"];
 const TRANSFERS: readonly ActionName[] = ["submit", "download", "report"];
 const DIRECTORY_ACTIONS: readonly ActionName[] = ["connectors", "connector_avatar"];
 
-export interface MarketplaceClientOptions {
+interface MarketplaceClientOptions {
   /** Origin of the service. */
   readonly base: string;
   readonly fetch: (url: URL, init: RequestInit) => Promise<Response>;

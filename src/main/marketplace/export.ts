@@ -24,13 +24,13 @@ const TOOL_TIMEOUT_MS = 30_000;
 /** The first call and one after each of at most two requests to the marketplace. */
 const MAX_TOOL_CALLS = 3;
 
-export interface MarketplaceExportOptions {
+interface MarketplaceExportOptions {
   readonly owner: () => Promise<MarketplacePublisher | null> | MarketplacePublisher | null;
   readonly tools: Pick<RuntimeTools, "callTool">;
   readonly marketplace: MarketplaceClient["request"];
 }
 
-export interface MarketplaceExport {
+interface MarketplaceExport {
   request(payload: unknown): Promise<ExportReply>;
   /** Ends everything under way, for another account. */
   reset(): void;

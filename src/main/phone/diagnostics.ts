@@ -38,4 +38,3 @@ export const PhoneCallDiagnosticsLineSchema = z.object({
     })
     .optional(),
 });
-export type PhoneCallDiagnosticsLine = z.infer<typeof PhoneCallDiagnosticsLineSchema>;

@@ -13,7 +13,7 @@ import { reportMainError } from "./errors";
 import type { ProcessRunner } from "./runner";
 
 /** Opens a terminal for a command, which the person runs. */
-export type CodeTerminal = (command: string) => Promise<CodeTerminalResult>;
+type CodeTerminal = (command: string) => Promise<CodeTerminalResult>;
 
 export interface TerminalEnvironment {
   readonly platform: NodeJS.Platform;

@@ -1,7 +1,7 @@
 import { createProcessRunner, type ProcessRunResult, type Reply, type RunnerSettings } from "./runner";
 
 /** Takes a whole line of standard output. A last line without a line break can't be answered any more. */
-export type LineListener = (line: string, reply?: Reply) => void;
+type LineListener = (line: string, reply?: Reply) => void;
 
 export type LineRunner = (
   command: string,

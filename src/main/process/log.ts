@@ -1,4 +1,4 @@
-export type LogSource = "main" | "renderer";
+type LogSource = "main" | "renderer";
 export type LogLevel = "info" | "warning" | "error";
 type LogRecordSink = (source: LogSource, level: LogLevel, message: string) => void;
 

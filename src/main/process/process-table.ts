@@ -25,7 +25,7 @@ export interface GroupRow {
 }
 
 /** A process with the time at which it began, in milliseconds since the epoch. */
-export interface CreationRow {
+interface CreationRow {
   readonly pid: number;
   readonly ppid: number;
   readonly created: number;

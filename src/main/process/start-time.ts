@@ -9,9 +9,9 @@ const READ_LIMIT_MS = 3000;
 const SITE = "main.process.start-time";
 
 /** Whose start time is read; only reports tell it. */
-export type PidRole = "desktop" | "recorded_desktop" | "other";
+type PidRole = "desktop" | "recorded_desktop" | "other";
 
-export interface StartTimeDeps {
+interface StartTimeDeps {
   readonly platform: NodeJS.Platform;
   readonly read: ReadCommand;
   readonly readText: (file: string) => Promise<string>;

@@ -38,7 +38,7 @@ export interface TreeKillDeps {
   readonly startTime?: (pid: number) => Promise<string | undefined>;
 }
 
-export interface TreeKillOptions {
+interface TreeKillOptions {
   readonly logger?: TreeKillLogger;
   /** How long processes may take to end by themselves. Read afresh for each wait. */
   readonly graceMs?: number;
@@ -52,7 +52,7 @@ interface Target {
   readonly startTimeMs?: string | undefined;
 }
 
-export interface TreeKillResult {
+interface TreeKillResult {
   /** Whether the whole tree is known to have ended. */
   readonly terminated: boolean;
   /** Why the process table could not be read. */

@@ -5,7 +5,7 @@ import type { ConnectionView } from "./lifecycle";
 type Connect = () => Promise<ConnectionResult>;
 
 /** Starts a trace span and gives what ends it. */
-export type SpanStart = (name: string) => (outcome: "success" | "error") => void;
+type SpanStart = (name: string) => (outcome: "success" | "error") => void;
 
 /** Keeps the latest attempt to connect to the Runtime. However many ask, there is one attempt at a time. */
 export function createConnectionStore(
@@ -57,7 +57,7 @@ export const followReconnects = (
   },
 });
 
-export interface RuntimeConnector {
+interface RuntimeConnector {
   readonly connect: Connect;
   /** The connection that the system's proxy is told to; none while there is none or Mivo quits. */
   readonly connection: () => Connection | undefined;

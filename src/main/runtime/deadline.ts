@@ -37,7 +37,7 @@ export function armDeadline(powerEpoch: PowerEpoch, ms: number): DeadlineRecord 
   };
 }
 
-export interface Deadline extends DeadlineRecord {
+interface Deadline extends DeadlineRecord {
   /** Aborts with a TimeoutError when the time is up. */
   readonly signal: AbortSignal;
   dispose(): void;

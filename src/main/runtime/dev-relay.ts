@@ -6,7 +6,7 @@ import { runtimeTomlPath } from "./paths";
 export const DEV_RELAY_UNSUPPORTED =
   "it writes relay as a dotted key, an inline table, a subtable, a quoted header or an array of tables, or holds a multi-line string (a line of it could pass for a table); write a plain [relay] table and no multi-line string, or remove them";
 
-export interface DevRelayOptions {
+interface DevRelayOptions {
   readonly location: { readonly userData: string };
   /** Only a run from the sources names a relay for the Runtime. */
   readonly services: { readonly runtimeRelay?: string | undefined };
@@ -14,7 +14,7 @@ export interface DevRelayOptions {
   readonly run: ProcessRunner;
 }
 
-export interface DevRelayExit {
+interface DevRelayExit {
   readonly report: (line: string) => void;
   readonly exit: (code: number) => void;
 }

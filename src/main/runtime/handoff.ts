@@ -59,7 +59,7 @@ export interface Handoff {
   cancel(): void;
 }
 
-export type EndpointHandoff = <Path extends HandoffPath>(
+type EndpointHandoff = <Path extends HandoffPath>(
   path: Path,
   body: () => Promise<HandoffBody<Path>>,
   rediscover?: () => Promise<ConnectionResult>,

@@ -7,7 +7,7 @@ const RuntimeHealthSchema = z.object({
   started_at: z.iso.datetime({ offset: true }),
   telemetry_off: z.boolean().optional(),
 });
-export type RuntimeHealth = z.infer<typeof RuntimeHealthSchema>;
+type RuntimeHealth = z.infer<typeof RuntimeHealthSchema>;
 
 export type Fetch = (url: string, init?: RequestInit) => Promise<Response>;
 

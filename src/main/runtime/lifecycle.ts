@@ -22,7 +22,7 @@ export const QUIT_BOUND_MS = QUIT_GRACE_MS + 5000;
 const STARTUP_EXIT_LIMIT = 3;
 const SITE = "main.runtime.open";
 
-export interface StopDeps {
+interface StopDeps {
   readonly readRuntimeProcess: (runtimeDirectory: string) => Promise<DaemonRecord | null>;
   readonly killRuntimeProcess: (record: RecordedProcess, deadline: number) => Promise<void>;
 }
@@ -58,7 +58,7 @@ function mayBeAlive(pid: number): boolean {
 }
 
 /** What the Runtime side tells the rest of the application. */
-export interface RuntimeListener {
+interface RuntimeListener {
   /** The tool ended before any progress, that often in a row; none once it got further. */
   readonly onStartupExits?: (exits: readonly StartupExit[]) => void;
   /** The Runtime can be asked for its install id. Told once. */
@@ -89,7 +89,7 @@ function createStartupWatch({ onStartupExits }: RuntimeListener) {
 }
 
 /** The Runtime from its first connect until it is stopped; a stopped one never connects again. */
-export interface AppRuntime {
+interface AppRuntime {
   connect(): Promise<ConnectionResult>;
   progress(): ConnectionProgress;
   stop(): Promise<void>;

@@ -11,7 +11,7 @@ export interface RuntimeLocator {
   readonly exists?: (path: string) => boolean;
 }
 
-export interface MivoChoice {
+interface MivoChoice {
   readonly command: string;
   readonly origin: "bundled" | "vendored";
 }

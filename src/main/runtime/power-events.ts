@@ -3,7 +3,7 @@ import { runtimePushes, runtimeRequests } from "@mivo/shared/bridge/requests/run
 import { pushTo, registerChannel } from "../app/request-channel";
 import type { HostChannels, HostWindow } from "../host";
 
-export interface PowerEventForwarder {
+interface PowerEventForwarder {
   /** Counts the event and tells every page. */
   forward(kind: PowerEvent): void;
   /** The number of sleeps and wakes so far. */

@@ -19,7 +19,7 @@ const inBackground: Schedule = (run, ms) => {
   return () => clearTimeout(timer);
 };
 
-export interface PresenceState {
+interface PresenceState {
   select(account: Owner | null): void;
   refresh(): void;
   close(): void;
@@ -79,7 +79,7 @@ export function createPresenceState({
 const isSameOwner = (a: Owner | null, b: Owner | null): boolean =>
   a?.organization_id === b?.organization_id && a?.user_id === b?.user_id;
 
-export interface PresenceWatch {
+interface PresenceWatch {
   select(account: Owner | null): void;
   /** Begins to tell whether the person is in front, by the main window. */
   watch(window: HostWindow, power: HostPower): void;

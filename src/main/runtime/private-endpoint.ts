@@ -24,7 +24,7 @@ export interface PrivateEndpoint {
   socketReady(): Promise<boolean>;
 }
 
-export interface EndpointOptions {
+interface EndpointOptions {
   readonly platform?: NodeJS.Platform;
   readonly runtimeDir?: string | undefined;
 }

@@ -24,7 +24,7 @@ export interface RecordsRuntime {
   close(): Promise<void>;
 }
 
-export interface ComputerUseBroker {
+interface ComputerUseBroker {
   readonly brokerEndpoint?: PrivateEndpointAddress & { readonly provider?: true };
 }
 

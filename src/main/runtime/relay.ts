@@ -24,7 +24,7 @@ type PushVerification = (body: RelayVerification) => void;
 /** Asks whether this computer takes the relay over from another one. */
 type AskReplacement = (runtime: RuntimePresence, answer: AnswerReplacement) => void;
 
-export interface RelayCommands {
+interface RelayCommands {
   status(): Promise<RelayStatusReply>;
   login(push: PushVerification, ask?: AskReplacement): Promise<RelayLoginReply>;
   logout(): Promise<RelayStatusReply>;

@@ -20,7 +20,7 @@ export interface PolicyAccount {
 }
 
 /** What the policy reads of the account file. */
-export interface PolicyVault {
+interface PolicyVault {
   read(): Promise<
     (PolicyAccount & { readonly runtime_telemetry?: { readonly telemetry: boolean } | undefined }) | null
   >;

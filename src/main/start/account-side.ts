@@ -24,7 +24,7 @@ import { returnLink } from "./instance";
 import type { ServiceUrls } from "./services";
 import type { Startup } from "./start-parts";
 
-export interface AccountSideParts {
+interface AccountSideParts {
   readonly runtime: RecordsRuntime;
   readonly services: ServiceUrls;
   readonly vault: AccountVault;

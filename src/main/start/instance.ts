@@ -11,7 +11,7 @@ type ReturnTarget = (typeof RETURN_TARGETS)[number];
 /** A link that brings the person from the browser back to the app. */
 export const returnLink = (scheme: string, target: ReturnTarget): string => `${scheme}://return?to=${target}`;
 
-export interface ReturnLinkOptions {
+interface ReturnLinkOptions {
   readonly app: Pick<HostApp, "on" | "quit" | "requestSingleInstanceLock" | "registerProtocolClient">;
   readonly platform: NodeJS.Platform;
   readonly windowsStore: boolean;

@@ -14,7 +14,7 @@ import { createZoom } from "../window/zoom";
 import { APP_START_URL, preloadPath, resourceDirectory } from "./paths";
 import type { Startup } from "./start-parts";
 
-export interface MainWindowParts {
+interface MainWindowParts {
   /** Whether the person has come through the first run: only then closing the window hides it. */
   readonly isFirstRunDone: () => Promise<boolean>;
   /** For what follows the window from its first moment. */

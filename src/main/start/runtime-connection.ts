@@ -22,7 +22,7 @@ export interface RuntimeTool {
   readonly run: ProcessRunner;
 }
 
-export interface RuntimeConnection {
+interface RuntimeConnection {
   readonly connection: ConnectionView;
   /** The main process's own client. */
   readonly records: RecordsRuntime;

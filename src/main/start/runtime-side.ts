@@ -7,7 +7,7 @@ import { readRuntimeInstallId, setRuntimeInstallId } from "../telemetry/identify
 import { setRuntimeStartFailure } from "../telemetry/report/problem-report";
 import type { Startup } from "./start-parts";
 
-export interface RuntimeParts {
+interface RuntimeParts {
   readonly runtime: RuntimeSide;
   readonly vault: AccountVault;
 }

@@ -60,7 +60,7 @@ function readOrigin(
 }
 
 /** How a start that cannot go on ends. */
-export interface StartStop {
+interface StartStop {
   readonly report: (line: string) => void;
   readonly exit: (code: number) => void;
 }

@@ -21,7 +21,7 @@ export const openUpdater = ({ host, build, quitAfterStop, windowShown }: Startup
     quit: quitAfterStop,
   });
 
-export interface UpdateFollowers {
+interface UpdateFollowers {
   readonly runtime: Pick<RuntimeSide, "restart">;
   readonly connection: Pick<ConnectionView, "reconnect">;
 }

@@ -10,7 +10,7 @@ export const AppInfoSchema = z.object({
   version: z.string().min(1),
   supportedSchema: z.int().min(0),
 });
-export type AppInfo = z.infer<typeof AppInfoSchema>;
+type AppInfo = z.infer<typeof AppInfoSchema>;
 
 const appInfoFile = (userData: string) => join(userData, "app-info.json");
 

@@ -39,7 +39,7 @@ export interface MoveToStableOptions {
   readonly openExternal: (url: string) => Promise<void>;
 }
 
-export interface MoveToStable {
+interface MoveToStable {
   checkMoveToStable(): Promise<MoveToStableStatus["status"]>;
   /** Fails when the data could not be moved; both installations are then as they were. */
   runMoveToStable(): Promise<MoveToStableStatus["status"]>;

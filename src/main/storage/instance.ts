@@ -9,7 +9,7 @@ export const InstanceRecordSchema = z.object({
   pid: z.int().positive(),
   started: z.string().min(1).max(128).optional(),
 });
-export type InstanceRecord = z.infer<typeof InstanceRecordSchema>;
+type InstanceRecord = z.infer<typeof InstanceRecordSchema>;
 
 const instanceFile = (userData: string) => join(userData, "instance.json");
 

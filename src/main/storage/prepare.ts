@@ -31,7 +31,7 @@ export const StorePlanSchema = z.object({
   damaged: z.boolean().optional(),
 });
 
-export interface DesktopStorageOptions {
+interface DesktopStorageOptions {
   readonly app: Pick<HostApp, "on" | "quit" | "exit" | "whenReady" | "preferredLanguages">;
   readonly dialogs: Pick<HostDialogs, "showMessage">;
   readonly build: BuildInfo;
@@ -136,7 +136,7 @@ async function askAboutStore(
   return button === 1;
 }
 
-export interface StoreGenerationOptions {
+interface StoreGenerationOptions {
   /** A run from the sources keeps the settings that name its services. */
   readonly preserveDevServices: boolean;
   /** The Runtime's command-line tool. */

@@ -5,7 +5,7 @@ import { removeInstanceRecord, writeInstanceRecord } from "./instance";
 import { type ProcessIdentity, transferLockHeld } from "./transfer-lock";
 import { installTransferQuit } from "./transfer-quit";
 
-export interface StartupRecordsOptions {
+interface StartupRecordsOptions {
   readonly build: BuildInfo;
   readonly userData: string;
   /** When this process began. */
@@ -16,7 +16,7 @@ export interface StartupRecordsOptions {
   readonly onQuit: (step: () => void) => void;
 }
 
-export interface StartupRecords {
+interface StartupRecords {
   /** False when the app must not start now; it is quitting then. */
   readonly ready: Promise<boolean>;
   /** Done once everything is written. */

@@ -17,12 +17,12 @@ export const TransferLockSchema = InstanceRecordSchema.extend({
   /** The user-data folder of the holder. */
   source: z.string().min(1),
 });
-export type TransferLockRecord = z.infer<typeof TransferLockSchema>;
+type TransferLockRecord = z.infer<typeof TransferLockSchema>;
 
 /** Somebody else has the lock, or is just taking it. */
 export class TransferLockBusyError extends Error {}
 
-export interface TransferLock {
+interface TransferLock {
   readonly nonce: string;
   /** Whether the lock is still ours. */
   check(): Promise<boolean>;

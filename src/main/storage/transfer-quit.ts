@@ -21,7 +21,7 @@ export const TransferQuitRequestSchema = z.object({
   /** Milliseconds since the epoch. */
   requestedAt: z.int().min(0),
 });
-export type TransferQuitRequest = z.infer<typeof TransferQuitRequestSchema>;
+type TransferQuitRequest = z.infer<typeof TransferQuitRequestSchema>;
 
 /** Repeats the request's nonce. Plain. */
 export const TransferQuitAckSchema = z.object({ nonce: z.string().min(1), pid: z.int().positive() });
@@ -33,7 +33,7 @@ const ANSWER_POLL_MS = 100;
 const requestFile = (userData: string) => join(userData, "transfer-quit.json");
 const ackFile = (userData: string) => join(userData, "transfer-quit-ack.json");
 
-export interface TransferQuitOptions {
+interface TransferQuitOptions {
   readonly channel: ReleaseChannel;
   readonly userData: string;
   /** When this process began: older requests were meant for another one. */

@@ -159,7 +159,7 @@ export function eventRateKey(report: MainReport, linuxTail: boolean, details: De
 // Events
 
 /** What the Runtime's log tells about a request that timed out. */
-export interface StageLookups {
+interface StageLookups {
   readonly recordReadStage?: (
     correlationId: string,
     timedOutAt: number,
@@ -171,7 +171,7 @@ export interface StageLookups {
   ) => Promise<SlowRequestStages | null>;
 }
 
-export interface MainEventParts {
+interface MainEventParts {
   readonly report: MainReport;
   readonly launch: LaunchContext;
   readonly config: TelemetryConfig;

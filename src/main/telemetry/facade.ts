@@ -45,7 +45,7 @@ const RUNTIME_VERSION_MS = 2000;
 /** A health snapshot takes 16 seconds at most. */
 const HEALTH_MS = 18_000;
 
-export interface TelemetryOptions {
+interface TelemetryOptions {
   /** Checked here; with a wrong one nothing is reported in this run. */
   readonly config: unknown;
   readonly env: NodeJS.ProcessEnv;

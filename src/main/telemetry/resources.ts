@@ -25,14 +25,13 @@ const REPORTED_METRICS = [...RESOURCE_METRICS, "sessions_running", "harness_proc
 
 type ResourceMetric = (typeof RESOURCE_METRICS)[number];
 
-export interface MemoryReading {
+interface MemoryReading {
   readonly mem_total_mb: number;
   /** Missing where the system does not tell. */
   readonly mem_available_mb?: number;
 }
 
-export type ResourceSnapshot = Readonly<Record<Exclude<ResourceMetric, "mem_available_mb">, number>> &
-  MemoryReading;
+type ResourceSnapshot = Readonly<Record<Exclude<ResourceMetric, "mem_available_mb">, number>> & MemoryReading;
 
 export function readMemory(platform: NodeJS.Platform = process.platform): MemoryReading {
   const { total = totalmem(), available } = memoryOf(platform);
@@ -85,7 +84,7 @@ function linuxMemory(): { readonly total?: number; readonly available?: number }
 }
 
 type Pressure = "low" | "medium" | "high";
-export type ResourcePressure = Readonly<Record<"cpu_pressure" | "loop_pressure", Pressure>> & {
+type ResourcePressure = Readonly<Record<"cpu_pressure" | "loop_pressure", Pressure>> & {
   readonly mem_pressure?: Pressure;
 };
 
@@ -117,7 +116,7 @@ function busyPercent(before: CpuTimes, after: CpuTimes): number {
 }
 
 /** Where the monitor reads from. A desktop host may know some of it better. */
-export interface ResourceReaders {
+interface ResourceReaders {
   readonly cpuTimes: () => CpuTimes;
   readonly cpuCount: () => number;
   readonly memory: () => MemoryReading;

@@ -10,13 +10,13 @@ const MECHANISMS = { error: "onuncaughtexception", unhandledrejection: "onunhand
 type ErrorListener = (error: unknown) => void;
 
 /** The process, as far as it tells of errors that nobody caught. */
-export interface FailingProcess {
+interface FailingProcess {
   on(event: "uncaughtException" | "unhandledRejection", listener: ErrorListener): unknown;
   off(event: "uncaughtException" | "unhandledRejection", listener: ErrorListener): unknown;
   exitCode?: number | string | null | undefined;
 }
 
-export interface MainCrashOptions {
+interface MainCrashOptions {
   readonly process: FailingProcess;
   readonly telemetry: Pick<Telemetry, "crash" | "endSession">;
   readonly client: Pick<SentryClient, "getSentryClient" | "captureUncaught" | "flush">;

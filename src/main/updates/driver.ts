@@ -39,14 +39,14 @@ export interface UpdateReport {
 }
 
 /** When the first steps are taken. */
-export interface UpdaterStart {
+interface UpdaterStart {
   /** Runs the step once the window is shown. */
   readonly idle: (step: () => void) => void;
   /** Runs the step a minute after this call. */
   readonly later: (step: () => void) => void;
 }
 
-export interface UpdaterOptions extends BuildInfo, UpdaterProcess {
+interface UpdaterOptions extends BuildInfo, UpdaterProcess {
   readonly updater: HostUpdater;
   readonly start: UpdaterStart;
   readonly isOnline: () => boolean;
@@ -70,7 +70,7 @@ export const startAfterShown = (windowShown: Promise<void>): UpdaterStart => ({
   later: (step) => void setTimeout(step, FIRST_CHECK_MS),
 });
 
-export interface UpdaterProcess {
+interface UpdaterProcess {
   readonly platform: NodeJS.Platform;
   readonly relaunch: () => void;
 }

@@ -7,7 +7,7 @@ import { relaunchWithoutLoginFlag } from "../window/login-item";
 
 const PACKAGE_RESTART_POLL_MS = 15_000;
 
-export interface PackageRestartOptions {
+interface PackageRestartOptions {
   readonly platform: NodeJS.Platform;
   readonly app: Pick<HostApp, "on" | "packaged" | "argv" | "relaunch" | "quit">;
   readonly window: HostWindow;

@@ -9,7 +9,7 @@ export interface InstallStderr {
 }
 
 /** The canonical form of a line, or nothing when it must not be told. */
-export type LineClassifier = (line: string) => string | undefined;
+type LineClassifier = (line: string) => string | undefined;
 
 const MAX_LINE_CHARACTERS = 600;
 const MAX_DROPPED = 999;
@@ -61,7 +61,7 @@ function createLineTail(classify: LineClassifier) {
   };
 }
 
-export interface StderrTail {
+interface StderrTail {
   /** Takes the next piece of the output, wherever it was cut. */
   add(chunk: string): void;
   /** What is left of everything. */

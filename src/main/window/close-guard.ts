@@ -1,7 +1,7 @@
 import type { HostWindow } from "../host";
 import { reportMainError } from "../process/errors";
 
-export interface CloseGuard {
+interface CloseGuard {
   readonly isQuitting: () => boolean;
   /** Whether the person has come through the first run. */
   readonly isFirstRunDone: () => Promise<boolean>;

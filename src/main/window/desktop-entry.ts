@@ -32,7 +32,7 @@ const desktopEntry = (lines: readonly string[]): string => `${["[Desktop Entry]"
 const userFolder = (named: string | undefined, ...fallback: string[]): string =>
   named && isAbsolute(named) ? named : join(...fallback);
 
-export interface AppImageOptions {
+interface AppImageOptions {
   readonly platform: NodeJS.Platform;
   readonly packaged: boolean;
   readonly primary: boolean;
@@ -96,7 +96,7 @@ async function registerHandler(run: ProcessRunner, entryFile: string, scheme: st
   logFailure((result.status === "not-started" && result.errno) || "unknown");
 }
 
-export interface AutostartOptions {
+interface AutostartOptions {
   readonly env: NodeJS.ProcessEnv;
   readonly home: string;
   readonly execPath: string;

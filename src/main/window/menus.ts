@@ -11,7 +11,7 @@ const submenu = (label: string, items: readonly MenuItem[]): MenuItem => ({ type
 const WITHOUT_SCREEN: ReadonlySet<MenuCommand> = new Set(["newProject", "reportProblem", "sendFeedback"]);
 
 /** What the labels of the macOS menu depend on beside the language. */
-export interface MacMenuState {
+interface MacMenuState {
   readonly sidebarHidden: boolean;
   readonly fullScreen: boolean;
 }
@@ -88,7 +88,7 @@ export function buildMacMenu(
   ];
 }
 
-export interface MenuController {
+interface MenuController {
   setLabels(labels: ShellLabels): void;
   setSidebarHidden(hidden: boolean): void;
   setFullScreen(fullScreen: boolean): void;

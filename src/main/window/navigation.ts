@@ -9,7 +9,7 @@ type AllowsFrame = (frame: PageFrame | null, initiator: PageFrame | null, url: s
 export const isHttpUrl = (text: string): boolean =>
   URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
 
-export interface NavigationGuard {
+interface NavigationGuard {
   onNavigate(event: FrameNavigation): void;
   onRedirect(event: PreventableEvent): void;
   onWindowOpen(request: { readonly url: string }): void;

@@ -4,7 +4,7 @@ import type { HostChannels, HostNotification, HostNotifications, HostWindow } fr
 import { applyBadgeCount, type BadgeServices } from "./badge";
 import { focusWindow, isWindowActive } from "./focus";
 
-export interface Notifier {
+interface Notifier {
   notify(text: { readonly title: string; readonly body: string }, onClick?: () => void): void;
   /** Draws the badge again, in another language for example. */
   refreshBadge(): void;

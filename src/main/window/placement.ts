@@ -55,7 +55,7 @@ export function savedWindowPlacement(
   };
 }
 
-export interface PlacedWindow {
+interface PlacedWindow {
   /** Whether the window is to be maximised once it shows. */
   readonly maximize: boolean;
   /** Waits for what is being saved. */

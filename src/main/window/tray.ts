@@ -3,7 +3,7 @@ import type { ShellLabels } from "../app/messages";
 import type { HostImage, HostImages, HostTray, HostTrays } from "../host";
 import { reportMainError } from "../process/errors";
 
-export interface TrayLabels {
+interface TrayLabels {
   readonly open: string;
   readonly quit: string;
   readonly tooltip: string;
@@ -32,7 +32,7 @@ export function trayImage(images: HostImages, resourceFolder: string): HostImage
   ]);
 }
 
-export interface TrayActions {
+interface TrayActions {
   readonly open: () => void;
   readonly quit: () => void;
 }

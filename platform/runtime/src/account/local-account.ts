@@ -3,7 +3,7 @@ import type { Database } from "better-sqlite3";
 import { findCoworkerFolder, isFolder } from "../folders/own-folders";
 import { refuse } from "../refusal";
 
-export interface SelectedAccount {
+interface SelectedAccount {
   /** Rises with each selection. */
   readonly version: number;
   /** Whose account is used on this computer; null while nobody is signed in. */

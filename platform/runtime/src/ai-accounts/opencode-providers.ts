@@ -20,7 +20,7 @@ const PROVIDERS: Readonly<Record<string, string>> = {
   xai: "xAI",
 };
 
-export interface OpenCodeProvider {
+interface OpenCodeProvider {
   readonly id: string;
   readonly name: string;
   readonly key_set: boolean;

@@ -40,14 +40,14 @@ export interface ChatPlace {
   readonly user_id: string | null;
 }
 
-export interface ConnectorsForStart {
+interface ConnectorsForStart {
   readonly servers: readonly ConnectorServer[];
   readonly leftOut: readonly ConnectorLeftOut[];
   readonly wanted: readonly SavedConnector[];
 }
 
 /** What a session is about to start its AI app for. */
-export interface StartPlace {
+interface StartPlace {
   readonly session: string;
   readonly chat: ChatPlace | null;
   readonly cwd: string;

@@ -20,7 +20,7 @@ export const fillIn = (text: string, keys: Texts): string =>
   text.replace(REFERENCE, (reference, name: string) => keys[name] ?? reference);
 
 /** A definition that anyone may see, and the secrets that it had in it. */
-export interface SeparatedDefinition {
+interface SeparatedDefinition {
   readonly definition: ConnectorDefinition;
   readonly keys: Texts;
   readonly address: string | null;

@@ -43,7 +43,7 @@ const SETTINGS_FILES: Readonly<Partial<Record<EngineId, string>>> = {
 };
 
 /** A connector of another app, with its secrets still in the definition. */
-export interface FoundServer {
+interface FoundServer {
   readonly found: FoundConnector;
   readonly definition: ConnectorDefinition;
 }

@@ -4,7 +4,7 @@ import { RUNTIME_VERSION } from "../version";
 const TIMEOUT_MS = 4000;
 
 /** How the server of a connector answers: "refused" wants a sign-in or another key, "unknown" tells nothing. */
-export type AddressState = "open" | "refused" | "unreachable" | "unknown";
+type AddressState = "open" | "refused" | "unreachable" | "unknown";
 
 /** Greets the server at an address as an AI app would, and leaves again. */
 export async function probeAddress(

@@ -25,7 +25,7 @@ type Stored = z.infer<typeof StoredSchema>;
 export interface SavedConnector extends ConnectorEntry, Stored {}
 
 /** What a connector is given beside its definition; a value that got lost is missing. */
-export interface ConnectorSecrets {
+interface ConnectorSecrets {
   readonly keys: Readonly<Record<string, string>>;
   readonly address: string | null;
 }

@@ -39,7 +39,7 @@ export interface DesktopServices {
 }
 
 /** Answers a request to an `/app/...` address with an HTTP status. */
-export type DesktopMessageHandler = (path: string, body: unknown) => number;
+type DesktopMessageHandler = (path: string, body: unknown) => number;
 
 export function createDesktopServices(startedAt: string, systemProxy: string) {
   const told: { -readonly [Name in keyof DesktopServices]: DesktopServices[Name] } = {

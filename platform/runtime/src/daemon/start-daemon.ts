@@ -36,7 +36,7 @@ const MAX_MESSAGE_BYTES = 64 * 1024;
 /** Where the person's browser comes back from a connector's sign-in. */
 const SIGNED_IN_PATH = "/connectors/signed-in";
 
-export interface DaemonOptions {
+interface DaemonOptions {
   readonly directory: string;
   readonly environment?: Readonly<Record<string, string | undefined>>;
   readonly now?: () => number;

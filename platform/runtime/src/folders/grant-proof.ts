@@ -7,7 +7,7 @@ const KEY_BYTES = 32;
 /** A proof that someone else finds later is worth nothing. */
 const PROOF_LIFE_MS = 60_000;
 
-export interface FolderGrant {
+interface FolderGrant {
   readonly source: string;
   readonly folder: string;
   /** Milliseconds since the epoch. */

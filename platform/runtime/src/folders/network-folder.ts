@@ -6,7 +6,7 @@ import { isWithin } from "./work-folders";
 const NETWORK_FILE_SYSTEMS =
   /^(?:nfs\d?|cifs|smb\d?|smbfs|afpfs|afs|ceph|glusterfs|webdav|davfs|9p|ncpfs|fuse\.(?:sshfs|s3fs|rclone|davfs\w*|glusterfs|smbnetfs|gvfsd-fuse))$/;
 
-export interface Mount {
+interface Mount {
   readonly folder: string;
   readonly type: string;
 }

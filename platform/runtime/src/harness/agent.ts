@@ -102,7 +102,7 @@ export type AgentFailure =
 export type TurnEnd =
   { readonly type: "done" } | { readonly type: "refused" } | { readonly type: "stopped" } | AgentFailure;
 
-export interface AgentMessage {
+interface AgentMessage {
   /** Instructions and the like, which stand before the message. */
   readonly context: string | null;
   readonly text: string;

@@ -5,7 +5,7 @@ import type { z } from "zod";
 import type { Agent, AgentListener, AgentStart } from "./agent";
 
 /** What a session asks of the AI app that is to run it. */
-export interface HarnessWish {
+interface HarnessWish {
   /** Null leaves the choice to the Runtime. */
   readonly harness: string | null;
   readonly mode: SessionMode;

@@ -11,7 +11,7 @@ import { readFailure } from "./failure";
 import { introduce } from "./protocol";
 import type { ReportedSettings } from "./settings";
 
-export interface OpenedConversation {
+interface OpenedConversation {
   readonly conversation: string;
   readonly startedFresh: string | null;
   readonly unsupportedConnectors: readonly string[];

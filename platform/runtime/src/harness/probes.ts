@@ -6,7 +6,7 @@ import { type Environment, findCommand } from "./environment";
 import { type Probe, ProbeSchema, probeApp } from "./probe";
 
 /** What the AI apps said of themselves. To ask them all takes seconds, for which nobody should have to wait. */
-export interface Probes {
+interface Probes {
   /** Asks the app, unless that was done since the Runtime started. */
   ask(id: EngineId, refresh?: boolean): Promise<Probe>;
   /** Does not wait for an app that an earlier Runtime has asked: `isStale` then. */

@@ -19,7 +19,7 @@ export interface RecordGuard {
   readonly if_version: number;
 }
 
-export interface RecordWrite {
+interface RecordWrite {
   /** The version that the record must still have; zero: it must not exist. Left out, the write is unconditional. */
   readonly if_version?: number | undefined;
   readonly guards?: readonly RecordGuard[] | undefined;

@@ -30,7 +30,7 @@ interface Turn {
 }
 
 /** What a session needs from around it. */
-export interface LivePorts {
+interface LivePorts {
   readonly context: RuntimeContext;
   readonly store: SessionStore;
   readonly record: Record;

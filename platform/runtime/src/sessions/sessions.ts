@@ -19,7 +19,7 @@ export interface PermissionReply {
   readonly instead?: string | undefined;
 }
 
-export interface ModelChoice {
+interface ModelChoice {
   readonly model: string;
   readonly fast?: boolean | undefined;
 }
@@ -29,7 +29,7 @@ export type SendRequest = MessageRequest & {
   readonly steer: boolean;
 };
 
-export interface ResumeOptions {
+interface ResumeOptions {
   readonly mode?: SessionMode | undefined;
   readonly writable_dirs?: readonly string[] | undefined;
   readonly ask_paths?: readonly string[] | undefined;

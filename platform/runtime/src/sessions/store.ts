@@ -32,7 +32,7 @@ export interface SessionRow {
   readonly ask_paths: string;
 }
 
-export type NewSession = Pick<
+type NewSession = Pick<
   SessionRow,
   "id" | "harness_id" | "group_id" | "cwd" | "mode" | "isolation" | "model" | "effort_level" | "context_size"
 > & {
@@ -52,7 +52,7 @@ export interface Outgoing {
   readonly isFirst: boolean;
 }
 
-export interface HeldMessage extends Outgoing {
+interface HeldMessage extends Outgoing {
   readonly accepted_at: number;
   readonly state: "held" | "stopped";
 }

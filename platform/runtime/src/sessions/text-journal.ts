@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { UnfinishedText } from "./text-writer";
 
 /** Text on its way to the person, on disk before it is shown: the end of this process takes none of it. */
-export interface TextJournal {
+interface TextJournal {
   append(message_id: string, delta: string): void;
   /** All of it is in the store now. */
   clear(): void;

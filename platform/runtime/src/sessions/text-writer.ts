@@ -6,7 +6,7 @@ export interface UnfinishedText {
   readonly text: string;
 }
 
-export interface TextListener {
+interface TextListener {
   piece(message_id: string, delta: string): void;
   whole(message_id: string, text: string): void;
 }

@@ -1,7 +1,7 @@
 import { exhaustedResource } from "./exhausted-resource";
 
 /** What keeps the Runtime from its data, where the person can do something about it. */
-export type Obstacle =
+type Obstacle =
   | { readonly code: "out_of_resources"; readonly resource: "disk" | "memory" }
   | { readonly code: "folder_not_writable" }
   | { readonly code: "store_newer" };

@@ -19,9 +19,9 @@ import { newerStoreError } from "./obstacle";
 import { appliedSteps, isNewerStore, openStore, STORE_FILE, STORE_MARK } from "./store";
 
 /** What has to happen before a daemon can open the store of a Runtime folder. */
-export type StoreAction = "initialize" | "confirm_reset" | "confirm_recover" | "resume" | "ready";
+type StoreAction = "initialize" | "confirm_reset" | "confirm_recover" | "resume" | "ready";
 /** Whether a reset keeps the settings that name the services of a development build. */
-export type ResetMode = "packaged" | "preserve-services";
+type ResetMode = "packaged" | "preserve-services";
 
 /** The folder that holds the Runtime folder and everything else of one installation. */
 export const storeRoot = (directory: string) => dirname(directory);
@@ -31,7 +31,7 @@ const RESET_MARK = "store.reset";
 const arrivedFolder = (directory: string) => `${directory}.arrived`;
 const enteringFolder = (directory: string) => `${directory}.entering`;
 
-export interface StorePlan {
+interface StorePlan {
   readonly action: StoreAction;
   /** There is a store to recover from, which just cannot be read; it is set aside. */
   readonly damaged?: true;

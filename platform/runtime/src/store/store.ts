@@ -10,7 +10,7 @@ export const STORE_FILE = "store.db";
 export const STORE_MARK = "store.created";
 
 /** How many steps of each chain a store has applied; kept as one number, like the schema version itself. */
-export interface AppliedSteps {
+interface AppliedSteps {
   readonly core: number;
   readonly app: number;
 }

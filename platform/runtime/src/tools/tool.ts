@@ -15,7 +15,7 @@ export interface ToolCall {
 }
 
 /** The program at the other end of the connection over which a tool was called. */
-export interface ToolClient {
+interface ToolClient {
   notify(method: string, params: Record<string, unknown>): void;
   /** Aborts when the connection ends. */
   readonly gone: AbortSignal;

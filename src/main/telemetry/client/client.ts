@@ -50,7 +50,7 @@ import type { TransactionScrub } from "./transaction-privacy";
 // It reports what the program gives it and the causes of that, and nothing it finds by itself.
 
 /** What the person's consent and the build allow, asked anew each time. */
-export interface SentryRuntimePolicy {
+interface SentryRuntimePolicy {
   readonly dsn: string;
   readonly release: string;
   readonly environment: string;
@@ -65,7 +65,7 @@ export interface SentryRuntimePolicy {
   readonly scrubTransaction: TransactionScrub;
 }
 
-export interface SentryClientOptions {
+interface SentryClientOptions {
   readonly fetch: HostNetwork["fetch"];
   /** Where reports wait while the service cannot be reached. */
   readonly outboxFolder: string;

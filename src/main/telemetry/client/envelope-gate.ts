@@ -24,7 +24,7 @@ export interface Approval {
   readonly attachments: readonly SafeAttachment[];
 }
 
-export interface GateOptions {
+interface GateOptions {
   /** What was approved of an envelope's payload; gives it once. */
   readonly take: (payload: object) => Approval | undefined;
   readonly dsn: () => string;

@@ -42,7 +42,7 @@ function marked(envelope: Envelope, kind: ReportKind, digest: string): Envelope 
   return withHeader({ ...headerOf(envelope), mivo_outbox }, envelope);
 }
 
-export interface OutboxOptions {
+interface OutboxOptions {
   readonly gate: EnvelopeGate;
   /** Whether reports of a kind may leave now. */
   readonly isAllowed: (kind: ReportKind) => boolean;

@@ -46,7 +46,7 @@ export interface SentryPolicy {
   readonly startSentry: () => boolean;
 }
 
-export interface SentryPolicyOptions {
+interface SentryPolicyOptions {
   readonly config: TelemetryConfig;
   readonly env: NodeJS.ProcessEnv;
   readonly launch: () => LaunchContext | null;

@@ -123,7 +123,7 @@ const CREDENTIAL_FIELD = new RegExp(CREDENTIAL_NAME, "i");
 const HEADER_NAME = /^(?:(?:proxy[-_]?)?authorization|cookies?|set-cookie|x-api-key)$/i;
 const DEPTH_LIMIT = 32;
 
-export interface ValueOptions {
+interface ValueOptions {
   /** Contexts that are named like content but hold facts about a chat. */
   readonly structuredContexts?: readonly string[];
 }

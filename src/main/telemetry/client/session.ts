@@ -3,7 +3,7 @@ import type { SentryClient, SentrySession } from "./client";
 const PREFLIGHT_MS = 15_000;
 
 /** The one crash-report session of this run of the app. */
-export interface SessionHolder {
+interface SessionHolder {
   /** Only the first call counts, whoever signs in later. */
   readonly begin: (userId: string, allowed: () => boolean) => void;
   readonly end: (status: "exited" | "crashed") => Promise<void>;

@@ -27,7 +27,7 @@ export const STAGE_SPAN_NAME = "web.startup.stage";
 type SpanOutcome = "success" | "error" | "cancelled";
 type Attributes = Readonly<Record<string, string | number | boolean | undefined>>;
 
-export type EndSpan = (outcome?: SpanOutcome, attributes?: Attributes, startup?: StartupTrace) => void;
+type EndSpan = (outcome?: SpanOutcome, attributes?: Attributes, startup?: StartupTrace) => void;
 
 /** Under which yes of the person a trace was started. */
 export interface TraceCandidate<Consent = unknown> {
@@ -40,7 +40,7 @@ export interface TraceCandidate<Consent = unknown> {
 }
 
 /** Gives nothing while no trace may be sent. */
-export type TraceSource = () => TraceCandidate | undefined;
+type TraceSource = () => TraceCandidate | undefined;
 
 const MAX_OPEN_SPANS = 200;
 const MAX_OPEN_TRACES = 100;

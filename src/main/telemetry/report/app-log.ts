@@ -14,7 +14,7 @@ const RECENT_ERRORS = 5;
 /** A page may write whole documents to its console. */
 const LINE_LENGTH = 2000;
 
-export type AppLogLevel = "info" | "warn" | "error";
+type AppLogLevel = "info" | "warn" | "error";
 
 interface Entry {
   readonly at: number;

@@ -19,7 +19,7 @@ const SESSIONS_BYTES = 30_000;
 const CONFIG_BYTES = 15_000;
 const RECENT_ERRORS = 5;
 
-export interface ReportDiagnostics {
+interface ReportDiagnostics {
   readonly contexts: Readonly<Record<string, Record<string, unknown>>>;
   readonly tags: Readonly<Record<string, string>>;
   readonly recentErrors: readonly string[];

@@ -16,7 +16,7 @@ import { reportJpeg } from "./screenshot";
 
 // What this computer can tell a report. Nothing here sends anything.
 
-export interface ReportSourcesOptions {
+interface ReportSourcesOptions {
   readonly home: string;
   readonly runtimeLog: string;
   readonly runtimeToml: string;
@@ -92,7 +92,7 @@ export function createReportSources(options: ReportSourcesOptions) {
   };
 }
 
-export interface DesktopSourcesOptions {
+interface DesktopSourcesOptions {
   readonly console: Pick<Console, "warn" | "error">;
   readonly location: { readonly home: string; readonly userData: string };
   readonly locator: RuntimeLocator;

@@ -21,7 +21,7 @@ export interface UsageFacadeOptions {
 }
 
 /** The signed-in person as the counts see them. */
-export interface CountedPerson {
+interface CountedPerson {
   readonly userId: string;
   /** Whether their organisation lets telemetry out. */
   readonly telemetry: boolean;

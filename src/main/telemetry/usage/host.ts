@@ -33,7 +33,7 @@ export interface UsageHost {
 export const usageFile = ({ userData }: { readonly userData: string }): string =>
   join(userData, "telemetry-usage.json");
 
-export interface UsageAddresses {
+interface UsageAddresses {
   readonly analyticsOrigin: string;
   readonly settingsSite: string;
 }

@@ -7,7 +7,7 @@ import type { HarnessLister } from "../../runtime/harnesses";
 
 // How much a person has of what, once a day.
 
-export interface EngineObservations {
+interface EngineObservations {
   /** Notes how a command of an AI app ended. */
   observe(kind: "install" | "login" | "status", engine: EngineId, result: EngineCommandResult): void;
   snapshot(): Promise<{

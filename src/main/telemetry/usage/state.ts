@@ -18,7 +18,7 @@ export const RemoteSettingSchema = z.object({
   sample: z.number().min(0).max(1),
   off: z.array(z.string().max(64)).max(64),
 });
-export type RemoteSetting = z.infer<typeof RemoteSettingSchema>;
+type RemoteSetting = z.infer<typeof RemoteSettingSchema>;
 
 const UsageBucketSchema = z.strictObject({
   kind: z.enum(BUCKET_KINDS),

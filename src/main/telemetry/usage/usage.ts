@@ -32,7 +32,7 @@ export interface UsageAccess {
   readonly userId: string;
 }
 
-export interface UsageOptions {
+interface UsageOptions {
   readonly host: UsageHost;
   /** What every event says. */
   readonly common: Readonly<Record<string, unknown>>;
@@ -44,7 +44,6 @@ export interface UsageOptions {
 }
 
 export type SnapshotSource = () => Promise<unknown>;
-export type UsageAnalytics = ReturnType<typeof createUsageAnalytics>;
 
 const SettingsSchema = z.object({
   [PRODUCT_TAG]: z.object({ telemetry: RemoteSettingSchema.optional() }),
