@@ -1,5 +1,6 @@
 import { memo, useEffect, useRef, useState } from "react";
 import { AccountOfflineBar } from "../account/offline-bar";
+import { openOutside } from "../device/open-outside";
 import { useStableCallback } from "../hooks/stable-callback";
 import { navigate, subscribeRoute, useRoute } from "../router/router";
 import { rereadRecordTables } from "../stores/record-tables";
@@ -23,7 +24,6 @@ import { useSidebarModel } from "./sidebar/destinations";
 import { Sidebar, type SidebarProps } from "./sidebar/sidebar";
 import {
   AppDataScreen,
-  openOutside,
   RuntimeOutdatedScreen,
   RuntimeUnreachableScreen,
   StartingScreen,

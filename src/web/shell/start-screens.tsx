@@ -4,6 +4,7 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { Fragment, type ReactNode, useEffect, useState } from "react";
 import { runAccountOperation } from "../account/operations";
 import { askBridge, bridgeOf } from "../device/bridge";
+import { openOutside } from "../device/open-outside";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import type { WebConnectionProblem } from "../runtime/computer-presence";
@@ -251,11 +252,6 @@ export function RuntimeOutdatedScreen({ onRetry }: Retry) {
     </ScreenMessage>
   );
 }
-
-/** Opens an address in a window that cannot reach this page. */
-export const openOutside = (url: string): void => {
-  window.open(url, "_blank", "noopener");
-};
 
 /** For a page in a browser whose person's computer is not reached. */
 export function WebConnectScreen({ problem, onRetry }: Retry & { readonly problem: WebConnectionProblem }) {

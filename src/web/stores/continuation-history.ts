@@ -16,6 +16,7 @@ import {
   type HistorySegment,
 } from "@mivo/shared/runtime/protocol/tools/continuation";
 import type { ToolArgumentsOf } from "@mivo/shared/runtime/protocol/tools/define";
+import { sha256 } from "@mivo/shared/values/sha256";
 import { utf8Length } from "@mivo/shared/values/utf8";
 import { z } from "zod";
 
@@ -135,11 +136,6 @@ const isSameEvent = (a: HistoryFragment, b: HistoryFragment): boolean =>
 
 const eventOf = ({ seq, at, type }: HistoryFragment, json: string): SessionEvent =>
   SessionEventSchema.parse({ seq, at, type, payload: JSON.parse(json) });
-
-async function sha256(text: string): Promise<string> {
-  const digest = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(text));
-  return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, "0")).join("");
-}
 
 /** Reads a chat's history. A Runtime that has to prepare it first refuses once. */
 export async function readLineageHistory(

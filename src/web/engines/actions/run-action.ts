@@ -14,6 +14,7 @@ import {
   beginEngineAction,
   checkEngineAgain,
   clearEngineInstall,
+  engineAction,
   expireEngineLogin,
   finishEngineInstall,
   setEngineInstallMethod,
@@ -131,13 +132,16 @@ async function logIn(run: Run) {
     return;
   }
   if (outcome.kind === "signedIn" && !isFailed) {
-    // The app counts as busy until the Runtime knows that it is signed in.
-    if (!expireEngineLogin(engine, id)) return;
+    // The app counts as busy until the Runtime knows that it is signed in. Somebody who had the browser opened again may
+    // have signed in on the first page.
+    const current = engineAction(engine);
+    if (current?.state !== "loggingIn") return;
+    expireEngineLogin(engine, current.id);
     dismissFailures(engine);
     if (outcome.shown && !options.forAccount) toastEngineSignedIn(engine);
     await saveEngineSignInTime(engine);
     if (isCurrent()) await refresh(true, false, engine);
-    clearEngineInstall(engine, id);
+    clearEngineInstall(engine, current.id);
     if (isCurrent()) options.onSignedIn?.();
     return;
   }

@@ -1,4 +1,5 @@
 import type { SpawnArguments } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { sha256 } from "@mivo/shared/values/sha256";
 import { defaultChatTitle } from "../titles";
 import type { StartRequest } from "./planner";
 
@@ -44,9 +45,7 @@ export async function attachmentSpawnKey(
   threadId: string,
   coworkerId: string,
 ): Promise<string> {
-  const text = JSON.stringify(["attachment-spawn/1", messageKey, threadId, coworkerId]);
-  const digest = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(text));
-  const hex = Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, "0")).join("");
+  const hex = await sha256(JSON.stringify(["attachment-spawn/1", messageKey, threadId, coworkerId]));
   // It has the shape of a UUID.
   return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-8${hex.slice(12, 15)}-8${hex.slice(15, 18)}-${hex.slice(18, 30)}`;
 }

@@ -68,10 +68,7 @@ export function createTranscriptBuilder(): TranscriptBuilder {
       );
       if (segment.switch) switches.push({ beforeTurn: turns.length, switch: segment.switch });
       for (const turn of own.turns) turns.push(turn);
-      // A message that this session held may have been taken by a later one.
-      queued.push(
-        ...own.queued.filter(({ delivery }) => delivery === undefined || segmentOf(delivery.key) === index),
-      );
+      queued.push(...own.queued);
       endsBefore += countDones(segment.events);
     }
     return {

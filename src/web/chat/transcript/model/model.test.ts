@@ -285,8 +285,7 @@ describe("what did not change", () => {
 });
 
 it("joins the sessions of a chat, with each message in the session that knows it", () => {
-  // The second message was held here, and taken when the other session went on.
-  const first = eventsOf([said("Go", 1), text("One"), delivery(2, "held"), done]);
+  const first = eventsOf([said("Go", 1), text("One"), done]);
   const second = eventsOf([text("Two"), done, said("More", 2)]);
   const move = {
     sessionId: SESSION,
@@ -305,10 +304,7 @@ it("joins the sessions of a chat, with each message in the session that knows it
       outgoing: [sent(1, "Go"), sent(2, "More", { afterDones: 1 }), sent(3, "New", { afterDones: 3 })],
     }),
   );
-  expect(outline(model)).toEqual({
-    turns: [["Go", "text", "done"], [null, "text", "done"], ["More"], ["New"]],
-    queued: [],
-  });
+  expect(outline(model).turns).toEqual([["Go", "text", "done"], [null, "text", "done"], ["More"], ["New"]]);
   expect(model.switches).toEqual([{ beforeTurn: 1, switch: move }]);
   expect(model.turns[1]).toMatchObject({
     origin: { sessionId: OTHER_SESSION, turn: 1 },

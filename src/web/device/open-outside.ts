@@ -1,0 +1,4 @@
+/** Opens an address in a window that cannot reach this page. */
+export const openOutside = (url: string): void => {
+  window.open(url, "_blank", "noopener");
+};

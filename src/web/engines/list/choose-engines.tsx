@@ -1,0 +1,94 @@
+import { useState } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { Button } from "../../ui/button";
+import { MascotIllustration } from "../../ui/mascot/pictures";
+import { SCREEN_BODY_CLASS } from "../../ui/page-classes";
+import { addEnginesToAccount } from "../actions/account-actions";
+import { type EngineChoice, useEngineChoice, useEnginesLoading } from "../actions/choice";
+import { runEngineAction } from "../actions/run-action";
+import { type RefreshHarnesses, refreshHarnesses } from "../apps/harness-refresher";
+import { type EngineStatusRow, isEngineReady } from "../status/rows";
+import { useEngineSetup } from "../status/use-rows";
+import { ENGINE_SETUP_COPY } from "../status/words";
+import { EngineList, SlowCheckNotes } from "./list";
+
+interface ChooseEnginesProps {
+  readonly refresh?: RefreshHarnesses;
+  readonly onContinue: () => void;
+}
+
+/** The first step of a new person: which AI apps their coworkers work through. */
+export function ChooseEngines({ refresh = refreshHarnesses, onContinue }: ChooseEnginesProps) {
+  const { text } = useI18n();
+  const { rows, phase, choosable } = useEngineSetup();
+  const choice = useEngineChoice(choosable, "setup");
+  const [codeHashes] = useState(() => new Set<string>());
+  useEnginesLoading(refresh);
+  const copy = ENGINE_SETUP_COPY[phase];
+  return (
+    <main className="flex w-measure-narrow max-w-full flex-col gap-space-20">
+      <header className="flex items-center justify-between gap-space-24">
+        <div className="flex min-w-0 flex-col gap-space-8">
+          <h1 className="text-balance font-strong text-display">{text(copy.title)}</h1>
+          <p className={SCREEN_BODY_CLASS}>{text(copy.body)}</p>
+        </div>
+        {phase === "detected" && (
+          <span className="shrink-0 phone:hidden">
+            <MascotIllustration pose="trioTeam" size="sm" />
+          </span>
+        )}
+      </header>
+      <SlowCheckNotes rows={rows} />
+      <EngineList
+        mode="setup"
+        phase={phase}
+        rows={rows}
+        chosen={choice.chosen}
+        onToggle={choice.toggle}
+        onAction={(engine, action) => {
+          if (action !== "add") void runEngineAction(engine, action, { refresh, codeHashes });
+        }}
+      />
+      <footer className="flex flex-wrap items-center justify-between gap-x-space-24 gap-y-space-12">
+        <p className="min-w-0 flex-1 basis-card-min text-pretty text-secondary text-small">
+          {text(copy.footer)}
+        </p>
+        <ChooseEnginesContinue rows={rows} choice={choice} onContinue={onContinue} />
+      </footer>
+    </main>
+  );
+}
+
+interface ContinueProps {
+  readonly rows: readonly EngineStatusRow[];
+  readonly choice: EngineChoice;
+  readonly onContinue: () => void;
+}
+
+export function ChooseEnginesContinue({ rows, choice, onContinue }: ContinueProps) {
+  const { text } = useI18n();
+  const [isBusy, setIsBusy] = useState(false);
+  const chosen = rows.filter((row) => isEngineReady(row) && choice.chosen.has(row.id));
+
+  async function goOn() {
+    if (isBusy) return;
+    setIsBusy(true);
+    const missing = chosen.filter(({ added }) => added === false).map(({ id }) => id);
+    const isAdded = await addEnginesToAccount(missing, () => void goOn());
+    if (isAdded && (await choice.commit())) onContinue();
+    setIsBusy(false);
+  }
+  return (
+    <Button
+      variant="primary"
+      size="lg"
+      track="common.continue"
+      disabled={chosen.length === 0}
+      busy={isBusy || choice.saving}
+      keepFocusWhileBusy
+      onClick={() => void goOn()}
+    >
+      {text("common.continue")}
+    </Button>
+  );
+}

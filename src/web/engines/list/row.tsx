@@ -1,0 +1,184 @@
+import type { EngineId } from "@mivo/shared/records/product-fields";
+import { useI18n } from "../../i18n/use-i18n";
+import { engineHash } from "../../router/hashes";
+import { StatusBadge } from "../../ui/badge";
+import { Button } from "../../ui/button";
+import { Checkbox } from "../../ui/choice";
+import { AlertLine } from "../../ui/dialog";
+import { DownloadProgress } from "../../ui/download-progress";
+import { Icon } from "../../ui/icon";
+import { NavLink } from "../../ui/nav-link";
+import { noticeParts } from "../../ui/notice-parts";
+import { cancelFollowedLogin } from "../actions/login-follow";
+import type { InstallProgress } from "../actions/operations";
+import { isEngineReady } from "../status/rows";
+import { ENGINE_STATUS_KEYS, engineStatusTone, signInGuideUrl } from "../status/words";
+import { EngineIconTile } from "./icon";
+import type { RowButton, RowView } from "./row-view";
+
+interface EngineRowProps {
+  readonly view: RowView;
+  /** The name leads to the app's own page. */
+  readonly linked: boolean;
+  readonly chosen: boolean;
+  /** Where apps are chosen in the list: rows that can't be keep the place of the checkbox. */
+  readonly onToggle: ((engine: EngineId, on: boolean) => void) | undefined;
+  /** It was installed, and the Runtime never found it. */
+  readonly notFound: boolean;
+  readonly progress: InstallProgress | undefined;
+  /** Its sign-in can be given up here. */
+  readonly cancellable: boolean;
+  readonly onAction: (engine: EngineId, action: RowButton["action"]) => void;
+}
+
+export function EngineRow(props: EngineRowProps) {
+  const { view, linked, chosen, onToggle, cancellable, onAction } = props;
+  const { row, badge, busy, button } = view;
+  const { id, name } = row;
+  const { text } = useI18n();
+  return (
+    <li aria-busy={busy} className="relative flex items-center gap-space-12 px-space-14 py-space-12">
+      {onToggle && (
+        <span className="flex w-space-16 shrink-0">
+          {isEngineReady(row) && (
+            <Checkbox
+              checked={chosen}
+              track="setup.chooseEngines.use"
+              onChange={(on) => onToggle(id, on)}
+              // The whole row can be pressed.
+              className="after:absolute after:inset-0"
+            >
+              <span className="sr-only">{text("setup.chooseEngines.use", { engine: name })}</span>
+            </Checkbox>
+          )}
+        </span>
+      )}
+      <EngineIconTile engine={id} />
+      <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-space-16 gap-y-space-8">
+        <div className="flex min-w-0 flex-1 basis-card-min flex-col gap-space-2">
+          <div className="flex flex-wrap items-center gap-x-space-8 gap-y-space-2 font-semibold">
+            {linked ? (
+              <NavLink
+                href={engineHash(id)}
+                track="engines.title"
+                className="mivo-touch rounded-sm hover:underline"
+              >
+                {name}
+              </NavLink>
+            ) : (
+              name
+            )}
+            {!linked && row.experimental && (
+              <StatusBadge tone="neutral" dot={false} label={text("engines.badge.experimental")} />
+            )}
+          </div>
+          <RowLines {...props} />
+        </div>
+        {(badge || cancellable || button) && (
+          <div className="ml-auto flex max-w-full flex-wrap items-center justify-end gap-space-8">
+            {badge && (
+              <StatusBadge
+                label={text(ENGINE_STATUS_KEYS[badge])}
+                tone={engineStatusTone(badge)}
+                {...(busy && { pending: text("engines.status.checking", { app: name }) })}
+              />
+            )}
+            {cancellable && (
+              <Button variant="ghost" size="sm" track="common.cancel" onClick={() => cancelFollowedLogin(id)}>
+                {text("common.cancel")}
+              </Button>
+            )}
+            {button && (
+              <Button
+                variant={button.variant}
+                size="sm"
+                track={button.label}
+                busy={button.busy}
+                keepFocusWhileBusy
+                onClick={() => onAction(id, button.action)}
+              >
+                {text(button.label)}
+              </Button>
+            )}
+          </div>
+        )}
+      </div>
+    </li>
+  );
+}
+
+const TONES = { accent: "text-accent-text", success: "text-success", secondary: "text-secondary" } as const;
+
+/** What there is to say below the app's name. */
+function RowLines({ view, notFound, progress }: EngineRowProps) {
+  const { row, line, tone, icon, guide, note } = view;
+  const { text, locale } = useI18n();
+  const values = { engine: row.name };
+  const guideUrl = guide ? signInGuideUrl(row, locale) : null;
+  const isUnderWay = row.status === "installing" || row.status === "finishing";
+  return (
+    <>
+      {(line || guideUrl) && (
+        <p className={`flex flex-wrap items-center gap-x-space-6 text-small ${TONES[tone]}`}>
+          {icon && <Icon name={icon} size={14} className={icon === "loader" ? "animate-spin" : ""} />}
+          {line && <span className="wrap-anywhere min-w-0">{text(line, values)}</span>}
+          {guideUrl && (
+            <NavLink
+              href={guideUrl}
+              external
+              track="engines.signIn.guide"
+              className="mivo-touch font-semibold text-accent-text underline underline-offset-2"
+            >
+              {text("engines.signIn.guide")}
+            </NavLink>
+          )}
+        </p>
+      )}
+      {note && (
+        <p role="status" className="text-pretty text-secondary text-small">
+          {text(note, values)}
+        </p>
+      )}
+      {notFound && <InstallNotFound engine={row.name} />}
+      {isUnderWay && <InstallBar engine={row.name} progress={progress} />}
+    </>
+  );
+}
+
+function InstallNotFound({ engine }: { readonly engine: string }) {
+  const { text } = useI18n();
+  const { ReportThisButton } = noticeParts();
+  const key = "engines.install.notFound";
+  const title = text(key, { engine });
+  return (
+    <>
+      <AlertLine>{title}</AlertLine>
+      {ReportThisButton && <ReportThisButton look="link" report={{ title, code: key, key }} />}
+    </>
+  );
+}
+
+interface InstallBarProps {
+  readonly engine: string;
+  readonly progress: InstallProgress | undefined;
+}
+
+function InstallBar({ engine, progress }: InstallBarProps) {
+  const { text } = useI18n();
+  const percent = progress?.percent ?? null;
+  return (
+    <div className="flex flex-col gap-space-4 pt-space-4">
+      <DownloadProgress
+        label={text("engines.installingProgress", { engine })}
+        status={percent === null ? null : { size: 100, downloaded: percent }}
+      />
+      {progress && (
+        <span className="text-caption text-secondary tabular-nums">
+          {percent === null
+            ? text("engines.progress.step", { step: String(progress.index), count: String(progress.count) })
+            : text("engines.progress.percent", { percent: String(percent) })}
+        </span>
+      )}
+    </div>
+  );
+}
