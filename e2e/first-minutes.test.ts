@@ -59,6 +59,8 @@ it("signs a new person in by the keyboard alone, with a code from their mail", a
   await page.keyboard.press("Enter");
   await page.getByText("Email verified").waitFor();
   await continueInBrowser(2);
+  await page.getByRole("checkbox", { name: "Use Claude" }).waitFor();
+  await page.getByRole("button", { name: "Continue", exact: true }).press("Enter");
   await page.getByText("No teammates yet").waitFor();
 });
 

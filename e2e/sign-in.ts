@@ -1,7 +1,7 @@
 import type { Browser } from "playwright-core";
 import type { RunningMivo } from "./mivo";
 
-/** Signs a new person in, through the browser as they would, and adds their first coworker. */
+/** Signs a new person in, through the browser as they would, with the AI apps that are there and a first coworker. */
 export async function signInWithCoworker(
   { page, desktop }: RunningMivo,
   browser: Browser,
@@ -12,6 +12,7 @@ export async function signInWithCoworker(
   const provider = await browser.newPage();
   await provider.goto(opened[0]?.target ?? "");
   await provider.getByRole("button", { name: "Continue with GitHub" }).click();
+  await page.getByRole("button", { name: "Continue", exact: true }).click();
   await page.getByRole("textbox", { name: "Name" }).fill(coworker);
   await page.getByRole("button", { name: "Start chat" }).click();
 }

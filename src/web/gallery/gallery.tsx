@@ -8,6 +8,7 @@ import { ButtonSpecimens } from "./buttons";
 import { ChromeSpecimens } from "./chrome";
 import { ComposerSpecimens } from "./composer";
 import { DialogSpecimens } from "./dialogs";
+import { EngineSpecimens } from "./engines";
 import { FieldSpecimens } from "./fields";
 import { IconSpecimens } from "./icons";
 import { MarkdownSpecimens } from "./markdown";
@@ -28,6 +29,7 @@ export function Gallery() {
         <DialogSpecimens />
         <FieldSpecimens />
         <RowSpecimens />
+        <EngineSpecimens />
         <NoticeSpecimens />
         <ChromeSpecimens />
         <MarkdownSpecimens />

@@ -1,10 +1,13 @@
-import { StrictMode } from "react";
+import { StrictMode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { watchPower } from "../device/bridge";
 import { bindWindowState } from "../device/window-state";
+import { useIsSigningIn } from "../engines/actions/login-follow";
+import { useOpenCodeKeyRequest } from "../engines/actions/opencode-sign-in";
 import { reportRenderError } from "../report/crash";
 import { startPageReporting } from "../report/page-telemetry";
 import { currentRoute } from "../router/router";
+import { lazyComponent } from "../ui/lazy-component";
 import { initTheme } from "../ui/theme";
 import { ToastStack } from "../ui/toast-stack";
 import { keepTextsOverReload, restoreUnsentTexts } from "./app-reload";
@@ -47,10 +50,21 @@ function AppRoot() {
   );
 }
 
+const EngineSignInDialogs = lazyComponent(
+  async () => (await import("../engines/sign-in/dialogs")).EngineSignInDialogs,
+);
+
 /** What may come up over any screen. */
 function GlobalDialogs() {
+  const isSigningIn = useIsSigningIn();
+  const asksForKey = useOpenCodeKeyRequest() !== null;
   return (
     <>
+      {(isSigningIn || asksForKey) && (
+        <Suspense>
+          <EngineSignInDialogs />
+        </Suspense>
+      )}
       <AppUpdatedReload />
       <ToastStack />
     </>

@@ -3,7 +3,9 @@ import { LocalCopyBanner } from "../chat/screen/local-copy-banner";
 import { FirstCoworkerScreen } from "../coworkers/first-coworker";
 import { useI18n } from "../i18n/use-i18n";
 import type { CurrentRoute } from "../router/router";
+import { useSettings } from "../stores/records";
 import { Button } from "../ui/button";
+import { lazyComponent } from "../ui/lazy-component";
 import { MascotIllustration } from "../ui/mascot/pictures";
 import { useReadOnly } from "../ui/read-only";
 import { RenderFailureBoundary } from "../ui/render-failure-boundary";
@@ -88,7 +90,7 @@ function CurrentScreen(props: RouteScreensProps) {
     );
   const { coworkers } = model;
   const [first] = coworkers;
-  if (!first) return <FirstCoworkerScreen />;
+  if (!first) return <FirstSteps />;
   if (index === "direct")
     return (
       <PhoneIndex>
@@ -98,6 +100,21 @@ function CurrentScreen(props: RouteScreensProps) {
   // Wherever else a person lands, they can say what they need.
   const coworkerId = route.name === "personal-new" ? route.coworkerId : first.id;
   return <NewChatScreen coworkerId={coworkerId} platform={platform} narrow={narrow} />;
+}
+
+const ChooseEngines = lazyComponent(
+  async () => (await import("../engines/list/choose-engines")).ChooseEngines,
+);
+
+/** A new person says which AI apps their coworkers use, and then whom they want to work with. */
+function FirstSteps() {
+  const { engines } = useSettings();
+  if (engines !== null) return <FirstCoworkerScreen />;
+  return (
+    <CenteredBelowTitleBar>
+      <ChooseEngines />
+    </CenteredBelowTitleBar>
+  );
 }
 
 const PhoneIndex = ({ children }: { readonly children: ReactNode }) => (

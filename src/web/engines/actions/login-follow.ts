@@ -127,6 +127,9 @@ export function useEngineLoginFollowing(engine: EngineId): boolean {
   return useKeyedStore(following, engine) === true;
 }
 
+/** Whether a sign-in to any app is open. */
+export const useIsSigningIn = (): boolean => useStore(following).size > 0;
+
 export async function copyDeviceCode(code: string): Promise<void> {
   if (await copyToClipboard(code, clipboardWriter(), { sensitive: true }))
     pushToast({ tone: "info", title: { key: "engines.signIn.copied" } });

@@ -14,7 +14,8 @@ import { EngineList, SlowCheckNotes } from "./list";
 
 interface ChooseEnginesProps {
   readonly refresh?: RefreshHarnesses;
-  readonly onContinue: () => void;
+  /** Called once the choice is stored. */
+  readonly onContinue?: () => void;
 }
 
 /** The first step of a new person: which AI apps their coworkers work through. */
@@ -62,7 +63,7 @@ export function ChooseEngines({ refresh = refreshHarnesses, onContinue }: Choose
 interface ContinueProps {
   readonly rows: readonly EngineStatusRow[];
   readonly choice: EngineChoice;
-  readonly onContinue: () => void;
+  readonly onContinue: (() => void) | undefined;
 }
 
 export function ChooseEnginesContinue({ rows, choice, onContinue }: ContinueProps) {
@@ -75,7 +76,7 @@ export function ChooseEnginesContinue({ rows, choice, onContinue }: ContinueProp
     setIsBusy(true);
     const missing = chosen.filter(({ added }) => added === false).map(({ id }) => id);
     const isAdded = await addEnginesToAccount(missing, () => void goOn());
-    if (isAdded && (await choice.commit())) onContinue();
+    if (isAdded && (await choice.commit())) onContinue?.();
     setIsBusy(false);
   }
   return (

@@ -70,7 +70,8 @@ export function rowView(given: EngineStatusRow, context: RowContext): RowView {
   const note = engineInstallNote(row, step, notice === "checkedNotFound");
   return {
     row,
-    line: lineOf(row, context),
+    // The note then says the same, and more.
+    line: mode === "setup" && note !== null && row.status === "installing" ? null : lineOf(row, context),
     tone: needsLogin ? "accent" : isEngineReady(row) ? "success" : "secondary",
     icon: mode === "setup" || (row.id === "antigravity" && row.waiting) ? iconOf(row) : null,
     guide: mode !== "engines" && needsLogin && row.signInGuide !== undefined,

@@ -37,9 +37,9 @@ export function EngineRow(props: EngineRowProps) {
   const { id, name } = row;
   const { text } = useI18n();
   return (
-    <li aria-busy={busy} className="relative flex items-center gap-space-12 px-space-14 py-space-12">
+    <li aria-busy={busy} className="relative flex items-start gap-space-12 px-space-14 py-space-12">
       {onToggle && (
-        <span className="flex w-space-16 shrink-0">
+        <span className="flex h-row-sm w-space-16 shrink-0 items-center">
           {isEngineReady(row) && (
             <Checkbox
               checked={chosen}
@@ -53,9 +53,11 @@ export function EngineRow(props: EngineRowProps) {
           )}
         </span>
       )}
-      <EngineIconTile engine={id} />
-      <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-space-16 gap-y-space-8">
-        <div className="flex min-w-0 flex-1 basis-card-min flex-col gap-space-2">
+      <span className="flex h-row-sm items-center">
+        <EngineIconTile engine={id} />
+      </span>
+      <div className="flex min-h-row-sm min-w-0 flex-1 flex-wrap items-center gap-x-space-16 gap-y-space-8">
+        <div className="flex min-w-0 flex-1 basis-card-min flex-col gap-space-2 phone:basis-auto">
           <div className="flex flex-wrap items-center gap-x-space-8 gap-y-space-2 font-semibold">
             {linked ? (
               <NavLink
@@ -120,8 +122,16 @@ function RowLines({ view, notFound, progress }: EngineRowProps) {
     <>
       {(line || guideUrl) && (
         <p className={`flex flex-wrap items-center gap-x-space-6 text-small ${TONES[tone]}`}>
-          {icon && <Icon name={icon} size={14} className={icon === "loader" ? "animate-spin" : ""} />}
-          {line && <span className="wrap-anywhere min-w-0">{text(line, values)}</span>}
+          {line && (
+            <span className="flex min-w-0 gap-space-6">
+              {icon && (
+                <span className="flex h-lh items-center">
+                  <Icon name={icon} size={14} className={icon === "loader" ? "animate-spin" : ""} />
+                </span>
+              )}
+              <span className="wrap-anywhere min-w-0">{text(line, values)}</span>
+            </span>
+          )}
           {guideUrl && (
             <NavLink
               href={guideUrl}
@@ -153,7 +163,11 @@ function InstallNotFound({ engine }: { readonly engine: string }) {
   return (
     <>
       <AlertLine>{title}</AlertLine>
-      {ReportThisButton && <ReportThisButton look="link" report={{ title, code: key, key }} />}
+      {ReportThisButton && (
+        <span className="flex">
+          <ReportThisButton look="link" report={{ title, code: key, key }} />
+        </span>
+      )}
     </>
   );
 }

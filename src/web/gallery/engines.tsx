@@ -1,0 +1,90 @@
+import { AI_APP_CATALOG } from "../engines/apps/names";
+import { EngineRow } from "../engines/list/row";
+import { type EngineListMode, type RowContext, rowView } from "../engines/list/row-view";
+import type { EngineStatusRow } from "../engines/status/rows";
+import { Section, Specimens } from "./specimens";
+
+const row = (
+  id: EngineStatusRow["id"],
+  status: EngineStatusRow["status"],
+  more: Partial<EngineStatusRow> = {},
+) => ({
+  ...AI_APP_CATALOG[id],
+  id,
+  status,
+  installed: status !== "notInstalled",
+  waiting: false,
+  users: [],
+  signedOut: false,
+  ...more,
+});
+
+const AT_REST: Omit<RowContext, "mode"> = {
+  phase: "detected",
+  chosen: true,
+  modelsOff: false,
+  step: undefined,
+  notice: undefined,
+  pending: undefined,
+  checking: false,
+  atSignInPage: false,
+  setupOn: true,
+};
+
+const STATES: readonly (readonly [EngineStatusRow, Partial<RowContext>?])[] = [
+  [row("claude", "inUse", { users: ["Mivo"] })],
+  [row("codex", "ready"), { chosen: false }],
+  [row("copilot", "loggedOut")],
+  [row("codex", "loggedOut", { waiting: true })],
+  [row("opencode", "loggedOut")],
+  [row("vibe", "loggedOut", { added: false, reportedLoggedIn: false })],
+  [row("claude", "loading")],
+  [row("cursor", "notInstalled")],
+  [row("opencode", "installing"), { step: "script" }],
+  [row("antigravity", "finishing")],
+  [row("cursor", "notInstalled"), { step: "browser" }],
+  [row("cursor", "notInstalled"), { step: "browser", notice: "checkedNotFound" }],
+  [row("codex", "notInstalled"), { notice: "installFailed" }],
+  [row("codex", "unchecked"), { notice: "installNotFound" }],
+  [row("copilot", "policyBlocked")],
+  [row("antigravity", "prerequisite")],
+  [row("vibe", "unsupported")],
+];
+
+const nothing = () => {};
+
+function Rows({ mode }: { readonly mode: EngineListMode }) {
+  return (
+    <ul className="flex w-measure-narrow max-w-full flex-col divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+      {STATES.map(([state, context]) => (
+        <EngineRow
+          key={JSON.stringify([state, context])}
+          view={rowView(state, { ...AT_REST, ...context, mode })}
+          linked={mode === "engines"}
+          chosen={context?.chosen ?? true}
+          onToggle={mode === "setup" ? nothing : undefined}
+          notFound={context?.notice === "installNotFound"}
+          progress={
+            state.status === "installing" ? { step: "script", index: 1, count: 2, percent: 40 } : undefined
+          }
+          cancellable={false}
+          onAction={nothing}
+        />
+      ))}
+    </ul>
+  );
+}
+
+export const EngineSpecimens = () => (
+  <Section title="AI apps">
+    <Specimens name="In the first steps">
+      <Rows mode="setup" />
+    </Specimens>
+    <Specimens name="In the settings">
+      <Rows mode="engines" />
+    </Specimens>
+    <Specimens name="To be added">
+      <Rows mode="add" />
+    </Specimens>
+  </Section>
+);
