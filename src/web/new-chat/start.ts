@@ -15,7 +15,7 @@ import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { referencesOf } from "../stores/draft";
 import { clearArrived, draftsLoaded, moveDraftToChat, personalDraftKey } from "../stores/drafts";
 import { rereadRecord } from "../stores/record-tables";
-import { findChat, getChats, getCoworkers } from "../stores/records";
+import { findChat, getChats, getCoworkers, subscribeChats } from "../stores/records";
 
 // A person's first message to a coworker becomes one chat, whatever happens on the way: the draft keeps the key that
 // names the message, and the Runtime starts no second session under it. Another message starts another chat.
@@ -76,6 +76,8 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
   const abandoner = createStartAbandoner();
   let latest = new AbortController();
   let isShown = false;
+  /** The chat of a message that was sent before the page was loaded. */
+  let earlier: { readonly key: string; readonly chatId: string } | null = null;
   /** The chat that takes this screen's place. */
   let next: string | null = null;
 
@@ -150,14 +152,17 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
   }
 
   /** A page that was lost could not clear what it had sent: the message is where it started its chat. */
-  async function clearEarlier(): Promise<void> {
+  async function findEarlier(): Promise<void> {
     const client = currentRuntime();
-    const { sendKey } = draft.read();
-    if (!client || sendKey === null || state.getSnapshot() !== WRITING) return;
-    const chatId = await planner.chatOf(client, sendKey);
-    if (chatId === null) return;
-    if (!findChat(chatId)) await rereadRecord("chats", chatId);
-    if (findChat(chatId) && state.getSnapshot() === WRITING) clearArrived(draftId, sendKey);
+    const { sendKey: key } = draft.read();
+    if (!client || key === null || state.getSnapshot() !== WRITING) return;
+    const chatId = await planner.chatOf(client, key);
+    earlier = chatId === null ? null : { key, chatId };
+    clearEarlier();
+  }
+  function clearEarlier(): void {
+    if (earlier && state.getSnapshot() === WRITING && findChat(earlier.chatId))
+      clearArrived(draftId, earlier.key);
   }
 
   return {
@@ -171,14 +176,17 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
     },
     show() {
       isShown = true;
-      void draftsLoaded().then(clearEarlier);
-      const unsubscribe = onRuntimeChange(() => {
-        if (state.getSnapshot().phase === "held" && currentRuntime()) void begin(false);
-        else void clearEarlier();
-      });
+      void draftsLoaded().then(findEarlier);
+      const stopFollowing = [
+        subscribeChats(clearEarlier),
+        onRuntimeChange(() => {
+          if (state.getSnapshot().phase === "held" && currentRuntime()) void begin(false);
+          else void findEarlier();
+        }),
+      ];
       return () => {
         isShown = false;
-        unsubscribe();
+        for (const stop of stopFollowing) stop();
         // What the person wrote here to the last moment belongs into the chat that they see now.
         if (next !== null) void moveDraftToChat(draftId, next);
         next = null;
