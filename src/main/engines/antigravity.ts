@@ -7,7 +7,7 @@ import { pipeline } from "node:stream/promises";
 import type { EngineResult } from "@mivo/shared/engines/contract";
 import { stackText } from "@mivo/shared/report/stack";
 import { causeChain } from "@mivo/shared/values/cause-chain";
-import { buildSettings } from "../app/build-settings";
+import type { EngineSettings } from "../app/build-settings";
 import { renameWithRetry } from "../files/atomic";
 import { errorCode, reportMainError } from "../process/errors";
 import { extractPinnedEntry } from "./pinned-tar";
@@ -54,17 +54,24 @@ export const ANTIGRAVITY_DOWNLOADS = {
   "linux-arm64": archive("linux-arm/cli_linux_arm64.tar.gz", 96_008_628, 268_391_400),
 } as const;
 
-const downloadBase = () => `${buildSettings.engines.sites.antigravityStorage}/antigravity-cli/`;
-
 /** The download for a computer; null where this build knows no digest for it. */
-export function pinnedAntigravityDownload(platform: string, arch: string): PinnedDownload | null {
+export function pinnedAntigravityDownload(
+  { sites, antigravity }: EngineSettings,
+  platform: string,
+  arch: string,
+): PinnedDownload | null {
   const key = `${platform}-${arch}`;
-  const pin = buildSettings.engines.antigravity[key];
+  const pin = antigravity[key];
   if (!pin || !(key in ANTIGRAVITY_DOWNLOADS)) return null;
   const { path, ...known } = ANTIGRAVITY_DOWNLOADS[key as keyof typeof ANTIGRAVITY_DOWNLOADS];
   const { sha512, downloadBytes = known.downloadBytes, executableBytes = known.executable.bytes } = pin;
   return {
-    ...{ version: VERSION, url: `${downloadBase()}${BUILD}/${path}`, sha512, downloadBytes },
+    ...{
+      version: VERSION,
+      url: `${sites.antigravityStorage}/antigravity-cli/${BUILD}/${path}`,
+      sha512,
+      downloadBytes,
+    },
     executable: { name: known.executable.name, bytes: executableBytes },
     archiveEntry: known.archiveEntry,
   };
@@ -146,26 +153,25 @@ function reportInstallFailure(error: unknown, { stage, httpStatus }: InstallStat
 /** Downloads a file and keeps it only when it is the known one. */
 export async function downloadPinnedEngine(
   fetch: AntigravityParts["fetch"],
-  { version, url, sha512, downloadBytes, executable, archiveEntry }: PinnedDownload,
+  { url, sha512, downloadBytes, executable, archiveEntry }: PinnedDownload,
   target: string,
   signal: AbortSignal,
   onPercent: (percent: number) => void,
   state: InstallState,
 ): Promise<void> {
   state.stage = "download";
-  const origin = `${downloadBase()}${version}-`;
-  if (!url.startsWith(origin)) throw new Error("Invalid Antigravity download origin");
   const response = await fetch(url, signal);
   state.httpStatus = response.status;
   const { body } = response;
-  const isElsewhere = response.url !== "" && !response.url.startsWith(origin);
-  if (!response.ok || !body || isElsewhere) {
+  if (!response.ok || !body) {
     await body?.cancel();
     throw new Error("Antigravity download refused");
   }
   const digest = createHash("sha512");
   const tell = downloadProgress(downloadBytes, onPercent);
   let bytes = 0;
+  /** A pipeline may tell of the streams that it ended over this, and not of this. */
+  let fault: Error | undefined;
   await pipeline(
     Readable.fromWeb(body as Parameters<typeof Readable.fromWeb>[0]),
     async function* (chunks: AsyncIterable<Uint8Array>) {
@@ -173,7 +179,8 @@ export async function downloadPinnedEngine(
         bytes += chunk.length;
         if (bytes > downloadBytes) {
           state.stage = "verify";
-          throw new Error("Download exceeds pinned size");
+          fault = new Error("Download exceeds pinned size");
+          throw fault;
         }
         digest.update(chunk);
         tell(bytes);
@@ -182,7 +189,9 @@ export async function downloadPinnedEngine(
     },
     createWriteStream(target, { flags: "wx", mode: 0o700 }),
     { signal },
-  );
+  ).catch((error: unknown) => {
+    throw fault ?? error;
+  });
   state.stage = "verify";
   const isWhole = bytes === downloadBytes && (archiveEntry !== null || bytes === executable.bytes);
   if (!isWhole || digest.digest("hex") !== sha512) throw new Error("Download size or SHA-512 mismatch");

@@ -6,14 +6,17 @@ import type { EngineId } from "@mivo/shared/records/product-fields";
 import { redactText } from "@mivo/shared/redaction/report-redact";
 import { reportMainError } from "../process/errors";
 import type { OutputStream, ProcessRunner, ProcessRunResult } from "../process/runner";
-import { type AntigravityParts, installAntigravity, pinnedAntigravityDownload } from "./antigravity";
+import { type AntigravityParts, installAntigravity, type PinnedDownload } from "./antigravity";
 import { installOutputProgress } from "./install-progress";
 import { fetchInstallScript, type ScriptFetcher } from "./script-download";
-import { installPlan, type PlannedEngine, type PlatformFamily } from "./sources";
+import type { EngineSources, PlannedEngine, PlatformFamily } from "./sources";
 
 export const ENGINE_INSTALL_TIMEOUT_MS = 600_000;
 
 export interface InstallParts extends AntigravityParts {
+  readonly sources: EngineSources;
+  /** The download of Antigravity for a computer, if one is known. */
+  readonly antigravity: (platform: PlatformFamily, arch: string) => PinnedDownload | null;
   readonly fetchScript: ScriptFetcher;
   readonly openExternal: (url: string) => Promise<void>;
   /** Where an install script lies while it runs. */
@@ -52,10 +55,9 @@ export async function runEngineInstall(
   parts: InstallParts,
   { engine, platform, arch = process.arch }: InstallTarget,
   listener: InstallListener,
-  lookUp = pinnedAntigravityDownload,
 ): Promise<EngineResult> {
   if (engine !== "antigravity") return installPlanned(parts, engine, platform, listener);
-  const pinned = lookUp(platform, arch);
+  const pinned = parts.antigravity(platform, arch);
   if (!pinned) return { ok: false, error: "unsupported" };
   return installAntigravity(parts, pinned, startStep(listener, "zip", 1, 1));
 }
@@ -82,7 +84,7 @@ async function installPlanned(
   platform: PlatformFamily,
   listener: InstallListener,
 ): Promise<EngineResult> {
-  const { winget, script, setupPage } = installPlan(engine, platform);
+  const { winget, script, setupPage } = parts.sources.plan(engine, platform);
   const count = 1 + Number(winget !== null) + Number(script !== null);
   let index = 0;
   const start = (step: InstallStep) => {
@@ -107,7 +109,7 @@ async function installPlanned(
 
   if (script !== null) {
     const onOutput = installOutputProgress(start("script"));
-    const fetched = await fetchInstallScript(parts.fetchScript, engine, script);
+    const fetched = await fetchInstallScript(parts, engine, script);
     if ("failure" in fetched) {
       downloadFailed = true;
       diagnostics.push(fetched.failure);

@@ -1,12 +1,14 @@
+import { buildSettings } from "../app/build-settings";
 import type { HostChannels, HostNetwork } from "../host";
 import { writeLogLine } from "../process/log";
 import { createProcessRunner, type ProcessRunner } from "../process/runner";
 import type { HarnessLister } from "../runtime/harnesses";
+import { pinnedAntigravityDownload } from "./antigravity";
 import { registerEngineChannels } from "./channels";
 import { engineSearchEnvironment, openCodeEnvironment } from "./commands";
 import { createEngineRunner, type EngineRunnerParts } from "./runner";
 import { fetchFollowingRedirects } from "./script-download";
-import { platformFamily } from "./sources";
+import { engineSources, platformFamily } from "./sources";
 
 interface LiveEngineParts {
   readonly network: HostNetwork;
@@ -42,6 +44,8 @@ export function registerLiveEngineIpc(
     harnesses: parts.harnesses,
     observe: parts.observe,
     install: {
+      sources: engineSources(buildSettings.engines),
+      antigravity: (platform, arch) => pinnedAntigravityDownload(buildSettings.engines, platform, arch),
       fetchScript: (url) => fetchFollowingRedirects(network.request, url, version),
       fetch: (url, signal) =>
         network.fetch(url, { signal, redirect: "error", headers: { "User-Agent": `Mivo/${version}` } }),

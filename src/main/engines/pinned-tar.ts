@@ -44,6 +44,8 @@ export async function extractPinnedEntry(
   let header = Buffer.alloc(0);
   let written = 0;
   let trailing = 0;
+  /** A pipeline may tell of the streams that it ended over this, and not of this. */
+  let fault: unknown;
 
   async function take(chunk: Buffer): Promise<void> {
     const missing = BLOCK - header.length;
@@ -67,7 +69,12 @@ export async function extractPinnedEntry(
       createReadStream(archive),
       createGunzip(),
       async (chunks: AsyncIterable<Buffer>) => {
-        for await (const chunk of chunks) await take(chunk);
+        try {
+          for await (const chunk of chunks) await take(chunk);
+        } catch (error) {
+          fault = error;
+          throw error;
+        }
       },
       { signal },
     );
@@ -78,7 +85,7 @@ export async function extractPinnedEntry(
     await file.close().catch((closing: unknown) => {
       reportMainError(closing, { site: "main.engine.zip.cleanup" });
     });
-    throw error;
+    throw fault ?? error;
   }
   await file.close();
 }

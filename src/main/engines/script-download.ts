@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { text } from "node:stream/consumers";
 import type { HostRequest } from "../host";
 import { reportMainError } from "../process/errors";
-import { isAllowedScriptOrigin, type PlannedEngine, scriptDigests } from "./sources";
+import type { EngineSources, PlannedEngine } from "./sources";
 
 // An install script is run only as it was when somebody looked through it: its digest is part of the build.
 
@@ -81,13 +81,13 @@ export type ScriptFetcher = (url: string) => Promise<FollowedResponse>;
 
 /** The text of an engine's install script, if it is one that may be run. */
 export async function fetchInstallScript(
-  fetchScript: ScriptFetcher,
+  { fetchScript, sources }: { readonly fetchScript: ScriptFetcher; readonly sources: EngineSources },
   engine: PlannedEngine,
   url: string,
 ): Promise<{ readonly body: string } | { readonly failure: string }> {
   try {
     const response = await fetchScript(url);
-    const kind = refusalOf(engine, response);
+    const kind = refusalOf(sources, engine, response);
     if (kind !== null) throw new ScriptDownloadError(kind, response);
     return { body: response.body };
   } catch (caught) {
@@ -101,13 +101,17 @@ export async function fetchInstallScript(
   }
 }
 
-function refusalOf(engine: PlannedEngine, response: FollowedResponse): FailureKind | null {
+function refusalOf(
+  sources: EngineSources,
+  engine: PlannedEngine,
+  response: FollowedResponse,
+): FailureKind | null {
   const { status, url, contentType, body } = response;
   if (status < 200 || status > 299) return "http";
-  if (!isAllowedScriptOrigin(engine, url)) return "vendor";
+  if (!sources.isAllowedScriptOrigin(engine, url)) return "vendor";
   const start = body.trimStart();
   const isPage = contentType.toLowerCase().includes("text/html") || start === "" || start.startsWith("<");
   if (isPage || new URL(url).pathname === "/cli") return "non_script";
   const digest = createHash("sha256").update(body).digest("hex");
-  return scriptDigests(engine).includes(digest) ? null : "unknown_script";
+  return sources.isKnownScript(engine, digest) ? null : "unknown_script";
 }

@@ -1,6 +1,6 @@
 import { engineDocsUrl, VIBE_DOCS_ANCHOR } from "@mivo/shared/engines/docs";
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import { buildSettings, type EngineSite } from "../app/build-settings";
+import type { EngineSettings, EngineSite } from "../app/build-settings";
 import { currentLocale } from "../app/locale";
 
 // Where each AI app comes from.
@@ -17,6 +17,7 @@ export type PlannedEngine = Exclude<EngineId, "antigravity">;
 /** The ways to install an AI app on a platform, in the order in which they are tried. */
 interface InstallPlan {
   readonly winget: string | null;
+  /** Only where a script is known that may be run. */
   readonly script: string | null;
   /** Where the person can finish by hand. */
   readonly setupPage: string;
@@ -86,22 +87,29 @@ const SOURCES: Readonly<Record<PlannedEngine, EngineSource>> = {
   vibe: { scripts: {}, origins: [], setupPage: null },
 };
 
-const addressOf = ([site, path]: SitePath): string => buildSettings.engines.sites[site] + path;
-
-/** A script is only planned where this build knows one that was looked through. */
-export function installPlan(engine: PlannedEngine, platform: PlatformFamily): InstallPlan {
-  const { winget, scripts, setupPage } = SOURCES[engine];
-  const script = scriptDigests(engine).length > 0 ? scripts[platform] : undefined;
-  return {
-    winget: (platform === "win32" && winget) || null,
-    script: script ? addressOf(script) : null,
-    setupPage: setupPage ? addressOf(setupPage) : engineDocsUrl(VIBE_DOCS_ANCHOR, currentLocale()),
-  };
+/** What this build knows of where AI apps come from. */
+export interface EngineSources {
+  plan(engine: PlannedEngine, platform: PlatformFamily): InstallPlan;
+  isAllowedScriptOrigin(engine: PlannedEngine, address: string): boolean;
+  /** Whether somebody has looked through the script with this SHA-256, so that it may be run. */
+  isKnownScript(engine: PlannedEngine, digest: string): boolean;
 }
 
-export const isAllowedScriptOrigin = (engine: PlannedEngine, address: string): boolean =>
-  SOURCES[engine].origins.some((origin) => address.startsWith(addressOf(origin)));
-
-/** SHA-256 of the engine's install scripts that may be run. */
-export const scriptDigests = (engine: EngineId): readonly string[] =>
-  buildSettings.engines.scriptDigests[engine] ?? [];
+export function engineSources({ sites, scriptDigests }: EngineSettings): EngineSources {
+  const addressOf = ([site, path]: SitePath): string => sites[site] + path;
+  const known = (engine: PlannedEngine) => scriptDigests[engine] ?? [];
+  return {
+    plan(engine, platform) {
+      const { winget, scripts, setupPage } = SOURCES[engine];
+      const script = known(engine).length > 0 ? scripts[platform] : undefined;
+      return {
+        winget: (platform === "win32" && winget) || null,
+        script: script ? addressOf(script) : null,
+        setupPage: setupPage ? addressOf(setupPage) : engineDocsUrl(VIBE_DOCS_ANCHOR, currentLocale()),
+      };
+    },
+    isAllowedScriptOrigin: (engine, address) =>
+      SOURCES[engine].origins.some((origin) => address.startsWith(addressOf(origin))),
+    isKnownScript: (engine, digest) => known(engine).includes(digest),
+  };
+}

@@ -17,8 +17,9 @@ export interface Membership {
 
 const AddedSchema = z.record(z.string(), z.boolean());
 
-const isReady = ({ installed, logged_in, health }: Harness): boolean =>
-  installed === true && logged_in === true && health === "healthy";
+/** A plan that is used up comes back by itself. */
+const isReady = ({ routing_reason }: Harness): boolean =>
+  routing_reason === "eligible" || routing_reason === "rate_limited";
 
 export function createMembership(database: Database): Membership {
   const selectAll = database.prepare<[], { owner: string; added_json: string }>(
