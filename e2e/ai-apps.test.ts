@@ -52,7 +52,6 @@ const said = async (operation: string) => {
 
 it("installs AI apps from their makers", async () => {
   expect(await ask("engineInstall", { id: "claude" })).toMatchObject({ ok: true, step: "script" });
-  expect(await ask("engineInstall", "copilot")).toMatchObject({ ok: true, step: "script" });
   expect(await ask("engineInstall", "antigravity")).toMatchObject({ ok: true, step: "zip" });
   const heard = await mivo.page.evaluate(() => window.heard);
   expect(heard).toContainEqual({ id: "claude", step: "script", index: 1, count: 2, percent: 100 });
@@ -68,11 +67,12 @@ it("signs in to several at once, with a code, after a sign-in that was given up"
   expect(await givenUp).toEqual({ ok: false, error: "failed" });
 
   const claude = ask("engineLogin", { id: "claude", operation_id: second });
-  const copilot = ask("engineLogin", { id: "copilot", operation_id: other });
+  const antigravity = ask("engineLogin", { id: "antigravity", operation_id: other });
   await Promise.all([said(second), said(other)]);
   expect(await ask("engineLogin", { code: "any#code" })).toEqual({ ok: true, code: 0 });
   expect(await claude).toEqual({ ok: true, code: 0 });
   expect(await ask("engineLogin", { code: "any#code" })).toEqual({ ok: false, error: "invalid" });
-  expect(await copilot).toEqual({ ok: true, code: 0 });
+  await ask("engineLogin", { id: "antigravity", operation_id: other, code: "4/0code" });
+  expect(await antigravity).toEqual({ ok: true, code: 0 });
   expect(await ask("engineStatus", "claude")).toEqual({ ok: true, code: 0 });
 });

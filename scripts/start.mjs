@@ -1,7 +1,9 @@
 // `npm start`: sets up what is missing, builds what changed, starts Mivo with the programs that stand in
 // for the outside. What follows `--` goes to the desktop host, or behind a second `--` to Mivo itself.
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { delimiter, join } from "node:path";
+import { createInterface } from "node:readline";
 import { root, setUp } from "./setup.mjs";
 
 await setUp();
@@ -24,10 +26,16 @@ run("services/services.js", ["--port", servicesPort, "--folder", state("services
 
 /** Scripted AI apps, for the ones that are not installed: a real app is found first. */
 const scriptedApps = state("ai-apps/bin");
-run("ai-apps/ai-apps.js", ["commands", scriptedApps], {
-  env: { ...process.env, MIVO_AI_APPS_STATE: state("ai-apps") },
-  stdio: ["ignore", "ignore", "inherit"],
-});
+const runApps = (command, stdout) =>
+  run("ai-apps/ai-apps.js", [command, scriptedApps], {
+    env: { ...process.env, MIVO_AI_APPS_STATE: state("ai-apps") },
+    stdio: ["ignore", stdout, "inherit"],
+  });
+runApps("commands", "ignore");
+// Whoever deletes one of them can have Mivo install it again.
+const installServer = runApps("install-server", "pipe");
+process.on("exit", () => installServer.kill());
+const [appSources] = await once(createInterface({ input: installServer.stdout }), "line");
 
 const given = process.argv.slice(2);
 const split = given.includes("--") ? given.indexOf("--") : given.length;
@@ -40,7 +48,13 @@ const host = run(
     `--platform-url=${services}`,
     `--relay-url=${services}`,
   ],
-  { env: { ...process.env, PATH: [process.env.PATH, scriptedApps].join(delimiter) } },
+  {
+    env: {
+      ...process.env,
+      PATH: [process.env.PATH, scriptedApps].join(delimiter),
+      MIVO_DEV_ENGINES: appSources,
+    },
+  },
 );
 // Ctrl+C reaches the whole group: the host quits in order and this process ends with it.
 for (const signal of ["SIGINT", "SIGTERM"])

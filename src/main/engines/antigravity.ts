@@ -19,7 +19,7 @@ const VERSION = "1.5.23";
 const BUILD = `${VERSION}-4790387785728000`;
 const INSTALL_TIMEOUT_MS = 600_000;
 
-interface PinnedDownload {
+export interface PinnedDownload {
   readonly version: string;
   readonly url: string;
   readonly sha512: string;

@@ -31,7 +31,7 @@ import { renderTerminalText } from "./terminal-text";
 /** Hears what a sign-in has said so far, with a way to answer it where there is one. */
 export type LoginListener = (output: string, reply?: Reply) => void;
 
-interface CommandRunners {
+export interface CommandRunners {
   /** The Runtime's command-line tool. */
   readonly tool: string;
   /** Runs in the environment of the Runtime. */

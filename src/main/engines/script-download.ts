@@ -28,7 +28,7 @@ export class ScriptDownloadError extends Error {
   }
 }
 
-interface FollowedResponse extends Progress {
+export interface FollowedResponse extends Progress {
   readonly status: number;
   readonly contentType: string;
   readonly body: string;

@@ -1,7 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { ModelPicksSchema } from "@mivo/shared/engines/contract";
+import { type ModelPicks, ModelPicksSchema } from "@mivo/shared/engines/contract";
 import { ENGINE_IDS, type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
 import {
   type Harness,
@@ -25,6 +25,9 @@ import type { LaunchCommand } from "./protocol";
 const PICKS = "_model_picks";
 /** The window that opens with the Runtime comes first, and the first chat still finds the answers. */
 const ASK_AFTER_MS = 3000;
+
+/** What Antigravity says on a Linux that does not have the group. */
+const NO_GROUP_NOBODY = "Group nobody not found";
 
 const SILENT: AgentListener = {
   text() {},
@@ -69,6 +72,24 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     return { at, resets_at };
   }
 
+  const modelsFingerprint = ({ path, version }: Probe) => JSON.stringify([path, version]);
+  function knownModels(id: EngineId, found: Probe): ModelsOutput | undefined {
+    const text = selectModels.get(id, modelsFingerprint(found))?.value_json;
+    return ModelsOutputSchema.safeParse(parseJson(text ?? "")).data;
+  }
+
+  function readPicks(id: EngineId): ModelPicks {
+    const stored = ModelPicksSchema.safeParse(records.get(PICKS, id)?.value);
+    return stored.data ?? { harness: id, disabled_models: [] };
+  }
+
+  /** The person has switched off every model that the app has. */
+  function areModelsOff(id: EngineId, found: Probe): boolean {
+    const { disabled_models: off } = readPicks(id);
+    const models = off.length > 0 ? (knownModels(id, found)?.models ?? []) : [];
+    return models.length > 0 && models.every((model) => off.includes(model.id));
+  }
+
   function describe(id: EngineId, found: Probe): Harness {
     const { capabilities, steering } = AI_APPS[id];
     const resets_at = currentLimit(id)?.resets_at ?? null;
@@ -79,7 +100,10 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       adapter: id,
       enabled: true,
       installed: found.path !== null,
+      ...(found.isSilent && { probe_timed_out: true }),
       ...(found.diagnostic === null ? {} : { install_diagnostic: found.diagnostic }),
+      ...(found.diagnostic?.includes(NO_GROUP_NOBODY) && { prerequisite: "linux_group_nobody" as const }),
+      ...(areModelsOff(id, found) && { models_off: true as const }),
       version: found.version,
       logged_in: found.signedIn,
       capabilities,
@@ -135,11 +159,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
 
   async function readModels(id: EngineId): Promise<ModelsOutput> {
     const { probe: found } = await probes.recall(id);
-    const fingerprint = JSON.stringify([found.path, found.version]);
-    const stored = ModelsOutputSchema.safeParse(
-      parseJson(selectModels.get(id, fingerprint)?.value_json ?? ""),
-    );
-    if (stored.success) return stored.data;
+    const known = knownModels(id, found);
+    if (known) return known;
     // An empty folder of its own: the app has nothing to look at.
     const cwd = join(context.directory, "models");
     await mkdir(cwd, { recursive: true });
@@ -164,7 +185,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
         default_model: agent.model,
         model_switch: all.length > 1,
       };
-      storeModels.run(id, fingerprint, JSON.stringify(output));
+      storeModels.run(id, modelsFingerprint(found), JSON.stringify(output));
       return output;
     } finally {
       await agent?.close();
@@ -203,10 +224,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     },
     forgetModels: (harness) => void deleteModels.run(idOf(harness)),
     limitSeenAt: (harness) => currentLimit(idOf(harness))?.at ?? null,
-    picks(harness) {
-      const stored = ModelPicksSchema.safeParse(records.get(PICKS, idOf(harness))?.value);
-      return stored.data ?? { harness, disabled_models: [] };
-    },
+    picks: (harness) => readPicks(idOf(harness)),
     setPicks(picks) {
       records.put(PICKS, idOf(picks.harness), picks);
       return picks;

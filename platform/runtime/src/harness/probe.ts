@@ -14,6 +14,8 @@ export const ProbeSchema = z.object({
   signedIn: z.boolean().nullable(),
   canSpeak: z.boolean(),
   isHealthy: z.boolean(),
+  /** It gave no answer, or not in time. */
+  isSilent: z.boolean(),
   /** What keeps the app from working, for whoever has to find out why. */
   diagnostic: z.string().nullable(),
 });
@@ -21,7 +23,7 @@ export type Probe = Readonly<z.infer<typeof ProbeSchema>>;
 
 const ABSENT: Probe = {
   ...{ path: null, version: null, signedIn: null },
-  ...{ canSpeak: false, isHealthy: false, diagnostic: null },
+  ...{ canSpeak: false, isHealthy: false, isSilent: false, diagnostic: null },
 };
 
 export async function probeApp(app: AiApp, environment: Environment): Promise<Probe> {
@@ -52,6 +54,7 @@ export async function probeApp(app: AiApp, environment: Environment): Promise<Pr
     signedIn,
     canSpeak,
     isHealthy,
+    isSilent: version === null,
     diagnostic: canSpeak ? faultOf(app.command, version) : absenceOf(app),
   };
 }
