@@ -31,7 +31,8 @@ const COMMANDS: Readonly<
   },
   status: {
     claude: commandOf("mivo harness status claude"),
-    codex: commandOf("codex login status"),
+    // It may be signed in in the person's own folder, which the tool knows.
+    codex: commandOf("mivo harness status codex"),
     copilot: null,
     cursor: commandOf("mivo harness status cursor --json"),
     opencode: commandOf("opencode auth list"),

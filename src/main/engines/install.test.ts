@@ -1,12 +1,13 @@
 import { createHash } from "node:crypto";
-import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { packTar } from "@mivo/shared/values/tar";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { buildSettings } from "../app/build-settings";
-import { createProcessRunner } from "../process/runner";
+import { createProcessRunner, type ProcessRunner } from "../process/runner";
+import { installAdapter } from "./adapter";
 import { installAntigravity, type PinnedDownload } from "./antigravity";
 import { type InstallParts, runEngineInstall } from "./install";
 import type { FollowedResponse } from "./script-download";
@@ -130,4 +131,23 @@ it("takes the one program out of Antigravity's download, or leaves what was ther
     ]);
   expect(await readdir(home, { recursive: true })).toEqual(["1.0.0", "1.0.0/agy"]);
   expect(await readFile(join(home, "1.0.0/agy"))).toEqual(PROGRAM);
+});
+
+it("has npm get an app's adapter by its lock file, and shows it only once it is whole", async () => {
+  let code = 1;
+  const run: ProcessRunner = async (_command, args) => {
+    const prefix = String(args[args.indexOf("--prefix") + 1]);
+    expect(JSON.parse(await readFile(join(prefix, "package-lock.json"), "utf8"))).toHaveProperty("packages");
+    await writeFile(join(prefix, "adapter"), "");
+    return { status: "exited", code, stdout: "", stderr: "" };
+  };
+  const parts = { adapterPackages: "resources/adapters", runtimeDirectory: folder, run };
+  const home = join(folder, "engines/adapters/codex");
+  expect(await installAdapter(parts, "codex")).toBe(false);
+  expect(await readdir(home)).toEqual([]);
+  code = 0;
+  expect(await installAdapter(parts, "codex")).toBe(true);
+  expect(await installAdapter(parts, "codex")).toBe(true);
+  expect(await readdir(home)).toHaveLength(1);
+  expect(await installAdapter(parts, "vibe")).toBe(false);
 });

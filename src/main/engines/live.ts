@@ -18,6 +18,7 @@ interface LiveEngineParts {
   /** Where an install script lies while it runs. */
   readonly installDirectory: string;
   readonly runtimeDirectory: string;
+  readonly adapterPackages: string;
   /** The Runtime's command-line tool, and what runs it. */
   readonly tool: { readonly command: string; readonly run: ProcessRunner };
   readonly harnesses: HarnessLister;
@@ -43,6 +44,7 @@ export function registerLiveEngineIpc(
     log: writeLogLine,
     harnesses: parts.harnesses,
     observe: parts.observe,
+    adapterPackages: parts.adapterPackages,
     install: {
       sources: engineSources(buildSettings.engines),
       antigravity: (platform, arch) => pinnedAntigravityDownload(buildSettings.engines, platform, arch),

@@ -74,8 +74,8 @@ function createExcerpt(): (chunk: string) => string {
   };
 }
 
-/** The apps that the Runtime's tool signs in. */
-const isThroughTool = (engine: EngineId): boolean =>
+/** The apps whose sign-in the person follows here. */
+const isFollowable = (engine: EngineId): boolean =>
   engine === "antigravity" || engine === "claude" || engine === "copilot";
 
 function resolveCommand(
@@ -86,7 +86,7 @@ function resolveCommand(
   const known = engineCommandFor(action, engine, platform, isInstalled, environment);
   if (!known) return null;
   if (action === "install") return { ...known, run: runners.engine };
-  if (isThroughTool(engine)) return { command: runners.tool, args: known.args, run: runners.runtime };
+  if (known.command === "mivo") return { command: runners.tool, args: known.args, run: runners.runtime };
   const run = { opencode: runners.openCode, codex: runners.runtime }[engine as string] ?? runners.engine;
   if (launch?.command_path === undefined) return { ...known, run };
   return { command: launch.command_path, args: [...(launch.command_args ?? []), ...known.args], run };
@@ -106,7 +106,7 @@ export async function runEngineCommand(
 
   const { command, args, run } = resolved;
   const isLogin = action === "login";
-  const isFollowed = isLogin && (isThroughTool(engine) || (engine === "opencode" && signal !== undefined));
+  const isFollowed = isLogin && (isFollowable(engine) || (engine === "opencode" && signal !== undefined));
   let hasSubmitted = false;
   const follow = (listener: LoginListener): RunOptions["onOutput"] => {
     const excerpt = createExcerpt();

@@ -3,6 +3,7 @@ import type { EngineId } from "@mivo/shared/records/product-fields";
 import { type Harness, ListHarnessesOutputSchema } from "@mivo/shared/runtime/protocol/tools";
 import { reportMainError } from "../process/errors";
 import type { HarnessLister } from "../runtime/harnesses";
+import { installAdapter } from "./adapter";
 import { cursorAgentInstalled, type EngineAction, engineCommandFor } from "./commands";
 import { type InstallListener, type InstallParts, runEngineInstall } from "./install";
 import { type CommandContext, type LoginListener, runEngineCommand } from "./login";
@@ -18,11 +19,17 @@ export interface EngineRun {
 export interface EngineRunnerParts extends CommandContext {
   readonly harnesses: HarnessLister;
   readonly install: Omit<InstallParts, "run" | "reachable" | "log">;
+  /** What stands between Mivo and some of the apps. */
+  readonly adapterPackages: string;
   /** Hears how each action ended. */
   readonly observe: (action: EngineAction, engine: EngineId, result: EngineResult) => void;
 }
 
 const MAX_DIAGNOSTIC = 4096;
+
+/** The app itself is here, and Mivo cannot talk to it yet. */
+const lacksAdapter = (harness: Harness | undefined): boolean =>
+  harness?.command_path !== undefined && harness.installed === false;
 
 /** Installs an AI app, signs in to it or asks whether someone is signed in. Never fails. */
 export function createEngineRunner(parts: EngineRunnerParts): (run: EngineRun) => Promise<EngineResult> {
@@ -37,9 +44,10 @@ export function createEngineRunner(parts: EngineRunnerParts): (run: EngineRun) =
     let found = "";
     const reachable = async () => {
       try {
-        const harness = await find(engine, true);
+        let harness = await find(engine, true);
+        if (lacksAdapter(harness) && (await addAdapter(engine))) harness = await find(engine, true);
         found = harness?.install_diagnostic ?? "";
-        return harness?.command_path !== undefined || (harness?.installed === true && !harness.stale);
+        return harness?.installed === true && !harness.stale;
       } catch (error) {
         reportMainError(error, { site: "main.engine.install-lookup" });
         return false;
@@ -51,6 +59,10 @@ export function createEngineRunner(parts: EngineRunnerParts): (run: EngineRun) =
         { engine, platform },
         listener,
       );
+    if (lacksAdapter(await find(engine, false).catch(() => undefined))) {
+      listener.onStep("zip");
+      if (await reachable()) return { ok: true, code: 0, step: "zip" };
+    }
     const isUpdate = engineCommandFor(
       "install",
       engine,
@@ -65,6 +77,16 @@ export function createEngineRunner(parts: EngineRunnerParts): (run: EngineRun) =
     const diagnostic = [result.diagnostic, found].filter(Boolean).join("\n").slice(0, MAX_DIAGNOSTIC);
     return { ...result, diagnostic };
   }
+
+  const addAdapter = (engine: EngineId) =>
+    installAdapter(
+      {
+        adapterPackages: parts.adapterPackages,
+        runtimeDirectory: parts.install.runtimeDirectory,
+        run: runners.engine,
+      },
+      engine,
+    );
 
   /** These are run by the command under which the Runtime found them, and by no other. */
   async function launchOf(engine: EngineId): Promise<EngineLaunch | undefined> {

@@ -22,7 +22,7 @@ import { registerViewFrameIpc } from "../window/view-frames";
 import { openAccountRecords } from "./account-side";
 import { readWebBuildId, registerBuildStatusIpc } from "./build-status";
 import { openMainWindow } from "./main-window";
-import { installDirectory } from "./paths";
+import { adapterPackages, installDirectory } from "./paths";
 import { connectToRuntime } from "./runtime-connection";
 import { openRuntimeSide } from "./runtime-side";
 import { serviceUrlsOrExit, startStop } from "./services";
@@ -91,6 +91,7 @@ export async function openApplication(startup: Startup): Promise<void> {
   registerLiveEngineIpc(channels, {
     ...{ network: host.network, openExternal: host.shell.openExternal, version: build.version },
     ...{ installDirectory: installDirectory(location), runtimeDirectory: runtimeDirectory(location) },
+    adapterPackages: adapterPackages(app.appPath),
     ...{ tool, harnesses, observe: engineObservations.observe },
   });
 

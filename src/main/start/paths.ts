@@ -9,6 +9,9 @@ export const preloadPath = (appPath: string): string => join(appPath, "dist/main
 /** Tray images and icons. */
 export const resourceDirectory = (appPath: string): string => join(appPath, "resources");
 
+/** The packages that stand between Mivo and some AI apps. */
+export const adapterPackages = (appPath: string): string => join(resourceDirectory(appPath), "adapters");
+
 /** Where an AI app's install script lies while it runs. */
 export const installDirectory = (location: { readonly userData: string }): string =>
   join(location.userData, "tmp");

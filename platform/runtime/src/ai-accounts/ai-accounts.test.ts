@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -80,6 +80,21 @@ it("tells after a sign-in whether somebody else works with the app now", async (
   expect(await membership("add", ada, "claude")).toEqual({ status: "added" });
 });
 
+it("says that it cannot tell who signed in to Copilot, until that is noted", async () => {
+  const account = (action: string) =>
+    call("app_harness_account", { action, app_scope: ada, harness: "copilot", operation_id });
+  const operation_id = crypto.randomUUID();
+  await account("prepare");
+  expect(await account("finish")).toMatchObject({
+    status: "unverified",
+    identity_check: { check: "store_missing" },
+  });
+  mkdirSync(join(folder, ".copilot"));
+  const stored = { lastLoggedInUser: { host: "https://github.com", login: "ada" } };
+  writeFileSync(join(folder, ".copilot/config.json"), `// Written by the app\n${JSON.stringify(stored)}`);
+  expect(await account("read")).toEqual({ identity: { kind: "account", label: "ada" } });
+});
+
 it("tells of a used-up plan, and begins anew when that changed between two pages", async () => {
   const usage = (cursor?: string) => call("app_harness_usage", { harness: "claude", cursor });
   const nothing = await usage();
@@ -100,8 +115,15 @@ it("tells of a used-up plan, and begins anew when that changed between two pages
 
 it.each([
   ['{"loggedIn":true,"email":"ada@example.com"}', { kind: "account", label: "ada@example.com" }],
-  ['{"loggedIn":true}', null],
-  ["Logged in using an API key - sk-***1", { kind: "api_key", provider: "OpenAI", label: "sk-***1" }],
+  ['{"loggedIn":true,"authMethod":"oauth_token"}', null],
+  [
+    '{"loggedIn":true,"apiKeySource":"ANTHROPIC_API_KEY"}',
+    { kind: "api_key", provider: "Anthropic", label: "ANTHROPIC_API_KEY" },
+  ],
+  [
+    "API key configured - sk-***1\nAuthentication is checked later.",
+    { kind: "api_key", provider: "OpenAI", label: "sk-***1" },
+  ],
   ["Logged in using ChatGPT", null],
 ])("reads from %j who is signed in", (answer, identity) => {
   expect(identityIn(answer)).toEqual(identity);

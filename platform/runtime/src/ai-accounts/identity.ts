@@ -42,11 +42,18 @@ export async function readIdentity(
 const account = (label: unknown): HarnessIdentity | null =>
   HarnessIdentitySchema.safeParse({ kind: "account", label }).data ?? null;
 
+/** Of Claude Code, which tells no address for a token that it was given. */
+const StatusSchema = z.object({ email: z.string().optional(), apiKeySource: z.string().min(1).optional() });
+
 /** Reads what an app answers when it is asked who is signed in. */
 export function identityIn(answer: string): HarnessIdentity | null {
   const json = parseJson(answer);
-  if (json !== undefined) return account(z.object({ email: z.string() }).safeParse(json).data?.email);
-  const key = /^Logged in using an API key(?: - (.+))?$/im.exec(answer);
+  if (json !== undefined) {
+    const { email, apiKeySource } = StatusSchema.safeParse(json).data ?? {};
+    if (apiKeySource === undefined) return account(email);
+    return { kind: "api_key", provider: "Anthropic", label: apiKeySource };
+  }
+  const key = /^(?:Logged in using an API key|API key configured)(?: - (.+))?$/im.exec(answer);
   if (key) return { kind: "api_key", provider: "OpenAI", label: key[1]?.trim() || "API key" };
   return account(/^Logged in as (.+)$/im.exec(answer)?.[1]?.trim());
 }
@@ -61,7 +68,7 @@ function readCodexAccount({ CODEX_HOME, HOME = homedir() }: Environment): Harnes
   return account(z.object({ email: z.string() }).safeParse(claims).data?.email);
 }
 
-const CopilotStoreSchema = z.object({ last_logged_in_user: z.object({ login: z.string() }).optional() });
+const CopilotStoreSchema = z.object({ lastLoggedInUser: z.object({ login: z.string() }).optional() });
 
 /** Copilot has no command for it, but notes who signed in last. */
 function readCopilotUser({ COPILOT_HOME, HOME = homedir() }: Environment): FoundIdentity {
@@ -73,7 +80,7 @@ function readCopilotUser({ COPILOT_HOME, HOME = homedir() }: Environment): Found
   if (!existsSync(file)) return unknown("store_missing");
   const { data } = CopilotStoreSchema.safeParse(readJson(file));
   if (!data) return unknown("store_unreadable");
-  const identity = account(data.last_logged_in_user?.login);
+  const identity = account(data.lastLoggedInUser?.login);
   return identity ? { identity } : unknown("active_user_missing");
 }
 

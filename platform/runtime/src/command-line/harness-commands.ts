@@ -13,7 +13,8 @@ import type { Terminal } from "./command-line";
 const LOGIN_ARGUMENTS: Readonly<Partial<Record<EngineId, readonly string[]>>> = {
   claude: ["auth", "login"],
   codex: ["login"],
-  copilot: ["login"],
+  // Mivo shows the code; the other way needs a browser that comes back to the app.
+  copilot: ["login", "--device-code"],
   cursor: ["login"],
   opencode: ["auth", "login"],
   antigravity: ["login"],

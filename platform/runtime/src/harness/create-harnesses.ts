@@ -99,7 +99,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       id,
       adapter: id,
       enabled: true,
-      installed: found.path !== null,
+      // With a path all the same: what is missing is between the app and Mivo.
+      installed: found.path !== null && found.canSpeak,
       ...(found.isSilent && { probe_timed_out: true }),
       ...(found.diagnostic === null ? {} : { install_diagnostic: found.diagnostic }),
       ...(found.diagnostic?.includes(NO_GROUP_NOBODY) && { prerequisite: "linux_group_nobody" as const }),
@@ -107,14 +108,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       version: found.version,
       logged_in: found.signedIn,
       capabilities,
-      health:
-        found.path === null
-          ? "unknown"
-          : !found.canSpeak
-            ? "unsupported"
-            : found.isHealthy
-              ? "healthy"
-              : "unhealthy",
+      health: !found.canSpeak ? "unknown" : found.isHealthy ? "healthy" : "unhealthy",
       quota: resets_at === null ? null : { five_hour: null, weekly: null, unknown },
       routing_reason: reasonOf(found, resets_at),
       steering,
@@ -126,12 +120,19 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     return id.success ? id.data : refuse("harness_not_found", "There is no such AI app", { harness });
   }
 
+  /** What Mivo installed to speak for an app does not bring the app along. */
+  function spokenFor(id: EngineId, speaker: string): Record<string, string> {
+    const { command, spokenFor: variable } = AI_APPS[id];
+    const path = speaker.startsWith(context.directory) ? findCommand(command, environment) : null;
+    return variable === undefined || path === null ? {} : { [variable]: path };
+  }
+
   function launchOf(id: EngineId): LaunchCommand | null {
     const [command, ...args] = AI_APPS[id].speaks;
     const path = findCommand(command, environment);
     if (path === null) return null;
     const own = id === "opencode" ? providerVariables(context.directory, environment) : {};
-    return { path, args, env: { ...appEnvironment(environment), ...own } };
+    return { path, args, env: { ...appEnvironment(environment), ...spokenFor(id, path), ...own } };
   }
 
   const open: Harnesses["open"] = async (harness, start, listener, signal) => {
@@ -277,8 +278,7 @@ function reasonOf(
   { path, canSpeak, isHealthy, signedIn }: Probe,
   limitedUntil: number | null,
 ): RoutingReason {
-  if (path === null) return "not_installed";
-  if (!canSpeak) return "unsupported";
+  if (path === null || !canSpeak) return "not_installed";
   if (!isHealthy) return "unhealthy";
   if (signedIn === false) return "not_logged_in";
   return limitedUntil === null ? "eligible" : "rate_limited";

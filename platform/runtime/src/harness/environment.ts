@@ -1,4 +1,4 @@
-import { accessSync, constants, readdirSync, statSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, isAbsolute, join } from "node:path";
 
@@ -13,7 +13,26 @@ export function appEnvironment(environment: Environment): Record<string, string>
     (entry): entry is [string, string] =>
       entry[1] !== undefined && (!entry[0].startsWith("MIVO_") || entry[0].startsWith("MIVO_AI_APPS_")),
   );
-  return { ...Object.fromEntries(passed), PATH: searchFolders(environment).join(delimiter) };
+  const own = { PATH: searchFolders(environment).join(delimiter), ...codexHome(environment) };
+  return { ...Object.fromEntries(passed), ...own };
+}
+
+/**
+ * Codex has a folder of its own here, which a sign-in through Mivo fills. Until then it works as the person has signed
+ * in to it elsewhere.
+ */
+function codexHome({
+  CODEX_HOME,
+  MIVO_PERSONAL_CODEX_HOME,
+  HOME = homedir(),
+}: Environment): Record<string, string> {
+  if (!CODEX_HOME) return {};
+  const isSignedIn = (folder: string) => existsSync(join(folder, "auth.json"));
+  const personal = MIVO_PERSONAL_CODEX_HOME || join(HOME, ".codex");
+  if (!isSignedIn(CODEX_HOME) && isSignedIn(personal)) return { CODEX_HOME: personal };
+  // Codex does not start without its folder.
+  mkdirSync(CODEX_HOME, { recursive: true, mode: 0o700 });
+  return {};
 }
 
 /** A desktop starts programs with a shorter PATH than a terminal: the usual install folders come behind it. */
@@ -22,12 +41,20 @@ function searchFolders({ PATH = "", HOME = homedir(), MIVO_RUNTIME_DIR }: Enviro
     join(HOME, name),
   );
   const system = process.platform === "win32" ? [] : ["/opt/homebrew/bin", "/usr/local/bin"];
-  const own = MIVO_RUNTIME_DIR ? installedFolders(join(MIVO_RUNTIME_DIR, "engines", "antigravity")) : [];
+  const own = MIVO_RUNTIME_DIR ? installedFolders(join(MIVO_RUNTIME_DIR, "engines")) : [];
   return [...new Set([...PATH.split(delimiter).filter(Boolean), ...usual, ...system, ...own])];
 }
 
-/** The application installs an app here that has no installer of its own: a folder a version, the newest first. */
-function installedFolders(folder: string): readonly string[] {
+/** What the application installs itself: Antigravity, and what stands between Mivo and some apps. */
+const installedFolders = (engines: string): readonly string[] => [
+  ...versionsIn(join(engines, "antigravity")),
+  ...["claude", "codex"]
+    .flatMap((app) => versionsIn(join(engines, "adapters", app)))
+    .map((version) => join(version, "node_modules", ".bin")),
+];
+
+/** A folder for each version, the newest first. */
+function versionsIn(folder: string): readonly string[] {
   try {
     return readdirSync(folder)
       .filter((version) => !version.startsWith("."))
