@@ -6,9 +6,9 @@ export interface Session {
   readonly id: string | undefined;
   send<Name extends keyof Commands>(
     command: Name,
-    ...params: Parameters<Commands[Name]>
-  ): Promise<ReturnType<Commands[Name]>>;
-  on<Name extends keyof Events>(event: Name, listener: (params: Events[Name]) => void): void;
+    ...params: Commands[Name]["paramsType"]
+  ): Promise<Commands[Name]["returnType"]>;
+  on<Name extends keyof Events>(event: Name, listener: (params: Events[Name][0]) => void): void;
 }
 
 export interface Connection {
@@ -35,7 +35,7 @@ interface Answer {
   readonly id?: number;
   readonly sessionId?: string;
   readonly method?: keyof Events;
-  readonly params?: Events[keyof Events];
+  readonly params?: unknown;
   readonly result?: unknown;
   readonly error?: { readonly message: string };
 }

@@ -186,7 +186,7 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
       channels.dispatch({ senderFrame, sender: page }, channel, payload),
     screenshot,
     async drop(files, x, y) {
-      const data = { items: [], files, dragOperationsMask: 1 };
+      const data = { items: [], files: [...files], dragOperationsMask: 1 };
       for (const type of ["dragEnter", "dragOver", "drop"] as const)
         await session.send("Input.dispatchDragEvent", { type, x, y, data });
     },
