@@ -129,3 +129,21 @@ it("delivers a message once that was written while the Runtime was gone", async 
     .toBe(1);
   expect(await said("say Still here").count()).toBe(1);
 });
+
+it.each([0, 60])("delivers a message once though the page was loaded anew %d ms after Enter", async (ms) => {
+  await write(`say Only once ${ms}`);
+  await new Promise((resolve) => setTimeout(resolve, ms));
+  await mivo.page.reload();
+  // It has arrived, or stands in the composer again.
+  await expect
+    .poll(
+      async () => {
+        if (await composer().inputValue()) await composer().press("Enter");
+        return said(`Only once ${ms}`).count();
+      },
+      { interval: 200 },
+    )
+    .toBe(1);
+  await expect.poll(() => composer().inputValue()).toBe("");
+  expect(await said(`say Only once ${ms}`).count()).toBe(1);
+});
