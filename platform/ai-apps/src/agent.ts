@@ -15,6 +15,7 @@ import {
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { type AppModel, type Freedom, SCRIPTED_APPS } from "./apps";
 import { changeCondition, readCondition, SLOW_MS, STATES } from "./condition";
+import { planUsage } from "./plan";
 import { offlineError, playMessage, signedOutError, usageLimitError } from "./scenes";
 import { createSessionStore, type SessionSettings } from "./sessions";
 import { createTurn, spokenText } from "./turn";
@@ -208,6 +209,8 @@ export function createScriptedAgent({
 
         const play = async (signal: AbortSignal): Promise<PromptResponse> => {
           const message = spokenText(prompt);
+          if (id === "claude")
+            await client.notify("quota/status_update", planUsage(readCondition(stateFolder, id)));
           // The way back from a state must not be closed by it.
           if (!/^be /i.test(message)) await requireAnswer();
           const turn = createTurn({

@@ -16,6 +16,8 @@ export const ConditionSchema = z.object({
   account: z.string().default("ada@example.com"),
   /** The usage limit is reached until then: an ISO time, or null when it does not say. */
   limited_until: z.string().nullable().optional(),
+  /** Percent of the five hours' plan, for the apps that tell it. */
+  plan_used: z.number().min(0).max(100).default(40),
   /**
    * "broken" ends at once with an error, "hanging" never answers, "slow" takes its time for everything, "offline" does
    * not reach its maker, and "outdated" is too old to work.

@@ -95,22 +95,39 @@ it("says that it cannot tell who signed in to Copilot, until that is noted", asy
   expect(await account("read")).toEqual({ identity: { kind: "account", label: "ada" } });
 });
 
-it("tells of a used-up plan, and begins anew when that changed between two pages", async () => {
-  const usage = (cursor?: string) => call("app_harness_usage", { harness: "claude", cursor });
-  const nothing = await usage();
-  expect(nothing).toMatchObject({ outcome: "page", windows: [], status: { unavailable: "unsupported" } });
-  const resets_at = Date.now() + 3_600_000;
-  const limit = { harness: "claude", message: "Used up", resets_at };
-  insertEvents(daemon.context.database, insertSession(daemon.context.database), [
-    { type: "rate_limited", payload: limit },
-  ]);
-  expect(await usage()).toMatchObject({
-    windows: [{ used_percent: 100, resets_at, source: "observed", observed_at: expect.any(Number) }],
+it("tells what an app told of the plan, and begins anew when that changed between two pages", async () => {
+  const usage = (harness: string, cursor?: string) => call("app_harness_usage", { harness, cursor });
+  expect(await usage("codex")).toMatchObject({ windows: [], status: { unavailable: "unsupported" } });
+
+  be("claude", { plan_used: 60 });
+  daemon.context.workFolders.choose(folder);
+  const { session_id } = await call("spawn", { cwd: folder, prompt: "hi", harness: "claude" });
+  await expect.poll(async () => (await call("status", { session_id })).state).toBe("done");
+  const reported = { source: "reported", reset_elapsed: false, observed_at: null };
+  expect(await usage("claude")).toMatchObject({
+    outcome: "page",
+    status: { coverage: "complete", freshness: "fresh", unavailable: null },
+    windows: [
+      { ...reported, kind: "five_hour", model: null, used_percent: 60 },
+      { ...reported, kind: "weekly", model: null, used_percent: 20 },
+      { ...reported, kind: "weekly", model: "Opus", used_percent: 30 },
+    ],
     next_cursor: null,
   });
-  const changed = await usage("0123456789abcdef.50");
+  const changed = await usage("claude", "0123456789abcdef.50");
   expect(changed).toMatchObject({ outcome: "snapshot_changed" });
   expect(changed).not.toHaveProperty("windows");
+});
+
+it("tells of a limit that it only saw an app refuse work for", async () => {
+  const { database } = daemon.context;
+  const resets_at = Date.now() + 3_600_000;
+  const payload = { harness: "codex", message: "Used up", resets_at };
+  insertEvents(database, insertSession(database), [{ type: "rate_limited", payload }]);
+  expect(await call("app_harness_usage", { harness: "codex" })).toMatchObject({
+    status: { coverage: "partial", reported_at: null },
+    windows: [{ used_percent: 100, resets_at, source: "observed", observed_at: expect.any(Number) }],
+  });
 });
 
 it.each([

@@ -92,10 +92,11 @@ export function createAiAccounts(
       if (!earlier) refuse("invalid_state", "No such sign-in was prepared", { harness });
       const [{ identity, check }] = await Promise.all([identify(id), look(id)]);
       before.delete(operation);
-      const names = [earlier.identity, identity].map((found) => JSON.stringify(found));
+      const isSame = JSON.stringify(earlier.identity) === JSON.stringify(identity);
+      if (!isSame) context.harnesses.forget(id);
       return {
         identity,
-        changed: identity === null ? null : names[0] !== names[1],
+        changed: identity === null ? null : !isSame,
         ...(check && { status: "unverified", identity_check: check }),
       };
     },
@@ -120,6 +121,7 @@ export function createAiAccounts(
       if (atWork(id).length > 0) return { status: "removing" };
       const login = id === "cursor" ? undefined : await signOut(id);
       membership.set(scope, id, false);
+      context.harnesses.forget(id);
       context.harnesses.setPicks({ harness: id, disabled_models: [] });
       context.notices.publish({ type: "tools" });
       return { status: "removed", affected_harnesses: [id], ...(login && { login }) };

@@ -1,33 +1,39 @@
 import { createHash } from "node:crypto";
 import type { HarnessUsagePage, HarnessUsageStatus, HarnessUsageWindow } from "@mivo/shared/engines/usage";
-import type { Harness, QuotaWindow } from "@mivo/shared/runtime/protocol/tools";
+import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { PlanUsage } from "../harness/harnesses";
 
 const PAGE_SIZE = 50;
+/** An app tells it with its work; what it told before may have changed by use elsewhere. */
+const FRESH_MS = 3_600_000;
 
-/** The windows of an app's plan that are known: those that it told, and the limit that it was seen to refuse work for. */
-function windowsOf({ quota }: Harness, observedAt: number | null, now: number): HarnessUsageWindow[] {
-  if (!quota) return [];
-  const describe = (
-    kind: HarnessUsageWindow["kind"],
-    window: QuotaWindow | null | undefined,
-    more: Partial<HarnessUsageWindow> = {},
-  ): HarnessUsageWindow[] =>
-    window
-      ? [
-          {
-            ...{ kind, model: null, ...window, source: "reported" as const, observed_at: null },
-            reset_elapsed: window.resets_at !== null && window.resets_at <= now,
-            ...more,
-          },
-        ]
-      : [];
+export interface ToldUsage {
+  /** What the app told by itself. */
+  readonly plan: PlanUsage | null;
+  /** When it last refused to work, if it still does. */
+  readonly limitSeenAt: number | null;
+}
+
+function windowsOf({ quota }: Harness, { plan, limitSeenAt }: ToldUsage, now: number): HarnessUsageWindow[] {
+  const reported = (plan?.windows ?? []).map(
+    (window): HarnessUsageWindow => ({
+      ...window,
+      reset_elapsed: window.resets_at !== null && window.resets_at <= now,
+      source: "reported",
+      observed_at: null,
+    }),
+  );
+  const isExplained = reported.some(
+    ({ used_percent, reset_elapsed }) => used_percent === 100 && !reset_elapsed,
+  );
+  if (!quota?.unknown || isExplained) return reported;
+  const { used_percent, resets_at } = quota.unknown;
   return [
-    ...describe("five_hour", quota.five_hour),
-    ...describe("weekly", quota.weekly),
-    ...Object.entries(quota.models ?? {}).flatMap(([model, window]) =>
-      describe("unlabelled", window, { model }),
-    ),
-    ...describe("unlabelled", quota.unknown, { source: "observed", observed_at: observedAt }),
+    ...reported,
+    {
+      ...{ kind: "unlabelled", model: null, used_percent, resets_at, reset_elapsed: false },
+      ...{ source: "observed", observed_at: limitSeenAt },
+    },
   ];
 }
 
@@ -39,19 +45,15 @@ function absenceOf({ enabled, installed, logged_in }: Harness): HarnessUsageStat
 }
 
 /** A page of what is known; a cursor of an earlier reading says that it is to be read anew. */
-export function usagePage(
-  harness: Harness,
-  observedAt: number | null,
-  now: number,
-  cursor?: string,
-): HarnessUsagePage {
+export function usagePage(harness: Harness, told: ToldUsage, now: number, cursor?: string): HarnessUsagePage {
   const absence = absenceOf(harness);
-  const windows = absence === null ? windowsOf(harness, observedAt, now) : [];
-  const hasReported = windows.some(({ source }) => source === "reported");
+  const windows = absence === null ? windowsOf(harness, told, now) : [];
+  const reported_at = windows.some(({ source }) => source === "reported") ? (told.plan?.at ?? null) : null;
+  const isFresh = reported_at === null || now - reported_at < FRESH_MS;
   const status: HarnessUsageStatus = {
-    coverage: windows.length === 0 ? "unavailable" : hasReported ? "complete" : "partial",
-    freshness: windows.length === 0 ? "none" : harness.quota?.stale ? "stale" : "fresh",
-    reported_at: null,
+    coverage: windows.length === 0 ? "unavailable" : reported_at === null ? "partial" : "complete",
+    freshness: windows.length === 0 ? "none" : isFresh ? "fresh" : "stale",
+    reported_at,
     retry_pending: false,
     // An app that has told nothing by itself cannot be asked.
     unavailable: absence ?? (windows.length === 0 ? "unsupported" : null),

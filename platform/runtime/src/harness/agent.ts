@@ -2,6 +2,7 @@ import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { QuestionAnswers, QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
+import type { PlanWindow } from "./unsettled";
 
 // What the sessions see of an AI app while it works for one of them, in this system's words.
 
@@ -86,6 +87,8 @@ export interface AgentListener {
   event(event: AgentEvent): void;
   contextUsage(usage: ContextUsage): void;
   turnUsage(usage: TurnUsage): void;
+  /** How much of the person's plan is used, over all sessions. */
+  planUsage?(windows: readonly PlanWindow[]): void;
   permission(question: PermissionQuestion): Promise<PermissionDecision>;
   /** Null when nobody answered. */
   question(questions: AgentQuestions): Promise<QuestionAnswers | null>;

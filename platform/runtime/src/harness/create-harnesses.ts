@@ -7,6 +7,8 @@ import {
   type Harness,
   type ModelsOutput,
   ModelsOutputSchema,
+  type Quota,
+  type QuotaWindow,
   type RoutingCandidate,
   type RoutingReason,
 } from "@mivo/shared/runtime/protocol/tools";
@@ -17,12 +19,14 @@ import { refuse } from "../refusal";
 import { type Agent, AgentError, type AgentListener } from "./agent";
 import { AI_APPS, absenceOf } from "./apps";
 import { appEnvironment, type Environment, findCommand } from "./environment";
-import type { Harnesses, PastWork } from "./harnesses";
+import type { Harnesses, PastWork, PlanUsage } from "./harnesses";
 import type { Probe } from "./probe";
 import { createProbes } from "./probes";
 import type { LaunchCommand } from "./protocol";
+import type { PlanWindow } from "./unsettled";
 
 const PICKS = "_model_picks";
+const PLAN_USAGE = "_plan_usage";
 /** The window that opens with the Runtime comes first, and the first chat still finds the answers. */
 const ASK_AFTER_MS = 3000;
 
@@ -83,6 +87,15 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     return stored.data ?? { harness: id, disabled_models: [] };
   }
 
+  const readPlan = (id: EngineId) => (records.get(PLAN_USAGE, id)?.value as PlanUsage | undefined) ?? null;
+
+  /** Of the whole app, as long as the window has not begun anew. */
+  function planWindow(id: EngineId, kind: PlanWindow["kind"]): QuotaWindow | null {
+    const found = readPlan(id)?.windows.find((window) => window.kind === kind && window.model === null);
+    if (!found || found.used_percent === null || (found.resets_at ?? Infinity) <= now()) return null;
+    return { used_percent: found.used_percent, resets_at: found.resets_at };
+  }
+
   /** The person has switched off every model that the app has. */
   function areModelsOff(id: EngineId, found: Probe): boolean {
     const { disabled_models: off } = readPicks(id);
@@ -93,7 +106,11 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   function describe(id: EngineId, found: Probe): Harness {
     const { capabilities, steering } = AI_APPS[id];
     const resets_at = currentLimit(id)?.resets_at ?? null;
-    const unknown = { used_percent: 100, resets_at };
+    const quota: Quota = {
+      five_hour: planWindow(id, "five_hour"),
+      weekly: planWindow(id, "weekly"),
+      ...(resets_at !== null && { unknown: { used_percent: 100, resets_at } }),
+    };
     return {
       ...(found.path === null ? {} : { command_path: found.path }),
       id,
@@ -109,7 +126,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       logged_in: found.signedIn,
       capabilities,
       health: !found.canSpeak ? "unknown" : found.isHealthy ? "healthy" : "unhealthy",
-      quota: resets_at === null ? null : { five_hour: null, weekly: null, unknown },
+      quota: Object.values(quota).some((window) => window !== null) ? quota : null,
       routing_reason: reasonOf(found, resets_at),
       steering,
     };
@@ -150,10 +167,19 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       if (agent) agents.delete(agent);
       listener.exited();
     };
+    const planUsage = (windows: readonly PlanWindow[]) => {
+      records.put(PLAN_USAGE, id, { at: now(), windows: windows.map((window) => ({ ...window })) });
+    };
     const env = { ...launch.env, ...start.variables };
     // The protocol takes long to load, and nobody speaks it while the Runtime starts.
     const { openAgent } = await import("./open-agent");
-    agent = await openAgent(AI_APPS[id], { ...launch, env }, start, { ...listener, exited }, signal);
+    agent = await openAgent(
+      AI_APPS[id],
+      { ...launch, env },
+      start,
+      { ...listener, exited, planUsage },
+      signal,
+    );
     agents.add(agent);
     return agent;
   };
@@ -223,7 +249,11 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       }
       return reading.catch((error: unknown) => refuseForAgent(error, id));
     },
-    forgetModels: (harness) => void deleteModels.run(idOf(harness)),
+    forget(harness) {
+      deleteModels.run(idOf(harness));
+      records.remove(PLAN_USAGE, harness);
+    },
+    planUsage: (harness) => readPlan(idOf(harness)),
     limitSeenAt: (harness) => currentLimit(idOf(harness))?.at ?? null,
     picks: (harness) => readPicks(idOf(harness)),
     setPicks(picks) {

@@ -3,6 +3,7 @@ import type { Capability, SessionMode } from "@mivo/shared/runtime/protocol/enum
 import type { Harness, ModelsOutput, RoutingSchema } from "@mivo/shared/runtime/protocol/tools";
 import type { z } from "zod";
 import type { Agent, AgentListener, AgentStart } from "./agent";
+import type { PlanWindow } from "./unsettled";
 
 /** What a session asks of the AI app that is to run it. */
 interface HarnessWish {
@@ -22,6 +23,11 @@ export interface PastWork {
   readonly at: number | null;
 }
 
+export interface PlanUsage {
+  readonly at: number;
+  readonly windows: readonly PlanWindow[];
+}
+
 /** The AI apps of this computer: what is installed, which takes work, and the way to start one. */
 export interface Harnesses {
   /** Lets every app say what it can do, in the background. Until then the list may be from an earlier start. */
@@ -32,8 +38,10 @@ export interface Harnesses {
   }): Promise<readonly Harness[]>;
   /** Refuses with `harness_not_found`, `harness_not_installed` or what the AI app itself answers. */
   models(harness: string): Promise<ModelsOutput>;
-  /** What the app can reach has changed: its models are read anew. */
-  forgetModels(harness: string): void;
+  /** The app works with another account or other keys now: what it told of its models and plan counts no more. */
+  forget(harness: string): void;
+  /** What the app last told of the person's plan; null when it told nothing. */
+  planUsage(harness: string): PlanUsage | null;
   /** When the usage limit was met that keeps the app from working; null when there is none. */
   limitSeenAt(harness: string): number | null;
   picks(harness: string): ModelPicks;

@@ -38,7 +38,8 @@ export const harnessAccountHandlers = serveTools(harnessAccountTools, {
     async run({ harness, cursor }, { context: { harnesses, now } }) {
       const [found] = await harnesses.list({ harness });
       if (!found) refuse("harness_not_found", "There is no such AI app", { harness });
-      return usagePage(found, harnesses.limitSeenAt(harness), now(), cursor);
+      const told = { plan: harnesses.planUsage(harness), limitSeenAt: harnesses.limitSeenAt(harness) };
+      return usagePage(found, told, now(), cursor);
     },
   },
   opencode_providers_list: {
@@ -49,7 +50,7 @@ export const harnessAccountHandlers = serveTools(harnessAccountTools, {
     description: "Give OpenCode the key of a provider, or take it back",
     run({ provider, key }, { context: { directory, harnesses } }) {
       setProviderKey(directory, provider, key);
-      harnesses.forgetModels("opencode");
+      harnesses.forget("opencode");
       return {};
     },
   },
