@@ -1,5 +1,4 @@
-import { randomBytes } from "node:crypto";
-import type { AddressInfo } from "node:net";
+import { randomBytes, randomInt } from "node:crypto";
 import { createServer } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { z } from "zod";
@@ -7,6 +6,7 @@ import type { AgentStart } from "./agent";
 import type { Beside } from "./beside";
 
 const LOOK_MS = 500;
+const USER = "mivo";
 
 /** What OpenCode does only after a yes. */
 const ASKED = { bash: "ask", webfetch: "ask", websearch: "ask" };
@@ -28,7 +28,7 @@ const AsksSchema = z.array(
 export async function openCodeHelpers({ cwd, connectors }: AgentStart): Promise<Beside> {
   const port = await findFreePort();
   const password = randomBytes(24).toString("base64url");
-  const authorization = `Basic ${Buffer.from(`opencode:${password}`).toString("base64")}`;
+  const authorization = `Basic ${Buffer.from(`${USER}:${password}`).toString("base64")}`;
   const request = (path: string, signal: AbortSignal, body?: object) =>
     fetch(`http://127.0.0.1:${port}/permission${path}?directory=${encodeURIComponent(cwd)}`, {
       ...(body && { method: "POST", body: JSON.stringify(body) }),
@@ -38,7 +38,11 @@ export async function openCodeHelpers({ cwd, connectors }: AgentStart): Promise<
   const permissions = { ...ASKED, ...Object.fromEntries(connectors.map(({ name }) => [`${name}_*`, "ask"])) };
   return {
     args: ["--port", String(port)],
-    env: { OPENCODE_SERVER_PASSWORD: password, OPENCODE_PERMISSION: JSON.stringify(permissions) },
+    env: {
+      OPENCODE_SERVER_USERNAME: USER,
+      OPENCODE_SERVER_PASSWORD: password,
+      OPENCODE_PERMISSION: JSON.stringify(permissions),
+    },
     async answer(conversation, ask, signal) {
       const asked = new Set<string>();
       while (!signal.aborted) {
@@ -62,12 +66,18 @@ export async function openCodeHelpers({ cwd, connectors }: AgentStart): Promise<
   };
 }
 
-function findFreePort(): Promise<number> {
+/** Not one that the system gives out by itself: another program could have it before the app does. */
+async function findFreePort(): Promise<number> {
+  for (;;) {
+    const port = randomInt(20_000, 32_000);
+    if (await isFree(port)) return port;
+  }
+}
+
+function isFree(port: number): Promise<boolean> {
   const server = createServer();
-  return new Promise((resolve, reject) => {
-    server.once("error", reject).listen(0, "127.0.0.1", () => {
-      const { port } = server.address() as AddressInfo;
-      server.close(() => resolve(port));
-    });
+  return new Promise((resolve) => {
+    server.once("error", () => resolve(false));
+    server.listen(port, "127.0.0.1", () => server.close(() => resolve(true)));
   });
 }
