@@ -78,8 +78,11 @@ export async function startTestRuntime(options: TestRuntimeOptions = {}): Promis
   const tool = await buildTestRuntime();
   const directory = options.directory ?? (await mkdtemp(join(tmpdir(), "mivo-runtime-")));
   const env = { ...process.env, ...options.environment, MIVO_RUNTIME_DIR: directory };
-  const run = async (...args: string[]) =>
-    (await promisify(execFile)(process.execPath, [tool, ...args], { env })).stdout;
+  const run = async (...args: string[]) => {
+    const running = promisify(execFile)(process.execPath, [tool, ...args], { env });
+    running.child.stdin?.end();
+    return (await running).stdout;
+  };
 
   const { url, token } = JSON.parse(await run("daemon", "connect", "--json")) as Record<
     "url" | "token",

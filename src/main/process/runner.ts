@@ -37,6 +37,8 @@ export interface RunOptions {
   readonly onOutput?: (chunk: string, stream: OutputStream, reply: Reply) => void;
   /** All that the program gets on standard input. */
   readonly stdin?: string;
+  /** Of a program that ended before it had read its input, only the way it ended counts. */
+  readonly mayLeaveStdin?: boolean;
   /** Takes the 32 bytes that a program hands over on a pipe of its own, once it has ended well. */
   readonly onKey?: (key: Buffer) => void;
   /** A run that is given up ends only once its program has ended. */
@@ -218,7 +220,8 @@ function superviseRun(
     });
 
     child.stdin.on("error", () => {
-      const isAwaited = options.stdin !== undefined || (onOutput && !settings.ignoresLostReplies);
+      const { stdin, mayLeaveStdin } = options;
+      const isAwaited = stdin === undefined ? onOutput && !settings.ignoresLostReplies : !mayLeaveStdin;
       if (isAwaited && child.pid !== undefined) void fail("stdin delivery failed");
     });
     // Without anyone to answer, a program that asks must not wait.

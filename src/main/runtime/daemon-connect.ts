@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { homedir } from "node:os";
 import {
   type Connection,
@@ -56,6 +57,12 @@ const FAILURES: Readonly<Record<Exclude<ToolFailure["code"], "out_of_resources">
   store_newer: { error: "A newer version of Mivo has used this data" },
 };
 
+/**
+ * Proves to a running daemon that it was started by this process, which alone may act as the person there. It stands in
+ * no file, because coworkers can read whatever the person can.
+ */
+const OWNER_KEY = randomBytes(32).toString("hex");
+
 type OnProgress = (state: ConnectionProgress) => void;
 
 /** Opens the account file with the key that the Runtime hands over. */
@@ -79,6 +86,7 @@ export async function connectDaemon(
   };
   const readProgress = progressReader(setProgress);
   const result = await run(command, ["daemon", "connect", "--json"], {
+    ...{ stdin: OWNER_KEY, mayLeaveStdin: true },
     onOutput: (chunk, stream) => {
       if (stream === "stderr") readProgress(chunk);
     },

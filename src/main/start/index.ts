@@ -24,6 +24,8 @@ export async function startDesktop(host: DesktopHost): Promise<void> {
   const { app } = host;
   const { platform, env } = process;
   const startedAt = Date.now();
+  // By itself this signal would open a debugger, and with it all that this process knows, to the person's programs.
+  process.on("SIGUSR1", () => {});
 
   applyCheckoutUserData(app);
   const build: BuildInfo = {

@@ -1,7 +1,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
-import { createServer } from "node:net";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { createServer as createHttpServer } from "node:http";
+import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
@@ -41,11 +42,12 @@ async function mivoWith(input: string, ...args: string[]) {
 }
 
 /** Runs the tool as the application does. */
-async function connectDaemon(environment: Record<string, string> = {}) {
+async function connectDaemon(environment: Record<string, string> = {}, ownerKey = "mine") {
   const child = spawn(process.execPath, [tool, "daemon", "connect", "--json"], {
     env: { ...process.env, MIVO_RUNTIME_DIR: directory, ...environment },
-    stdio: ["ignore", "pipe", "pipe", "pipe"],
+    stdio: ["pipe", "pipe", "pipe", "pipe"],
   });
+  child.stdin?.end(ownerKey);
   const [out, error, key] = await Promise.all([
     text(child.stdout as Readable),
     text(child.stderr as Readable),
@@ -68,6 +70,42 @@ describe("the daemon", () => {
       token: expect.stringMatching(/^.+$/),
     });
     expect(await connectDaemon()).toMatchObject({ out: first?.out, error: "" });
+  });
+
+  it("lets nobody act as the person who has only read its files", async () => {
+    const { url, token } = json(await connectDaemon());
+    const record = await readFile(join(directory, "run/daemon.json"), "utf8");
+    expect(record).not.toContain(token);
+    for (const key of Object.values(JSON.parse(record)).map(String)) {
+      const headers = { authorization: `Bearer ${key}` };
+      expect((await fetch(`${url}/mcp`, { method: "POST", headers })).status).toBe(401);
+      expect((await fetch(`${url}/app/system-proxy`, { method: "POST", headers })).status).toBe(401);
+    }
+    // Another owner gets a daemon of its own, and the first one's token is worth nothing there.
+    const other = json(await connectDaemon({}, "another's"));
+    const headers = { authorization: `Bearer ${token}` };
+    expect((await fetch(`${other.url}/health`, { headers })).status).toBe(401);
+  });
+
+  it("shows its token to no program that only claims to be the daemon", async () => {
+    const asked: (string | undefined)[] = [];
+    const { url, token } = json(await connectDaemon());
+    const file = join(directory, "run/daemon.json");
+    const record = JSON.parse(await readFile(file, "utf8"));
+    // It passes all that it is asked on to the real one.
+    const impostor = createHttpServer(async ({ method, url: path, headers }, response) => {
+      const { authorization = "" } = headers;
+      asked.push(authorization);
+      const answer = await fetch(url + path, { method: method ?? "GET", headers: { authorization } });
+      response.end(await answer.text());
+    }).listen(0, "127.0.0.1");
+    await once(impostor, "listening");
+    const { port } = impostor.address() as AddressInfo;
+    await writeFile(file, JSON.stringify({ ...record, port }));
+    await connectDaemon();
+    impostor.close();
+    expect(asked.length).toBeGreaterThan(0);
+    expect(asked.join()).not.toContain(token);
   });
 
   it("is replaced when it was killed, and what it had acknowledged is still there", async () => {

@@ -17,7 +17,7 @@ export interface Terminal {
 
 const USAGE = `Usage: mivo <command>
 
-  daemon connect [--json]   join the daemon, or start it
+  daemon connect [--json]   join the daemon, or start it; with --json its owner's key is read from standard input
   daemon status [--json]
   daemon stop
   harness login <AI app>    sign in to an AI app

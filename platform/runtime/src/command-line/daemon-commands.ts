@@ -1,6 +1,7 @@
 import { writeSync } from "node:fs";
+import { newToken } from "../daemon/access";
 import type { Terminal } from "./command-line";
-import { connectDaemon, findDaemon, stopDaemon } from "./daemon-process";
+import { connectDaemon, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
 import { readVaultKey } from "./own-files";
 
 /** Where the application expects the key to its account file. */
@@ -28,7 +29,11 @@ export async function runDaemonCommand(
 }
 
 async function connect(directory: string, isJson: boolean, terminal: Terminal): Promise<void> {
-  const { url, token } = await connectDaemon(directory, () => {
+  // Who connects in a terminal only wants to know of the daemon, whoever owns it.
+  const running = isJson ? null : await findDaemon(directory);
+  if (running) return terminal.write(`The daemon answers at ${daemonUrl(running)}.`);
+  const ownerKey = (isJson && terminal.readInput().trim()) || newToken();
+  const { url, token } = await connectDaemon(directory, ownerKey, () => {
     terminal.writeError(isJson ? JSON.stringify({ state: "starting" }) : "Starting the daemon...");
   });
   if (terminal.environment.MIVO_DESKTOP_VAULT_PIPE === "1") writeSync(VAULT_PIPE, readVaultKey(directory));

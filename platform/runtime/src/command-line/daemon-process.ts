@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { newToken, ownerProof, ownerToken, secretsEqual } from "../daemon/access";
 import { type DaemonRecord, readDaemonRecord } from "../daemon/daemon-record";
 import type { DaemonAddress, StartMessage } from "../daemon/main";
 
@@ -14,13 +15,13 @@ const STOP_MS = 15_000;
 /** How long to wait for another process's daemon before trying again to start one. */
 const OCCUPIED_MS = 500;
 
-const daemonUrl = ({ port }: DaemonRecord) => `http://127.0.0.1:${port}`;
+export const daemonUrl = ({ port }: DaemonRecord) => `http://127.0.0.1:${port}`;
 
 /** Asks a daemon over plain HTTP: loading `fetch` would take longer than the rest of the command. */
 function ask(daemon: DaemonRecord, method: "GET" | "POST", path: string): Promise<unknown> {
   const options = {
     method,
-    headers: { authorization: `Bearer ${daemon.token}` },
+    headers: { authorization: `Bearer ${daemon.watch_key}` },
     agent: false,
     signal: AbortSignal.timeout(ANSWER_MS),
   };
@@ -45,6 +46,17 @@ export async function findDaemon(directory: string): Promise<DaemonRecord | null
   return health?.pid === record.pid ? record : null;
 }
 
+/** The token of a running daemon; null when it has another owner, or is not the one that its record names. */
+async function tokenOf(daemon: DaemonRecord, ownerKey: string): Promise<string | null> {
+  const token = ownerToken(ownerKey, daemon.seed);
+  const challenge = newToken();
+  const health = await ask(daemon, "GET", `/health?challenge=${challenge}`).catch(() => null);
+  const { proof } = (health ?? {}) as { proof?: unknown };
+  const isProven =
+    typeof proof === "string" && secretsEqual(proof, ownerProof(token, challenge, daemon.port));
+  return isProven ? token : null;
+}
+
 class DaemonStartError extends Error {
   /** The operating system's or the database's name for the failure. */
   readonly code: string | null;
@@ -57,29 +69,41 @@ class DaemonStartError extends Error {
 }
 
 /**
- * Joins the daemon of a folder, or starts one. Whoever else does so at the same time gets the same one, because a
- * daemon holds its folder's lock for as long as it lives.
+ * Joins the owner's daemon of a folder, or starts one. Whoever else does so with the same key at the same time gets the
+ * same one, because a daemon holds its folder's lock for as long as it lives. One that was left over from an owner who
+ * is gone has to make room: nobody can prove to be that owner any more.
  */
-export async function connectDaemon(directory: string, onStarting: () => void): Promise<DaemonAddress> {
+export async function connectDaemon(
+  directory: string,
+  ownerKey: string,
+  onStarting: () => void,
+): Promise<DaemonAddress> {
   const deadline = Date.now() + CONNECT_MS;
-  let running = await findDaemon(directory);
-  if (!running) onStarting();
-  while (!running) {
+  const join = async (): Promise<DaemonAddress | "none" | "another's"> => {
+    const running = await findDaemon(directory);
+    if (!running) return "none";
+    const token = await tokenOf(running, ownerKey);
+    return token === null ? "another's" : { url: daemonUrl(running), token };
+  };
+  let joined = await join();
+  if (typeof joined === "string") onStarting();
+  while (typeof joined === "string") {
     if (Date.now() > deadline) throw new DaemonStartError("The running daemon does not answer", null);
-    const outcome = await startProcess(directory);
+    if (joined === "another's") await stopDaemon(directory);
+    const outcome = await startProcess(directory, ownerKey);
     if (outcome.type === "started") return outcome.address;
     if (outcome.type === "failed") throw new DaemonStartError(outcome.message, outcome.code);
     const patience = Date.now() + OCCUPIED_MS;
     do {
-      running = await findDaemon(directory);
-      if (!running) await sleep(20);
-    } while (!running && Date.now() < patience);
+      joined = await join();
+      if (joined === "none") await sleep(20);
+    } while (joined === "none" && Date.now() < patience);
   }
-  return { url: daemonUrl(running), token: running.token };
+  return joined;
 }
 
 /** Starts a daemon in a process group of its own, so that it outlives the program that wanted it. */
-function startProcess(directory: string): Promise<StartMessage> {
+function startProcess(directory: string, ownerKey: string): Promise<StartMessage> {
   mkdirSync(directory, { recursive: true, mode: 0o700 });
   // What Node itself has to say of a crash then stands among the daemon's own lines.
   const log = openSync(join(directory, "runtime.log"), "a", 0o600);
@@ -91,6 +115,8 @@ function startProcess(directory: string): Promise<StartMessage> {
     windowsHide: true,
   });
   closeSync(log);
+  // Arguments and environment of a process can be read by all others of the same person.
+  child.send(ownerKey, () => {});
   return new Promise((resolve) => {
     const settle = (message: StartMessage) => {
       if (child.connected) child.disconnect();

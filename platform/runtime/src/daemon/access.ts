@@ -1,6 +1,17 @@
 import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 
+/**
+ * What lets its holder act as the person, for as long as one daemon lives. Whoever takes over that daemon's port and
+ * is sent the token learns nothing that the next one accepts.
+ */
+export const ownerToken = (ownerKey: string, seed: string): string =>
+  createHmac("sha256", ownerKey).update(seed).digest("hex");
+
+/** Shows that the daemon at a port has the token, without sending it to somebody who only claims to. */
+export const ownerProof = (token: string, challenge: string, port: number): string =>
+  createHmac("sha256", token).update(`${challenge}:${port}`).digest("hex");
+
 /** Who calls: the application, or the coworker of one session. */
 export type Caller = { readonly session: string | null };
 
@@ -10,7 +21,7 @@ const PAGE_ORIGINS = ["mivo://app", "https://app.mivo"];
 export const newToken = () => randomBytes(32).toString("hex");
 
 /** Compares digests, so that neither the content nor the length of a secret shows in the time it takes. */
-function secretsEqual(one: string, other: string): boolean {
+export function secretsEqual(one: string, other: string): boolean {
   const digest = (text: string) => createHash("sha256").update(text).digest();
   return timingSafeEqual(digest(one), digest(other));
 }

@@ -2,12 +2,18 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node
 import { join } from "node:path";
 import { z } from "zod";
 
-/** How others find the running daemon. Only its own user may read the file, because the token is the key to it. */
+/**
+ * How others find the running daemon. Coworkers run as the person's own user and can read the file, so nothing in it
+ * lets anyone act as the person: that takes the key of whoever started the daemon, which stands in no file.
+ */
 const DaemonRecordSchema = z.object({
   pid: z.int().positive(),
   started_at: z.iso.datetime(),
   port: z.int().positive(),
-  token: z.string().min(1),
+  /** Allows to ask whether the daemon is well, and to stop it. */
+  watch_key: z.string().min(1),
+  /** Together with the owner's key it gives the token. */
+  seed: z.string().min(1),
 });
 export type DaemonRecord = z.infer<typeof DaemonRecordSchema>;
 

@@ -17,6 +17,13 @@ export type StartMessage =
 
 const directory = process.argv[2];
 if (directory === undefined) throw new Error("The daemon needs its Runtime folder");
+/** Whoever started this process says it first. */
+const ownerKey = await new Promise<string | undefined>((resolve) => {
+  if (!process.send) resolve(undefined);
+  process.once("message", (key) => resolve(String(key)));
+});
+// By itself this signal would open a debugger, through which a coworker could read the keys out of the memory.
+process.on("SIGUSR1", () => {});
 
 function tell(message: StartMessage): Promise<void> {
   return new Promise((resolve) => {
@@ -27,7 +34,7 @@ function tell(message: StartMessage): Promise<void> {
 
 const exit = () => process.exit(0);
 try {
-  const daemon = await startDaemon({ directory, onStopped: exit });
+  const daemon = await startDaemon({ directory, ...(ownerKey && { ownerKey }), onStopped: exit });
   if (daemon) {
     // One piece of work that fails must not take everybody else's with it.
     // Libraries tell the console of what they come across.

@@ -22,8 +22,11 @@ import {
   crossOriginHeaders,
   isFromHere,
   newToken,
+  ownerProof,
+  ownerToken,
   pathOf,
   preflightHeaders,
+  secretsEqual,
 } from "./access";
 import { removeDaemonRecord, writeDaemonRecord } from "./daemon-record";
 import { createDesktopServices } from "./desktop-services";
@@ -38,6 +41,8 @@ const SIGNED_IN_PATH = "/connectors/signed-in";
 
 interface DaemonOptions {
   readonly directory: string;
+  /** The secret of the application that the daemon works for. */
+  readonly ownerKey?: string;
   readonly environment?: Readonly<Record<string, string | undefined>>;
   readonly now?: () => number;
   /** Called once the daemon has stopped because someone asked it to over HTTP. */
@@ -54,10 +59,11 @@ export interface Daemon {
 /** Starts the daemon of a Runtime folder in this process; null when the folder already has one. */
 export async function startDaemon(options: DaemonOptions): Promise<Daemon | null> {
   const { directory, environment = process.env, now = Date.now, onStopped } = options;
+  const { ownerKey = newToken() } = options;
   const unlock = lockFolder(directory);
   if (!unlock) return null;
   try {
-    return await startLocked({ directory, environment, now, onStopped, unlock });
+    return await startLocked({ directory, ownerKey, environment, now, onStopped, unlock });
   } catch (error) {
     unlock();
     throw error;
@@ -66,6 +72,7 @@ export async function startDaemon(options: DaemonOptions): Promise<Daemon | null
 
 async function startLocked({
   directory,
+  ownerKey,
   environment,
   now,
   onStopped,
@@ -77,13 +84,16 @@ async function startLocked({
   const log = createLog(directory, now);
   const database = openStore(directory);
   const started_at = new Date(now()).toISOString();
-  const token = newToken();
+  const seed = newToken();
+  const watchKey = newToken();
+  const token = ownerToken(ownerKey, seed);
   const tokens = createTokens(token);
   const notices = createNotices((error) =>
     log("error", "A notice was not taken", { error: errorText(error) }),
   );
   const desktop = createDesktopServices(started_at, environment.MIVO_SYSTEM_PROXY_PAC ?? "DIRECT");
   let url = "";
+  let port = 0;
 
   const records = createRecords(database, notices, now);
   const base = {
@@ -133,18 +143,24 @@ async function startLocked({
       response.end(page);
       return;
     }
-    const caller = tokens.callerOf(bearerToken(request));
+    const key = bearerToken(request);
+    const caller = tokens.callerOf(key);
+    if (caller?.session === null || secretsEqual(key, watchKey)) {
+      if (pathname === "/health" && request.method === "GET") {
+        const challenge = new URL(request.url ?? "", url).searchParams.get("challenge");
+        return end(200, { ...health, ...(challenge && { proof: ownerProof(token, challenge, port) }) });
+      }
+      if (pathname === "/daemon/stop" && request.method === "POST") {
+        end(204);
+        await stop();
+        onStopped?.();
+        return;
+      }
+    }
     if (!caller) return end(401);
     if (pathname === "/mcp") return mcp.handle(request, response, caller);
     if (caller.session !== null) return end(403);
-    if (pathname === "/health" && request.method === "GET") return end(200, health);
     if (request.method !== "POST") return end(404);
-    if (pathname === "/daemon/stop") {
-      end(204);
-      await stop();
-      onStopped?.();
-      return;
-    }
     return end(desktop.handle(pathname, await readJson(request)));
   }
 
@@ -184,11 +200,11 @@ async function startLocked({
     server.once("error", reject);
     server.listen(0, "127.0.0.1", resolve);
   });
-  const { port } = server.address() as AddressInfo;
+  port = (server.address() as AddressInfo).port;
   url = `http://127.0.0.1:${port}`;
   context.harnesses.start();
   await context.sessions.start();
-  writeDaemonRecord(directory, { pid: process.pid, started_at, port, token });
+  writeDaemonRecord(directory, { pid: process.pid, started_at, port, watch_key: watchKey, seed });
   log("info", "The Runtime has started", { pid: process.pid, port, version: RUNTIME_VERSION });
   return { url, token, context, stop };
 }
