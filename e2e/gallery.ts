@@ -49,7 +49,15 @@ async function buildGallery(): Promise<ReadonlyMap<string, string | Uint8Array>>
   const result = (await build({
     configFile: join(root, "vite.config.ts"),
     logLevel: "warn",
-    build: { write: false, minify: false, rolldownOptions: { input: join(root, "src/web", entry) } },
+    build: {
+      write: false,
+      minify: false,
+      rolldownOptions: {
+        input: join(root, "src/web", entry),
+        // The gallery has all languages from the start, which the page loads one by one.
+        checks: { ineffectiveDynamicImport: false },
+      },
+    },
   })) as Rolldown.RolldownOutput;
   return new Map(
     result.output.map((file) => [file.fileName, file.type === "chunk" ? file.code : file.source]),

@@ -7,6 +7,7 @@ import { WebSocket } from "ws";
 import { installScriptedApps } from "../platform/runtime/src/harness/testing";
 import { startTestRuntime, type TestRuntime } from "../platform/runtime/src/testing";
 import { setBridgeSource } from "../src/web/device/bridge";
+import { testPage } from "../src/web/device/testing";
 import { accountStore } from "../src/web/stores/account";
 import { startRecordTables } from "../src/web/stores/record-tables";
 import { useRuntimeSession as startRuntimeSession } from "../src/web/sync/session-controller";
@@ -29,11 +30,7 @@ export async function startLiveStores(): Promise<LiveStores> {
     return { url: runtime.url, token: runtime.token };
   };
 
-  vi.stubGlobal("window", Object.assign(new EventTarget(), { location: { hash: "" } }));
-  vi.stubGlobal("document", Object.assign(new EventTarget(), { visibilityState: "visible" }));
-  vi.stubGlobal("history", { state: null });
-  vi.stubGlobal("HashChangeEvent", Event);
-  vi.stubGlobal("localStorage", { getItem: () => null, setItem() {} });
+  testPage();
   vi.stubGlobal("WebSocket", WebSocket);
   setBridgeSource({
     features: { localHost: true },

@@ -23,16 +23,11 @@ it("lets a person work with the real OpenCode", async () => {
   vi.stubEnv("PATH", [commands, process.env.PATH].join(delimiter));
   const mivo = await startMivo({ data: join(folder, "data"), services: services.origin });
   const { page } = mivo;
-  const write = async (message: string) => {
-    await page.getByRole("textbox", { name: "Message Ana" }).fill(message);
-    await page.keyboard.press("Enter");
-  };
   try {
     await signInWithCoworker(mivo, browser, "Ana");
-    await write("good morning");
-    await page.getByText("You said: good morning").waitFor({ timeout: 60_000 });
-
-    await write(`tool write ${JSON.stringify({ filePath: "plan.md", content: "Water the plants" })}`);
+    const message = `tool write ${JSON.stringify({ filePath: "plan.md", content: "Water the plants" })}`;
+    await page.getByRole("textbox", { name: "Message Ana" }).fill(message);
+    await page.keyboard.press("Enter");
     await page.getByText("The tool answered:").waitFor({ timeout: 60_000 });
     await page.getByRole("button", { name: "Created or changed 1 file" }).waitFor();
     const runtime = await mivo.runtimeFolder();

@@ -2,6 +2,7 @@ import type { AccountReply, AccountRequest } from "@mivo/shared/account/contract
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { setBridgeSource } from "../device/bridge";
+import { testPage } from "../device/testing";
 import { accountFlowStore, accountStore, NO_HANDOFF, SIGNED_OUT } from "../stores/account";
 import { onAppDataReset } from "../stores/lifecycle";
 import { afterCodeReply } from "./email-code";
@@ -29,7 +30,7 @@ let features: Partial<MivoBridge["features"]> = {};
 beforeEach(() => {
   asked = [];
   features = { localHost: true };
-  vi.stubGlobal("window", Object.assign(new EventTarget(), { location: { hash: "#/chat/1" } }));
+  testPage({ hash: "#/chat/1" });
   setBridgeSource({
     features,
     async account(request: AccountRequest) {

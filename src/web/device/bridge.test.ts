@@ -10,19 +10,18 @@ import {
 import { acceptUpdateStatus, isBuildStale, readUpdateStatus } from "../shell/update-status";
 import { bridgeOf, featureOff, readAppVersion, setBridgeSource } from "./bridge";
 import { isConnection, readConnection, reconnectRuntime } from "./connection";
+import { testPage } from "./testing";
 import { bindWindowState, isNaturalScrolling } from "./window-state";
 
 /** A bridge with these members only, as a page outside the desktop has one. */
 const bridgeWith = (members: Partial<MivoBridge>, features: Partial<MivoBridge["features"]> = {}) =>
   ({ features, ...members }) as MivoBridge;
 
-const page = Object.assign(new EventTarget(), { mivo: undefined as MivoBridge | undefined });
+let page: ReturnType<typeof testPage>;
 let sites: string[] = [];
 beforeEach(() => {
   sites = [];
-  page.mivo = undefined;
-  vi.stubGlobal("window", page);
-  vi.stubGlobal("document", { documentElement: { lang: "de" } });
+  page = testPage();
   installHandledReporter((_error: unknown, { site }: HandledContext) => sites.push(site));
 });
 afterEach(() => {

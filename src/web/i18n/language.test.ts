@@ -1,5 +1,6 @@
 import { installHandledReporter } from "@mivo/shared/report/handled";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { testPage } from "../device/testing";
 import "./testing";
 import { installLanguage, setLanguageChoice } from "./language";
 import { getTextLocale } from "./store";
@@ -27,7 +28,7 @@ const prefer = (window: Window, ...languages: string[]) => {
 const setLocale = vi.fn(async (_request: unknown): Promise<unknown> => undefined);
 beforeEach(() => {
   stored.clear();
-  vi.stubGlobal("window", { mivo: { setLocale } });
+  testPage({ mivo: { setLocale } });
 });
 afterEach(() => vi.unstubAllGlobals());
 
@@ -69,14 +70,14 @@ it("changes the page's language also where no desktop takes it", async () => {
   const window = windowWith("en");
   installLanguage(window, storage);
 
-  vi.stubGlobal("window", { mivo: {} });
+  testPage({ mivo: {} });
   setLanguageChoice("nb-NO", storage, window);
   expect(getTextLocale()).toBe("nb-NO");
   await Promise.resolve();
   expect(report).not.toHaveBeenCalled();
 
   const refusal = new Error("refused");
-  vi.stubGlobal("window", { mivo: { setLocale: () => Promise.reject(refusal) } });
+  testPage({ mivo: { setLocale: () => Promise.reject(refusal) } });
   setLanguageChoice("pt-BR", storage, window);
   expect(getTextLocale()).toBe("pt-BR");
   await vi.waitFor(() => expect(report).toHaveBeenCalledExactlyOnceWith(refusal, { site: "shell.locale" }));

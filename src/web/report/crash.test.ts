@@ -1,15 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { testPage } from "../device/testing";
 import type { CrashEvent } from "../telemetry/page-events";
 import { initRendererCrashReporting, reportCaught } from "./crash";
 
-const page = new EventTarget();
 const sent: CrashEvent[] = [];
 beforeEach(() => {
   const crashEvent = async (event: CrashEvent) => void sent.push(event);
-  vi.stubGlobal("window", Object.assign(page, { mivo: { crashEvent } }));
-  const documentElement = { style: { getPropertyValue: () => "1" } };
-  vi.stubGlobal("document", { documentElement, location: { hash: "" } });
-  initRendererCrashReporting(page as Window & EventTarget);
+  testPage({ mivo: { crashEvent } });
+  initRendererCrashReporting(window);
 });
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -18,7 +16,7 @@ afterEach(() => {
 
 it("tells the causes of an error that nobody caught", () => {
   const error = new TypeError("outer", { cause: new RangeError("inner") });
-  page.dispatchEvent(Object.assign(new Event("unhandledrejection"), { reason: error }));
+  window.dispatchEvent(Object.assign(new Event("unhandledrejection"), { reason: error }));
   expect(sent[0]?.exception?.values).toMatchObject([
     { type: "RangeError", mechanism: { exception_id: 1, parent_id: 0 } },
     { type: "TypeError", value: "outer", mechanism: { exception_id: 0 } },

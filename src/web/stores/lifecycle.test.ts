@@ -13,6 +13,7 @@ import { rememberThreadMessage, threadContextFor } from "../chat/delivery/thread
 import { hasReadMarkdown, readMarkdownOnce } from "../chat/markdown/read-texts";
 import { rememberSessionOwner, sessionOwner } from "../coworkers/folders";
 import { helperRunsStore, recordHelperRun } from "../coworkers/helper-runs";
+import { testPage } from "../device/testing";
 import { cancelFollowedLogin, engineLoginCancelled } from "../engines/actions/login-follow";
 import { askForOpenCodeKey, openCodeKeyRequest } from "../engines/actions/opencode-sign-in";
 import { beginEngineAction, engineAction } from "../engines/actions/operations";
@@ -50,7 +51,7 @@ const SIGNED_OUT: SessionEvent = {
 };
 const HISTORY = { root: "s", segments: [], operations: [], logs: new Map() };
 
-beforeEach(() => vi.stubGlobal("window", {}));
+beforeEach(() => void testPage());
 afterEach(() => {
   installHandledReporter(() => {});
   vi.unstubAllGlobals();

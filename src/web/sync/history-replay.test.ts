@@ -1,5 +1,6 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { testPage } from "../device/testing";
 import { resetAppData } from "../stores/lifecycle";
 import { putCachedRecord } from "../stores/records";
 import { getHistoryLoadState, historyLoadFailure } from "../stores/session-history";
@@ -10,11 +11,9 @@ const LATER = "ses_0192f3a1-7c4e-7abc-8def-000000000002";
 
 const callTool = vi.fn<RuntimeCaller["callTool"]>();
 const tools: RuntimeCaller = { callTool };
-const location = { hash: "" };
 
 beforeEach(() => {
-  vi.stubGlobal("window", { location });
-  location.hash = `#/chat/${CHAT}`;
+  testPage({ hash: `#/chat/${CHAT}` });
   callTool.mockReset();
 });
 afterEach(() => {
@@ -64,8 +63,8 @@ it("leaves a chat of one session to the event socket", async () => {
 
 it("tells a link to a message that is gone from one to a message that is there", async () => {
   keepChat(CHAT);
-  location.hash = `#/chat/${CHAT}/at/7`;
-  const message = { kind: "message", session_id: CHAT, seq: 7, source: location.hash, text: "Hello" };
+  window.location.hash = `#/chat/${CHAT}/at/7`;
+  const message = { kind: "message", session_id: CHAT, seq: 7, source: window.location.hash, text: "Hello" };
   const open = async (entries: readonly unknown[]) => {
     callTool.mockImplementation(async ({ name }) =>
       name === "chat_read" ? { structuredContent: { entries, next_cursor: null } } : history,

@@ -1,6 +1,7 @@
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { setBridgeSource } from "../device/bridge";
+import { testPage } from "../device/testing";
 import { hasPendingInteraction, resetPendingInteractions } from "../stores/session-messages";
 import {
   listAllRuntimeSessions,
@@ -14,7 +15,7 @@ const tools: RuntimeCaller = { callTool };
 let copied: unknown;
 
 beforeEach(() => {
-  vi.stubGlobal("window", {});
+  testPage();
   copied = undefined;
   setBridgeSource({
     features: {},

@@ -2,6 +2,7 @@ import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { testPage } from "../device/testing";
 import { setCurrentRuntime } from "../stores/current-runtime";
 import { getLiveText } from "../stores/live-text";
 import { getSessionEvents } from "../stores/session-events";
@@ -20,7 +21,7 @@ let isLoading = false;
 let streams: SessionStreams;
 
 beforeEach(() => {
-  vi.stubGlobal("window", { location: { hash: "" } });
+  testPage();
   vi.useFakeTimers();
   vi.clearAllMocks();
   callTool.mockReset();

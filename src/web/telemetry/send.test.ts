@@ -2,6 +2,7 @@ import { activityBreadcrumbs, recordActivity } from "@mivo/shared/report/activit
 import { recordLimitFileRebuilt, runtimeBreadcrumbs } from "@mivo/shared/report/refusals";
 import type { TelemetryRequest } from "@mivo/shared/report/telemetry";
 import { expect, it, vi } from "vitest";
+import { testPage } from "../device/testing";
 import { sendTelemetry } from "./send";
 
 const context = { locale: "en", zoom: 1, screen: "settings" } as const;
@@ -11,7 +12,7 @@ const crash: TelemetryRequest = { type: "crash", kind: "render" };
 it("says what went wrong and never fails", async () => {
   const answering = (reply: unknown) => ({ telemetry: async () => reply });
   const broken = { telemetry: () => Promise.reject(new Error("gone")) };
-  vi.stubGlobal("window", {});
+  testPage();
   expect(await sendTelemetry(log)).toEqual({ ok: false, error: "unavailable" });
   expect(await sendTelemetry(crash)).toEqual({ ok: false, error: "unavailable" });
   vi.unstubAllGlobals();

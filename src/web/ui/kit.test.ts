@@ -14,6 +14,16 @@ async function open(state?: GalleryState) {
   await page.setViewportSize({ width: 900, height: 700 });
   await page.goto(galleryAddress(state));
 }
+/** A page on which time stands still until the test lets some of it pass. */
+let still: Page;
+async function openStandingStill() {
+  if (!still) {
+    still = await gallery.newPage();
+    await still.clock.install({ time: 0 });
+    await still.clock.pauseAt(3_600_000);
+  }
+  await still.goto(galleryAddress());
+}
 const focused = () => page.locator(":focus");
 const button = (within: Page | Locator, name: string) => within.getByRole("button", { name, exact: true });
 const press = async (...keys: readonly string[]) => {
@@ -50,16 +60,20 @@ describe("dialogs", () => {
   });
 
   it("stay for as long as their owner wants, however often they are cancelled", async () => {
-    await open();
-    await button(page, "danger").click();
-    const dialog = page.getByRole("dialog");
+    await openStandingStill();
+    const cancel = async (times: number) => {
+      for (let time = 0; time < times; time++) await still.keyboard.press("Escape");
+    };
+    await button(still, "danger").click();
+    const dialog = still.getByRole("dialog");
     await button(dialog, "Remove limit").click();
-    await press("Escape", "Escape", "Escape");
+    await cancel(3);
     // The browser's own way to cancel, which it lets nobody refuse twice in a row.
-    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
-    await press("Escape", "Escape", "Escape");
+    await still.evaluate(() => (document.activeElement as HTMLElement).blur());
+    await cancel(3);
+    await still.clock.runFor(2000);
     await dialog.getByRole("alert").waitFor();
-    await press("Escape");
+    await cancel(1);
     expect(await dialog.count()).toBe(0);
   });
 });
@@ -144,24 +158,20 @@ describe("toasts", () => {
   });
 
   it("go by themselves, but not while somebody points at them or uses them", async () => {
-    const timed = await gallery.newPage();
-    await timed.clock.install({ time: 0 });
-    await timed.goto(galleryAddress());
-    await timed.clock.pauseAt(3_600_000);
-    await button(timed.locator("#notices"), "success").click();
-    const toast = timed.locator(".mivo-toasts [role=status]");
-    await timed.clock.runFor(4000);
+    await openStandingStill();
+    await button(still.locator("#notices"), "success").click();
+    const toast = still.locator(".mivo-toasts [role=status]");
+    await still.clock.runFor(4000);
     await toast.hover();
-    await timed.clock.runFor(10_000);
+    await still.clock.runFor(10_000);
     await button(toast, "Close").focus();
-    await timed.mouse.move(0, 0);
-    await timed.clock.runFor(10_000);
-    await button(timed.locator("#notices"), "lift").focus();
-    await timed.clock.runFor(1900);
+    await still.mouse.move(0, 0);
+    await still.clock.runFor(10_000);
+    await button(still.locator("#notices"), "lift").focus();
+    await still.clock.runFor(1900);
     expect(await toast.count()).toBe(1);
-    await timed.clock.runFor(200);
+    await still.clock.runFor(200);
     expect(await toast.count()).toBe(0);
-    await timed.close();
   });
 });
 
@@ -272,21 +282,21 @@ describe("the read-only copy", () => {
 
 describe("buttons", () => {
   it("keep their width and focus while busy, and count no press then", async () => {
-    await open();
+    await openStandingStill();
     // The page would take a bridge that is there before it is drawn for a whole one.
-    await page.locator("#buttons").waitFor();
-    await page.evaluate(() => {
+    await still.evaluate(() => {
       const counted: unknown[] = [];
       const telemetry = async (request: unknown) => counted.push(request);
       Object.assign(window, { counted, mivo: { telemetry } });
     });
-    const saving = button(page.locator("#buttons"), "Save").and(page.locator(":has(.grid)"));
+    const saving = button(still.locator("#buttons"), "Save").and(still.locator(":has(.grid)"));
     const width = (await saving.boundingBox())?.width;
     await saving.focus();
-    await press("Enter", "Enter", "Enter");
-    expect(await focused().getAttribute("aria-disabled")).toBe("true");
-    expect((await focused().boundingBox())?.width).toBe(width);
-    expect(await page.evaluate(() => Reflect.get(window, "counted"))).toMatchObject([
+    for (let time = 0; time < 3; time++) await still.keyboard.press("Enter");
+    const pressed = still.locator(":focus");
+    expect(await pressed.getAttribute("aria-disabled")).toBe("true");
+    expect((await pressed.boundingBox())?.width).toBe(width);
+    expect(await still.evaluate(() => Reflect.get(window, "counted"))).toMatchObject([
       { type: "usage", kind: "action", feature: "common.save" },
     ]);
   });

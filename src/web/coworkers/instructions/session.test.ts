@@ -1,14 +1,11 @@
 import type { Coworker } from "@mivo/shared/records/coworker";
 import { HardLimitSchema } from "@mivo/shared/records/hard-limit";
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { testPage } from "../../device/testing";
 import { setTextLocale } from "../../i18n/store";
 import { type AgentFileAccess, buildPersonalInstructions, contextReadFailure } from "./session";
 
-beforeAll(() => {
-  vi.stubGlobal("window", {});
-  vi.stubGlobal("document", { documentElement: {} });
-  vi.stubGlobal("localStorage", { setItem() {} });
-});
+beforeAll(() => void testPage());
 afterEach(() => setTextLocale("en"));
 
 type Reply = Awaited<ReturnType<AgentFileAccess["read"]>>;

@@ -3,6 +3,7 @@ import type { EngineResult, InstallStepEvent } from "@mivo/shared/engines/contra
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { setBridgeSource } from "../../device/bridge";
+import { testPage } from "../../device/testing";
 import { resetAppData } from "../../stores/lifecycle";
 import { dismissToast, toastStore } from "../../ui/toasts";
 import { cancelFollowedLogin, cancelFollowedLoginForRestart } from "./login-follow";
@@ -54,7 +55,7 @@ const refresh = vi.fn(async () => {});
 const titles = () => toastStore.getSnapshot().map(({ title }) => title.key);
 
 beforeEach(() => {
-  vi.stubGlobal("window", { location: { hash: "" } });
+  testPage();
   main = createMainProcess();
   setBridgeSource(main.bridge);
 });

@@ -2,6 +2,7 @@ import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { installRuntimePort } from "@mivo/shared/runtime/calling/port";
 import type { Harness } from "@mivo/shared/runtime/protocol/tools";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { testPage } from "../../device/testing";
 import { setAppApi } from "../../stores/connection";
 import { getHarnessState, resetHarnesses, setHarnesses } from "../../stores/harnesses";
 import { resetModels } from "../../stores/models";
@@ -16,8 +17,7 @@ const tools: RuntimeCaller = { callTool };
 const account = { organization_id: "org", user_id: "person" };
 
 beforeEach(() => {
-  vi.stubGlobal("window", { location: { hash: "" } });
-  vi.stubGlobal("localStorage", { setItem: () => {}, getItem: () => null });
+  testPage();
   callTool.mockReset();
   setAppApi(null);
   resetHarnesses();
