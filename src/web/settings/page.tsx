@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { runAccountOperation } from "../account/operations";
 import { readAppVersion } from "../device/bridge";
+import { EnginesSettings } from "../engines/settings/section";
 import { useI18n } from "../i18n/use-i18n";
 import { useAccountIdentity, useProfile } from "../stores/account";
 import { Avatar } from "../ui/avatar";
@@ -23,6 +24,7 @@ export function SettingsPage() {
       <div className="mx-auto flex w-full max-w-measure flex-col gap-space-24 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
         <PageTitle title={text("settings.title")} className="font-strong text-title" />
         <AccountCard />
+        <EnginesSettings />
         <section
           aria-label={text("settings.preferences.title")}
           className="divide-y divide-subtle rounded-lg border border-subtle bg-surface"

@@ -100,7 +100,7 @@ export function DialogFrame({
   );
 }
 
-const TITLE_CLASSES = "wrap-anywhere text-balance font-strong text-heading";
+export const DIALOG_TITLE_CLASSES = "wrap-anywhere text-balance font-strong text-heading";
 
 /** The row of buttons at the end of a dialog. */
 function DialogActions({ children }: { readonly children: ReactNode }) {
@@ -139,7 +139,7 @@ export function HeadedDialog({ title, onClose, children, actions, initialFocus, 
       gap="16"
       width={width}
     >
-      <h2 id={titleId} ref={heading} tabIndex={-1} className={`outline-none ${TITLE_CLASSES}`}>
+      <h2 id={titleId} ref={heading} tabIndex={-1} className={`outline-none ${DIALOG_TITLE_CLASSES}`}>
         {title}
       </h2>
       {children}
@@ -208,7 +208,7 @@ function OpenConfirmDialog({
       }}
     >
       {eyebrow && <p className="text-caption text-secondary">{eyebrow}</p>}
-      <h2 id={titleId} className={TITLE_CLASSES}>
+      <h2 id={titleId} className={DIALOG_TITLE_CLASSES}>
         {title}
       </h2>
       {body && <p className="text-pretty text-secondary">{body}</p>}

@@ -1,7 +1,6 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
 import { useMemo } from "react";
-import { useStableCallback } from "../../hooks/stable-callback";
 import { useStore } from "../../hooks/use-store";
 import { engineHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
@@ -16,7 +15,7 @@ import {
   identityLabel,
   membershipCaller,
 } from "../apps/account";
-import { type RefreshHarnesses, refreshHarnesses } from "../apps/harness-refresher";
+import { refreshHarnesses } from "../apps/harness-refresher";
 import { withHarness } from "../apps/harness-requests";
 import { isLoginRequiredCode } from "../apps/login-detection";
 import { AI_APP_CATALOG } from "../apps/names";
@@ -63,24 +62,20 @@ export async function addEnginesToAccount(engines: readonly EngineId[], retry: (
 export type PendingEngine = "checking" | "adding";
 
 export interface EngineActions {
-  readonly run: (engine: EngineId, action: EngineAction | "add") => void;
+  readonly run: (engine: EngineId, action: EngineAction | "add", onAdded?: () => void) => void;
   /** What goes on with apps, beside what their status says. */
   readonly pending: ReadonlyMap<EngineId, PendingEngine>;
 }
 
 /** What the buttons of the settings do: an app that the person signs in to is then added to their account. */
-export function useEngineActions(
-  onAdded: () => void = () => {},
-  refresh: RefreshHarnesses = refreshHarnesses,
-): EngineActions {
+export function useEngineActions(): EngineActions {
   const owner = useOwnerKey();
-  const added = useStableCallback(onAdded);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another owner starts without what was going on.
-  const runner = useMemo(() => createEngineActionRunner(added, refresh), [owner, added, refresh]);
+  const runner = useMemo(createEngineActionRunner, [owner]);
   return { run: runner.run, pending: useStore(runner.pending) };
 }
 
-function createEngineActionRunner(onAdded: () => void, refresh: RefreshHarnesses) {
+function createEngineActionRunner() {
   const pending = createExternalStore<ReadonlyMap<EngineId, PendingEngine>>(new Map());
   const isCurrent = currentOwner();
   const isSameAccount = currentOwner("account");
@@ -93,22 +88,22 @@ function createEngineActionRunner(onAdded: () => void, refresh: RefreshHarnesses
     setStoreEntry(pending, engine, null);
   }
 
-  const add = (caller: AccountCaller, engine: EngineId, afterSignIn: boolean) =>
+  const add = (caller: AccountCaller, engine: EngineId, afterSignIn: boolean, onAdded: () => void) =>
     whilePending(engine, "adding", async () => {
       const answer = await answerWhile(isCurrent, callHarnessMembership(caller, engine, "add"));
       if (!answer) return;
       const isAdded = answer.ok && answer.data.status === "added";
-      const again = () => void add(caller, engine, afterSignIn);
+      const again = () => void add(caller, engine, afterSignIn, onAdded);
       if (!afterSignIn) {
         const needsLogin = !answer.ok && isLoginRequiredCode(answer.error.code);
-        const look = () => void refresh(true, false, engine);
+        const look = () => void refreshHarnesses(true, false, engine);
         if (needsLogin) look();
         toastEngineAddFailed(engine, isAdded, needsLogin ? look : again);
       } else if (!isAdded) toastEngineSignInFailed(engine, again);
       if (!isAdded) return;
       showAdded(engine);
       onAdded();
-      void refresh(true, false, engine);
+      void refreshHarnesses(true, false, engine);
       if (engine !== "opencode" && hasAppAccount(engine)) await tellAccount(caller, engine);
     });
 
@@ -119,18 +114,20 @@ function createEngineActionRunner(onAdded: () => void, refresh: RefreshHarnesses
     if (label !== null) toastNowUsing(label);
   }
 
-  async function run(engine: EngineId, action: EngineAction | "add") {
+  async function run(engine: EngineId, action: EngineAction | "add", onAdded: () => void) {
     if (pending.getSnapshot().has(engine)) return;
     const caller = membershipCaller();
-    if (action === "add") return caller ? add(caller, engine, false) : undefined;
-    const options = { refresh, codeHashes, isCurrent: isSameAccount };
+    if (action === "add") return caller ? add(caller, engine, false, onAdded) : undefined;
+    const options = { codeHashes, isCurrent: isSameAccount };
     if (action === "checkAgain")
       return whilePending(engine, "checking", () => runEngineAction(engine, action, options));
     if (action === "install" || !caller) return runEngineAction(engine, action, options);
-    const onSignedIn = () => void add(caller, engine, true);
+    const onSignedIn = () => void add(caller, engine, true, onAdded);
     return runEngineAction(engine, action, { ...options, forAccount: true, onSignedIn });
   }
-  return { pending, run: (engine: EngineId, action: EngineAction | "add") => void run(engine, action) };
+  const start: EngineActions["run"] = (engine, action, onAdded = () => {}) =>
+    void run(engine, action, onAdded);
+  return { pending, run: start };
 }
 
 /** Until the Runtime lists it as added. */
