@@ -99,7 +99,8 @@ it("takes each event once, and goes on after an outage where it was", async () =
 
 it("asks for a connection before each try, and tries less and less often", async () => {
   const at = (port: number) => ({ url: `http://127.0.0.1:${port}`, token: "t" });
-  answers = [new Error("no bridge"), at(5000), at(5001)];
+  const failure = new Error("no bridge");
+  answers = [failure, failure, at(5000), at(5001)];
   for (const ms of [1000, 2000, 4000, 8000, 16_000, 30_000, 30_000]) {
     last()?.onUnreachable();
     await vi.advanceTimersByTimeAsync(ms - 1);
@@ -107,9 +108,10 @@ it("asks for a connection before each try, and tries less and less often", async
     await vi.advanceTimersByTimeAsync(1);
     expect(sockets).toHaveLength(before + 1);
   }
-  expect(told).toEqual(["The Runtime connection failed", ...Array(6).fill("connection")]);
+  // A first failure may be one of a Runtime that is about to be started again.
+  expect(told).toEqual(["The Runtime connection failed", ...Array(5).fill("connection")]);
   const ports = sockets.slice(0, 5).map(({ url }) => new URL(url).port);
-  expect(ports).toEqual(["4123", "4123", "5000", "5001", "4123"]);
+  expect(ports).toEqual(["4123", "4123", "4123", "5000", "5001"]);
   receive({ type: "ready" });
   last()?.onClose();
   await vi.advanceTimersByTimeAsync(1000);

@@ -66,6 +66,8 @@ export function createEventSocketClient({ open, schedule, reconnect, handlers }:
   let isReady = false;
   let isReconnecting = false;
   let endsOutage = false;
+  /** How often in a row there was no connection to be had. */
+  let failures = 0;
   const backoff = createBackoff(FIRST_RETRY_MS, MAX_RETRY_MS);
   let cancelRetry = () => {};
   /** The sessions that are followed, in the order in which that began. */
@@ -172,7 +174,9 @@ export function createEventSocketClient({ open, schedule, reconnect, handlers }:
     const result = await askForConnection(generation);
     if (generation !== retryGeneration) return;
     if (isConnection(result)) connection = result;
-    if (!isConnection(result) || !isQuiet) handlers.onConnection(result);
+    failures = isConnection(result) ? 0 : failures + 1;
+    // A Runtime that died while it started is started again; the person, who may be writing, need not hear of that.
+    if (isConnection(result) ? !isQuiet : failures > 1) handlers.onConnection(result);
     if (generation !== retryGeneration) return;
     cancelRetry = schedule(() => {
       if (generation !== retryGeneration || connection === null) return;
