@@ -40,7 +40,7 @@ const signIn = async () => {
   const page = await browser.newPage();
   await page.goto(opened[0]?.target ?? "");
   await page.getByRole("button", { name: "Continue with GitHub" }).click();
-  await mivo.page.getByRole("textbox", { name: "Name" }).waitFor();
+  await mivo.page.getByRole("link", { name: "Settings" }).waitFor();
 };
 
 /** A change of screen fails. */
