@@ -101,6 +101,10 @@ export function folderLabel(path: string): string {
   return path.split(/[\\/]/).findLast((segment) => segment !== "") ?? path;
 }
 
+/** The name of a folder that somebody chose to work in; empty for one that was made for a chat. */
+export const projectFolderLabel = (path: string): string =>
+  isChatScratchFolder(path) ? "" : folderLabel(path);
+
 export const folderFile = (folder: string, name: string): string => `${folder.replaceAll("\\", "/")}/${name}`;
 
 /** The files in the coworker's folder that hold its limits, which it may only change with a yes. */

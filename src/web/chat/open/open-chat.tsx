@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
-import { folderLabel } from "../../coworkers/folders";
+import { projectFolderLabel } from "../../coworkers/folders";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { chatDraftKey } from "../../stores/drafts";
 import { useSessionDecisions } from "../../stores/send-queue";
@@ -90,7 +90,7 @@ function useOpened(place: ChatPlace): OpenChat {
   const model = useTranscript({
     sessionId: activeId,
     harness: source.harness,
-    project: source.project || folderLabel(status?.cwd ?? ""),
+    project: source.project || projectFolderLabel(status?.cwd ?? ""),
     events: source.events,
     ...(source.segments && { segments: source.segments }),
     ...(history.older && { olderHistory: history.older }),

@@ -1,7 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useCallback, useMemo, useState } from "react";
-import { folderLabel } from "../../coworkers/folders";
+import { projectFolderLabel } from "../../coworkers/folders";
 import { aiAppName } from "../../engines/apps/names";
 import { useStoreSelector } from "../../hooks/use-store";
 import type { ContinuationHistory } from "../../stores/continuation-history";
@@ -26,7 +26,7 @@ export interface ChatViewSource {
   readonly title: string;
   /** The coworker's name. */
   readonly agent: string;
-  /** The name of the project or folder. */
+  /** The name of the project or folder; empty for a folder that was made for the chat. */
   readonly project: string;
   /** The AI app of the active session; empty until it is known. */
   readonly harness: string;
@@ -78,7 +78,7 @@ export function chatViewSource(
   return {
     title: chat?.title ?? "",
     agent: parts.coworkerName ?? aiAppName(harness),
-    project: parts.projectName ?? (chat?.folder ? folderLabel(chat.folder) : ""),
+    project: parts.projectName ?? projectFolderLabel(chat?.folder ?? ""),
     harness,
     archived,
     status,

@@ -6,6 +6,9 @@ import { FILE_INPUT_KEYS, type ToolKind } from "@mivo/shared/tools/tables";
 export interface ToolFacts {
   /** The number of files; 1 when none is named. */
   readonly count: number;
+  /** The file, where the call is about one alone. */
+  readonly file: string | null;
+  /** Empty for a chat with a folder of its own. */
   readonly project: string;
   readonly site: string;
   readonly messageKind: "email" | "message";
@@ -39,6 +42,8 @@ export function describeToolFacts(kind: ToolKind, tool: string, input: string, p
   };
   return {
     count: Math.max(files.length, 1),
+    // A search names the folder in which it looks.
+    file: files.length === 1 && field("pattern") === null ? (fileItems(files, "")[0] ?? null) : null,
     project,
     site,
     messageKind: [field("kind"), field("type")].includes("email") ? "email" : "message",

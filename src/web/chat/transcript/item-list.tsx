@@ -6,6 +6,7 @@ import { type EndedAs, groupSteps } from "../wording/step-runs";
 import { permissionOutcome, stepDetailsText } from "../wording/step-texts";
 import { DeliveredMessage } from "./delivered-message";
 import { RawText } from "./disclosure";
+import { EndingNote } from "./ending-note";
 import { HelperCard } from "./helper-card";
 import { LimitsBlockedCard } from "./limits-blocked";
 import type { HelperGroup, StepItem, TranscriptItem } from "./model/model";
@@ -113,6 +114,8 @@ export const TranscriptItemView = memo(function TranscriptItemView({
           locked={locked}
         />
       );
+    case "ending":
+      return <EndingNote item={item} text={text} />;
     // The turn draws saved tasks itself; what a coworker learned has no notice yet.
     case "savedTask":
     case "history":

@@ -14,6 +14,7 @@ import {
   toolStepState,
 } from "../wording/step-texts";
 import { Disclosure, detailsTrack, RawText } from "./disclosure";
+import { FileChangeDetails } from "./file-change";
 import type { FileRole, StepRecord } from "./model/model";
 import { QuestionCard } from "./questions/card";
 import { type Density, STEP_DENSITIES, STEP_STATE_ICONS, type StateIcon } from "./step-look";
@@ -134,9 +135,17 @@ export function StepBody({ step, agent, taskNames, text, ended, scheduled, outco
       state={state}
       density={display_density}
       note={stepNote(step, { state, outcome, agent, lostBrowserTab }, text)}
-      details={hasDetails && <RawText text={stepDetailsText(step)} />}
+      details={hasDetails && <StepDetails step={step} text={text} />}
     />
   );
+}
+
+function StepDetails({ step, text }: { readonly step: StepRecord; readonly text: Text }) {
+  const isOwnTool = step.title === null && !step.stoppedByMivo;
+  if (isOwnTool && step.kind === "editFiles") return <FileChangeDetails step={step} text={text} />;
+  const details = stepDetailsText(step);
+  const command = isOwnTool && step.kind === "runCommand" ? step.facts.items[0] : undefined;
+  return <RawText text={command ? `$ ${command}\n${details}` : details} />;
 }
 
 interface RunningStepsLineProps {

@@ -1,8 +1,16 @@
+import type { ToolKind } from "@mivo/shared/tools/tables";
 import { featureOff } from "../../device/bridge";
 import type { I18n } from "../../i18n/use-i18n";
 import { lowerFirst } from "../tools/facts";
 import { mcpActionLabel } from "../wording/ask-text";
-import { kindFactValues, permissionDeniedKey, permissionUnansweredKey, stepKey } from "../wording/step-keys";
+import {
+  failedStepKey,
+  kindFactValues,
+  permissionDeniedKey,
+  permissionUnansweredKey,
+  runningStepKey,
+  stepKey,
+} from "../wording/step-keys";
 import {
   isDeclined,
   LIMIT_BLOCK_DETAILS,
@@ -17,30 +25,38 @@ type Text = I18n["text"];
 /** The names of trained tasks, by id. */
 export type TaskNames = ReadonlyMap<string, string>;
 
-/** What the coworker did, in a line. */
+/** What the coworker does, did or could not do, in a line. */
 export function stepTitle(
-  { skill, title, kind, facts }: StepRecord,
+  { skill, title, kind, facts, result, failed }: StepRecord,
   taskNames: TaskNames,
   text: Text,
 ): string {
+  const form = result === null ? "stepRunning" : failed ? "stepFailed" : "step";
   if (skill !== null)
-    return text("chat.step.followedTask", { known: "yes", task: taskNames.get(skill) ?? skill });
+    return text(`chat.${form}.followedTask`, { known: "yes", task: taskNames.get(skill) ?? skill });
   switch (title?.type) {
     case "computer":
-      return text("chat.step.computer", { action: title.action });
+      return text(`chat.${form}.computer`, { action: title.action });
     case "helper":
       return text("chat.step.askedHelper", {
         described: title.task ? "yes" : "no",
         task: title.task ? lowerFirst(title.task) : "",
       });
     case "runtime":
-      return text("chat.step.runtime", { action: title.action });
+      return text(`chat.${form}.runtime`, { action: title.action });
     case "mcp":
-      return text("chat.step.mcp", { action: title.action, target: mcpActionLabel(title, text) });
-    default:
-      return text(stepKey(kind), kindFactValues(kind, facts));
+      return text(`chat.${form}.mcp`, { action: title.action, target: mcpActionLabel(title, text) });
   }
+  const values = kindFactValues(kind, facts);
+  if (form === "stepRunning") return text(runningStepKey(kind), values);
+  if (form === "stepFailed") return text(failedStepKey(kind), values);
+  return isFileKind(kind) && facts.file !== null
+    ? text(`chat.stepFile.${kind}`, { file: facts.file })
+    : text(stepKey(kind), values);
 }
+
+const isFileKind = (kind: ToolKind) =>
+  kind === "readFiles" || kind === "editFiles" || kind === "deleteFiles" || kind === "moveFiles";
 
 export interface StepNoteFacts {
   readonly state: StepState;

@@ -1,8 +1,10 @@
 import { memo, type ReactNode, useMemo } from "react";
 import { MessageBubble, USER_BUBBLE_CLASS } from "./bubbles";
 import { DeliveredMessage } from "./delivered-message";
+import { EndingNote } from "./ending-note";
 import { type ItemContext, TranscriptItemList } from "./item-list";
 import type {
+  EndingItem,
   HistoryItem,
   InputItem,
   SavedTaskItem,
@@ -33,11 +35,13 @@ interface TurnBodyProps {
   readonly editAction?: (message: TurnUserMessage) => ReactNode;
 }
 
-type InlineItem = InputItem | SavedTaskItem | HistoryItem;
+type InlineItem = InputItem | EndingItem | SavedTaskItem | HistoryItem;
 
 /** Stands between the coworker's bubbles, not in one. */
 const isInline = (item: TranscriptItem): item is InlineItem =>
   item.type === "input" ||
+  // It stands under the message to which the coworker said nothing.
+  (item.type === "ending" && !item.begun) ||
   item.type === "savedTask" ||
   (item.type === "history" && item.event.kind !== "browser");
 
@@ -84,6 +88,7 @@ export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
 
   const drawInline = (item: InlineItem) => {
     if (item.type === "savedTask") return thread.savedCards?.get(item.taskId);
+    if (item.type === "ending") return <EndingNote item={item} text={text} />;
     if (item.type === "history") return <TranscriptItemList {...items} items={[item]} />;
     const { message } = item;
     if (message.key !== undefined && keys.includes(message.key))

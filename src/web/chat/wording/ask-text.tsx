@@ -16,17 +16,20 @@ export function askKey<Type extends SpokenAsk["type"]>(ask: { readonly type: Typ
   return `chat.ask.${ask.type}` as const;
 }
 
+/** What the folder is called in which a chat works. */
+export type HomeFolder = "project" | "chat";
+
 /** The values of an ask's sentence; `target` is what it shows in bold. `agent` is who asks. */
-export function askTextValues(ask: SpokenAsk, agent: string): Readonly<Record<string, string>> {
+function askTextValues(ask: SpokenAsk, agent: string, home: HomeFolder): Readonly<Record<string, string>> {
   switch (ask.type) {
     case "createFile":
     case "changeFile":
     case "readFile":
-      return { agent, target: ask.file, ...placeValues(ask.place) };
+      return { agent, target: ask.file, ...placeValues(ask.place, home) };
     case "runCommand":
       return {
         agent,
-        ...placeValues(ask.place),
+        ...placeValues(ask.place, home),
         described: yesOrNo(ask.description !== null),
         description: ask.description ?? "",
         changes: yesOrNo(ask.also !== null),
@@ -42,12 +45,12 @@ export function askTextValues(ask: SpokenAsk, agent: string): Readonly<Record<st
   }
 }
 
-export function commandActionValues({ intent, name, place }: PlacedAction): Readonly<Record<string, string>> {
-  return { intent, named: yesOrNo(name !== ""), target: name, ...placeValues(place) };
+function commandActionValues({ intent, name, place }: PlacedAction, home: HomeFolder) {
+  return { intent, named: yesOrNo(name !== ""), target: name, ...placeValues(place, home) };
 }
 
-function placeValues({ where, folder }: Place): Readonly<Record<keyof Place, string>> {
-  return { where, folder };
+function placeValues({ where, folder }: Place, home: HomeFolder): Readonly<Record<keyof Place, string>> {
+  return { where: where === "project" ? home : where, folder };
 }
 
 function yesOrNo(condition: boolean): "yes" | "no" {
@@ -55,17 +58,17 @@ function yesOrNo(condition: boolean): "yes" | "no" {
 }
 
 /** The headline of a permission question. */
-export function askText(ask: SpokenAsk, agent: string, text: Text): ReactNode {
-  if (ask.type === "runCommand") return commandAskText(ask, agent, text);
-  const values = askTextValues(ask, agent);
+export function askText(ask: SpokenAsk, agent: string, text: Text, home: HomeFolder = "project"): ReactNode {
+  if (ask.type === "runCommand") return commandAskText(ask, agent, text, home);
+  const values = askTextValues(ask, agent, home);
   const target = ask.type === "mcpTool" ? mcpActionLabel(ask, text) : (values.target ?? "");
   return renderEmphasized(text(askKey(ask), markedValues(values, 0)), [target]);
 }
 
-export function commandAskText(ask: CommandAsk, agent: string, text: Text): ReactNode {
+function commandAskText(ask: CommandAsk, agent: string, text: Text, home: HomeFolder): ReactNode {
   const named = ask.also === null ? ask.actions : [...ask.actions, ask.also];
   const phrases = named.map((action, index) =>
-    text("chat.ask.commandAction", markedValues(commandActionValues(action), index)),
+    text("chat.ask.commandAction", markedValues(commandActionValues(action, home), index)),
   );
   const [first = "", second = "", third = ""] = phrases.slice(0, ask.actions.length);
   const actions = text("chat.ask.commandActions", {
@@ -76,7 +79,7 @@ export function commandAskText(ask: CommandAsk, agent: string, text: Text): Reac
     more: yesOrNo(ask.more),
   });
   const sentence = text(askKey(ask), {
-    ...withoutMarkers(askTextValues(ask, agent)),
+    ...withoutMarkers(askTextValues(ask, agent, home)),
     actions,
     also: phrases[ask.actions.length] ?? "",
   });

@@ -9,6 +9,15 @@ export function stepKey<Kind extends ToolKind>(kind: Kind) {
   return `chat.step.${kind}` as const;
 }
 
+/** A step that has not come to its end. */
+export function runningStepKey<Kind extends ToolKind>(kind: Kind) {
+  return `chat.stepRunning.${kind}` as const;
+}
+
+export function failedStepKey<Kind extends ToolKind>(kind: Kind) {
+  return `chat.stepFailed.${kind}` as const;
+}
+
 export function permissionAskKey<Kind extends ToolKind>(kind: Kind) {
   return `chat.permission.${kind}` as const;
 }
@@ -36,9 +45,14 @@ export function kindFactValues(kind: ToolKind, facts: ToolFacts): MessageArgumen
     case "editFiles":
     case "deleteFiles":
     case "moveFiles":
-      return { count: facts.count, project: facts.project };
+      return {
+        count: facts.count,
+        named: facts.file === null ? "no" : "yes",
+        file: facts.file ?? "",
+        ...projectValues(facts),
+      };
     case "runCommand":
-      return { project: facts.project };
+      return projectValues(facts);
     case "openWebsite":
       return { site: facts.site };
     case "sendMessage":
@@ -49,6 +63,12 @@ export function kindFactValues(kind: ToolKind, facts: ToolFacts): MessageArgumen
       return { tool: facts.tool };
   }
 }
+
+/** Where the chat works: its project, or a folder of its own. */
+export const projectValues = ({ project }: Pick<ToolFacts, "project">) => ({
+  project,
+  where: project === "" ? "chat" : "project",
+});
 
 /** The values of questions and refusals, which name the coworker too. */
 export function kindTextValues(kind: ToolKind, agent: string, facts: ToolFacts): MessageArguments {

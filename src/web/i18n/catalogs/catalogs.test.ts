@@ -125,7 +125,9 @@ describe("message catalogs", () => {
   it.each(counted)("%s counts with %s", (locale, key, texts) => {
     for (const [count, expected] of Object.entries(texts)) {
       const text = PAGE_CATALOGS[locale][key] ?? "";
-      expect(formatMessage(text, { count: Number(count), project: "X" }, locale)).toBe(expected);
+      expect(formatMessage(text, { count: Number(count), project: "X", where: "project" }, locale)).toBe(
+        expected,
+      );
     }
   });
 

@@ -112,7 +112,7 @@ const cases: readonly [
     "keeps the next message apart from a first one that never reached the AI app",
     [["error", { message: "", phase: "start" }], said("Hello?", 2), text("Hello"), done],
     { firstMessage: "Hi", outgoing: [sent(2, "Hello?")] },
-    [["Hi", "input Hello?", "text", "done"]],
+    [["Hi", "ending", "input Hello?", "text", "done"]],
   ],
   [
     "shows no first message that the application wrote",

@@ -110,6 +110,7 @@ export type TranscriptItem =
   | RefusalItem
   | HelperEntry
   | InputItem
+  | EndingItem
   | SavedTaskItem
   | HistoryItem;
 
@@ -163,6 +164,17 @@ export interface InputItem extends ItemPlace {
   readonly message: SentMessage;
 }
 
+/** A message got no answer, or not all of one. */
+export interface EndingItem extends ItemPlace {
+  readonly type: "ending";
+  /** "steered": the person's next message cut in. */
+  readonly cause: "limit" | "signedOut" | "failed" | "restart" | "steered";
+  /** The coworker had begun to work on it. */
+  readonly begun: boolean;
+  /** The name of the AI app. */
+  readonly engine: string;
+}
+
 export interface SavedTaskItem extends ItemPlace {
   readonly type: "savedTask";
   readonly taskId: string;
@@ -188,6 +200,7 @@ export interface StepRecord {
   readonly kind: ToolKind;
   readonly facts: ToolFacts;
   readonly tool: string;
+  readonly input: string;
   readonly title: ToolActivity | null;
   readonly internal: FileRole | null;
   readonly preview: AskPreview | null;

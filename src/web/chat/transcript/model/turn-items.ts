@@ -19,6 +19,7 @@ import { applyToolRefusal } from "./refusals";
 import { attachRequestToCall, matchRequestToCall, type PermissionAsk, type ToolCall } from "./requests";
 import { turnTexts } from "./texts";
 import type { TurnContext } from "./turn-context";
+import { turnEndings } from "./turn-endings";
 import { turnPermissions } from "./turn-permissions";
 
 export interface ParsedTurn {
@@ -86,6 +87,17 @@ export function buildTurnItems(
           return { type: "text", key: `text-${id}`, ...rest };
         }),
       );
+  for (const { source, ...ending } of turnEndings(events)) {
+    const engine = aiAppName(context.input.harness);
+    items.push(
+      memory.items(source, [ending.begun, engine], () => ({
+        type: "ending",
+        key: `ending-${ending.seq}`,
+        ...ending,
+        engine,
+      })),
+    );
+  }
   items.sort((a, b) => a.seq - b.seq);
 
   const helpers = new Map<string, string | null>([
@@ -249,6 +261,7 @@ function describeCall(
     kind,
     facts: describeToolFacts(kind, tool, input, project),
     tool,
+    input,
     title: toolActivity(harness, tool, input),
     internal,
     preview: ask && ask.type !== "count" ? ask.preview : null,

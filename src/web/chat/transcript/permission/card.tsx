@@ -57,7 +57,7 @@ function requestContent(item: AskedThing, asker: string, text: Text) {
       details,
     };
   return {
-    headline: askText(ask, asker, text),
+    headline: askText(ask, asker, text, facts.project === "" ? "chat" : "project"),
     note,
     preview: ask.preview && <AskPreviewBox preview={ask.preview} text={text} />,
     details,

@@ -98,11 +98,15 @@ export const EN_CHAT_CONVERSATION = {
   "chat.helper.someone": "A helper",
   // Stands for {agent} in a permission text when a helper asks.
   "chat.helper.asker": "{agent}’s helper",
-  "chat.step.readFiles": "Read {count, plural, one {# file} other {# files}} in {project}",
-  "chat.step.editFiles": "Created or changed {count, plural, one {# file} other {# files}} in {project}",
-  "chat.step.deleteFiles": "Deleted {count, plural, one {# file} other {# files}} in {project}",
-  "chat.step.moveFiles": "Moved or renamed {count, plural, one {# file} other {# files}} in {project}",
-  "chat.step.runCommand": "Ran a command in {project}",
+  "chat.step.readFiles":
+    "Read {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
+  "chat.step.editFiles":
+    "Created or changed {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
+  "chat.step.deleteFiles":
+    "Deleted {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
+  "chat.step.moveFiles":
+    "Moved or renamed {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
+  "chat.step.runCommand": "Ran a command {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.step.openWebsite": "Opened the website {site}",
   // {kind} is email or message, here and in the permission texts.
   "chat.step.sendMessage": "Sent {kind, select, email {an email} other {a message}} to {recipient}",
@@ -137,6 +141,62 @@ export const EN_CHAT_CONVERSATION = {
   "chat.step.unfinished": "Didn’t finish",
   "chat.step.computer":
     "{action, select, look {Looked at your screen} click {Clicked on your screen} type {Typed on your computer} other {Used your computer}}",
+  // {file}: the only one that the step is about.
+  "chat.stepFile.readFiles": "Read {file}",
+  "chat.stepFile.editFiles": "Wrote to {file}",
+  "chat.stepFile.deleteFiles": "Deleted {file}",
+  "chat.stepFile.moveFiles": "Moved or renamed {file}",
+  // The same while the step runs, or where it got no further. {named}: there is one {file}.
+  "chat.stepRunning.readFiles":
+    "{named, select, yes {Reading {file}} other {Reading {count, plural, one {# file} other {# files}}}}",
+  "chat.stepRunning.editFiles":
+    "{named, select, yes {Writing to {file}} other {Changing {count, plural, one {# file} other {# files}}}}",
+  "chat.stepRunning.deleteFiles":
+    "{named, select, yes {Deleting {file}} other {Deleting {count, plural, one {# file} other {# files}}}}",
+  "chat.stepRunning.moveFiles":
+    "{named, select, yes {Moving {file}} other {Moving {count, plural, one {# file} other {# files}}}}",
+  "chat.stepRunning.runCommand":
+    "Running a command {where, select, chat {in the chat folder} other {in {project}}}",
+  "chat.stepRunning.openWebsite": "Opening the website {site}",
+  "chat.stepRunning.sendMessage": "Sending {kind, select, email {an email} other {a message}} to {recipient}",
+  "chat.stepRunning.installSoftware": "Installing the program {software}",
+  "chat.stepRunning.useTool": "Using {tool}",
+  "chat.stepRunning.mcp":
+    "{action, select, search {Searching {target}} read {Reading {target}} create {Creating {target}} change {Changing {target}} delete {Deleting {target}} send {Sending {target}} other {Using {target}}}",
+  "chat.stepRunning.runtime":
+    "{action, select, started {Starting a helper} messaged {Messaging a helper} checkedApps {Checking which AI apps are ready} readUpdate {Reading a helper’s update} checked {Checking on a helper} stopped {Stopping a helper} other {Working with its helpers}}",
+  "chat.stepRunning.computer":
+    "{action, select, look {Looking at your screen} click {Clicking on your screen} type {Typing on your computer} other {Using your computer}}",
+  "chat.stepRunning.followedTask": "Reading the task instructions: {task}",
+  "chat.stepFailed.readFiles":
+    "{named, select, yes {Couldn’t read {file}} other {Couldn’t read {count, plural, one {# file} other {# files}}}}",
+  "chat.stepFailed.editFiles":
+    "{named, select, yes {Couldn’t write to {file}} other {Couldn’t change {count, plural, one {# file} other {# files}}}}",
+  "chat.stepFailed.deleteFiles":
+    "{named, select, yes {Couldn’t delete {file}} other {Couldn’t delete {count, plural, one {# file} other {# files}}}}",
+  "chat.stepFailed.moveFiles":
+    "{named, select, yes {Couldn’t move {file}} other {Couldn’t move {count, plural, one {# file} other {# files}}}}",
+  "chat.stepFailed.runCommand":
+    "A command failed {where, select, chat {in the chat folder} other {in {project}}}",
+  "chat.stepFailed.openWebsite": "Couldn’t open the website {site}",
+  "chat.stepFailed.sendMessage":
+    "Couldn’t send {kind, select, email {an email} other {a message}} to {recipient}",
+  "chat.stepFailed.installSoftware": "Couldn’t install the program {software}",
+  "chat.stepFailed.useTool": "Couldn’t use {tool}",
+  "chat.stepFailed.mcp":
+    "{action, select, search {Couldn’t search {target}} read {Couldn’t read {target}} create {Couldn’t create {target}} change {Couldn’t change {target}} delete {Couldn’t delete {target}} send {Couldn’t send {target}} other {Couldn’t use {target}}}",
+  "chat.stepFailed.runtime":
+    "{action, select, started {Couldn’t start a helper} messaged {Couldn’t message a helper} checkedApps {Couldn’t check which AI apps are ready} readUpdate {Couldn’t read a helper’s update} checked {Couldn’t check on a helper} stopped {Couldn’t stop a helper} other {Couldn’t work with its helpers}}",
+  "chat.stepFailed.computer":
+    "{action, select, look {Couldn’t look at your screen} click {Couldn’t click on your screen} type {Couldn’t type on your computer} other {Couldn’t use your computer}}",
+  "chat.stepFailed.followedTask": "Couldn’t read the task instructions: {task}",
+  // Stays below a message whose answer never came, or was cut short once {begun}.
+  "chat.turnEnd.limit": "{begun, select, yes {Not finished} other {Not answered}}: usage limit",
+  "chat.turnEnd.signedOut":
+    "{begun, select, yes {Not finished} other {Not answered}}: signed out of {engine}",
+  "chat.turnEnd.failed": "{begun, select, yes {Not finished} other {Not answered}}: {engine} had a problem",
+  "chat.turnEnd.restart": "{begun, select, yes {Not finished} other {Not answered}}: Mivo was restarted",
+  "chat.turnEnd.steered": "Interrupted by your next message",
   "chat.steps.ran": "{count, plural, one {Ran # step} other {Ran # steps}}",
   // Cut at {step}: a spinner and the running step stand there. So {step} stands once in every option.
   "chat.steps.running": "{count, plural, =0 {{step}} one {Ran # step · {step}} other {Ran # steps · {step}}}",
@@ -154,14 +214,15 @@ export const EN_CHAT_CONVERSATION = {
   "chat.permission.insteadSend": "Send",
   "chat.permission.youSaid": "You said: {text}",
   "chat.permission.readFiles":
-    "{agent} wants to read {count, plural, one {# file} other {# files}} in {project}. Is that OK?",
+    "{agent} wants to read {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}. Is that OK?",
   "chat.permission.editFiles":
-    "{agent} wants to create or change {count, plural, one {# file} other {# files}} in {project}. Is that OK?",
+    "{agent} wants to create or change {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}. Is that OK?",
   "chat.permission.deleteFiles":
-    "{agent} wants to delete {count, plural, one {# file} other {# files}} in {project}. Is that OK?",
+    "{agent} wants to delete {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}. Is that OK?",
   "chat.permission.moveFiles":
-    "{agent} wants to move or rename {count, plural, one {# file} other {# files}} in {project}. Is that OK?",
-  "chat.permission.runCommand": "{agent} wants to run a command on your computer, in {project}. Is that OK?",
+    "{agent} wants to move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}. Is that OK?",
+  "chat.permission.runCommand":
+    "{agent} wants to run a command on your computer, {where, select, chat {in the chat folder} other {in {project}}}. Is that OK?",
   "chat.permission.openWebsite": "{agent} wants to open the website {site}. Is that OK?",
   "chat.permission.sendMessage":
     "{agent} wants to send {kind, select, email {an email} other {a message}} to {recipient}. Is that OK?",
@@ -184,18 +245,18 @@ export const EN_CHAT_CONVERSATION = {
   // itself), folder (inside it), outside, or beyond everything that the person shared; {folder} is empty for
   // project.
   "chat.ask.createFile":
-    "{agent} would like to create {target} {where, select, project {in the project folder} folder {in the folder {folder}} other {in {folder}, outside the project}}.",
+    "{agent} would like to create {target} {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} other {in {folder}, outside the project}}.",
   "chat.ask.changeFile":
-    "{agent} would like to change {target} {where, select, project {in the project folder} folder {in the folder {folder}} other {in {folder}, outside the project}}.",
+    "{agent} would like to change {target} {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} other {in {folder}, outside the project}}.",
   "chat.ask.readFile":
-    "{where, select, beyond {{agent} would like to look outside what you shared: read {target} in {folder}.} other {{agent} would like to read {target} {where, select, project {in the project folder} folder {in the folder {folder}} other {in {folder}, outside the project}}.}}",
+    "{where, select, beyond {{agent} would like to look outside what you shared: read {target} in {folder}.} other {{agent} would like to read {target} {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} other {in {folder}, outside the project}}.}}",
   // With a description from the AI app, {also} is a commandAction phrase that the description keeps quiet
   // about. Without one, {actions} is commandActions.
   "chat.ask.runCommand":
-    "{described, select, yes {{agent} would like to run a command on your computer, {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}, outside what you shared} other {in {folder}, outside the project}}: {description}{changes, select, yes { — and also {also}} other {}}.} other {{where, select, beyond {{agent} would like to look outside what you shared: {actions}.} other {{agent} would like to {actions}.}}}}",
+    "{described, select, yes {{agent} would like to run a command on your computer, {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} beyond {in {folder}, outside what you shared} other {in {folder}, outside the project}}: {description}{changes, select, yes { — and also {also}} other {}}.} other {{where, select, beyond {{agent} would like to look outside what you shared: {actions}.} other {{agent} would like to {actions}.}}}}",
   // What one part of a command does, to stand after “would like to”. {named} says whether {target} is known.
   "chat.ask.commandAction":
-    "{intent, select, list {list the files {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} read {{named, select, yes {read {target}} other {read files}} {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} search {search the files {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} history {check the history {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} write {{named, select, yes {write to {target}} other {change files}} {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} delete {{named, select, yes {delete {target}} other {delete files}} {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} move {{named, select, yes {move {target}} other {move files}} {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} install {install software {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} script {run a script {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} other {run a command {where, select, project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}}}",
+    "{intent, select, list {list the files {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} read {{named, select, yes {read {target}} other {read files}} {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} search {search the files {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} history {check the history {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} write {{named, select, yes {write to {target}} other {change files}} {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} delete {{named, select, yes {delete {target}} other {delete files}} {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} move {{named, select, yes {move {target}} other {move files}} {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} install {install software {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} script {run a script {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}} other {run a command {where, select, chat {in the chat folder} project {in the project folder} folder {in the folder {folder}} beyond {in {folder}} other {in {folder}, outside the project}}}}",
   // Joins up to three commandAction phrases.
   "chat.ask.commandActions":
     "{more, select, yes {{first}, {second}, {third} and more} other {{count, plural, =1 {{first}} =2 {{first} and {second}} other {{first}, {second} and {third}}}}}",
@@ -214,56 +275,60 @@ export const EN_CHAT_CONVERSATION = {
   "chat.internal.skill": "{agent} updated how it does a task",
   "chat.internal.limit": "{agent} saved a limit it must keep",
   "chat.permissionApproved.readFiles":
-    "You said yes: read {count, plural, one {# file} other {# files}} in {project}",
+    "You said yes: read {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionApproved.editFiles":
-    "You said yes: create or change {count, plural, one {# file} other {# files}} in {project}",
+    "You said yes: create or change {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionApproved.deleteFiles":
-    "You said yes: delete {count, plural, one {# file} other {# files}} in {project}",
+    "You said yes: delete {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionApproved.moveFiles":
-    "You said yes: move or rename {count, plural, one {# file} other {# files}} in {project}",
-  "chat.permissionApproved.runCommand": "You said yes: run a command in {project}",
+    "You said yes: move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
+  "chat.permissionApproved.runCommand":
+    "You said yes: run a command {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionApproved.openWebsite": "You said yes: open {site}",
   "chat.permissionApproved.sendMessage":
     "You said yes: send {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.permissionApproved.installSoftware": "You said yes: install {software}",
   "chat.permissionApproved.useTool": "You said yes: use {tool}",
   "chat.permissionDenied.readFiles":
-    "You declined: read {count, plural, one {# file} other {# files}} in {project}",
+    "You declined: read {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionDenied.editFiles":
-    "You declined: create or change {count, plural, one {# file} other {# files}} in {project}",
+    "You declined: create or change {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionDenied.deleteFiles":
-    "You declined: delete {count, plural, one {# file} other {# files}} in {project}",
+    "You declined: delete {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionDenied.moveFiles":
-    "You declined: move or rename {count, plural, one {# file} other {# files}} in {project}",
-  "chat.permissionDenied.runCommand": "You declined: run a command in {project}",
+    "You declined: move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
+  "chat.permissionDenied.runCommand":
+    "You declined: run a command {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionDenied.openWebsite": "You declined: open {site}",
   "chat.permissionDenied.sendMessage":
     "You declined: send {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.permissionDenied.installSoftware": "You declined: install {software}",
   "chat.permissionDenied.useTool": "You declined: use {tool}",
   "chat.permissionUnanswered.readFiles":
-    "Not answered: read {count, plural, one {# file} other {# files}} in {project}",
+    "Not answered: read {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionUnanswered.editFiles":
-    "Not answered: create or change {count, plural, one {# file} other {# files}} in {project}",
+    "Not answered: create or change {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionUnanswered.deleteFiles":
-    "Not answered: delete {count, plural, one {# file} other {# files}} in {project}",
+    "Not answered: delete {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionUnanswered.moveFiles":
-    "Not answered: move or rename {count, plural, one {# file} other {# files}} in {project}",
-  "chat.permissionUnanswered.runCommand": "Not answered: run a command in {project}",
+    "Not answered: move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
+  "chat.permissionUnanswered.runCommand":
+    "Not answered: run a command {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.permissionUnanswered.openWebsite": "Not answered: open {site}",
   "chat.permissionUnanswered.sendMessage":
     "Not answered: send {kind, select, email {an email} other {a message}} to {recipient}",
   "chat.permissionUnanswered.installSoftware": "Not answered: install {software}",
   "chat.permissionUnanswered.useTool": "Not answered: use {tool}",
   "chat.permissionBlocked.readFiles":
-    "{agent} tried to read {count, plural, one {# file} other {# files}} in {project}.",
+    "{agent} tried to read {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
   "chat.permissionBlocked.editFiles":
-    "{agent} tried to create or change {count, plural, one {# file} other {# files}} in {project}.",
+    "{agent} tried to create or change {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
   "chat.permissionBlocked.deleteFiles":
-    "{agent} tried to delete {count, plural, one {# file} other {# files}} in {project}.",
+    "{agent} tried to delete {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
   "chat.permissionBlocked.moveFiles":
-    "{agent} tried to move or rename {count, plural, one {# file} other {# files}} in {project}.",
-  "chat.permissionBlocked.runCommand": "{agent} tried to run a command in {project}.",
+    "{agent} tried to move or rename {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}.",
+  "chat.permissionBlocked.runCommand":
+    "{agent} tried to run a command {where, select, chat {in the chat folder} other {in {project}}}.",
   "chat.permissionBlocked.openWebsite": "{agent} tried to open {site}.",
   "chat.permissionBlocked.sendMessage":
     "{agent} tried to send {kind, select, email {an email} other {a message}} to {recipient}.",

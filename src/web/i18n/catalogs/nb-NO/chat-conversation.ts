@@ -98,12 +98,15 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.helper.ownNotes": "Notatene til {agent}",
   "chat.helper.someone": "En hjelper",
   "chat.helper.asker": "Hjelperen til {agent}",
-  "chat.step.readFiles": "Leste {count, plural, one {# fil} other {# filer}} i {project}",
-  "chat.step.editFiles": "Opprettet eller endret {count, plural, one {# fil} other {# filer}} i {project}",
-  "chat.step.deleteFiles": "Slettet {count, plural, one {# fil} other {# filer}} i {project}",
+  "chat.step.readFiles":
+    "Leste {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
+  "chat.step.editFiles":
+    "Opprettet eller endret {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
+  "chat.step.deleteFiles":
+    "Slettet {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.step.moveFiles":
-    "Flyttet eller endret navn på {count, plural, one {# fil} other {# filer}} i {project}",
-  "chat.step.runCommand": "Kjørte en kommando i {project}",
+    "Flyttet eller endret navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
+  "chat.step.runCommand": "Kjørte en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.step.openWebsite": "Åpnet nettstedet {site}",
   "chat.step.sendMessage": "Sendte {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.step.installSoftware": "Installerte programmet {software}",
@@ -130,6 +133,59 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.step.unfinished": "Ble ikke ferdig",
   "chat.step.computer":
     "{action, select, look {Så på skjermen din} click {Klikket på skjermen din} type {Skrev på datamaskinen din} other {Brukte datamaskinen din}}",
+  "chat.stepFile.readFiles": "Leste {file}",
+  "chat.stepFile.editFiles": "Skrev til {file}",
+  "chat.stepFile.deleteFiles": "Slettet {file}",
+  "chat.stepFile.moveFiles": "Flyttet eller endret navn på {file}",
+  "chat.stepRunning.readFiles":
+    "{named, select, yes {Leser {file}} other {Leser {count, plural, one {# fil} other {# filer}}}}",
+  "chat.stepRunning.editFiles":
+    "{named, select, yes {Skriver til {file}} other {Endrer {count, plural, one {# fil} other {# filer}}}}",
+  "chat.stepRunning.deleteFiles":
+    "{named, select, yes {Sletter {file}} other {Sletter {count, plural, one {# fil} other {# filer}}}}",
+  "chat.stepRunning.moveFiles":
+    "{named, select, yes {Flytter {file}} other {Flytter {count, plural, one {# fil} other {# filer}}}}",
+  "chat.stepRunning.runCommand":
+    "Kjører en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
+  "chat.stepRunning.openWebsite": "Åpner nettstedet {site}",
+  "chat.stepRunning.sendMessage":
+    "Sender {kind, select, email {en e-post} other {en melding}} til {recipient}",
+  "chat.stepRunning.installSoftware": "Installerer programmet {software}",
+  "chat.stepRunning.useTool": "Bruker {tool}",
+  "chat.stepRunning.mcp":
+    "{action, select, search {Søker i {target}} read {Leser {target}} create {Oppretter {target}} change {Endrer {target}} delete {Sletter {target}} send {Sender {target}} other {Bruker {target}}}",
+  "chat.stepRunning.runtime":
+    "{action, select, started {Starter en hjelper} messaged {Sender en melding til en hjelper} checkedApps {Sjekker hvilke KI-apper som er klare} readUpdate {Leser en oppdatering fra en hjelper} checked {Sjekker en hjelper} stopped {Stopper en hjelper} other {Jobber med hjelperne sine}}",
+  "chat.stepRunning.computer":
+    "{action, select, look {Ser på skjermen din} click {Klikker på skjermen din} type {Skriver på datamaskinen din} other {Bruker datamaskinen din}}",
+  "chat.stepRunning.followedTask": "Leser instruksjonene for oppgaven: {task}",
+  "chat.stepFailed.readFiles":
+    "{named, select, yes {Kunne ikke lese {file}} other {Kunne ikke lese {count, plural, one {# fil} other {# filer}}}}",
+  "chat.stepFailed.editFiles":
+    "{named, select, yes {Kunne ikke skrive til {file}} other {Kunne ikke endre {count, plural, one {# fil} other {# filer}}}}",
+  "chat.stepFailed.deleteFiles":
+    "{named, select, yes {Kunne ikke slette {file}} other {Kunne ikke slette {count, plural, one {# fil} other {# filer}}}}",
+  "chat.stepFailed.moveFiles":
+    "{named, select, yes {Kunne ikke flytte {file}} other {Kunne ikke flytte {count, plural, one {# fil} other {# filer}}}}",
+  "chat.stepFailed.runCommand":
+    "En kommando mislyktes {where, select, chat {i samtalemappen} other {i {project}}}",
+  "chat.stepFailed.openWebsite": "Kunne ikke åpne nettstedet {site}",
+  "chat.stepFailed.sendMessage":
+    "Kunne ikke sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
+  "chat.stepFailed.installSoftware": "Kunne ikke installere programmet {software}",
+  "chat.stepFailed.useTool": "Kunne ikke bruke {tool}",
+  "chat.stepFailed.mcp":
+    "{action, select, search {Kunne ikke søke i {target}} read {Kunne ikke lese {target}} create {Kunne ikke opprette {target}} change {Kunne ikke endre {target}} delete {Kunne ikke slette {target}} send {Kunne ikke sende {target}} other {Kunne ikke bruke {target}}}",
+  "chat.stepFailed.runtime":
+    "{action, select, started {Kunne ikke starte en hjelper} messaged {Kunne ikke sende en melding til en hjelper} checkedApps {Kunne ikke sjekke hvilke KI-apper som er klare} readUpdate {Kunne ikke lese en oppdatering fra en hjelper} checked {Kunne ikke sjekke en hjelper} stopped {Kunne ikke stoppe en hjelper} other {Kunne ikke jobbe med hjelperne sine}}",
+  "chat.stepFailed.computer":
+    "{action, select, look {Kunne ikke se på skjermen din} click {Kunne ikke klikke på skjermen din} type {Kunne ikke skrive på datamaskinen din} other {Kunne ikke bruke datamaskinen din}}",
+  "chat.stepFailed.followedTask": "Kunne ikke lese instruksjonene for oppgaven: {task}",
+  "chat.turnEnd.limit": "{begun, select, yes {Ikke ferdig} other {Ikke besvart}}: bruksgrense",
+  "chat.turnEnd.signedOut": "{begun, select, yes {Ikke ferdig} other {Ikke besvart}}: logget ut av {engine}",
+  "chat.turnEnd.failed": "{begun, select, yes {Ikke ferdig} other {Ikke besvart}}: {engine} fikk et problem",
+  "chat.turnEnd.restart": "{begun, select, yes {Ikke ferdig} other {Ikke besvart}}: Mivo ble startet på nytt",
+  "chat.turnEnd.steered": "Avbrutt av den neste meldingen din",
   "chat.steps.ran": "{count, plural, one {Kjørte # steg} other {Kjørte # steg}}",
   "chat.steps.running":
     "{count, plural, =0 {{step}} one {Kjørte # steg · {step}} other {Kjørte # steg · {step}}}",
@@ -147,15 +203,15 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permission.insteadSend": "Send",
   "chat.permission.youSaid": "Du sa: {text}",
   "chat.permission.readFiles":
-    "{agent} vil lese {count, plural, one {# fil} other {# filer}} i {project}. Er det greit?",
+    "{agent} vil lese {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}. Er det greit?",
   "chat.permission.editFiles":
-    "{agent} vil opprette eller endre {count, plural, one {# fil} other {# filer}} i {project}. Er det greit?",
+    "{agent} vil opprette eller endre {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}. Er det greit?",
   "chat.permission.deleteFiles":
-    "{agent} vil slette {count, plural, one {# fil} other {# filer}} i {project}. Er det greit?",
+    "{agent} vil slette {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}. Er det greit?",
   "chat.permission.moveFiles":
-    "{agent} vil flytte eller endre navn på {count, plural, one {# fil} other {# filer}} i {project}. Er det greit?",
+    "{agent} vil flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}. Er det greit?",
   "chat.permission.runCommand":
-    "{agent} vil kjøre en kommando på datamaskinen din, i {project}. Er det greit?",
+    "{agent} vil kjøre en kommando på datamaskinen din, {where, select, chat {i samtalemappen} other {i {project}}}. Er det greit?",
   "chat.permission.openWebsite": "{agent} vil åpne nettstedet {site}. Er det greit?",
   "chat.permission.sendMessage":
     "{agent} vil sende {kind, select, email {en e-post} other {en melding}} til {recipient}. Er det greit?",
@@ -173,15 +229,15 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.folderConfirmation.rename.title": "Gi «{folder}» nytt navn?",
   "chat.folderConfirmation.rename.body": "Mappen får nytt navn. Mivo kan miste tilgangen til prosjektfilene.",
   "chat.ask.createFile":
-    "{agent} vil gjerne opprette {target} {where, select, project {i prosjektmappen} folder {i mappen {folder}} other {i {folder}, utenfor prosjektet}}.",
+    "{agent} vil gjerne opprette {target} {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} other {i {folder}, utenfor prosjektet}}.",
   "chat.ask.changeFile":
-    "{agent} vil gjerne endre {target} {where, select, project {i prosjektmappen} folder {i mappen {folder}} other {i {folder}, utenfor prosjektet}}.",
+    "{agent} vil gjerne endre {target} {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} other {i {folder}, utenfor prosjektet}}.",
   "chat.ask.readFile":
-    "{where, select, beyond {{agent} vil gjerne se utenfor det du har delt: lese {target} i {folder}.} other {{agent} vil gjerne lese {target} {where, select, project {i prosjektmappen} folder {i mappen {folder}} other {i {folder}, utenfor prosjektet}}.}}",
+    "{where, select, beyond {{agent} vil gjerne se utenfor det du har delt: lese {target} i {folder}.} other {{agent} vil gjerne lese {target} {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} other {i {folder}, utenfor prosjektet}}.}}",
   "chat.ask.runCommand":
-    "{described, select, yes {{agent} vil gjerne kjøre en kommando på datamaskinen din, {where, select, project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}, utenfor det du har delt} other {i {folder}, utenfor prosjektet}}: {description}{changes, select, yes { — og også {also}} other {}}.} other {{where, select, beyond {{agent} vil gjerne se utenfor det du har delt: {actions}.} other {{agent} vil gjerne {actions}.}}}}",
+    "{described, select, yes {{agent} vil gjerne kjøre en kommando på datamaskinen din, {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}, utenfor det du har delt} other {i {folder}, utenfor prosjektet}}: {description}{changes, select, yes { — og også {also}} other {}}.} other {{where, select, beyond {{agent} vil gjerne se utenfor det du har delt: {actions}.} other {{agent} vil gjerne {actions}.}}}}",
   "chat.ask.commandAction":
-    "{intent, select, list {vise filene {where, select, project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} read {{named, select, yes {lese {target}} other {lese filer}} {where, select, project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} search {søke i filene {where, select, project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} history {sjekke historikken {where, select, project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} write {{named, select, yes {skrive til {target}} other {endre filer}} {where, select, project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} delete {{named, select, yes {slette {target}} other {slette filer}} {where, select, project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} move {{named, select, yes {flytte {target}} other {flytte filer}} {where, select, project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} install {installere programvare {where, select, project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} script {kjøre et skript {where, select, project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} other {kjøre en kommando {where, select, project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}}}",
+    "{intent, select, list {vise filene {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} read {{named, select, yes {lese {target}} other {lese filer}} {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} search {søke i filene {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} history {sjekke historikken {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} write {{named, select, yes {skrive til {target}} other {endre filer}} {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} delete {{named, select, yes {slette {target}} other {slette filer}} {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} move {{named, select, yes {flytte {target}} other {flytte filer}} {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} install {installere programvare {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} script {kjøre et skript {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}} other {kjøre en kommando {where, select, chat {i samtalemappen} project {i prosjektmappen} folder {i mappen {folder}} beyond {i {folder}} other {i {folder}, utenfor prosjektet}}}}",
   "chat.ask.commandActions":
     "{more, select, yes {{first}, {second}, {third} og mer} other {{count, plural, =1 {{first}} =2 {{first} og {second}} other {{first}, {second} og {third}}}}}",
   "chat.ask.openWebsite": "{agent} vil gjerne åpne en side på nettstedet {target}.",
@@ -199,56 +255,60 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.internal.skill": "{agent} oppdaterte hvordan den gjør en oppgave",
   "chat.internal.limit": "{agent} lagret en grense den må holde seg innenfor",
   "chat.permissionApproved.readFiles":
-    "Du sa ja: lese {count, plural, one {# fil} other {# filer}} i {project}",
+    "Du sa ja: lese {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionApproved.editFiles":
-    "Du sa ja: opprette eller endre {count, plural, one {# fil} other {# filer}} i {project}",
+    "Du sa ja: opprette eller endre {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionApproved.deleteFiles":
-    "Du sa ja: slette {count, plural, one {# fil} other {# filer}} i {project}",
+    "Du sa ja: slette {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionApproved.moveFiles":
-    "Du sa ja: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} i {project}",
-  "chat.permissionApproved.runCommand": "Du sa ja: kjøre en kommando i {project}",
+    "Du sa ja: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
+  "chat.permissionApproved.runCommand":
+    "Du sa ja: kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionApproved.openWebsite": "Du sa ja: åpne {site}",
   "chat.permissionApproved.sendMessage":
     "Du sa ja: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.permissionApproved.installSoftware": "Du sa ja: installere {software}",
   "chat.permissionApproved.useTool": "Du sa ja: bruke {tool}",
   "chat.permissionDenied.readFiles":
-    "Du avslo: lese {count, plural, one {# fil} other {# filer}} i {project}",
+    "Du avslo: lese {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionDenied.editFiles":
-    "Du avslo: opprette eller endre {count, plural, one {# fil} other {# filer}} i {project}",
+    "Du avslo: opprette eller endre {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionDenied.deleteFiles":
-    "Du avslo: slette {count, plural, one {# fil} other {# filer}} i {project}",
+    "Du avslo: slette {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionDenied.moveFiles":
-    "Du avslo: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} i {project}",
-  "chat.permissionDenied.runCommand": "Du avslo: kjøre en kommando i {project}",
+    "Du avslo: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
+  "chat.permissionDenied.runCommand":
+    "Du avslo: kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionDenied.openWebsite": "Du avslo: åpne {site}",
   "chat.permissionDenied.sendMessage":
     "Du avslo: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.permissionDenied.installSoftware": "Du avslo: installere {software}",
   "chat.permissionDenied.useTool": "Du avslo: bruke {tool}",
   "chat.permissionUnanswered.readFiles":
-    "Ikke besvart: lese {count, plural, one {# fil} other {# filer}} i {project}",
+    "Ikke besvart: lese {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionUnanswered.editFiles":
-    "Ikke besvart: opprette eller endre {count, plural, one {# fil} other {# filer}} i {project}",
+    "Ikke besvart: opprette eller endre {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionUnanswered.deleteFiles":
-    "Ikke besvart: slette {count, plural, one {# fil} other {# filer}} i {project}",
+    "Ikke besvart: slette {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionUnanswered.moveFiles":
-    "Ikke besvart: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} i {project}",
-  "chat.permissionUnanswered.runCommand": "Ikke besvart: kjøre en kommando i {project}",
+    "Ikke besvart: flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
+  "chat.permissionUnanswered.runCommand":
+    "Ikke besvart: kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.permissionUnanswered.openWebsite": "Ikke besvart: åpne {site}",
   "chat.permissionUnanswered.sendMessage":
     "Ikke besvart: sende {kind, select, email {en e-post} other {en melding}} til {recipient}",
   "chat.permissionUnanswered.installSoftware": "Ikke besvart: installere {software}",
   "chat.permissionUnanswered.useTool": "Ikke besvart: bruke {tool}",
   "chat.permissionBlocked.readFiles":
-    "{agent} prøvde å lese {count, plural, one {# fil} other {# filer}} i {project}.",
+    "{agent} prøvde å lese {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
   "chat.permissionBlocked.editFiles":
-    "{agent} prøvde å opprette eller endre {count, plural, one {# fil} other {# filer}} i {project}.",
+    "{agent} prøvde å opprette eller endre {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
   "chat.permissionBlocked.deleteFiles":
-    "{agent} prøvde å slette {count, plural, one {# fil} other {# filer}} i {project}.",
+    "{agent} prøvde å slette {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
   "chat.permissionBlocked.moveFiles":
-    "{agent} prøvde å flytte eller endre navn på {count, plural, one {# fil} other {# filer}} i {project}.",
-  "chat.permissionBlocked.runCommand": "{agent} prøvde å kjøre en kommando i {project}.",
+    "{agent} prøvde å flytte eller endre navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}.",
+  "chat.permissionBlocked.runCommand":
+    "{agent} prøvde å kjøre en kommando {where, select, chat {i samtalemappen} other {i {project}}}.",
   "chat.permissionBlocked.openWebsite": "{agent} prøvde å åpne {site}.",
   "chat.permissionBlocked.sendMessage":
     "{agent} prøvde å sende {kind, select, email {en e-post} other {en melding}} til {recipient}.",

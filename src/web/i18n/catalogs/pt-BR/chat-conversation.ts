@@ -102,14 +102,15 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.helper.someone": "Um assistente",
   "chat.helper.asker": "Ajudante de {agent}",
   "chat.step.readFiles":
-    "Leu {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+    "Leu {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.step.editFiles":
-    "Criou ou alterou {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+    "Criou ou alterou {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.step.deleteFiles":
-    "Excluiu {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+    "Excluiu {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.step.moveFiles":
-    "Moveu ou renomeou {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
-  "chat.step.runCommand": "Executou um comando em {project}",
+    "Moveu ou renomeou {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
+  "chat.step.runCommand":
+    "Executou um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.step.openWebsite": "Abriu o site {site}",
   "chat.step.sendMessage": "Enviou {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.step.installSoftware": "Instalou o programa {software}",
@@ -137,6 +138,59 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.step.unfinished": "Não terminou",
   "chat.step.computer":
     "{action, select, look {Viu a sua tela} click {Clicou na sua tela} type {Digitou no seu computador} other {Usou o seu computador}}",
+  "chat.stepFile.readFiles": "Leu {file}",
+  "chat.stepFile.editFiles": "Escreveu em {file}",
+  "chat.stepFile.deleteFiles": "Excluiu {file}",
+  "chat.stepFile.moveFiles": "Moveu ou renomeou {file}",
+  "chat.stepRunning.readFiles":
+    "{named, select, yes {Lendo {file}} other {Lendo {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
+  "chat.stepRunning.editFiles":
+    "{named, select, yes {Escrevendo em {file}} other {Alterando {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
+  "chat.stepRunning.deleteFiles":
+    "{named, select, yes {Excluindo {file}} other {Excluindo {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
+  "chat.stepRunning.moveFiles":
+    "{named, select, yes {Movendo {file}} other {Movendo {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
+  "chat.stepRunning.runCommand":
+    "Executando um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
+  "chat.stepRunning.openWebsite": "Abrindo o site {site}",
+  "chat.stepRunning.sendMessage":
+    "Enviando {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
+  "chat.stepRunning.installSoftware": "Instalando o programa {software}",
+  "chat.stepRunning.useTool": "Usando {tool}",
+  "chat.stepRunning.mcp":
+    "{action, select, search {Pesquisando no {target}} read {Lendo {target}} create {Criando {target}} change {Alterando {target}} delete {Excluindo {target}} send {Enviando {target}} other {Usando o {target}}}",
+  "chat.stepRunning.runtime":
+    "{action, select, started {Iniciando um ajudante} messaged {Mandando mensagem a um ajudante} checkedApps {Verificando quais apps de IA estão prontos} readUpdate {Lendo a atualização de um ajudante} checked {Verificando um ajudante} stopped {Parando um ajudante} other {Trabalhando com os ajudantes}}",
+  "chat.stepRunning.computer":
+    "{action, select, look {Vendo a sua tela} click {Clicando na sua tela} type {Digitando no seu computador} other {Usando o seu computador}}",
+  "chat.stepRunning.followedTask": "Lendo as instruções da tarefa: {task}",
+  "chat.stepFailed.readFiles":
+    "{named, select, yes {Não foi possível ler {file}} other {Não foi possível ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
+  "chat.stepFailed.editFiles":
+    "{named, select, yes {Não foi possível escrever em {file}} other {Não foi possível alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
+  "chat.stepFailed.deleteFiles":
+    "{named, select, yes {Não foi possível excluir {file}} other {Não foi possível excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
+  "chat.stepFailed.moveFiles":
+    "{named, select, yes {Não foi possível mover {file}} other {Não foi possível mover {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
+  "chat.stepFailed.runCommand":
+    "Um comando falhou {where, select, chat {na pasta da conversa} other {em {project}}}",
+  "chat.stepFailed.openWebsite": "Não foi possível abrir o site {site}",
+  "chat.stepFailed.sendMessage":
+    "Não foi possível enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
+  "chat.stepFailed.installSoftware": "Não foi possível instalar o programa {software}",
+  "chat.stepFailed.useTool": "Não foi possível usar {tool}",
+  "chat.stepFailed.mcp":
+    "{action, select, search {Não foi possível pesquisar no {target}} read {Não foi possível ler {target}} create {Não foi possível criar {target}} change {Não foi possível alterar {target}} delete {Não foi possível excluir {target}} send {Não foi possível enviar {target}} other {Não foi possível usar o {target}}}",
+  "chat.stepFailed.runtime":
+    "{action, select, started {Não foi possível iniciar um ajudante} messaged {Não foi possível mandar mensagem a um ajudante} checkedApps {Não foi possível verificar quais apps de IA estão prontos} readUpdate {Não foi possível ler a atualização de um ajudante} checked {Não foi possível verificar um ajudante} stopped {Não foi possível parar um ajudante} other {Não foi possível trabalhar com os ajudantes}}",
+  "chat.stepFailed.computer":
+    "{action, select, look {Não foi possível ver a sua tela} click {Não foi possível clicar na sua tela} type {Não foi possível digitar no seu computador} other {Não foi possível usar o seu computador}}",
+  "chat.stepFailed.followedTask": "Não foi possível ler as instruções da tarefa: {task}",
+  "chat.turnEnd.limit": "{begun, select, yes {Não terminou} other {Sem resposta}}: limite de uso",
+  "chat.turnEnd.signedOut": "{begun, select, yes {Não terminou} other {Sem resposta}}: sem login no {engine}",
+  "chat.turnEnd.failed": "{begun, select, yes {Não terminou} other {Sem resposta}}: problema no {engine}",
+  "chat.turnEnd.restart": "{begun, select, yes {Não terminou} other {Sem resposta}}: o Mivo foi reiniciado",
+  "chat.turnEnd.steered": "Interrompido pela sua mensagem seguinte",
   "chat.steps.ran": "{count, plural, one {Executou # etapa} other {Executou # etapas}}",
   "chat.steps.running":
     "{count, plural, =0 {{step}} one {Executou # etapa · {step}} other {Executou # etapas · {step}}}",
@@ -154,14 +208,15 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.permission.insteadSend": "Enviar",
   "chat.permission.youSaid": "Você disse: {text}",
   "chat.permission.readFiles":
-    "{agent} quer ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}. Tudo bem?",
+    "{agent} quer ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}. Tudo bem?",
   "chat.permission.editFiles":
-    "{agent} quer criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}. Tudo bem?",
+    "{agent} quer criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}. Tudo bem?",
   "chat.permission.deleteFiles":
-    "{agent} quer excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}. Tudo bem?",
+    "{agent} quer excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}. Tudo bem?",
   "chat.permission.moveFiles":
-    "{agent} quer mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}. Tudo bem?",
-  "chat.permission.runCommand": "{agent} quer executar um comando no seu computador, em {project}. Tudo bem?",
+    "{agent} quer mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}. Tudo bem?",
+  "chat.permission.runCommand":
+    "{agent} quer executar um comando no seu computador, {where, select, chat {na pasta da conversa} other {em {project}}}. Tudo bem?",
   "chat.permission.openWebsite": "{agent} quer abrir o site {site}. Tudo bem?",
   "chat.permission.sendMessage":
     "{agent} quer enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}. Tudo bem?",
@@ -180,15 +235,15 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.folderConfirmation.rename.body":
     "O nome da pasta vai mudar. O Mivo pode perder o acesso aos arquivos do projeto.",
   "chat.ask.createFile":
-    "{agent} gostaria de criar {target} {where, select, project {na pasta do projeto} folder {na pasta {folder}} other {em {folder}, fora do projeto}}.",
+    "{agent} gostaria de criar {target} {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} other {em {folder}, fora do projeto}}.",
   "chat.ask.changeFile":
-    "{agent} gostaria de alterar {target} {where, select, project {na pasta do projeto} folder {na pasta {folder}} other {em {folder}, fora do projeto}}.",
+    "{agent} gostaria de alterar {target} {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} other {em {folder}, fora do projeto}}.",
   "chat.ask.readFile":
-    "{where, select, beyond {{agent} gostaria de olhar fora do que você compartilhou: ler {target} em {folder}.} other {{agent} gostaria de ler {target} {where, select, project {na pasta do projeto} folder {na pasta {folder}} other {em {folder}, fora do projeto}}.}}",
+    "{where, select, beyond {{agent} gostaria de olhar fora do que você compartilhou: ler {target} em {folder}.} other {{agent} gostaria de ler {target} {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} other {em {folder}, fora do projeto}}.}}",
   "chat.ask.runCommand":
-    "{described, select, yes {{agent} gostaria de executar um comando no seu computador, {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}, fora do que você compartilhou} other {em {folder}, fora do projeto}}: {description}{changes, select, yes { — e também {also}} other {}}.} other {{where, select, beyond {{agent} gostaria de olhar fora do que você compartilhou: {actions}.} other {{agent} gostaria de {actions}.}}}}",
+    "{described, select, yes {{agent} gostaria de executar um comando no seu computador, {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}, fora do que você compartilhou} other {em {folder}, fora do projeto}}: {description}{changes, select, yes { — e também {also}} other {}}.} other {{where, select, beyond {{agent} gostaria de olhar fora do que você compartilhou: {actions}.} other {{agent} gostaria de {actions}.}}}}",
   "chat.ask.commandAction":
-    "{intent, select, list {listar os arquivos {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} read {{named, select, yes {ler {target}} other {ler arquivos}} {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} search {pesquisar nos arquivos {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} history {consultar o histórico {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} write {{named, select, yes {gravar em {target}} other {alterar arquivos}} {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} delete {{named, select, yes {apagar {target}} other {apagar arquivos}} {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} move {{named, select, yes {mover {target}} other {mover arquivos}} {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} install {instalar programas {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} script {executar um script {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} other {executar um comando {where, select, project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}}}",
+    "{intent, select, list {listar os arquivos {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} read {{named, select, yes {ler {target}} other {ler arquivos}} {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} search {pesquisar nos arquivos {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} history {consultar o histórico {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} write {{named, select, yes {gravar em {target}} other {alterar arquivos}} {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} delete {{named, select, yes {apagar {target}} other {apagar arquivos}} {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} move {{named, select, yes {mover {target}} other {mover arquivos}} {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} install {instalar programas {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} script {executar um script {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}} other {executar um comando {where, select, chat {na pasta da conversa} project {na pasta do projeto} folder {na pasta {folder}} beyond {em {folder}} other {em {folder}, fora do projeto}}}}",
   "chat.ask.commandActions":
     "{more, select, yes {{first}, {second}, {third} e mais} other {{count, plural, =1 {{first}} =2 {{first} e {second}} other {{first}, {second} e {third}}}}}",
   "chat.ask.openWebsite": "{agent} gostaria de abrir uma página do site {target}.",
@@ -206,56 +261,60 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.internal.skill": "{agent} atualizou como faz uma tarefa",
   "chat.internal.limit": "{agent} salvou um limite que precisa respeitar",
   "chat.permissionApproved.readFiles":
-    "Você disse sim: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+    "Você disse sim: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionApproved.editFiles":
-    "Você disse sim: criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+    "Você disse sim: criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionApproved.deleteFiles":
-    "Você disse sim: excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+    "Você disse sim: excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionApproved.moveFiles":
-    "Você disse sim: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
-  "chat.permissionApproved.runCommand": "Você disse sim: executar um comando em {project}",
+    "Você disse sim: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
+  "chat.permissionApproved.runCommand":
+    "Você disse sim: executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionApproved.openWebsite": "Você disse sim: abrir {site}",
   "chat.permissionApproved.sendMessage":
     "Você disse sim: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.permissionApproved.installSoftware": "Você disse sim: instalar {software}",
   "chat.permissionApproved.useTool": "Você disse sim: usar {tool}",
   "chat.permissionDenied.readFiles":
-    "Você recusou: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+    "Você recusou: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionDenied.editFiles":
-    "Você recusou: criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+    "Você recusou: criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionDenied.deleteFiles":
-    "Você recusou: excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+    "Você recusou: excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionDenied.moveFiles":
-    "Você recusou: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
-  "chat.permissionDenied.runCommand": "Você recusou: executar um comando em {project}",
+    "Você recusou: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
+  "chat.permissionDenied.runCommand":
+    "Você recusou: executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionDenied.openWebsite": "Você recusou: abrir {site}",
   "chat.permissionDenied.sendMessage":
     "Você recusou: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.permissionDenied.installSoftware": "Você recusou: instalar {software}",
   "chat.permissionDenied.useTool": "Você recusou: usar {tool}",
   "chat.permissionUnanswered.readFiles":
-    "Sem resposta: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+    "Sem resposta: ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionUnanswered.editFiles":
-    "Sem resposta: criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+    "Sem resposta: criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionUnanswered.deleteFiles":
-    "Sem resposta: excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
+    "Sem resposta: excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionUnanswered.moveFiles":
-    "Sem resposta: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}",
-  "chat.permissionUnanswered.runCommand": "Sem resposta: executar um comando em {project}",
+    "Sem resposta: mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
+  "chat.permissionUnanswered.runCommand":
+    "Sem resposta: executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.permissionUnanswered.openWebsite": "Sem resposta: abrir {site}",
   "chat.permissionUnanswered.sendMessage":
     "Sem resposta: enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}",
   "chat.permissionUnanswered.installSoftware": "Sem resposta: instalar {software}",
   "chat.permissionUnanswered.useTool": "Sem resposta: usar {tool}",
   "chat.permissionBlocked.readFiles":
-    "{agent} tentou ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}.",
+    "{agent} tentou ler {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
   "chat.permissionBlocked.editFiles":
-    "{agent} tentou criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}.",
+    "{agent} tentou criar ou alterar {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
   "chat.permissionBlocked.deleteFiles":
-    "{agent} tentou excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}.",
+    "{agent} tentou excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
   "chat.permissionBlocked.moveFiles":
-    "{agent} tentou mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} em {project}.",
-  "chat.permissionBlocked.runCommand": "{agent} tentou executar um comando em {project}.",
+    "{agent} tentou mover ou renomear {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}.",
+  "chat.permissionBlocked.runCommand":
+    "{agent} tentou executar um comando {where, select, chat {na pasta da conversa} other {em {project}}}.",
   "chat.permissionBlocked.openWebsite": "{agent} tentou abrir {site}.",
   "chat.permissionBlocked.sendMessage":
     "{agent} tentou enviar {kind, select, email {um e-mail} other {uma mensagem}} para {recipient}.",

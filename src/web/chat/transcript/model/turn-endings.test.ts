@@ -1,0 +1,21 @@
+import { expect, it } from "vitest";
+import { call, done, eventsOf, type Step, said, stopped, text } from "../../../stores/sample-session";
+import { turnEndings } from "./turn-endings";
+
+const limit: Step = ["rate_limited", { harness: "claude", message: "No more today", resets_at: null }];
+const error: Step = ["error", { message: "Odd" }];
+const interrupted: Step = ["interrupted", { reason: "interrupt" }];
+
+it.each<[name: string, steps: readonly Step[], endings: readonly string[]]>([
+  ["the last message", [said("Go", 1), limit], ["limit"]],
+  ["an earlier message", [said("Go", 1), error, said("Again", 2), text("Hi"), done], ["failed"]],
+  ["a text cut short", [said("Go", 1), text("I was"), error], ["failed begun"]],
+  ["a reason that is told as the answer", [said("Go", 1), text("No more today"), limit], ["limit"]],
+  ["the message that cut in", [said("Go", 1), call("a"), interrupted, said("Wait", 2)], ["steered begun"]],
+  ["nobody who cut in", [said("Go", 1), text("On it"), interrupted], []],
+  ["work that went on", [said("Go", 1), error, text("There it is"), done], []],
+  ["a stop by the person", [said("Go", 1), text("On it"), stopped], []],
+])("tells of %s", (_, steps, endings) => {
+  const told = turnEndings(eventsOf(steps));
+  expect(told.map(({ cause, begun }) => (begun ? `${cause} begun` : cause))).toEqual(endings);
+});
