@@ -24,6 +24,7 @@ const namedMonthFormat = dates({ day: "numeric", month: "short", year: "numeric"
 const weekdayFormat = dates({ weekday: "long" });
 const shortDayFormat = dates({ weekday: "short", day: "numeric", month: "short" });
 const numberFormat = numbers();
+const percentFormat = numbers({ style: "percent" });
 const compactFormat = numbers({ notation: "compact", maximumFractionDigits: 1 });
 const currencyFormat = keptPer((currency: string) => numbers({ style: "currency", currency }));
 const priceOptions = { style: "currency", currency: "USD", maximumFractionDigits: 20 } as const;
@@ -47,6 +48,9 @@ export const formatCurrency = (amount: number, currency: string, locale: string)
 /** A price to its last digit, however small. */
 export const formatUsd = (amount: number, locale: string): string =>
   (Number.isInteger(amount) ? wholePriceFormat : exactPriceFormat)(locale).format(amount);
+
+/** A share from 0 to 1, in the language of the text around it. */
+export const formatPercent = (share: number, locale: Locale): string => percentFormat(locale).format(share);
 
 const listFormat = keptPer((type: "conjunction" | "disjunction") =>
   keptPer((locale: Locale) => new Intl.ListFormat(locale, { type })),

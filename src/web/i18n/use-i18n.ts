@@ -3,11 +3,15 @@ import type { MessageArguments } from "@mivo/shared/i18n/message-format";
 import { useSyncExternalStore } from "react";
 import type { MessageKey } from "./catalogs/en/index";
 import {
+  formatCompact,
   formatCurrency,
   formatDate,
   formatList,
   formatNumber,
+  formatPercent,
+  formatShortDay,
   formatTime,
+  formatUsd,
   formatWeekday,
   keptPer,
 } from "./formats";
@@ -30,6 +34,10 @@ export interface I18n {
   readonly formatTime: (date: Date) => string;
   readonly formatDate: (date: Date) => string;
   readonly formatWeekday: (date: Date) => string;
+  readonly formatShortDay: (date: Date) => string;
+  readonly formatCompact: (value: number) => string;
+  readonly formatPercent: (share: number) => string;
+  readonly formatUsd: (amount: number) => string;
   readonly formatCurrency: (amount: number, currency: string) => string;
   readonly formatWhen: (date: Date, now: Date) => string;
   readonly formatList: (names: Iterable<string>, type?: "conjunction" | "disjunction") => string;
@@ -46,6 +54,10 @@ const i18nFor = keptPer((locale: Locale) =>
       formatTime: (date) => formatTime(date, formatLocale),
       formatDate: (date) => formatDate(date, formatLocale),
       formatWeekday: (date) => formatWeekday(date, formatLocale),
+      formatShortDay: (date) => formatShortDay(date, formatLocale),
+      formatCompact: (value) => formatCompact(value, formatLocale),
+      formatPercent: (share) => formatPercent(share, locale),
+      formatUsd: (amount) => formatUsd(amount, formatLocale),
       formatCurrency: (amount, currency) => formatCurrency(amount, currency, formatLocale),
       formatWhen: (date, now) => formatWhen(date, now, locale, formatLocale),
       formatList: (names, type) => formatList(names, locale, type),

@@ -13,6 +13,9 @@ export interface ScreenProps<Name extends Route["name"] = Route["name"]> {
 }
 
 const settings = lazyComponent(async () => (await import("../settings/page")).SettingsPage);
+const engineDetail = lazyComponent<ScreenProps<"engines">>(
+  async () => (await import("../engines/settings/detail-page")).EngineDetailScreen,
+);
 
 /**
  * The screen of each route. Its code is loaded when the page starts there, else right after the first screen was
@@ -32,7 +35,10 @@ const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Na
 export const NewChatScreen = lazyComponent(async () => (await import("../new-chat/screen")).NewChatScreen);
 
 /** The table gives each screen the route that it is made for. */
-export const screenOf = ({ name }: CurrentRoute) => SCREENS[name] as LazyComponent<ScreenProps> | undefined;
+export const screenOf = (route: CurrentRoute) =>
+  (route.name === "engines" && route.app ? engineDetail : SCREENS[route.name]) as
+    | LazyComponent<ScreenProps>
+    | undefined;
 
 const isFirstScreenThere = createExternalStore(false);
 
@@ -45,7 +51,7 @@ export async function preloadFirstScreen(route: CurrentRoute): Promise<void> {
 /** Until then nothing is shown of the app: a screen that came later would take the focus from where the person is. */
 export const useFirstScreenReady = (): boolean => useStore(isFirstScreenThere);
 
-const ALL_SCREENS = new Set([NewChatScreen, ...Object.values(SCREENS)]);
+const ALL_SCREENS = new Set([NewChatScreen, engineDetail, ...Object.values(SCREENS)]);
 
 /** Loads the other screens while the page has nothing else to do, so that no click waits for one. */
 export async function preloadOtherScreens(): Promise<void> {

@@ -10,6 +10,7 @@ import {
   useState,
 } from "react";
 import { useStableValue } from "../../hooks/stable-value";
+import { observeVisibleRect } from "../../hooks/visible-rect";
 import { useLiveTextEntry } from "../../stores/live-text";
 import type { TextEntry, TranscriptModel } from "./model/model";
 import { followTurnKeys, grewAtFront, NO_TURN_KEYS } from "./model/turn-keys";
@@ -182,22 +183,6 @@ function withFocused(range: Range, focused: number): number[] {
   if (focused === -1) return indexes;
   const kept = [focused - 1, focused, focused + 1].filter((index) => index >= 0 && index < range.count);
   return [...new Set([...indexes, ...kept])].sort((a, b) => a - b);
-}
-
-/** A hidden transcript keeps the size that it had. */
-function observeVisibleRect(
-  { scrollElement }: TurnVirtualizer,
-  report: (rect: { width: number; height: number }) => void,
-) {
-  if (!scrollElement) return;
-  const measure = () => {
-    const { offsetWidth: width, offsetHeight: height } = scrollElement;
-    if (height > 0) report({ width, height });
-  };
-  measure();
-  const observer = new ResizeObserver(measure);
-  observer.observe(scrollElement);
-  return () => observer.disconnect();
 }
 
 /** Shows the turn that a search or a link leads to, and the end of the chat once nothing does. */

@@ -16,7 +16,7 @@ import {
 import { getSettings } from "../../stores/records";
 import { getModelPicks, listSupportedModels } from "./reads";
 
-const CATALOG_WARMING_RETRY_MS = 2000;
+export const CATALOG_WARMING_RETRY_MS = 2000;
 /** How long a list of models waits for an AI app that is still collecting them. */
 export const CATALOG_WARMING_LIMIT_MS = 90_000;
 

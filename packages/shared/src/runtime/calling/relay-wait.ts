@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { createExternalStore } from "../../stores/external-store";
+import { pause } from "../../values/pause";
 import { RelayRefusalSchema } from "../protocol/errors";
 import type { ToolResult } from "./call";
 import { abortError } from "./call-failure";
@@ -32,20 +33,12 @@ export function clearRelayWaits(): void {
 }
 
 /** True once the time has passed, false as soon as the signal aborts. */
-export function waitForRelay(ms: number, signal?: AbortSignal): Promise<boolean> {
-  if (signal?.aborted) return Promise.resolve(false);
+export async function waitForRelay(ms: number, signal?: AbortSignal): Promise<boolean> {
+  if (signal?.aborted) return false;
   const removeWait = addRelayWait(Date.now() + ms);
-  return new Promise((resolve) => {
-    const end = (hasPassed: boolean) => {
-      clearTimeout(timer);
-      signal?.removeEventListener("abort", stop);
-      removeWait();
-      resolve(hasPassed);
-    };
-    const stop = () => end(false);
-    const timer = setTimeout(() => end(true), ms);
-    signal?.addEventListener("abort", stop);
-  });
+  const hasPassed = await pause(ms, signal);
+  removeWait();
+  return hasPassed;
 }
 
 /** `retry` counts from 0. */

@@ -1,0 +1,157 @@
+import type { EngineId } from "@mivo/shared/records/product-fields";
+import { type ReactNode, useState } from "react";
+import { featureOff } from "../../device/bridge";
+import type { MessageKey } from "../../i18n/catalogs/en/index";
+import { useI18n } from "../../i18n/use-i18n";
+import { Button } from "../../ui/button";
+import { NavLink } from "../../ui/nav-link";
+import { Switch } from "../../ui/switch";
+import { runEngineAction } from "../actions/run-action";
+import { engineSetupOn, hasAppAccount } from "../apps/account";
+import { type EngineAction, type EngineStatusRow, engineRowAction, isEngineReady } from "../status/rows";
+import { ENGINE_ACTION_KEYS, engineDetailStatus, signInGuideUrl } from "../status/words";
+import { EngineAccountCard } from "./account-card";
+import type { EngineAccount } from "./engine-account";
+import { SignInRow } from "./sign-in-row";
+
+interface EngineConnectionCardProps {
+  readonly row: EngineStatusRow;
+  /** Null where apps don't belong to accounts. */
+  readonly account: EngineAccount | null;
+  readonly selection: EngineSelection;
+  /** Something else changes what the app works with. */
+  readonly busy: boolean;
+  readonly children?: ReactNode;
+}
+
+export interface EngineSelection {
+  readonly chosen: ReadonlySet<EngineId>;
+  readonly saving: boolean;
+  readonly toggle: (engine: EngineId, on: boolean) => void;
+}
+
+/** Whether Mivo can work with the app, and what there is to do about it. */
+export function EngineConnectionCard({ row, account, selection, busy, children }: EngineConnectionCardProps) {
+  const { text, locale } = useI18n();
+  const { id, name, status } = row;
+  const action = engineRowAction(row);
+  const signedIn = isEngineReady(row);
+  const statusText =
+    status === "loggedOut"
+      ? text("engines.status.loggedOut")
+      : text(engineDetailStatus(row), { engine: name });
+  const guideUrl = status === "loggedOut" && !row.waiting ? signInGuideUrl(row, locale) : null;
+  const guide = guideUrl && (
+    <NavLink
+      href={guideUrl}
+      external
+      track="engines.signIn.guide"
+      className="mivo-touch self-start font-semibold text-accent-text text-small underline underline-offset-2"
+    >
+      {text("engines.signIn.guide")}
+    </NavLink>
+  );
+  const offersSignIn = account !== null && action === "logIn" && !guideUrl && hasAppAccount(id);
+  const renderAction = (disabled: boolean) =>
+    action && (action === "checkAgain" || engineSetupOn()) ? (
+      <ActionButton row={row} action={action} account={account} disabled={disabled} />
+    ) : null;
+  const renderSelection = (disabled: boolean) =>
+    featureOff("engineSettings") ? null : (
+      <EngineSelectionSwitch engine={id} selection={selection} disabled={disabled} />
+    );
+  return (
+    <section
+      aria-label={text("engines.details.connection")}
+      className="flex flex-col gap-space-16 rounded-lg border border-subtle bg-surface p-space-16"
+    >
+      <h2 className="font-strong text-subheading">{text("engines.details.connection")}</h2>
+      {account ? (
+        <EngineAccountCard
+          key={account.scope}
+          account={account}
+          signedIn={signedIn}
+          signedOutLabel={statusText}
+          offersSignIn={offersSignIn}
+          guide={guide}
+          busy={busy}
+          renderAction={renderAction}
+          renderSelection={renderSelection}
+        />
+      ) : (
+        <>
+          <SignInRow
+            app={name}
+            value={signedIn ? text("engines.card.signedIn") : status === "loading" ? null : statusText}
+          >
+            {guide}
+          </SignInRow>
+          {renderAction(false)}
+          {renderSelection(false)}
+        </>
+      )}
+      {children}
+    </section>
+  );
+}
+
+interface ActionButtonProps {
+  readonly row: EngineStatusRow;
+  readonly action: EngineAction;
+  readonly account: EngineAccount | null;
+  readonly disabled: boolean;
+}
+
+function labelOf({ id, status }: EngineStatusRow, action: EngineAction): MessageKey {
+  if (action === "logIn") return "engines.details.profileSignIn";
+  const isLoginCheck = action === "checkAgain" && id === "vibe" && status === "loggedOut";
+  return isLoginCheck ? "engines.action.checkLogin" : ENGINE_ACTION_KEYS[action];
+}
+
+function ActionButton({ row, action, account, disabled }: ActionButtonProps) {
+  const { text } = useI18n();
+  const [isBusy, setIsBusy] = useState(false);
+  const label = labelOf(row, action);
+  async function run() {
+    setIsBusy(true);
+    await runEngineAction(row.id, action, account ? { isCurrent: account.isCurrent } : {});
+    setIsBusy(false);
+  }
+  return (
+    <Button
+      variant={action === "checkAgain" ? "secondary" : "primary"}
+      track={label}
+      disabled={disabled}
+      // While a sign-in waits for the person, the button opens its page once more.
+      busy={isBusy && action !== "openBrowser"}
+      onClick={() => void run()}
+    >
+      {text(label)}
+    </Button>
+  );
+}
+
+interface EngineSelectionSwitchProps {
+  readonly engine: EngineId;
+  readonly selection: EngineSelection;
+  readonly disabled: boolean;
+}
+
+function EngineSelectionSwitch({ engine, selection, disabled }: EngineSelectionSwitchProps) {
+  const { text } = useI18n();
+  const label = text("engines.details.selection");
+  return (
+    <div className="flex items-center justify-between gap-space-16">
+      <span aria-hidden="true">{label}</span>
+      <Switch
+        inline
+        label={label}
+        track="engines.details.selection"
+        checked={selection.chosen.has(engine)}
+        disabled={disabled}
+        busy={selection.saving}
+        onChange={(on) => selection.toggle(engine, on)}
+      />
+    </div>
+  );
+}

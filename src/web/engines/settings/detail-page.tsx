@@ -1,0 +1,131 @@
+import type { EngineId } from "@mivo/shared/records/product-fields";
+import { useEffect, useMemo } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { SETTINGS_HASH } from "../../router/hashes";
+import { navigate } from "../../router/router";
+import { useCurrentAppApi } from "../../stores/connection";
+import { useRuntimeClient } from "../../stores/current-runtime";
+import { useHarnesses } from "../../stores/harnesses";
+import { useOwnerKey } from "../../stores/owner-key";
+import { LoadingLine } from "../../ui/loading-line";
+import { Breadcrumbs } from "../../ui/page-chrome";
+import { BelowTitleBar } from "../../window/chrome";
+import { useEngineSettings } from "../actions/choice";
+import { useEngineRemoval } from "../apps/removals";
+import { EngineIconTile } from "../list/icon";
+import { ModelCatalogue } from "../models/catalogue";
+import { useModelEntries } from "../models/entries";
+import { type EngineStatus, type EngineStatusRow, isEngineReady } from "../status/rows";
+import { UsagePanel } from "../usage/panel";
+import { createUsageReader } from "../usage/reading";
+import { type UsageReadiness, useUsageReading } from "../usage/use-reading";
+import { EngineConnectionCard, type EngineSelection } from "./connection-card";
+import { type EngineAccount, useEngineAccount } from "./engine-account";
+
+interface EngineDetailScreenProps {
+  readonly route: { readonly app?: EngineId };
+  readonly narrow: boolean;
+}
+
+/** The page of one AI app. */
+export function EngineDetailScreen({ route: { app }, narrow }: EngineDetailScreenProps) {
+  return app && <EngineDetailRoute key={app} engine={app} narrow={narrow} />;
+}
+
+interface EngineDetailRouteProps {
+  readonly engine: EngineId;
+  readonly narrow: boolean;
+}
+
+/** An app that does not belong to the person's account has no page. */
+function EngineDetailRoute({ engine, narrow }: EngineDetailRouteProps) {
+  const account = useEngineAccount(engine);
+  const isBeingRemoved = useEngineRemoval(account?.scope ?? null, engine);
+  const { rows, ...selection } = useEngineSettings();
+  const row = rows.find(({ id }) => id === engine);
+  const isGone = account !== null && row?.added === false && !isBeingRemoved;
+  useEffect(() => {
+    if (isGone && account.isCurrent()) navigate(SETTINGS_HASH);
+  }, [isGone, account]);
+  if (!row || isGone) return null;
+  return <EngineDetailPage row={row} account={account} selection={selection} narrow={narrow} />;
+}
+
+const READINESS: Readonly<Partial<Record<EngineStatus, UsageReadiness>>> = {
+  loading: "checking",
+  ready: "ready",
+  inUse: "ready",
+  loggedOut: "signedOut",
+};
+
+interface EngineDetailPageProps {
+  readonly row: EngineStatusRow;
+  readonly account: EngineAccount | null;
+  readonly selection: EngineSelection;
+  readonly narrow: boolean;
+}
+
+export function EngineDetailPage({ row, account, selection, narrow }: EngineDetailPageProps) {
+  const { text } = useI18n();
+  const { id, name, status } = row;
+  const adapter = useHarnesses().harnesses.find((harness) => harness.id === id)?.adapter ?? id;
+  const owner = useOwnerKey();
+  const hasUsage = useCurrentAppApi();
+  const reader = useMemo(
+    () => (owner.client && hasUsage ? createUsageReader(owner.client, id) : null),
+    [owner, hasUsage, id],
+  );
+  const usage = useUsageReading(READINESS[status] ?? "unavailable", reader);
+  return (
+    <BelowTitleBar>
+      <div className="mx-auto flex w-full max-w-dialog-wide flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
+        <Breadcrumbs
+          ancestors={[
+            { href: SETTINGS_HASH, track: "settings.title", label: text("settings.title") },
+            { href: "#/settings/engines", track: "engines.title", label: text("engines.title") },
+          ]}
+          current={name}
+        />
+        <div className="flex items-center gap-space-12 phone:sr-only">
+          <EngineIconTile engine={id} />
+          <h1 className="font-strong text-title">{name}</h1>
+        </div>
+        <div className={`flex gap-space-28 ${narrow ? "flex-col" : "items-start"}`}>
+          <div className="flex min-w-0 flex-1 flex-col gap-space-28">
+            <UsagePanel app={name} reading={usage} hasPlan={adapter === "claude" || adapter === "codex"} />
+            <hr className="border-subtle" />
+            <Models row={row} adapter={adapter} />
+          </div>
+          <aside className={narrow ? "" : "w-aside shrink-0"}>
+            <EngineConnectionCard row={row} account={account} selection={selection} busy={false} />
+          </aside>
+        </div>
+      </div>
+    </BelowTitleBar>
+  );
+}
+
+interface ModelsProps {
+  readonly row: EngineStatusRow;
+  readonly adapter: string;
+}
+
+function Models({ row, adapter }: ModelsProps) {
+  const { id, name, status } = row;
+  const { text } = useI18n();
+  const harness = useHarnesses().harnesses.find((each) => each.id === id);
+  const client = useRuntimeClient();
+  const signedIn = isEngineReady(row);
+  const isShown = signedIn && harness?.health !== "unsupported" && harness?.enabled !== false;
+  const models = useModelEntries(isShown ? [{ id, name, adapter }] : []);
+  if (isShown && client) return <ModelCatalogue {...models} />;
+  if (isShown || status === "loading")
+    return <LoadingLine role="status">{text("engines.details.modelsSearchPending")}</LoadingLine>;
+  return (
+    <p className="text-secondary text-small">
+      {signedIn
+        ? text("engines.models.appLoadFailed", { app: name })
+        : text("engines.details.signInForModels")}
+    </p>
+  );
+}
