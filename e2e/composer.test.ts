@@ -8,7 +8,7 @@ let page: Page;
 beforeAll(async () => {
   gallery = await startGallery();
   page = await gallery.newPage();
-  await page.goto(galleryAddress());
+  await page.goto(galleryAddress({ only: ["composer"] }));
 });
 afterAll(() => gallery.close());
 

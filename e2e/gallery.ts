@@ -12,6 +12,8 @@ export interface GalleryState {
   readonly theme?: "dark" | "light" | "system";
   readonly locale?: string;
   readonly readOnly?: boolean;
+  /** The sections to draw, when a test needs no others. */
+  readonly only?: readonly string[];
 }
 
 /** Where a page from `startGallery` finds the gallery in the wanted state. */
@@ -19,8 +21,11 @@ export function galleryAddress({
   theme = "dark",
   locale = "en",
   readOnly = false,
+  only = [],
 }: GalleryState = {}): string {
-  return `${address}/${entry}?${new URLSearchParams({ theme, locale, ...(readOnly && { readOnly: "" }) })}`;
+  const wanted = new URLSearchParams({ theme, locale, ...(readOnly && { readOnly: "" }) });
+  for (const section of only) wanted.append("only", section);
+  return `${address}/${entry}?${wanted}`;
 }
 
 export interface RunningGallery {

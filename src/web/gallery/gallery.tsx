@@ -18,26 +18,32 @@ import { NoticeSpecimens } from "./notices";
 import { RowSpecimens } from "./rows";
 import { TranscriptSpecimens } from "./transcript";
 
-/** Every piece of the user interface in every state. Only development builds contain it. */
-export function Gallery() {
+const SECTIONS = {
+  buttons: ButtonSpecimens,
+  menus: MenuSpecimens,
+  dialogs: DialogSpecimens,
+  fields: FieldSpecimens,
+  rows: RowSpecimens,
+  engines: EngineSpecimens,
+  notices: NoticeSpecimens,
+  chrome: ChromeSpecimens,
+  markdown: MarkdownSpecimens,
+  asks: AskSpecimens,
+  transcript: TranscriptSpecimens,
+  composer: ComposerSpecimens,
+  mascot: MascotSpecimens,
+  icons: IconSpecimens,
+};
+
+/** Every piece of the user interface in every state, or those of some sections. Only development builds contain it. */
+export function Gallery({ only }: { readonly only: readonly string[] }) {
   return (
     <>
       <Toolbar />
       <main className="mx-auto flex max-w-dialog-wide flex-col gap-space-48 px-space-32 py-space-32 phone:px-space-16">
-        <ButtonSpecimens />
-        <MenuSpecimens />
-        <DialogSpecimens />
-        <FieldSpecimens />
-        <RowSpecimens />
-        <EngineSpecimens />
-        <NoticeSpecimens />
-        <ChromeSpecimens />
-        <MarkdownSpecimens />
-        <AskSpecimens />
-        <TranscriptSpecimens />
-        <ComposerSpecimens />
-        <MascotSpecimens />
-        <IconSpecimens />
+        {Object.entries(SECTIONS).map(
+          ([name, Specimens]) => (only.length === 0 || only.includes(name)) && <Specimens key={name} />,
+        )}
       </main>
     </>
   );

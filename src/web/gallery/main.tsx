@@ -9,7 +9,7 @@ import "../styles.css";
 import { initTheme, setTheme } from "../ui/theme";
 import { Gallery } from "./gallery";
 
-// A picture or a test starts in the state it asks for: gallery.html?theme=light&locale=nb-NO&readOnly
+// A picture or a test starts in the state it asks for: gallery.html?theme=light&locale=nb-NO&readOnly&only=menus
 const wanted = new URLSearchParams(location.search);
 const theme = wanted.get("theme");
 initTheme(document, localStorage);
@@ -21,6 +21,6 @@ const root = document.getElementById("root");
 if (root)
   createRoot(root).render(
     <StrictMode>
-      <Gallery />
+      <Gallery only={wanted.getAll("only")} />
     </StrictMode>,
   );

@@ -10,19 +10,19 @@ beforeAll(async () => {
 });
 afterAll(() => gallery?.close());
 
-async function open(state?: GalleryState) {
+async function open(only: readonly string[], state?: GalleryState) {
   await page.setViewportSize({ width: 900, height: 700 });
-  await page.goto(galleryAddress(state));
+  await page.goto(galleryAddress({ ...state, only }));
 }
 /** A page on which time stands still until the test lets some of it pass. */
 let still: Page;
-async function openStandingStill() {
+async function openStandingStill(...only: readonly string[]) {
   if (!still) {
     still = await gallery.newPage();
     await still.clock.install({ time: 0 });
     await still.clock.pauseAt(3_600_000);
   }
-  await still.goto(galleryAddress());
+  await still.goto(galleryAddress({ only }));
 }
 const focused = () => page.locator(":focus");
 const button = (within: Page | Locator, name: string) => within.getByRole("button", { name, exact: true });
@@ -32,7 +32,7 @@ const press = async (...keys: readonly string[]) => {
 
 describe("dialogs", () => {
   it("keep Tab inside, with one stop for a group of radios, and give focus back", async () => {
-    await open();
+    await open(["dialogs"]);
     await button(page, "form").click();
     const dialog = page.getByRole("dialog", { name: "Chat details" });
     expect(await focused().textContent()).toBe("Chat details");
@@ -60,7 +60,7 @@ describe("dialogs", () => {
   });
 
   it("stay for as long as their owner wants, however often they are cancelled", async () => {
-    await openStandingStill();
+    await openStandingStill("dialogs");
     const cancel = async (times: number) => {
       for (let time = 0; time < times; time++) await still.keyboard.press("Escape");
     };
@@ -80,7 +80,7 @@ describe("dialogs", () => {
 
 describe("menus", () => {
   it("start at the chosen item, go round with the arrow keys and give focus back", async () => {
-    await open();
+    await open(["menus"]);
     await button(page, "Ask when needed").click();
     await press("End", "Enter");
     await button(page, "Act without asking").click();
@@ -96,7 +96,7 @@ describe("menus", () => {
   });
 
   it("open in front of their dialog and close alone", async () => {
-    await open();
+    await open(["dialogs"]);
     await button(page, "form").click();
     const dialog = page.getByRole("dialog");
     await button(dialog, "Chat actions").click();
@@ -113,7 +113,7 @@ describe("menus", () => {
   });
 
   it("give a dialog that an item opened the trigger to return to", async () => {
-    await open();
+    await open(["menus"]);
     const trigger = page.locator("#menus [aria-haspopup]").first();
     await trigger.click();
     await page.getByRole("menuitem", { name: "Delete chat" }).click();
@@ -123,7 +123,7 @@ describe("menus", () => {
   });
 
   it("open at the pointer or under their area, inside the window, until the page scrolls", async () => {
-    await open();
+    await open(["menus"]);
     const area = page.locator("[data-menu-area]");
     const menu = page.getByRole("menu");
     await area.focus();
@@ -143,7 +143,7 @@ describe("menus", () => {
 
 describe("toasts", () => {
   it("can be used above a dialog that opens over them, and stay when it closes", async () => {
-    await open();
+    await open(["dialogs", "notices"]);
     await button(page.locator("#notices"), "error").click();
     const toast = page.locator(".mivo-toasts [role=alert]");
     await button(page, "form").click();
@@ -158,7 +158,7 @@ describe("toasts", () => {
   });
 
   it("go by themselves, but not while somebody points at them or uses them", async () => {
-    await openStandingStill();
+    await openStandingStill("notices");
     await button(still.locator("#notices"), "success").click();
     const toast = still.locator(".mivo-toasts [role=status]");
     await still.clock.runFor(4000);
@@ -183,7 +183,7 @@ describe("window controls", () => {
       const windowControl = async (command: unknown) => sent.push(command);
       Object.assign(window, { sent, mivo: { features: { windowControls: true }, windowControl } });
     });
-    await framed.goto(galleryAddress());
+    await framed.goto(galleryAddress({ only: ["dialogs", "chrome"] }));
     await button(framed, "confirm").click();
     const dialog = framed.getByRole("dialog");
     for (const key of ["Tab", "Tab"]) await framed.keyboard.press(key);
@@ -199,7 +199,7 @@ describe("window controls", () => {
 
 describe("form controls", () => {
   it("move a choice among segments with the arrow keys, round both ends", async () => {
-    await open();
+    await open(["fields"]);
     const group = page.getByRole("radiogroup", { name: "Appearance" }).first();
     await group.getByRole("radio", { name: "Match system" }).focus();
     await press("ArrowLeft");
@@ -211,7 +211,7 @@ describe("form controls", () => {
   });
 
   it("explain a switch that is off limits, until Escape", async () => {
-    await open();
+    await open(["fields"]);
     const explained = page.getByRole("group", { name: "Notifications" });
     await explained.focus();
     const tooltip = explained.getByRole("tooltip");
@@ -223,7 +223,7 @@ describe("form controls", () => {
   });
 
   it("hear of the same file chosen again", async () => {
-    await open();
+    await open(["fields"]);
     const files = page.locator("#fields output");
     const choose = page.locator("#fields input[type=file]");
     for (const names of [["a.txt", "b.txt"], ["a.txt"]]) {
@@ -238,7 +238,7 @@ describe("form controls", () => {
 
 describe("tabs", () => {
   it("bring the selected one into view without scrolling the page", async () => {
-    await open();
+    await open(["rows"]);
     await page.setViewportSize({ width: 400, height: 700 });
     const tab = page.getByRole("tab").last();
     const strip = page.getByRole("tablist");
@@ -255,7 +255,7 @@ describe("tabs", () => {
 
 describe("the read-only copy", () => {
   it("leaves only what changes nothing", async () => {
-    await open({ readOnly: true });
+    await open(["buttons", "menus", "fields"], { readOnly: true });
     const enabled = await page.locator("#buttons button:enabled, #buttons a").allTextContents();
     expect(enabled).toEqual(["Close", "All projects"]);
     const usable = await page
@@ -282,7 +282,7 @@ describe("the read-only copy", () => {
 
 describe("buttons", () => {
   it("keep their width and focus while busy, and count no press then", async () => {
-    await openStandingStill();
+    await openStandingStill("buttons");
     // The page would take a bridge that is there before it is drawn for a whole one.
     await still.evaluate(() => {
       const counted: unknown[] = [];
@@ -304,7 +304,7 @@ describe("buttons", () => {
 
 describe("the theme", () => {
   it("follows the system until the person chooses one", async () => {
-    await open({ theme: "system" });
+    await open(["buttons"], { theme: "system" });
     const canvas = () => page.evaluate(() => getComputedStyle(document.body).backgroundColor);
     const [dark, light] = ["rgb(15, 15, 15)", "rgb(255, 255, 255)"];
     await page.emulateMedia({ colorScheme: "dark" });

@@ -20,7 +20,7 @@ beforeAll(async () => {
     const mivo = { features: {}, openLocalPath: askDesktop, openCodeTerminal: askDesktop };
     Object.assign(window, { mivo });
   });
-  await page.goto(galleryAddress());
+  await page.goto(galleryAddress({ only: ["markdown", "notices"] }));
 });
 afterAll(() => gallery?.close());
 
@@ -66,7 +66,7 @@ it("cuts a long document in a worker, under the page's own policy", async () => 
   const patient = await gallery.newPage();
   await patient.clock.install({ time: 0 });
   await patient.clock.pauseAt(1000);
-  await patient.goto(galleryAddress());
+  await patient.goto(galleryAddress({ only: ["markdown", "notices"] }));
   const state = patient.getByText("A long document:");
   await expect.poll(() => state.textContent()).toBe("A long document: read in 15 blocks");
   await patient.close();

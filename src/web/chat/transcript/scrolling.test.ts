@@ -10,7 +10,7 @@ beforeAll(async () => {
 });
 afterAll(() => gallery?.close());
 beforeEach(async () => {
-  await page.goto(galleryAddress());
+  await page.goto(galleryAddress({ only: ["transcript"] }));
   await press("A chat of 2000 turns");
   await turn(2040).waitFor();
 });
