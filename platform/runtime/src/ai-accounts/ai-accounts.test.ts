@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { DEFAULT_SETTINGS } from "@mivo/shared/records/settings";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
@@ -54,6 +55,20 @@ it("gives an account what is ready, and signs an app out only when no other acco
   });
   expect(await seenBy(ada, "claude")).toMatchObject({ added: false, logged_in: false });
   await expect(membership("add", ada, "claude")).rejects.toMatchObject({ data: { code: "login_required" } });
+});
+
+it("gives work only to the apps that the person chose", async () => {
+  const cal = '["o","cal","local"]';
+  const choose = (engines: readonly string[]) =>
+    call("records_put", {
+      collection: "settings",
+      id: cal,
+      value: { ...DEFAULT_SETTINGS, engines, organization_id: "o", user_id: "cal" },
+    });
+  await choose(["claude"]);
+  expect(await seenBy(cal, "codex")).toMatchObject({ added: true, routing_reason: "not_selected" });
+  await choose(["claude", "codex"]);
+  expect(await seenBy(cal, "codex")).toMatchObject({ routing_reason: "eligible" });
 });
 
 it("tells after a sign-in whether somebody else works with the app now", async () => {

@@ -106,7 +106,7 @@ async function startLocked({
       environment,
       () => url + SIGNED_IN_PATH,
     ),
-    membership: createMembership(database),
+    membership: createMembership(database, records),
     marketplace: createMarketplace({ directory, database, records, now, log }),
     desktop: desktop.services,
     // Not named MIVO_..., because the application passes no such variable on.
