@@ -1,7 +1,10 @@
+import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { type ReactNode, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { featureOff } from "../../device/bridge";
+import { useEngineInstallFinish } from "../../engines/actions/operations";
+import { runEngineAction } from "../../engines/actions/run-action";
 import { refreshHarnesses } from "../../engines/apps/harness-refresher";
 import { detectLoginRequired, isLoginRequiredCode } from "../../engines/apps/login-detection";
 import { aiAppName } from "../../engines/apps/names";
@@ -176,11 +179,17 @@ interface EngineSignIn {
   readonly refused: boolean;
   /** What the AI app said; "" for nothing. */
   readonly raw: string;
+  /** The last turn failed for want of it, whatever holds by now. */
+  readonly turnFailed: boolean;
+  readonly loggingIn: boolean;
+  /** Null where the app is none that the person signs in to. */
+  readonly start: (() => void) | null;
 }
 
 /** Whether the chat's AI app lacks its sign-in, by what it said last and by the list of AI apps. */
 export function useEngineSignIn({ harness, events, failure, dones }: ChatNoticeInput): EngineSignIn {
   const { harnesses } = useHarnesses();
+  const isLoggingIn = useEngineInstallFinish().get(harness)?.state === "loggingIn";
   const signedInAt = useStoreSelector(settingsStore, (settings) => settings?.signed_in_at?.[harness] ?? 0);
   const app = harnesses.find(({ id }) => id === harness);
   const isAdded = app?.added !== false;
@@ -194,32 +203,68 @@ export function useEngineSignIn({ harness, events, failure, dones }: ChatNoticeI
   useEffect(() => {
     if (signedOut) void refreshHarnesses(true, false, { check: harness });
   }, [signedOut, harness, dones]);
-  return { signedOut, refused, raw: (refused ? failure?.message : missing?.raw) ?? "" };
+  const engine = EngineIdSchema.safeParse(harness).data;
+  return {
+    signedOut,
+    refused,
+    raw: (refused ? failure?.message : missing?.raw) ?? "",
+    turnFailed: isAdded && missing !== null,
+    loggingIn: isLoggingIn,
+    start: engine && isAdded ? () => void runEngineAction(engine, "logIn") : null,
+  };
 }
 
-/** The AI app needs the person's sign-in before the coworker can go on. */
+/** The AI app needs the person's sign-in before the coworker can go on, or has it again since it failed. */
 export function useSignedOutCard(input: ChatNoticeInput): BannerSpec | null {
   const { harness, agent, archived, running } = input;
   const { text } = useI18n();
-  const { signedOut, refused, raw } = useEngineSignIn(input);
+  const { signedOut, refused, raw, turnFailed, loggingIn, start } = useEngineSignIn(input);
   const retry = useRetry(input, false);
-  if (archived || !signedOut || (running && !refused)) return null;
+  const concernsChat = signedOut || turnFailed;
+  if (archived || !concernsChat || !start || (running && !refused)) return null;
   const values = { agent, engine: aiAppName(harness) };
-  const detail: ReactNode = (
-    <>
-      {!featureOff("engineSetup") && text("engines.signedOut.body", values)}
-      {raw !== "" && <SignInDetails raw={raw} text={text} />}
-    </>
-  );
+  const again: BannerAction | null =
+    retry && !refused
+      ? {
+          label: text("engines.signedOut.retry"),
+          track: "engines.signedOut.retry",
+          variant: signedOut ? "secondary" : "primary",
+          onClick: retry.onClick,
+          disabled: signedOut || retry.disabled === true,
+        }
+      : null;
+  if (!signedOut)
+    return (
+      again && {
+        tone: "error",
+        title: text("engines.signedOut.backTitle", values),
+        detail: text("engines.signedOut.backBody", values),
+        icon: "triangle-alert",
+        action: again,
+      }
+    );
+  const canSignIn = !featureOff("engineSetup");
+  const signIn = loggingIn ? "engines.signedOut.waiting" : "engines.signedOut.signIn";
   return {
     tone: "error",
     title: text("engines.signedOut.title", values),
-    detail,
+    detail: (
+      <>
+        {canSignIn && text("engines.signedOut.body", values)}
+        {raw !== "" && <SignInDetails raw={raw} text={text} />}
+      </>
+    ),
     icon: "triangle-alert",
-    ...(retry &&
-      !refused && {
-        action: { label: text("engines.signedOut.retry"), track: "engines.signedOut.retry", ...retry },
-      }),
+    ...(canSignIn && {
+      action: {
+        label: text(signIn),
+        track: "engines.signedOut.signIn",
+        variant: "primary",
+        disabled: loggingIn,
+        onClick: start,
+      },
+    }),
+    ...(again && { extra: again }),
   };
 }
 

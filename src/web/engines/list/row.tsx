@@ -46,7 +46,7 @@ export function EngineRow(props: EngineRowProps) {
               track="setup.chooseEngines.use"
               onChange={(on) => onToggle(id, on)}
               // The whole row can be pressed.
-              className="after:absolute after:inset-0"
+              className="before:absolute before:inset-0 [&_input]:relative"
             >
               <span className="sr-only">{text("setup.chooseEngines.use", { engine: name })}</span>
             </Checkbox>

@@ -16,18 +16,22 @@ import {
   useEngineLoginFollowing,
   useEngineLoginOutputs,
 } from "../actions/login-follow";
+import { useOpenCodeKeyRequest } from "../actions/opencode-sign-in";
 import { engineSignInPrompt, type SignInPrompt } from "../actions/sign-in-output";
 import { AI_APP_CATALOG } from "../apps/names";
 import { EngineCodeEntry } from "./code-entry";
+import { OpenCodeSignIn } from "./opencode";
 
 /** Leads the person through the sign-ins that are open. */
 export function EngineSignInDialogs() {
   const outputs = useEngineLoginOutputs();
   const isAntigravityOpen = useEngineLoginFollowing("antigravity");
   const isCodexOpen = useEngineLoginFollowing("codex") && engineLoginOperationId("codex") !== undefined;
+  const keyRequest = useOpenCodeKeyRequest();
   const { text } = useI18n();
   return (
     <>
+      {keyRequest && <OpenCodeSignIn {...keyRequest} />}
       {(["copilot", "claude", "cursor"] as const).map((engine) => {
         const output = outputs.get(engine);
         return output !== undefined && <EngineSignInDialog key={engine} engine={engine} output={output} />;
