@@ -28,7 +28,7 @@ export async function runAppCommand(
     terminal.write(`${condition.version ?? version}\n`);
     return condition.health === "broken" ? 1 : 0;
   }
-  if (args.includes("--acp") || words === "acp") {
+  if (args.includes("--acp") || args[0] === "acp") {
     // Most commands only say a word, and are asked for it all the time.
     const { serveAgent } = await import("./agent");
     await serveAgent({ app, stateFolder: folder });
