@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { changeCondition } from "../platform/ai-apps/src/condition";
 import { findChromium } from "../platform/desktop-host/src/chromium";
 import { installScriptedApps } from "../platform/runtime/src/harness/testing";
 import { type Services, startServices } from "../platform/services/src/server";
@@ -101,6 +102,18 @@ it.each([
   await write(`say Back after ${message}`);
   await said(`Back after ${message}`).waitFor();
   await expect.poll(() => notice.isVisible()).toBe(false);
+});
+
+it("lets the person sign in to the AI app again, and then answers what they wrote", async () => {
+  const { page } = mivo;
+  changeCondition(join(folder, "state"), "claude", { signed_in: false });
+  await button("New chat").click();
+  await write("say Signed in at last");
+  await button("Sign in").click();
+  await page.getByRole("textbox", { name: "Sign-in code" }).fill("any#code");
+  await page.keyboard.press("Enter");
+  await button("Retry").click();
+  await said("Signed in at last").waitFor();
 });
 
 it("shows all of an answer once, though the page was loaded anew in its middle", async () => {

@@ -1,3 +1,4 @@
+import type { Chat } from "@mivo/shared/records/chat";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
@@ -13,12 +14,13 @@ import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
 import type { EventLog } from "../../stores/event-log";
 import { useHarnesses } from "../../stores/harnesses";
-import { settingsStore } from "../../stores/records";
+import { settingsStore, useChatValue } from "../../stores/records";
 import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
 import type { SendResult } from "../delivery/outcome";
 import { resumeChat } from "../delivery/resume";
 import { resendLastMessage } from "../delivery/senders";
+import { firstDeliveryFailure } from "../delivery/thread/first-delivery";
 import { Disclosure, RawText } from "../transcript/disclosure";
 import { lastAttempt, lastUserText } from "../transcript/model/turn-errors";
 import { claudeAccountMismatchBanner, commandErrorBanner } from "./command-error";
@@ -50,17 +52,24 @@ export const resendWith =
 
 type Retry = Pick<BannerAction, "onClick" | "disabled">;
 
+const wholeChat = (chat: Chat) => chat;
+
 /** One try at a time, until the coworker works again or the try has failed. Null where nothing can be tried. */
 function useRetry({ chatId, events, dones }: ChatNoticeInput, canResume: boolean): Retry | null {
   const moment = events.at(-1)?.seq ?? 0;
   const [triedAt, setTriedAt] = useState<number | null>(null);
+  const chat = useChatValue(chatId, wholeChat);
   const text = lastUserText(events);
-  if (text === null && !canResume) return null;
+  // A first message that was refused is not among the events.
+  const firstDelivery = chat && firstDeliveryFailure({ id: chatId, value: chat })?.retry;
+  const resume = canResume ? () => resumeChat(chatId) : undefined;
+  const again = text === null ? (firstDelivery ?? resume) : () => resendWith(chatId, dones)(text);
+  if (!again) return null;
   return {
     disabled: triedAt === moment,
     async onClick() {
       setTriedAt(moment);
-      const result = await (text === null ? resumeChat(chatId) : resendWith(chatId, dones)(text));
+      const result = await again();
       if (!result.ok) setTriedAt(null);
     },
   };

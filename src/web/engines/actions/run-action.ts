@@ -121,17 +121,20 @@ async function signIn({ engine, isCurrent, options: { codeHashes, forAccount } }
   return outcome;
 }
 
+/** OpenCode only knows of sign-ins of its own, not of the keys that Mivo gives it. */
+const saysSignedIn = async (engine: EngineId): Promise<boolean> =>
+  engine === "opencode" || !engineCheckFailed("status", await requestEngine("status", engine));
+
 async function logIn(run: Run) {
   const { engine, refresh, isCurrent, options, again } = run;
   const id = beginEngineAction(engine, "loggingIn");
   const outcome = await signIn(run);
-  const isFailed =
-    outcome.kind === "signedIn" && engineCheckFailed("status", await requestEngine("status", engine));
+  const isSignedIn = outcome.kind === "signedIn" && (await saysSignedIn(engine));
   if (!isCurrent()) {
     clearEngineInstall(engine, id);
     return;
   }
-  if (outcome.kind === "signedIn" && !isFailed) {
+  if (outcome.kind === "signedIn" && isSignedIn) {
     // The app counts as busy until the Runtime knows that it is signed in. Somebody who had the browser opened again may
     // have signed in on the first page.
     const current = engineAction(engine);
