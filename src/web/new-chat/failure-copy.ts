@@ -2,8 +2,11 @@ import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { commandErrorBanner } from "../chat/notices/command-error";
 import { isLaunchFolderMissing, type StartFailure } from "../coworkers/start-result";
+import { quotaNotice } from "../engines/apps/quota-notice";
+import { rateLimitFromError } from "../engines/apps/rate-limits";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { I18n } from "../i18n/use-i18n";
+import { getHarnesses } from "../stores/harnesses";
 import type { BannerSpec } from "../ui/banner-spec";
 import type { ToastText } from "../ui/toasts";
 
@@ -48,22 +51,27 @@ export function skillFailureTitle({ code, details }: RuntimeErrorData): ToastTex
 
 interface Retries {
   readonly agent: string;
+  /** The AI app that the coworker works through; null where Mivo chooses. */
+  readonly engine: string | null;
   readonly onRetry: () => void;
   readonly onNewFolder: () => void;
 }
 
 /** The banner of what the Runtime refused, or of a folder that cannot be worked in; null for other failures. */
 export function startFailureBanner(
-  text: I18n["text"],
+  i18n: I18n,
   failure: StartFailure,
-  { agent, onRetry, onNewFolder }: Retries,
+  { agent, engine, onRetry, onNewFolder }: Retries,
 ): BannerSpec | null {
+  const { text } = i18n;
   const retry = {
     label: text("common.tryAgain"),
     track: "common.tryAgain",
     onClick: onRetry,
   } as const;
   if (failure.kind === "runtime") {
+    const limit = rateLimitFromError(failure.error, getHarnesses(), "chatStart", engine);
+    if (limit) return quotaNotice(i18n, { agent, limit, short: true, onRetry });
     const banner = commandErrorBanner(text, failure.error, { agent, phase: "start" });
     return banner.retryable === false || banner.action ? banner : { ...banner, action: retry };
   }

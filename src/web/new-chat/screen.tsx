@@ -61,7 +61,8 @@ function UnavailableChat() {
 }
 
 function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker: Row<"coworkers"> }) {
-  const { text } = useI18n();
+  const i18n = useI18n();
+  const { text } = i18n;
   const isReadOnly = useReadOnly();
   const isPhone = useCompactHeader();
   const agent = coworker.value.name;
@@ -95,7 +96,12 @@ function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker
   );
   const notice =
     failure &&
-    startFailureBanner(text, failure, { agent, onRetry: start.send, onNewFolder: start.sendToNewFolder });
+    startFailureBanner(i18n, failure, {
+      agent,
+      engine: coworker.value.engine,
+      onRetry: start.send,
+      onNewFolder: start.sendToNewFolder,
+    });
 
   return (
     <ChatLayout

@@ -13,5 +13,6 @@ export interface BannerSpec {
   readonly retryable?: false;
   readonly action?: BannerAction;
   readonly extra?: BannerAction;
+  readonly alternatives?: readonly BannerAction[];
   readonly report?: ReportStart;
 }

@@ -1,4 +1,10 @@
-import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { RateLimitedHarnessSchema } from "@mivo/shared/runtime/protocol/errors";
+import {
+  type Harness,
+  type RoutingCandidate,
+  RoutingCandidatesSchema,
+} from "@mivo/shared/runtime/protocol/tools";
 import type { I18n } from "../../i18n/use-i18n";
 import { isSameDay } from "../../i18n/when";
 import { aiAppName } from "./names";
@@ -27,11 +33,67 @@ export function engineQuotaReset(
   return times.length > 0 ? Math.max(...times) : null;
 }
 
+/** AI apps that have no use left; the person can work again as soon as the first of them is back. */
+function engineLimitNotice(
+  limited: readonly { readonly id: string; readonly reported: number | null }[],
+  harnesses: readonly Harness[],
+): EngineLimit | null {
+  if (limited.length === 0) return null;
+  const resets = limited.map(({ id, reported }) => engineQuotaReset(id, harnesses, reported));
+  const known = resets.filter((time) => time !== null);
+  return { engines: limited.map(({ id }) => id), resetsAt: known.length > 0 ? Math.min(...known) : null };
+}
+
 export const singleEngineLimitNotice = (
   engine: string,
   reported: number | null,
   harnesses: readonly Harness[],
 ): EngineLimit => ({ engines: [engine], resetsAt: engineQuotaReset(engine, harnesses, reported) });
+
+/** The limits that keep all of these apps from work; null while one of them can, or where something else does. */
+export function limitNoticeFromHarnesses(
+  harnesses: readonly Harness[],
+  engines: readonly string[],
+): EngineLimit | null {
+  const asked = harnesses.filter(({ id, enabled }) => enabled && engines.includes(id));
+  if (asked.some(({ routing_reason }) => routing_reason === "eligible")) return null;
+  const limited = asked.filter(({ routing_reason }) => routing_reason === "rate_limited");
+  return engineLimitNotice(
+    limited.map(({ id }) => ({ id, reported: null })),
+    harnesses,
+  );
+}
+
+/** What the person wanted when the Runtime found no app for it. */
+export type RefusedWork = "continuation" | "chatStart" | "firstRun";
+
+const limitOf = ({ id, quota }: RoutingCandidate) => ({
+  id,
+  reported: quota?.used_percent === 100 ? quota.resets_at : null,
+});
+
+/** The limits behind a refusal, or null where it has other reasons too. `asked` is the one app that was wanted. */
+export function rateLimitFromError(
+  { code, details }: RuntimeErrorData,
+  harnesses: readonly Harness[],
+  work: RefusedWork,
+  asked?: string | null,
+): EngineLimit | null {
+  if (code !== "no_harness_available") return null;
+  const { data: named } = RateLimitedHarnessSchema.safeParse(details);
+  if (named) return singleEngineLimitNotice(named.harness, named.resets_at ?? null, harnesses);
+  const candidates = RoutingCandidatesSchema.safeParse(details).data?.candidates ?? [];
+  const limited = candidates.filter(({ reason }) => reason === "rate_limited");
+  const wanted = limited.filter(({ id }) => id === asked);
+  if (wanted.length > 0) return engineLimitNotice(wanted.map(limitOf), harnesses);
+  const isAboutMore = candidates.some(
+    ({ eligible, reason }) =>
+      eligible ||
+      (work !== "continuation" && reason === "not_selected") ||
+      (work === "chatStart" && reason === "missing_capability"),
+  );
+  return isAboutMore ? null : engineLimitNotice(limited.map(limitOf), harnesses);
+}
 
 export interface LimitMessage {
   readonly title: string;

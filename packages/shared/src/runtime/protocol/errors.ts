@@ -142,6 +142,13 @@ export function isExpectedModelRefusal(
 /** Details of a `no_harness_available` refusal that names the one AI app asked for. */
 export const NamedModelRefusalSchema = z.object({ harness: z.string(), reason: z.never().optional() });
 
+/** The same for one that has no use left for now. */
+export const RateLimitedHarnessSchema = z.object({
+  harness: z.string(),
+  reason: z.literal("rate_limited"),
+  resets_at: z.number().nullable().optional(),
+});
+
 /** Whether work was refused because the person has not selected the AI app, by the refusal's details. */
 export function isHarnessNotSelected(details: unknown): boolean {
   if (NamedModelRefusalSchema.safeParse(details).success) return true;
