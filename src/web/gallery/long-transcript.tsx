@@ -1,6 +1,7 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { useMemo, useRef, useState } from "react";
 import { useLiveText } from "../chat/open/live-text";
+import { TurnFrame, useTurnFocus } from "../chat/screen/message-focus";
 import { createTranscriptBuilder } from "../chat/transcript/model/builder";
 import { transcriptTurnKey } from "../chat/transcript/model/turn-keys";
 import { TranscriptScroller } from "../chat/transcript/scroller";
@@ -32,6 +33,8 @@ function turnEvents(turn: number): readonly SessionEvent[] {
   );
 }
 
+const answerSeq = (turn: number) => turnEvents(turn).find(({ type }) => type === "text")?.seq ?? 0;
+
 const range = (first: number, last: number) =>
   Array.from({ length: last - first }, (_, index) => first + index);
 
@@ -62,6 +65,16 @@ function LongChat() {
   const [noteDrawing] = useState(() => () => {
     if (count.current) count.current.value = `${Number(count.current.value) + 1}`;
   });
+
+  const focus = useTurnFocus(
+    found === null
+      ? {}
+      : {
+          focusSeq: answerSeq(first + found),
+          focusNavigation: `${found}`,
+          searchQuery: `PAID ${first + found}`,
+        },
+  );
 
   const isWriting = writing > 0;
   const streamed = useLiveText(SESSION, isWriting);
@@ -129,11 +142,14 @@ function LongChat() {
             version={model}
             focusKey={found === null ? undefined : keys[found]}
             focusNavigation={found === null ? undefined : `${found}`}
+            focusMessage={focus.message?.ref}
             historyRange={{ first: events.at(0)?.seq ?? 0, last: events.at(-1)?.seq ?? 0, pending: false }}
             draw={(index) => {
               const turn = model.turns[index];
               return turn ? (
-                <SampleTurn turn={turn} items={items} />
+                <TurnFrame focus={index === found ? focus : null}>
+                  <SampleTurn turn={turn} items={items} />
+                </TurnFrame>
               ) : (
                 <TypingIndicator label="Ana is working on it…" />
               );

@@ -1,21 +1,33 @@
 import { memo, useId } from "react";
 import { featureOff } from "../../device/bridge";
-import { MarkdownContent } from "./content";
+import { type ElementRenderers, MarkdownContent } from "./content";
 import { markdownComponents, type TablePart } from "./elements";
+import type { SourceRange } from "./markup";
 import type { FootnoteLabels } from "./parse";
 import { readMarkdownOnce } from "./read-texts";
+import { revealSourceRange } from "./reveal";
+import { FocusedMessage, type MessageFocus } from "./search-marks";
+
+/** The part of a text to set off. */
+export interface Reveal {
+  readonly source: SourceRange;
+  readonly focus: MessageFocus;
+}
 
 interface MarkdownBodyProps extends FootnoteLabels {
   readonly text: string;
   readonly tablePart?: TablePart;
   /** The text is a piece of a long code block. */
   readonly codePart?: boolean;
+  /** It must stay the same object while it says the same. */
+  readonly reveal?: Reveal | undefined;
 }
 
 /** One piece of markdown, which is parsed again only when it changes. */
 export const MarkdownBody = memo(function MarkdownBody(props: MarkdownBodyProps) {
-  const { text, footnotes, backReference, tablePart, codePart } = props;
+  const { text, footnotes, backReference, tablePart, codePart, reveal } = props;
   const id = useId().replace(/[^\w-]/g, "");
+  const elements = markdownComponents(tablePart, codePart);
   return MarkdownContent({
     text,
     footnotes,
@@ -23,6 +35,17 @@ export const MarkdownBody = memo(function MarkdownBody(props: MarkdownBodyProps)
     prefix: `md-${id}-`,
     read: readMarkdownOnce,
     localFiles: !featureOff("openLocally"),
-    elements: markdownComponents(tablePart, codePart),
+    elements: reveal ? revealElements(elements, reveal) : elements,
+    steps: reveal && [revealSourceRange(reveal.source, reveal.focus.terms)],
   });
+});
+
+const revealElements = (elements: ElementRenderers, { focus }: Reveal): ElementRenderers => ({
+  ...elements,
+  div: ({ properties }, children) =>
+    properties["data-mivo-reveal"] ? (
+      <FocusedMessage focus={focus}>{children}</FocusedMessage>
+    ) : (
+      <div>{children}</div>
+    ),
 });

@@ -51,6 +51,8 @@ export interface MarkupProperties {
   readonly checked?: boolean;
   readonly "aria-label"?: string;
   readonly "aria-describedby"?: string;
+  /** The element holds the message that a search or a link led to. */
+  readonly "data-mivo-reveal"?: true;
 }
 
 export interface MarkupElement {

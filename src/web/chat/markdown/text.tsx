@@ -2,7 +2,7 @@ import type { Settings } from "@mivo/shared/records/settings";
 import { useMemo, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { useSettings } from "../../stores/records";
-import { MarkdownBody } from "./body";
+import { MarkdownBody, type Reveal } from "./body";
 import type { TablePart } from "./elements";
 import type { FootnoteLabels } from "./parse";
 import { createStreamSplitter, type StreamedText } from "./streaming";
@@ -22,6 +22,7 @@ interface MarkdownTextProps {
   readonly writing?: string;
   /** Stands in place of a code block that is being written. */
   readonly writingCode?: string;
+  readonly reveal?: Reveal | undefined;
 }
 
 /** Markdown with the labels and spacing of a chat, or with labels of its own and nothing else added. */
@@ -56,7 +57,7 @@ export function MessageMarkdown(
 }
 
 export function MarkdownText(props: MarkdownTextProps) {
-  const { text, labels, streaming = false, tablePart, codePart, spacing } = props;
+  const { text, labels, streaming = false, tablePart, codePart, spacing, reveal } = props;
   const [splitStream] = useState(createStreamSplitter);
   if (tablePart || codePart)
     return <MarkdownBody text={text} {...labels} tablePart={tablePart} codePart={codePart} />;
@@ -64,9 +65,9 @@ export function MarkdownText(props: MarkdownTextProps) {
   const placeholder = open === "table" ? props.writing : open === "code" ? props.writingCode : undefined;
   return (
     <div className="mivo-markdown" data-markdown-density={spacing}>
-      {pieces.map((piece, index) => (
+      {(reveal ? [pieces.join("")] : pieces).map((piece, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only added, and the last one keeps its elements when it settles.
-        <MarkdownBody key={index} text={piece} {...labels} />
+        <MarkdownBody key={index} text={piece} {...labels} reveal={reveal} />
       ))}
       {placeholder !== undefined && <p className="text-secondary">{placeholder}</p>}
     </div>

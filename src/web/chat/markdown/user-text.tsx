@@ -1,6 +1,7 @@
-import { type ReactNode, useMemo } from "react";
+import { Fragment, type ReactNode, useContext, useMemo } from "react";
 import { MarkdownQuote } from "./elements";
 import { MARKDOWN_LINK_CLASS } from "./links";
+import { highlightSearchWords, SEARCH_MARK_CLASS, SearchTermsContext } from "./search-marks";
 
 // What the person wrote shows as written: only web addresses become links and lines behind ">" quotes.
 
@@ -58,23 +59,29 @@ export function UserBubbleText({ text }: { readonly text: string }) {
 const withoutFirstBreak = (breaks: string) => breaks.replace(/^(?:\r\n|\r|\n)/, "");
 
 function QuotedText({ text }: { readonly text: string }) {
-  const renderText = (piece: string, offset: number) => {
-    const parts: ReactNode[] = [];
-    let done = 0;
-    for (const { index, 0: prefix } of piece.matchAll(QUOTE_PREFIX)) {
-      if (index === 0 && offset > 0) continue;
-      parts.push(piece.slice(done, index), <CopyableHiddenText key={index} text={prefix} />);
-      done = index + prefix.length;
-    }
-    return [...parts, piece.slice(done)];
-  };
   return (
     <MarkdownQuote>
-      <AutolinkText text={text} renderText={renderText} />
+      <AutolinkText text={text} renderText={renderQuotedLines} />
       {(text === ">" || text === "> ") && "\n"}
     </MarkdownQuote>
   );
 }
+
+/** A piece of a quote, which begins at `offset`. The marks of its lines are not shown, but copied. */
+const renderQuotedLines: RenderPlainText = (piece, offset, highlight) => {
+  const parts: ReactNode[] = [];
+  let done = 0;
+  const addText = (end?: number) =>
+    parts.push(<Fragment key={`text-${done}`}>{highlight(piece.slice(done, end))}</Fragment>);
+  for (const { index, 0: prefix } of piece.matchAll(QUOTE_PREFIX)) {
+    if (index === 0 && offset > 0) continue;
+    addText(index);
+    parts.push(<CopyableHiddenText key={index} text={prefix} />);
+    done = index + prefix.length;
+  }
+  addText();
+  return parts;
+};
 
 /** Comes along when the text around it is copied; nobody sees or hears it. */
 export function CopyableHiddenText({ text }: { readonly text: string }) {
@@ -86,19 +93,26 @@ export function CopyableHiddenText({ text }: { readonly text: string }) {
   );
 }
 
+/** Draws what is no link; `offset` is where it stands in the text, and `highlight` marks searched words. */
+type RenderPlainText = (piece: string, offset: number, highlight: (text: string) => ReactNode) => ReactNode;
+
 interface AutolinkTextProps {
   readonly text: string;
-  /** Draws what is no link; `offset` is where it stands in the text. */
-  readonly renderText?: (piece: string, offset: number) => ReactNode;
+  readonly renderText?: RenderPlainText;
 }
 
+const renderHighlighted: RenderPlainText = (piece, _, highlight) => highlight(piece);
+
 /** A text whose web addresses are links, but not those within `code`. */
-export function AutolinkText({ text, renderText = (piece) => piece }: AutolinkTextProps) {
+export function AutolinkText({ text, renderText = renderHighlighted }: AutolinkTextProps) {
+  const terms = useContext(SearchTermsContext);
+  const highlight = (piece: string) => highlightSearchWords(piece, terms, SEARCH_MARK_CLASS);
   const links = useMemo(() => findLinks(text), [text]);
   const parts: ReactNode[] = [];
   let done = 0;
   for (const { start, href } of links) {
-    if (start > done) parts.push(<span key={done}>{renderText(text.slice(done, start), done)}</span>);
+    if (start > done)
+      parts.push(<span key={done}>{renderText(text.slice(done, start), done, highlight)}</span>);
     parts.push(
       <a
         key={start}
@@ -108,7 +122,7 @@ export function AutolinkText({ text, renderText = (piece) => piece }: AutolinkTe
         rel="noopener noreferrer"
         className={MARKDOWN_LINK_CLASS}
       >
-        {href}
+        {highlight(href)}
       </a>,
     );
     done = start + href.length;
@@ -116,7 +130,7 @@ export function AutolinkText({ text, renderText = (piece) => piece }: AutolinkTe
   return (
     <>
       {parts}
-      {renderText(text.slice(done), done)}
+      {renderText(text.slice(done), done, highlight)}
     </>
   );
 }

@@ -53,6 +53,7 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
   return (
     <ChatLayout platform={platform} narrow={narrow} title={agent} sent={0}>
       <ChatThreadBody
+        folder={status?.cwd}
         model={model}
         agent={agent}
         running={isRunning || status?.state === "stalled"}

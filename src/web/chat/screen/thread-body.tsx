@@ -1,8 +1,9 @@
-import { memo, useCallback, useMemo } from "react";
+import { type ComponentProps, memo, useCallback, useMemo } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { initialOf } from "../../ui/page-classes";
 import type { PermissionAnswers } from "../delivery/permission-reply";
+import { LocalPathBaseContext } from "../markdown/local-links";
 import type { WorkInProgress } from "../notices/working-indicator";
 import { DeliveredMessage } from "../transcript/delivered-message";
 import type { ItemContext } from "../transcript/item-list";
@@ -12,10 +13,13 @@ import { transcriptTurnKey } from "../transcript/model/turn-keys";
 import { type ThreadContext, TurnBody } from "../transcript/turn-body";
 import { LiveTextFollower, VirtualTurnList } from "../transcript/turn-list";
 import type { EndedAs } from "../wording/step-runs";
+import { TurnFrame, useTurnFocus } from "./message-focus";
 import { TrailingSection } from "./trailing";
 
 interface ThreadBodyProps {
   readonly model: TranscriptModel;
+  /** Where the coworker works, and its relative links begin. */
+  readonly folder: string | undefined;
   /** The coworker's name. */
   readonly agent: string;
   readonly running: boolean;
@@ -34,10 +38,11 @@ const NO_FOCUS: TranscriptFocus = {};
 
 /** A chat's transcript. */
 export function ChatThreadBody(props: ThreadBodyProps) {
-  const { model, agent, running, ended, locked, answers, work, focus = NO_FOCUS } = props;
+  const { model, folder, agent, running, ended, locked, answers, work, focus = NO_FOCUS } = props;
   const { turns, queued } = model;
   const { text, formatTime } = useI18n();
   const { answering } = answers;
+  const turnFocus = useTurnFocus(focus);
   const onApprove = useStableCallback(answers.approve);
   const onDeny = useStableCallback(answers.deny);
   const onInstead = useStableCallback(answers.instead);
@@ -85,15 +90,15 @@ export function ChatThreadBody(props: ThreadBodyProps) {
             turn={turn}
             items={isLast ? items : settledItems}
             thread={thread}
-            focused={index === focus.focusTurn}
+            focus={index === focus.focusTurn ? turnFocus : null}
           />
         );
       return <TrailingSection queued={queued} work={work} items={items} onCancelMessage={onCancelMessage} />;
     },
-    [turns, queued, items, settledItems, thread, work, onCancelMessage, focus.focusTurn],
+    [turns, queued, items, settledItems, thread, work, onCancelMessage, focus.focusTurn, turnFocus],
   );
   return (
-    <>
+    <LocalPathBaseContext value={folder ?? null}>
       <LiveTextFollower model={model} />
       <VirtualTurnList
         count={itemKeys.length}
@@ -103,8 +108,9 @@ export function ChatThreadBody(props: ThreadBodyProps) {
         version={version}
         focusKey={focus.focusTurn === undefined ? undefined : itemKeys[focus.focusTurn]}
         focusNavigation={focus.focusNavigation}
+        focusMessage={turnFocus.message?.ref}
       />
-    </>
+    </LocalPathBaseContext>
   );
 }
 
@@ -112,17 +118,13 @@ interface TurnProps {
   readonly turn: TranscriptTurn;
   readonly items: ItemContext;
   readonly thread: ThreadContext;
-  /** A link led here. */
-  readonly focused: boolean;
+  readonly focus: ComponentProps<typeof TurnFrame>["focus"];
 }
 
-const Turn = memo(function Turn({ turn, items, thread, focused }: TurnProps) {
+const Turn = memo(function Turn({ turn, items, thread, focus }: TurnProps) {
   const { user } = turn;
   return (
-    <div
-      data-focused-turn={focused || undefined}
-      className={`flex flex-col gap-space-16 ${focused ? "rounded-lg outline-2 outline-focus-ring outline-offset-8" : ""}`}
-    >
+    <TurnFrame focus={focus}>
       {user && (
         <DeliveredMessage
           message={user}
@@ -135,6 +137,6 @@ const Turn = memo(function Turn({ turn, items, thread, focused }: TurnProps) {
         />
       )}
       <TurnBody thread={thread} turn={turn} items={items} />
-    </div>
+    </TurnFrame>
   );
 });

@@ -28,6 +28,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
     <>
       {history.missing && <HistoryMissingNote />}
       <ChatThreadBody
+        folder={status?.cwd}
         model={model}
         agent={agent}
         running={running || status?.state === "stalled"}

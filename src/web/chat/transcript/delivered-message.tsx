@@ -1,9 +1,10 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useContext, useState } from "react";
 import type { I18n } from "../../i18n/use-i18n";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
 import { heldReasonText } from "../delivery/steering";
+import { FocusedMessage, MessageFocusContext } from "../markdown/search-marks";
 import { MessageBubble } from "./bubbles";
 import type { MessageDelivery, QueuedMessage, TurnUserMessage } from "./model/model";
 
@@ -25,6 +26,17 @@ interface DeliveredMessageProps {
 
 /** What the person wrote, and how far it has come. */
 export function DeliveredMessage(props: DeliveredMessageProps) {
+  const focus = useContext(MessageFocusContext);
+  const message = <MessageWithDelivery {...props} />;
+  if (!focus || !("seq" in props.message) || props.message.seq !== focus.seq) return message;
+  return (
+    <FocusedMessage focus={focus} person>
+      {message}
+    </FocusedMessage>
+  );
+}
+
+function MessageWithDelivery(props: DeliveredMessageProps) {
   const { message, running, agent, text, formatTime, locked, queued, onCancel, editAction } = props;
   const { delivery } = message;
   const words = message.personText ?? message.text;

@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { galleryAddress, type RunningGallery, startGallery } from "../../../../e2e/gallery";
 
@@ -29,6 +29,10 @@ const rest = () =>
   view().evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
 const drawn = async () => Number(await page.getByLabel("Texts drawn").textContent());
 const topOf = async (number: number) => Math.round((await turn(number).boundingBox())?.y ?? Number.NaN);
+async function middleOf(element: Locator) {
+  const { y, height } = (await element.boundingBox()) ?? { y: Number.NaN, height: 0 };
+  return y + height / 2;
+}
 async function wheel(pixels: number) {
   await view().hover();
   const before = await view().evaluate(({ scrollTop }) => scrollTop);
@@ -89,6 +93,13 @@ describe("a chat of 2,000 turns", () => {
     await press("Find");
     await turn(1041).waitFor();
     expect(await rest()).toBeGreaterThan(10_000);
+    const words = list().locator("[data-focused-message] mark");
+    await expect.poll(() => words.allTextContents()).toContain("1041");
+    expect(await words.allTextContents()).toContain("paid");
+    const found = list().locator("[data-focused-message]");
+    await expect
+      .poll(async () => Math.abs((await middleOf(found)) - (await middleOf(view()))))
+      .toBeLessThan(2);
     await press("Find");
     await expect.poll(rest).toBeLessThanOrEqual(1);
   });

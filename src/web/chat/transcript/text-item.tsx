@@ -1,6 +1,8 @@
-import { useState } from "react";
+import { useContext, useMemo, useState } from "react";
 import { useLiveTextEntry } from "../../stores/live-text";
+import type { Reveal } from "../markdown/body";
 import { createTextCutter } from "../markdown/long-text";
+import { MessageFocusContext } from "../markdown/search-marks";
 import { MessageMarkdown } from "../markdown/text";
 import type { TextEntry } from "./model/model";
 import { NearView } from "./near-view";
@@ -10,9 +12,10 @@ export function TextItem({ item }: { readonly item: TextEntry }) {
   const { text, streaming, live } = item;
   const entry = useLiveTextEntry(live?.sessionId ?? null);
   const tail = entry && entry.messageId === live?.messageId ? entry.text : "";
+  const reveal = useReveal(item);
   const [cut] = useState(createTextCutter);
   const { settled, rest } = cut(text + tail);
-  const end = <MessageMarkdown text={rest} streaming={streaming} />;
+  const end = <MessageMarkdown text={rest} streaming={streaming} reveal={reveal} />;
   if (settled.length === 0) return end;
   return (
     <div className="flex flex-col gap-space-12">
@@ -25,6 +28,13 @@ export function TextItem({ item }: { readonly item: TextEntry }) {
       {end}
     </div>
   );
+}
+
+/** The part of a text to which a search or a link led. */
+function useReveal({ sources }: TextEntry): Reveal | undefined {
+  const focus = useContext(MessageFocusContext);
+  const source = focus && sources.find(({ seq }) => seq === focus.seq);
+  return useMemo(() => (focus && source ? { source, focus } : undefined), [focus, source]);
 }
 
 const CHARS_PER_LINE = 90;

@@ -2,6 +2,7 @@ import { defaultRangeExtractor, type Range, useVirtualizer, type Virtualizer } f
 import {
   type FocusEvent,
   type ReactNode,
+  type RefObject,
   useCallback,
   useContext,
   useLayoutEffect,
@@ -36,6 +37,8 @@ interface TurnListProps {
   readonly focusKey?: string | undefined;
   /** Tells one navigation that asked for a turn from the next. */
   readonly focusNavigation?: string | undefined;
+  /** The message in that turn to bring into view, where one is meant. */
+  readonly focusMessage?: RefObject<HTMLElement | null> | undefined;
   readonly historyRange?: HistoryRange | undefined;
 }
 
@@ -190,18 +193,34 @@ function useFocusedTurn(
   scroll: TranscriptScroll,
   virtualizer: TurnVirtualizer,
   index: number,
-  { focusNavigation }: Pick<TurnListProps, "focusNavigation">,
+  { focusNavigation, focusMessage }: Pick<TurnListProps, "focusNavigation" | "focusMessage">,
 ) {
   const seen = useRef<string | undefined | null>(null);
+  const isShown = useRef(false);
   useLayoutEffect(() => {
     if (!scroll.node) return;
     const isNew = seen.current !== focusNavigation;
     seen.current = focusNavigation;
+    if (isNew) isShown.current = false;
+    // From there on the person moves by themselves, whatever is loaded above or arrives below.
+    if (isShown.current) return;
     if (index !== -1) {
+      isShown.current = true;
       scroll.following = false;
-      virtualizer.scrollToIndex(index, { align: "center" });
+      const onSettled = () => showMessage(scroll.node, focusMessage?.current);
+      virtualizer.scrollToIndex(index, { align: "center", onSettled });
     } else if (isNew) scroll.openAtEnd();
-  }, [scroll, virtualizer, index, focusNavigation]);
+  }, [scroll, virtualizer, index, focusNavigation, focusMessage]);
+}
+
+/** Brings a message to the middle of the view; of one that is too long for it, the words that were searched for. */
+function showMessage(view: HTMLElement | null, message: HTMLElement | null | undefined) {
+  if (!view || !message) return;
+  const isLong = message.offsetHeight > view.clientHeight;
+  const words = isLong ? message.querySelector("mark") : null;
+  const { top, height } = (words ?? message).getBoundingClientRect();
+  const room = isLong && !words ? 0 : (view.clientHeight - height) / 2;
+  view.scrollTop += top - view.getBoundingClientRect().top - room;
 }
 
 /** Has the scroller follow the text that the coworker is writing. */

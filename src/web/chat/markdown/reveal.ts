@@ -1,0 +1,70 @@
+import type { MarkupElement, MarkupNode, MarkupStep, MarkupTag, SourceRange } from "./markup";
+import { SEARCH_MARK_CLASS, type SearchTerms, splitSearchWords } from "./search-marks";
+
+/** The node with its searched words marked. */
+export function markSearchTerms(node: MarkupNode, terms: SearchTerms): readonly MarkupNode[] {
+  if (terms.size === 0) return [node];
+  if (node.type === "element")
+    return [{ ...node, children: node.children.flatMap((child) => markSearchTerms(child, terms)) }];
+  const runs = splitSearchWords(node.value, terms);
+  if (!runs.some(({ marked }) => marked)) return [node];
+  return runs
+    .filter(({ value }) => value !== "")
+    .map(({ value, marked }): MarkupNode => {
+      const text: MarkupNode = { type: "text", value };
+      if (!marked) return text;
+      return { type: "element", tag: "mark", properties: { className: SEARCH_MARK_CLASS }, children: [text] };
+    });
+}
+
+/** Blocks that may hold the end of one message and the beginning of the next. */
+const SPLITTABLE_BLOCK_TAGS: ReadonlySet<MarkupTag> = new Set(["ol", "ul", "blockquote"]);
+
+/** Cuts a block in which the range begins or ends, so that each piece lies within the range or outside. */
+export function splitRevealBlock(node: MarkupNode, start: number, end: number): readonly MarkupNode[] {
+  const { source } = node;
+  if (node.type !== "element" || !source || !SPLITTABLE_BLOCK_TAGS.has(node.tag)) return [node];
+  const crosses = (border: number) => source.start < border && border < source.end;
+  if (!crosses(start) && !crosses(end)) return [node];
+
+  const sideOf = (position: number) => (position < start ? 0 : position < end ? 1 : 2);
+  const runs: { readonly from: number; readonly children: MarkupNode[] }[] = [];
+  for (const child of node.children.flatMap((each) => splitRevealBlock(each, start, end))) {
+    const run = runs.at(-1);
+    const from = child.source?.start;
+    if (!run) runs.push({ from: source.start, children: [child] });
+    else if (from === undefined || sideOf(from) === sideOf(run.from)) run.children.push(child);
+    else runs.push({ from, children: [child] });
+  }
+
+  let number = node.properties.start ?? 1;
+  return runs.map(({ from, children }, index): MarkupElement => {
+    const properties = node.tag === "ol" ? { ...node.properties, start: number } : node.properties;
+    number += children.filter((child) => child.type === "element" && child.tag === "li").length;
+    return {
+      ...node,
+      properties,
+      children,
+      source: { start: from, end: runs[index + 1]?.from ?? source.end },
+    };
+  });
+}
+
+/** Puts what stands in the range into one element, which the page sets off, and marks the searched words in it. */
+export const revealSourceRange =
+  ({ start, end }: SourceRange, terms: SearchTerms): MarkupStep =>
+  (document) => {
+    const nodes = document.flatMap((node) => splitRevealBlock(node, start, end));
+    const isInside = ({ source }: MarkupNode) =>
+      source !== undefined && source.start >= start && source.start < end;
+    const first = nodes.findIndex(isInside);
+    if (first < 0) return document;
+    const behind = nodes.findLastIndex(isInside) + 1;
+    const reveal: MarkupElement = {
+      type: "element",
+      tag: "div",
+      properties: { "data-mivo-reveal": true },
+      children: nodes.slice(first, behind).flatMap((node) => markSearchTerms(node, terms)),
+    };
+    return [...nodes.slice(0, first), reveal, ...nodes.slice(behind)];
+  };

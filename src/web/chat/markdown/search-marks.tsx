@@ -1,0 +1,91 @@
+import { createContext, Fragment, type ReactNode, type RefObject } from "react";
+
+/** Normalised words, which match without accents and in any case, but only as a whole. */
+export type SearchTerms = ReadonlySet<string>;
+
+/** The message that a search or a link led to. */
+export interface MessageFocus {
+  readonly seq: number;
+  readonly terms: SearchTerms;
+  /** Where the message stands, once it is drawn. */
+  readonly ref: RefObject<HTMLDivElement | null>;
+}
+
+/** For the views of one turn: the message in it that somebody was led to. */
+export const MessageFocusContext = createContext<MessageFocus | null>(null);
+
+/** The words to mark in plain text. */
+export const SearchTermsContext = createContext<SearchTerms | null>(null);
+
+/** Fades once the person has had time to see it, without moving anything. */
+const FADING_CLASS =
+  "transition-colors duration-(--duration-enter) in-data-focus-over:bg-transparent in-data-focus-over:outline-transparent";
+
+/** The inset around a word takes no room, so that the lines stay as they are when the marks go. */
+export const SEARCH_MARK_CLASS = `-mx-space-2 rounded-xs bg-accent-highlight px-space-2 text-primary ${FADING_CLASS}`;
+
+const WORD = /([\p{L}\p{N}\p{M}]+)/u;
+
+const normalizeSearchWord = (word: string): string =>
+  word
+    .normalize("NFD")
+    .replace(/\p{M}+/gu, "")
+    .toLowerCase();
+
+/** The words of a query. */
+export function searchTerms(query: string): SearchTerms {
+  const words = query.split(WORD).filter((_, index) => index % 2 === 1);
+  // A mark without a letter, as emoji have it, is no word.
+  return new Set(words.map(normalizeSearchWord).filter((word) => word !== ""));
+}
+
+export interface SearchRun {
+  readonly value: string;
+  readonly marked: boolean;
+}
+
+/** The text in order: what separates words and the words by turns. */
+export const splitSearchWords = (text: string, terms: SearchTerms): readonly SearchRun[] =>
+  text.split(WORD).map((value, index) => ({
+    value,
+    marked: index % 2 === 1 && terms.has(normalizeSearchWord(value)),
+  }));
+
+export function highlightSearchWords(text: string, terms: SearchTerms | null, className: string): ReactNode {
+  if (!terms || terms.size === 0) return text;
+  const runs = splitSearchWords(text, terms);
+  if (!runs.some(({ marked }) => marked)) return text;
+  return runs.map(({ value, marked }, index) =>
+    marked ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: the runs have no other identity.
+      <mark key={index} className={className}>
+        {value}
+      </mark>
+    ) : (
+      // biome-ignore lint/suspicious/noArrayIndexKey: the runs have no other identity.
+      <Fragment key={index}>{value}</Fragment>
+    ),
+  );
+}
+
+interface FocusedMessageProps {
+  readonly focus: Pick<MessageFocus, "ref" | "terms">;
+  /** The person wrote it. */
+  readonly person?: boolean;
+  readonly children: ReactNode;
+}
+
+/** Sets off the message that somebody was led to, and takes no room of its own. */
+export function FocusedMessage({ focus, person = false, children }: FocusedMessageProps) {
+  return (
+    <div
+      ref={focus.ref}
+      data-focused-message=""
+      className={`rounded-xs bg-accent-soft outline-8 outline-accent-soft ${FADING_CLASS} ${
+        person ? "flex max-w-full flex-col self-end" : "mivo-markdown"
+      }`}
+    >
+      <SearchTermsContext value={focus.terms}>{children}</SearchTermsContext>
+    </div>
+  );
+}
