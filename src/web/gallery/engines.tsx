@@ -1,6 +1,7 @@
 import { AI_APP_CATALOG } from "../engines/apps/names";
 import { EngineRow } from "../engines/list/row";
 import { type EngineListMode, type RowContext, rowView } from "../engines/list/row-view";
+import { SignedOutEnginesSection } from "../engines/list/signed-out";
 import type { EngineStatusRow } from "../engines/status/rows";
 import { Section, Specimens } from "./specimens";
 
@@ -85,6 +86,11 @@ export const EngineSpecimens = () => (
     </Specimens>
     <Specimens name="To be added">
       <Rows mode="add" />
+    </Specimens>
+    <Specimens name="With work that waits">
+      <SignedOutEnginesSection
+        rows={[row("copilot", "loggedOut"), row("codex", "loggedOut", { waiting: true })]}
+      />
     </Specimens>
   </Section>
 );

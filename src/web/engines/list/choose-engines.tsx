@@ -2,7 +2,6 @@ import { useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { Button } from "../../ui/button";
 import { MascotIllustration } from "../../ui/mascot/pictures";
-import { SCREEN_BODY_CLASS } from "../../ui/page-classes";
 import { addEnginesToAccount } from "../actions/account-actions";
 import { type EngineChoice, useEngineChoice, useEnginesLoading } from "../actions/choice";
 import { runEngineAction } from "../actions/run-action";
@@ -31,7 +30,7 @@ export function ChooseEngines({ refresh = refreshHarnesses, onContinue }: Choose
       <header className="flex items-center justify-between gap-space-24">
         <div className="flex min-w-0 flex-col gap-space-8">
           <h1 className="text-balance font-strong text-display">{text(copy.title)}</h1>
-          <p className={SCREEN_BODY_CLASS}>{text(copy.body)}</p>
+          <p className="text-pretty text-secondary">{text(copy.body)}</p>
         </div>
         {phase === "detected" && (
           <span className="shrink-0 phone:hidden">

@@ -79,7 +79,10 @@ export function rowView(given: EngineStatusRow, context: RowContext): RowView {
       note === "engines.install.browser" && notice === "downloadFailed"
         ? "engines.install.browserDownloadFailed"
         : note,
-    badge: mode === "setup" && !busy ? null : engineBadgeStatus(row, context.chosen, context.modelsOff),
+    badge:
+      mode === "setup" && row.status !== "loading"
+        ? null
+        : engineBadgeStatus(row, context.chosen, context.modelsOff),
     busy,
     button: buttonOf(row, note !== null && step === "browser", context),
   };
