@@ -29,7 +29,7 @@ it("lets a person work with the real OpenCode", async () => {
     await page.getByRole("textbox", { name: "Message Ana" }).fill(message);
     await page.keyboard.press("Enter");
     await page.getByText("The tool answered:").waitFor({ timeout: 60_000 });
-    await page.getByRole("button", { name: "Created or changed 1 file" }).waitFor();
+    await page.getByRole("button", { name: "Wrote to plan.md" }).waitFor();
     const runtime = await mivo.runtimeFolder();
     const made = (await readdir(runtime, { recursive: true })).find((path) => basename(path) === "plan.md");
     expect(await readFile(join(runtime, made ?? ""), "utf8")).toBe("Water the plants");
