@@ -31,8 +31,8 @@ function renewOwner() {
 accountStore.subscribe(renewOwner);
 onRuntimeChange(renewOwner);
 
-export const ownerKey = ownerStore.getSnapshot;
-export const subscribeOwnerKey = ownerStore.subscribe;
+const ownerKey = ownerStore.getSnapshot;
+const subscribeOwnerKey = ownerStore.subscribe;
 export const useOwnerKey = (): OwnerKey => useStore(ownerStore);
 
 /** Calls once the owner has changed so that the condition no longer holds, until the returned function is called. */

@@ -40,7 +40,7 @@ export function toastAccountUnverified(): void {
 }
 
 /** Says that an app could not be added, until it is. */
-export function toastEngineAddFailed(engine: EngineId, added: boolean, retry: () => void): void {
+function toastEngineAddFailed(engine: EngineId, added: boolean, retry: () => void): void {
   const key = "engines.action.addFailed";
   const values = { engine: AI_APP_CATALOG[engine].name };
   toggleErrorToast(added, { key, values }, { key: `${key}:${engine}`, retry });

@@ -1,7 +1,6 @@
 import type { EngineResult } from "@mivo/shared/engines/contract";
 
-/** How long an Antigravity sign-in may take to show its address, and then the person in the browser. */
-export const ANTIGRAVITY_START_LIMIT_MS = 90_000;
+/** How long the person may take in the browser for a sign-in to Antigravity. */
 export const ANTIGRAVITY_BROWSER_LIMIT_MS = 300_000;
 
 /** The line with which an AI app ends a sign-in that took too long. */

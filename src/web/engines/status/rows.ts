@@ -113,7 +113,7 @@ function installStatus(harness: Harness | undefined, loading: boolean): EngineSt
 }
 
 /** OpenCode may not know of a sign-in of its own: it has one for each provider. */
-export const isEngineLoggedIn = (id: EngineId, harness: Harness | undefined): boolean =>
+const isEngineLoggedIn = (id: EngineId, harness: Harness | undefined): boolean =>
   harness?.logged_in === true || (id === "opencode" && harness?.logged_in === null);
 
 type Discovery = Pick<HarnessRefreshState, "pending" | "failed">;

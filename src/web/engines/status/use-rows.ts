@@ -1,9 +1,9 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { useMemo } from "react";
-import { featureOff } from "../../device/bridge";
 import { useHarnesses, useInstalledHarnesses } from "../../stores/harnesses";
 import { useCoworkers } from "../../stores/records";
 import { useEngineInstallFinish } from "../actions/operations";
+import { engineSetupOn } from "../apps/account";
 import { useHarnessRefreshState } from "../apps/harness-requests";
 import { useEnginesNeedingLogin } from "../apps/missed-sign-ins";
 import {
@@ -52,12 +52,10 @@ export function useEngineSetup(): EngineSetup {
 }
 
 /** The apps at which the person has to sign in again, for somebody's work to go on. */
-export function signedOutEngines(rows: readonly EngineStatusRow[]): readonly EngineStatusRow[] {
-  if (featureOff("engineSetup")) return [];
-  return rows.filter(({ added, signedOut }) => added !== false && signedOut);
-}
-
-export const useSignedOutEngines = (): readonly EngineStatusRow[] => {
+export function useSignedOutEngines(): readonly EngineStatusRow[] {
   const rows = useEngineRows();
-  return useMemo(() => signedOutEngines(rows), [rows]);
-};
+  return useMemo(
+    () => (engineSetupOn() ? rows.filter(({ added, signedOut }) => added !== false && signedOut) : []),
+    [rows],
+  );
+}
