@@ -130,6 +130,7 @@ function LongChat() {
       <div className="flex h-[560px] flex-col rounded-lg border border-subtle">
         <TranscriptScroller
           className="px-space-24 py-space-16"
+          label="Conversation"
           sent={sent}
           jumpLabel="New messages"
           onReachStart={loadOlder}

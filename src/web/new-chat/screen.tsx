@@ -117,7 +117,7 @@ function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker
         <>
           <MessageBubble author="user" text={state.start.text} />
           <WorkingIndicator
-            label={text("chat.working", { agent })}
+            label={text("chat.composer.sending")}
             starting
             action={isReadOnly ? null : <StopButton agent={agent} onStop={stop} />}
           />

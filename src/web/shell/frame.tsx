@@ -19,7 +19,7 @@ export function AppFrame({ phone, route, sidebar, children }: AppFrameProps) {
         {phone && <PhoneTitleBar back={back} />}
         <div className="flex min-h-0 flex-1">
           {!phone && sidebar}
-          <div className="mivo-screen relative flex min-w-0 flex-1 flex-col">{children}</div>
+          <main className="mivo-screen relative flex min-w-0 flex-1 flex-col">{children}</main>
         </div>
         {phone && !conversation && <PhoneTabBar current={current} />}
       </div>

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
 import { chatDraftKey } from "../../stores/drafts";
 import { composerState } from "../../stores/session-status";
@@ -9,6 +10,9 @@ import { useArrivedDraft } from "./arrived-draft";
 import { DraftComposer } from "./draft-composer";
 import type { FocusRequest } from "./input";
 import { composerSending, useComposerSend } from "./send";
+
+/** Nearly every message has arrived by then. */
+const SLOW_SENDING_MS = 5000;
 
 /** Where the person writes to the open chat's coworker. */
 export function ChatComposer() {
@@ -25,6 +29,7 @@ export function ChatComposer() {
     text,
     outgoing,
   );
+  const isSlow = useOutlasts(pendingLabel !== undefined, SLOW_SENDING_MS);
   const onItsWay = outgoing.findLast(({ pending }) => pending);
   const isFull = composerState(archived, capacity.full, running) === "full";
   const isDisabled = isReadOnly || isFull;
@@ -49,7 +54,7 @@ export function ChatComposer() {
       sendLabel: text("chat.composer.send"),
       sendTitle,
       workingHint,
-      pendingLabel,
+      pendingLabel: isSlow ? text("chat.composer.stillSending") : pendingLabel,
       keyHint,
       sendDisabled,
       disabled: isDisabled,
@@ -64,6 +69,7 @@ export function ChatComposer() {
       sendTitle,
       workingHint,
       pendingLabel,
+      isSlow,
       keyHint,
       sendDisabled,
       isDisabled,

@@ -4,6 +4,7 @@ import { useCallback, useMemo, useState } from "react";
 import { projectFolderLabel } from "../../coworkers/folders";
 import { aiAppName } from "../../engines/apps/names";
 import { useStoreSelector } from "../../hooks/use-store";
+import { shownChatTitle } from "../../stores/chat-title";
 import type { ContinuationHistory } from "../../stores/continuation-history";
 import { EMPTY_LOG, type EventLog } from "../../stores/event-log";
 import { chatsStore, coworkersStore, projectsStore, useChatValue } from "../../stores/records";
@@ -76,7 +77,7 @@ export function chatViewSource(
   const harness = status?.harness ?? "";
   const joined = sessionIds.length > 1 ? joinSegments(chatSessions(parts, sessionIds)) : null;
   return {
-    title: chat?.title ?? "",
+    title: shownChatTitle(chat?.title ?? ""),
     agent: parts.coworkerName ?? aiAppName(harness),
     project: parts.projectName ?? projectFolderLabel(chat?.folder ?? ""),
     harness,

@@ -3,6 +3,7 @@ import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
 import { ChatComposer } from "../composer/chat-composer";
 import { type ChatPlace, OpenChatProvider, useOpenChat } from "../open/open-chat";
+import { WaitingAnnouncement } from "./announcement";
 import { useChatBanners } from "./banners";
 import { ChatLayout } from "./layout";
 import { ChatTranscript } from "./transcript";
@@ -42,6 +43,7 @@ function ChatParts(frame: ScreenFrame) {
       composer={source.archived ? null : <ChatComposer />}
     >
       <ChatTranscript work={work} />
+      <WaitingAnnouncement />
     </ChatLayout>
   );
 }

@@ -47,6 +47,7 @@ export function ChatLayout(props: ChatLayoutProps) {
         <ChatTitle title={title} />
       </ChatHeader>
       <TranscriptScroller
+        label={text("chat.transcript")}
         sent={sent}
         working={working}
         jumpLabel={text("chat.newMessages")}

@@ -4,9 +4,11 @@ import { Button } from "../../ui/button";
 interface StopButtonProps {
   readonly agent: string;
   readonly onStop: () => void;
+  /** It has been pressed. */
+  readonly disabled?: boolean;
 }
 
-export function StopButton({ agent, onStop }: StopButtonProps) {
+export function StopButton({ agent, onStop, disabled }: StopButtonProps) {
   const { text } = useI18n();
   return (
     <Button
@@ -15,6 +17,7 @@ export function StopButton({ agent, onStop }: StopButtonProps) {
       track="chat.progress.stop"
       label={text("chat.composer.stop", { agent })}
       title={text("chat.steering.stop", { agent })}
+      disabled={disabled}
       onClick={onStop}
     >
       {text("chat.progress.stop")}

@@ -1,4 +1,5 @@
-import { useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
+import { useLingering } from "../../hooks/lingering";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
@@ -10,6 +11,9 @@ import { StopButton } from "./stop-button";
 
 /** Most chats are there before anybody could read that they are being loaded. */
 const LOADING_SHOWN_AFTER_MS = 300;
+
+/** Between one message and the next the coworker is at rest for less time than that. */
+const REST_SHOWN_AFTER_MS = 250;
 
 /** What the open chat's coworker does just now, with the button that stops it; null while it does nothing. */
 export function useWorkInProgress(): WorkInProgress | null {
@@ -27,15 +31,36 @@ export function useWorkInProgress(): WorkInProgress | null {
     ? text("chat.history.loading")
     : workingLabel(text, agent, delivery.startCue, false, null, open.writesText);
   const { waitsForPerson } = open;
+  // The Runtime may take a while to stop what is under way.
+  const [stopped, setStopped] = useState<number | null>(null);
+  const stopping = isActive && stopped === writing.sent && delivery.failure === null;
+  useEffect(() => {
+    if (!isActive) setStopped(null);
+  }, [isActive]);
   const stop = useStableCallback(() => {
+    setStopped(writing.sent);
     writing.resume();
     commands.clear();
     delivery.resumer.stop();
   });
-  return useMemo(() => {
+  const work = useMemo((): WorkInProgress | null => {
     if (isUpdating) return { label, starting: false, action: null };
     if (!isActive || isReadOnly || archived) return null;
-    const action = <StopButton agent={agent} onStop={stop} />;
+    const action = <StopButton agent={agent} onStop={stop} disabled={stopping} />;
+    if (stopping) return { label: text("chat.stopping"), starting: false, action };
     return { label: waitsForPerson ? null : label, starting, action };
-  }, [isUpdating, isActive, isReadOnly, archived, waitsForPerson, starting, label, agent, stop]);
+  }, [
+    text,
+    isUpdating,
+    isActive,
+    isReadOnly,
+    archived,
+    stopping,
+    waitsForPerson,
+    starting,
+    label,
+    agent,
+    stop,
+  ]);
+  return useLingering(work, REST_SHOWN_AFTER_MS);
 }

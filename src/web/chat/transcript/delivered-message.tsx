@@ -1,4 +1,5 @@
 import { type ReactNode, useContext, useState } from "react";
+import { useOutlasts } from "../../hooks/outlasts";
 import type { I18n } from "../../i18n/use-i18n";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
@@ -123,12 +124,16 @@ type DeliveryNoteProps = Pick<DeliveredMessageProps, "running" | "agent" | "text
   readonly delivery: MessageDelivery;
 };
 
+const IDLE_SHOWN_AFTER_MS = 500;
+
 function DeliveryNote({ delivery: { state, at }, running, agent, text, formatTime }: DeliveryNoteProps) {
+  // Between two messages the coworker is at rest for a moment.
+  const isIdle = useOutlasts(!running, IDLE_SHOWN_AFTER_MS);
   // Nothing is told of a message that simply began the coworker's work.
   if (state === "held" || (state === "sent" && at === undefined)) return null;
   const look = STATE_ICONS[state];
   const words =
-    state === "sent" && !running ? text("chat.steering.sentIdle") : text(`chat.steering.${state}`, { agent });
+    state === "sent" && isIdle ? text("chat.steering.sentIdle") : text(`chat.steering.${state}`, { agent });
   return (
     <p role="status" className="flex items-center gap-space-4 text-caption text-secondary">
       {look && <Icon name={look.icon} size={12} className={look.colour} />}

@@ -14,6 +14,8 @@ import { JumpChipContext, singleTouchY, TranscriptScrollContext, WorkingChipCont
 
 interface TranscriptScrollerProps {
   readonly className?: string;
+  /** Names the transcript to a screen reader. */
+  readonly label: string;
   /** Another value each time the person sends a message. */
   readonly sent: unknown;
   /** What the coworker does while the person reads elsewhere. */
@@ -30,7 +32,7 @@ interface TranscriptScrollerProps {
 
 /** Holds a transcript and keeps its end in view, until the person scrolls away from it. */
 export function TranscriptScroller(props: TranscriptScrollerProps) {
-  const { className = "", sent, working, jumpLabel, onReachStart, children } = props;
+  const { className = "", label, sent, working, jumpLabel, onReachStart, children } = props;
   const [follower, setFollower] = useState<Follower | null>(null);
   const [chips, setChips] = useState(NO_CHIPS);
   const [chip, setChip] = useState<HTMLElement | null>(null);
@@ -73,9 +75,9 @@ export function TranscriptScroller(props: TranscriptScrollerProps) {
 
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only watches how the person scrolls. */}
-      <div
+      <section
         ref={attach}
+        aria-label={label}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: keys scroll only what has the focus.
         tabIndex={0}
         className={`min-h-0 flex-1 overflow-y-auto focus-visible:-outline-offset-2 ${className}`}
@@ -96,7 +98,7 @@ export function TranscriptScroller(props: TranscriptScrollerProps) {
             <WorkingChipContext value={showsWorking}>{children}</WorkingChipContext>
           </JumpChipContext>
         </TranscriptScrollContext>
-      </div>
+      </section>
       {(chips.newMessages || showsWorking) && (
         <div className="pointer-events-none absolute inset-x-space-16 bottom-space-12 flex justify-center">
           <div ref={setChip} className="pointer-events-auto flex min-w-0 items-center gap-space-8">

@@ -105,7 +105,9 @@ describe("a chat of 2,000 turns", () => {
   });
 
   it("keeps what has the focus in the page", async () => {
-    const step = list().getByRole("button", { name: "Read 1 file" }).last();
+    const step = list()
+      .getByRole("button", { name: /^Read / })
+      .last();
     await step.focus();
     await view().evaluate((node) => node.scrollTo(0, 100_000));
     await expect.poll(() => list().getByRole("listitem").count()).toBeGreaterThan(5);

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { chatHash } from "../../router/hashes";
 import type { CurrentRoute } from "../../router/router";
+import { shownChatTitle } from "../../stores/chat-title";
 import type { ChatViewRow } from "../../stores/chats-view";
 import { memoizeByObject } from "../../stores/memo";
 import { useChatsView, useCoworkers, useProjects } from "../../stores/records";
@@ -37,7 +38,7 @@ interface Coworker {
 const sidebarChat = memoizeByObject(
   ({ id, value }: ChatViewRow): SidebarChat => ({
     id,
-    title: value.title,
+    title: shownChatTitle(value.title),
     href: chatHash(id),
     sessionId: value.active_session_id,
   }),

@@ -64,6 +64,17 @@ function requestContent(item: AskedThing, asker: string, text: Text) {
   };
 }
 
+/** What is asked for, in a sentence. */
+export const PermissionHeadline = ({
+  permission,
+  agent,
+  text,
+}: {
+  readonly permission: PermissionRecord;
+  readonly agent: string;
+  readonly text: Text;
+}) => requestContent(permission, askerOf(permission, agent, text), text).headline;
+
 interface PermissionDetailsProps {
   readonly item: AskedThing & { readonly agent: string };
   readonly text: Text;

@@ -3,6 +3,7 @@ import type { I18n } from "../../../i18n/use-i18n";
 import { BaseButton } from "../../../ui/button";
 import { Checkbox, optionClass } from "../../../ui/choice";
 import { Field } from "../../../ui/field";
+import { Icon } from "../../../ui/icon";
 import { browserChoiceLabel, questionValidationKey, withComputerLabel } from "../../wording/questions";
 import type { BrowserChoices } from "../model/model";
 
@@ -127,7 +128,10 @@ function Option({ title, description, multiple, chosen, disabled, onChoose }: Op
       onClick={onChoose}
       className={`transition-colors duration-(--duration-fast) ease-out disabled:opacity-60 ${look}`}
     >
-      {words}
+      <span className="flex items-center justify-between gap-space-8">
+        {words}
+        {chosen && <Icon name="check" className="text-accent-text" />}
+      </span>
     </BaseButton>
   );
 }
