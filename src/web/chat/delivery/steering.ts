@@ -23,7 +23,7 @@ export const heldReasonText = (reason: HeldReason | undefined, text: I18n["text"
   reason ? text(STEERING_REASON_KEYS[reason], { agent }) : text("status.queued");
 
 /** The coworker hears of a message before its work is done. */
-const readsWhileWorking = (status: Pick<SessionStatus, "steering">): boolean =>
+export const readsWhileWorking = (status: Pick<SessionStatus, "steering">): boolean =>
   status.steering === "native" || status.steering === "interrupt_resume";
 
 export interface SteeringLabels {

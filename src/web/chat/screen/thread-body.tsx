@@ -29,6 +29,7 @@ interface ThreadBodyProps {
   readonly answers: PermissionAnswers;
   readonly work: WorkInProgress | null;
   readonly onCancelMessage?: ThreadContext["onCancelMessage"];
+  readonly onSendNow?: ComponentProps<typeof TrailingSection>["onSendNow"];
   readonly focus?: TranscriptFocus;
 }
 
@@ -69,7 +70,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
     () => (running ? { ...settledItems, running } : settledItems),
     [running, settledItems],
   );
-  const { onCancelMessage } = props;
+  const { onCancelMessage, onSendNow } = props;
   const thread = useMemo(
     (): ThreadContext => ({ initial: initialOf(agent), onCancelMessage }),
     [agent, onCancelMessage],
@@ -93,9 +94,28 @@ export function ChatThreadBody(props: ThreadBodyProps) {
             focus={index === focus.focusTurn ? turnFocus : null}
           />
         );
-      return <TrailingSection queued={queued} work={work} items={items} onCancelMessage={onCancelMessage} />;
+      return (
+        <TrailingSection
+          queued={queued}
+          work={work}
+          items={items}
+          onCancelMessage={onCancelMessage}
+          onSendNow={onSendNow}
+        />
+      );
     },
-    [turns, queued, items, settledItems, thread, work, onCancelMessage, focus.focusTurn, turnFocus],
+    [
+      turns,
+      queued,
+      items,
+      settledItems,
+      thread,
+      work,
+      onCancelMessage,
+      onSendNow,
+      focus.focusTurn,
+      turnFocus,
+    ],
   );
   return (
     <LocalPathBaseContext value={folder ?? null}>

@@ -1,3 +1,4 @@
+import { heldSendNowKey, type SendNowRequest } from "../delivery/send-now";
 import { type WorkInProgress, WorkingIndicator } from "../notices/working-indicator";
 import { DeliveredMessage } from "../transcript/delivered-message";
 import type { ItemContext } from "../transcript/item-list";
@@ -9,15 +10,18 @@ interface TrailingProps {
   readonly work: WorkInProgress | null;
   readonly items: ItemContext;
   readonly onCancelMessage: ThreadContext["onCancelMessage"];
+  /** Missing where nothing can be interrupted. */
+  readonly onSendNow: ((request: SendNowRequest) => void) | undefined;
 }
 
 /** What follows a chat's last turn: messages that wait, and what the coworker does just now. */
-export function TrailingSection({ queued, work, items, onCancelMessage }: TrailingProps) {
+export function TrailingSection({ queued, work, items, onCancelMessage, onSendNow }: TrailingProps) {
   const { text, agent, running, formatTime, locked } = items;
   const noteOf = (message: QueuedMessage) => {
     if (message.delivery) return undefined;
     return text(message.pending ? "chat.composer.sending" : "status.queued");
   };
+  const sendNowKey = heldSendNowKey(queued, onSendNow !== undefined);
   return (
     <>
       {queued.map((message) => (
@@ -31,6 +35,7 @@ export function TrailingSection({ queued, work, items, onCancelMessage }: Traili
           locked={locked}
           queued={noteOf(message)}
           onCancel={onCancelMessage}
+          onSendNow={sendNowKey !== null && message.delivery?.key === sendNowKey ? onSendNow : undefined}
         />
       ))}
       {work && <WorkingIndicator {...work} />}

@@ -9,6 +9,7 @@ import { useOpenChat } from "../open/open-chat";
 import { chatSessionIds } from "../open/view-source";
 import { transcriptFocus } from "../transcript/model/focus";
 import { HistoryMissingNote, NoteBox } from "./notes";
+import { useSendNowConfirm, useSteeringAction } from "./send-now";
 import { ChatThreadBody } from "./thread-body";
 
 /** What was said and done in the open chat. */
@@ -21,6 +22,12 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
   const onCancelMessage = useCallback(
     (key: string, sessionId?: string) => cancelQueuedSend(chatId, key, sessionId),
     [chatId],
+  );
+  const sendNow = useSteeringAction();
+  const { ask: onSendNow, dialog } = useSendNowConfirm(
+    sendNow.canInterrupt ? sendNow : undefined,
+    agent,
+    text,
   );
   if (isMissing)
     return <NoteBox title={text("web.copy.missing.title")} body={text("web.copy.missing.body")} />;
@@ -37,8 +44,10 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
         answers={answers}
         work={work}
         onCancelMessage={onCancelMessage}
+        onSendNow={onSendNow}
         focus={transcriptFocus(source, model.turns, open.at, open.atSessionId ?? chatId, open.searchQuery)}
       />
+      {dialog}
     </>
   );
 }

@@ -4,6 +4,7 @@ import type { I18n } from "../../i18n/use-i18n";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
+import type { SendNowRequest } from "../delivery/send-now";
 import { heldReasonText } from "../delivery/steering";
 import { FocusedMessage, MessageFocusContext } from "../markdown/search-marks";
 import { MessageBubble } from "./bubbles";
@@ -22,6 +23,8 @@ interface DeliveredMessageProps {
   readonly queued?: string | undefined;
   /** Takes a message back that still waits. */
   readonly onCancel?: ((key: string, sessionId?: string) => Promise<unknown>) | undefined;
+  /** Has a message that waits interrupt the coworker's work. */
+  readonly onSendNow?: ((request: SendNowRequest) => void) | undefined;
   readonly editAction?: ReactNode;
 }
 
@@ -38,7 +41,7 @@ export function DeliveredMessage(props: DeliveredMessageProps) {
 }
 
 function MessageWithDelivery(props: DeliveredMessageProps) {
-  const { message, running, agent, text, formatTime, locked, queued, onCancel, editAction } = props;
+  const { message, running, agent, text, formatTime, locked, queued, editAction } = props;
   const { delivery } = message;
   const words = message.personText ?? message.text;
   if (!delivery)
@@ -58,9 +61,7 @@ function MessageWithDelivery(props: DeliveredMessageProps) {
         text={shown}
         queued={{
           note: heldReasonText(delivery.reason, text, agent),
-          actions: !locked && onCancel && (
-            <CancelButton delivery={delivery} text={text} onCancel={onCancel} />
-          ),
+          actions: !locked && <HeldActions {...props} delivery={delivery} />,
         }}
         note={editAction}
       />
@@ -85,28 +86,52 @@ function MessageWithDelivery(props: DeliveredMessageProps) {
   );
 }
 
-interface CancelButtonProps {
+type HeldActionsProps = Pick<DeliveredMessageProps, "message" | "text" | "onCancel" | "onSendNow"> & {
   readonly delivery: MessageDelivery;
-  readonly text: Text;
-  readonly onCancel: NonNullable<DeliveredMessageProps["onCancel"]>;
+};
+
+/** What the person can do about a message that waits. */
+function HeldActions({ message, delivery, text, onCancel, onSendNow }: HeldActionsProps) {
+  const [cancelling, setCancelling] = useState(false);
+  const cancel = async () => {
+    setCancelling(true);
+    await onCancel?.(delivery.key, delivery.sessionId);
+    setCancelling(false);
+  };
+  return (
+    <>
+      {onSendNow && (
+        <SteeringActionButton
+          action="sendNow"
+          text={text}
+          onClick={() => onSendNow({ text: message.text, delivery })}
+        />
+      )}
+      {onCancel && (
+        <SteeringActionButton
+          action="cancel"
+          text={text}
+          disabled={cancelling}
+          onClick={() => void cancel()}
+        />
+      )}
+    </>
+  );
 }
 
-function CancelButton({ delivery: { key, sessionId }, text, onCancel }: CancelButtonProps) {
-  const [cancelling, setCancelling] = useState(false);
-  const label = text("chat.steering.cancel");
+interface SteeringActionButtonProps {
+  readonly action: "sendNow" | "cancel";
+  readonly text: Text;
+  readonly disabled?: boolean;
+  readonly onClick: () => void;
+}
+
+export function SteeringActionButton({ action, text, disabled, onClick }: SteeringActionButtonProps) {
+  const key = `chat.steering.${action}` as const;
+  const label = text(key);
   return (
-    <Button
-      variant="ghost"
-      size="sm"
-      track="chat.steering.cancel"
-      title={label}
-      disabled={cancelling}
-      onClick={() => {
-        setCancelling(true);
-        void onCancel(key, sessionId).finally(() => setCancelling(false));
-      }}
-    >
-      <Icon name="x" size={14} />
+    <Button variant="ghost" size="sm" track={key} title={label} disabled={disabled} onClick={onClick}>
+      <Icon name={action === "sendNow" ? "arrow-up" : "x"} size={14} />
       {label}
     </Button>
   );

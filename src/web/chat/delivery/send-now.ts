@@ -1,0 +1,106 @@
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { aiAppName } from "../../engines/apps/names";
+import type { I18n } from "../../i18n/use-i18n";
+import { currentRuntime } from "../../stores/current-runtime";
+import { findMessage, optionsForNewMessage, type SendOptions } from "../../stores/message";
+import { activeSessionOf } from "../../stores/records";
+import { setDeliveryState, setSendFailure } from "../../stores/send-queue";
+import { showErrorToast } from "../../ui/toasts";
+import type { MessageDelivery, QueuedMessage } from "../transcript/model/model";
+import { sendChatMessage } from "./send-message";
+import { readsWhileWorking } from "./steering";
+import { writeMessage } from "./write-message";
+
+// A message that waits for the coworker's work to end can go out at once, which interrupts that work.
+
+export interface SendNowRequest {
+  readonly text: string;
+  readonly delivery: MessageDelivery;
+}
+
+/** The chat's composer. A text that is taken back from the Runtime stands there until it has arrived. */
+export interface ComposerBox {
+  readonly draftId: string;
+  readonly empty: () => boolean;
+  readonly putBack: (text: string) => void;
+  readonly focus: () => void;
+}
+
+/** "settled": there is nothing left to do, be it that the coworker has the message or that the person has it back. */
+export type SendNowOutcome = "sent" | "settled" | "failed";
+
+export interface SteeringAction {
+  readonly canInterrupt: boolean;
+  readonly afterClose: () => void;
+  readonly run: (request: SendNowRequest) => Promise<SendNowOutcome>;
+}
+
+/** What the chat's screen can do about messages that wait. */
+export const steeringAction = (
+  chatId: string,
+  status: Pick<SessionStatus, "state" | "steering"> | null,
+  dones: number,
+  composer: ComposerBox,
+): SteeringAction => ({
+  canInterrupt: status?.state === "running" && readsWhileWorking(status),
+  afterClose: composer.focus,
+  run: (request) => sendHeldMessageNow(chatId, request, dones, composer),
+});
+
+/** The one message that may go out at once: the first that waits, where its text is all of it. */
+export function heldSendNowKey(queued: readonly QueuedMessage[], canInterrupt: boolean): string | null {
+  const first = queued.find(({ delivery }) => delivery !== undefined);
+  if (!canInterrupt || !first?.delivery) return null;
+  const { text, personText, delivery, attachments = [] } = first;
+  const hasDocuments = personText !== undefined && matchMessageMarkers(text, [], personText) !== null;
+  const waitsForTurn = delivery.state === "held" && delivery.reason === "waiting_for_turn_end";
+  return waitsForTurn && text !== "" && attachments.length === 0 && !hasDocuments ? delivery.key : null;
+}
+
+export const quotaReasonText = (text: I18n["text"], engine: string): string =>
+  text("chat.steering.reasonQuota", { engine: aiAppName(engine) });
+
+/** Takes the message back from the Runtime and sends it in the middle of the work. Its text is never lost. */
+export async function sendHeldMessageNow(
+  chatId: string,
+  { text, delivery }: SendNowRequest,
+  dones: number,
+  composer: ComposerBox,
+): Promise<SendNowOutcome> {
+  const runtime = currentRuntime();
+  // The text may have to go back there.
+  if (!runtime || !composer.empty()) return failed("chat.steering.sendNowFailed");
+  const sessionId = delivery.sessionId ?? activeSessionOf(chatId);
+  const args = { session_id: sessionId, key: delivery.key };
+  const reply = await callRuntimeTool(runtime, sessionTools.cancel_send, args);
+  if (!reply.ok)
+    return reply.error.code === "invalid_state" ? "settled" : failed("chat.steering.sendNowFailed");
+  setDeliveryState(chatId, delivery.key, reply.data.state);
+  if (reply.data.state !== "cancelled") return "settled";
+
+  composer.putBack(text);
+  const earlier = findMessage(delivery.key);
+  const options: SendOptions = {
+    ...(earlier && optionsForNewMessage(earlier)),
+    draftId: composer.draftId,
+    deliveryTarget: sessionId,
+  };
+  const send = (steer: boolean) =>
+    sendChatMessage(chatId, writeMessage(chatId, text, { ...options, steer }), dones);
+  const steered = await send(true);
+  if (steered.ok) return "sent";
+  if (steered.error.code === "delivery_uncertain") return "settled";
+  const waiting = await send(false);
+  if (waiting.ok) return failed("chat.steering.sendNowFailed");
+  if (waiting.error.code === "delivery_uncertain") return "settled";
+  setSendFailure(chatId, null);
+  return failed("chat.steering.sendNowRestored");
+}
+
+function failed(key: "chat.steering.sendNowFailed" | "chat.steering.sendNowRestored"): "failed" {
+  showErrorToast({ key });
+  return "failed";
+}
