@@ -219,6 +219,7 @@ export function createScriptedAgent({
             cwd: session.settings.cwd,
             mcpServers: session.mcpServers,
             client,
+            files: prompt.filter(({ type }) => type !== "text"),
             canAskQuestions,
             signal,
             freedom: (): Freedom => {

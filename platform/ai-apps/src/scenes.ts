@@ -1,7 +1,8 @@
 import { spawn } from "node:child_process";
 import { readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
-import { type PlanEntry, RequestError, type StopReason } from "@agentclientprotocol/sdk";
+import { fileURLToPath } from "node:url";
+import { type ContentBlock, type PlanEntry, RequestError, type StopReason } from "@agentclientprotocol/sdk";
 import { STATES } from "./condition";
 import { callMcpTool } from "./mcp";
 import { CallRefused, type Turn, TurnOver, textContent } from "./turn";
@@ -146,6 +147,15 @@ export const signedOutError = () =>
 
 export const offlineError = () => new RequestError(-32603, "API Error: Unable to connect to API (ENOTFOUND)");
 
+/** Says of a file that came with a message what an app can know of it. */
+async function describeFile(block: ContentBlock): Promise<string> {
+  if (block.type === "image")
+    return `- a picture, ${block.mimeType}, ${Buffer.byteLength(block.data, "base64")} bytes`;
+  if (block.type !== "resource_link") return `- something else: ${block.type}`;
+  const { size } = await stat(fileURLToPath(block.uri));
+  return `- the file \`${block.name}\`, ${size} bytes`;
+}
+
 const SCENES: readonly Scene[] = [
   {
     usage: "help",
@@ -195,6 +205,24 @@ const SCENES: readonly Scene[] = [
         { path },
       );
       await turn.say(`I have read \`${name}\`.`);
+    },
+  },
+  {
+    usage: "files",
+    shows: "what came with your message",
+    pattern: /^files$/i,
+    play: async (turn) => {
+      const lines = await Promise.all(turn.files.map(describeFile));
+      await turn.say(lines.length > 0 ? lines.join("\n") : "No file came with your message.");
+    },
+  },
+  {
+    usage: "need <file>",
+    shows: "a request for a file that the app cannot open",
+    pattern: /^need (.+)$/i,
+    play: async (turn, [, name = ""]) => {
+      await callMcpTool(turn.mcpServers, "mivo_runtime", "request_file", { name }, turn.signal);
+      await turn.say(`I cannot open ${name} where it lies.`);
     },
   },
   {

@@ -31,6 +31,8 @@ export interface TurnOptions {
   readonly cwd: string;
   readonly mcpServers: readonly McpServer[];
   readonly client: AgentContext;
+  /** What came with the message. */
+  readonly files: readonly ContentBlock[];
   readonly canAskQuestions: boolean;
   readonly signal: AbortSignal;
   /** How much the session's mode allows without asking; "allow always" widens it. */

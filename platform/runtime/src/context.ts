@@ -4,6 +4,7 @@ import type { Database } from "better-sqlite3";
 import type { MachinePolicy } from "./account/machine-policy";
 import type { AiAccounts } from "./ai-accounts/ai-accounts";
 import type { Membership } from "./ai-accounts/membership";
+import type { Attachments } from "./attachments/attachments";
 import type { Connectors } from "./connectors/connectors";
 import type { DesktopServices } from "./daemon/desktop-services";
 import type { WorkFolders } from "./folders/work-folders";
@@ -24,6 +25,7 @@ export interface RuntimeContext {
   readonly projectSecrets: ProjectSecrets;
   readonly connectors: Connectors;
   readonly marketplace: Marketplace;
+  readonly attachments: Attachments;
   readonly sessions: Sessions;
   readonly harnesses: Harnesses;
   readonly membership: Membership;

@@ -1,10 +1,6 @@
+import { ATTACHMENT_PREVIEW_MAX_BYTES } from "@mivo/shared/runtime/protocol/attachments";
 import { expect, it } from "vitest";
-import {
-  ATTACHMENT_PREVIEW_MAX_BYTES,
-  createAttachmentPreviewCache,
-  dataUrlByteLength,
-  type PreviewRead,
-} from "./preview-cache";
+import { createAttachmentPreviewCache, dataUrlByteLength, type PreviewRead } from "./preview-cache";
 
 const preview = (bytes: number) => `data:image/jpeg;base64,${Buffer.alloc(bytes, 1).toString("base64")}`;
 const small = preview(3);

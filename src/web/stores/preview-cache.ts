@@ -1,8 +1,7 @@
+import { ATTACHMENT_PREVIEW_MAX_BYTES } from "@mivo/shared/runtime/protocol/attachments";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { createSignal } from "@mivo/shared/stores/signal";
 
-/** The largest preview that is accepted, in decoded bytes. */
-export const ATTACHMENT_PREVIEW_MAX_BYTES = 65_536;
 const MAX_ENTRIES = 32;
 const MAX_TOTAL_BYTES = 8_388_608;
 const MAX_READS = 32;

@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import { createMachinePolicy } from "../account/machine-policy";
 import { createAiAccounts } from "../ai-accounts/ai-accounts";
 import { createMembership } from "../ai-accounts/membership";
+import { createAttachments } from "../attachments/attachments";
 import { createConnectors } from "../connectors/connectors";
 import type { RuntimeContext } from "../context";
 import { createWorkFolders } from "../folders/work-folders";
@@ -108,6 +109,7 @@ async function startLocked({
     ),
     membership: createMembership(database, records),
     marketplace: createMarketplace({ directory, database, records, now, log }),
+    attachments: createAttachments({ directory, database, now, log }),
     desktop: desktop.services,
     // Not named MIVO_..., because the application passes no such variable on.
     appApi: Number(environment.RUNTIME_APP_API) || CURRENT_APP_API,
@@ -188,6 +190,7 @@ async function startLocked({
       await context.harnesses.stop();
       await context.connectors.stop();
       await mcp.close();
+      context.attachments.stop();
       await context.marketplace.installs.stop();
       server.closeAllConnections();
       database.close();
@@ -203,6 +206,7 @@ async function startLocked({
   port = (server.address() as AddressInfo).port;
   url = `http://127.0.0.1:${port}`;
   context.harnesses.start();
+  context.attachments.start();
   await context.sessions.start();
   writeDaemonRecord(directory, { pid: process.pid, started_at, port, watch_key: watchKey, seed });
   log("info", "The Runtime has started", { pid: process.pid, port, version: RUNTIME_VERSION });

@@ -105,10 +105,20 @@ export type AgentFailure =
 export type TurnEnd =
   { readonly type: "done" } | { readonly type: "refused" } | { readonly type: "stopped" } | AgentFailure;
 
+/** A file that comes with a message. */
+export interface AgentFile {
+  readonly name: string;
+  readonly media_type: string;
+  /** The coworker's own copy. */
+  readonly url: string;
+  readonly picture: { readonly media_type: string; readonly data: Buffer } | null;
+}
+
 interface AgentMessage {
   /** Instructions and the like, which stand before the message. */
   readonly context: string | null;
   readonly text: string;
+  readonly files: readonly AgentFile[];
 }
 
 export interface AgentModels {

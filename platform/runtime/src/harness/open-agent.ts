@@ -1,8 +1,9 @@
-import { client, type PromptRequest, type SessionUpdate } from "@agentclientprotocol/sdk";
+import { type ContentBlock, client, type PromptRequest, type SessionUpdate } from "@agentclientprotocol/sdk";
 import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
 import {
   type Agent,
   AgentError,
+  type AgentFile,
   type AgentListener,
   type AgentStart,
   type PermissionDecision,
@@ -149,9 +150,9 @@ async function converse(
   if (start.effort !== null) await settings.chooseEffort(start.effort);
 
   let stopTimer: NodeJS.Timeout | undefined;
-  async function prompt(parts: readonly string[]): Promise<TurnEnd> {
+  async function prompt(blocks: PromptRequest["prompt"]): Promise<TurnEnd> {
     try {
-      const request: PromptRequest = { sessionId, prompt: parts.map((text) => ({ type: "text", text })) };
+      const request: PromptRequest = { sessionId, prompt: blocks };
       const { stopReason, ...more } = await agent.request("session/prompt", request);
       const used = UsageSchema.safeParse(more).data?.usage;
       if (used) listener.turnUsage(used);
@@ -179,12 +180,17 @@ async function converse(
     get models() {
       return settings.models();
     },
-    async send({ context, text }) {
+    async send({ context, text, files }) {
       isStopping = false;
       wasDenied = false;
       const turn = new AbortController();
       void beside.answer?.(sessionId, permit, turn.signal);
-      const end = await prompt(context === null ? [text] : [context, text]);
+      const end = await prompt([
+        ...(context === null ? [text] : [context, text]).map(
+          (part) => ({ type: "text", text: part }) as const,
+        ),
+        ...files.flatMap((file) => blocksOf(file, opened.takesPictures)),
+      ]);
       turn.abort();
       clearTimeout(stopTimer);
       calls.endAll();
@@ -203,6 +209,13 @@ async function converse(
       await child.kill();
     },
   };
+}
+
+/** Every app can follow a link to a file; a picture it sees only where it takes one. */
+function blocksOf({ name, media_type, url, picture }: AgentFile, takesPictures: boolean): ContentBlock[] {
+  const link: ContentBlock = { type: "resource_link", name, uri: url, mimeType: media_type };
+  if (!picture || !takesPictures) return [link];
+  return [{ type: "image", mimeType: picture.media_type, data: picture.data.toString("base64") }, link];
 }
 
 function failAsAgent(error: unknown): never {

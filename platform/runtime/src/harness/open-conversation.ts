@@ -15,6 +15,7 @@ interface OpenedConversation {
   readonly conversation: string;
   readonly startedFresh: string | null;
   readonly unsupportedConnectors: readonly string[];
+  readonly takesPictures: boolean;
   readonly settings: ReportedSettings;
 }
 
@@ -34,13 +35,14 @@ export async function openConversation(
   const unsupportedConnectors = connectors
     .filter((server) => !canReach(agentCapabilities, server))
     .map(({ id }) => id);
+  const able = { unsupportedConnectors, takesPictures: agentCapabilities.promptCapabilities?.image === true };
   let startedFresh: string | null = null;
   if (start.conversation !== null) {
     try {
       return {
         conversation: start.conversation,
         startedFresh: null,
-        unsupportedConnectors,
+        ...able,
         settings: await goOn(agent, agentCapabilities, { ...where, sessionId: start.conversation }),
       };
     } catch (error) {
@@ -50,7 +52,7 @@ export async function openConversation(
     }
   }
   const created = await agent.request("session/new", where);
-  return { conversation: created.sessionId, startedFresh, unsupportedConnectors, settings: created };
+  return { conversation: created.sessionId, startedFresh, ...able, settings: created };
 }
 
 /** Every app can start a server itself; the other ways are its choice. */

@@ -69,7 +69,7 @@ it.each(["claude", "codex", "copilot", "opencode"] as const)("understands %s", a
     if (method !== "session/prompt") continue;
     outcome.push(message);
     decision = message.includes("refused") ? "deny" : "allow";
-    const ended = agent.send({ context: null, text: message });
+    const ended = agent.send({ context: null, text: message, files: [] });
     if (ours[index + 1]?.method === "session/cancel") agent.interrupt();
     const { type, ...more } = await ended;
     finishText();

@@ -13,9 +13,11 @@ interface AgentProcessPorts {
 
 /** The process of a session's AI app, which is started when it is needed. */
 export function createAgentProcess(id: string, { context, store, record, row, listener }: AgentProcessPorts) {
-  const { harnesses, connectors } = context;
+  const { harnesses, connectors, attachments } = context;
   let agent: Agent | null = null;
   let opening: { readonly opened: Promise<Agent>; readonly abort: AbortController } | null = null;
+  /** Where the AI app finds the person's files. */
+  let filesFolder: string | null = null;
   /** The AI app lost the conversation and has to be told what it was about. */
   let isFresh = false;
 
@@ -27,12 +29,13 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       ...{ session: id, chat, cwd: session.cwd, signal },
       waits: () => record([], () => {}),
     });
+    filesFolder = attachments.folderOf(id);
     const start: AgentStart = {
       cwd: session.cwd,
       mode: session.mode,
       model: session.model,
       effort: session.effort_level,
-      directories: JSON.parse(session.writable_dirs),
+      directories: [...JSON.parse(session.writable_dirs), ...(filesFolder === null ? [] : [filesFolder])],
       conversation: session.native_handle,
       tools: context.coworkerEndpoint(id),
       variables: chat?.project_id ? context.projectSecrets.variables(chat.project_id) : {},
@@ -84,6 +87,9 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       return opening.opened;
     },
     abortOpening: () => opening?.abort.abort(),
+
+    /** The session got its first files since the AI app was started. */
+    lacksFiles: () => filesFolder !== attachments.folderOf(id),
 
     isFresh: () => isFresh,
     /** The AI app knows again what the conversation is about. */

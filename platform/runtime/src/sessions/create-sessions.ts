@@ -126,6 +126,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     const { session_id: id, message, key = randomUUID(), mode, history_content: history, steer } = request;
     find(id);
     requireMode(context, mode);
+    const attachments = await context.attachments.give(id, request);
     const earlier = store.acceptedBefore(id, { key, text: message });
     if (earlier === "same") return liveSession(id).outcomeOf(key);
     if (earlier) {
@@ -152,7 +153,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       return send({ ...request, key, mode: undefined });
     }
     const personText = history?.origin === "person" ? history.text : null;
-    return session.deliver({ key, text: message, personText, isFirst: false }, steer);
+    return session.deliver({ key, text: message, personText, isFirst: false, attachments }, steer);
   }
 
   async function setMode({ id, harness_id }: SessionRow, mode: SessionMode): Promise<void> {
@@ -255,6 +256,10 @@ export function createSessions(context: RuntimeContext): Sessions {
     answerQuestion(id, reply) {
       find(id);
       liveSession(id).asks.answerQuestion(reply);
+    },
+    requestFile(id, name) {
+      find(id);
+      recorder(id)([{ type: "file_requested", payload: name === undefined ? {} : { name } }]);
     },
     async setMode(id, mode) {
       const row = findOpen(id);

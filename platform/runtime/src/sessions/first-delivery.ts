@@ -1,3 +1,4 @@
+import type { UploadedReference } from "@mivo/shared/records/attachment";
 import { type Chat, CurrentChatSchema } from "@mivo/shared/records/chat";
 import { CoworkerSchema } from "@mivo/shared/records/coworker";
 import { ThreadSchema } from "@mivo/shared/records/thread";
@@ -5,6 +6,7 @@ import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
 import type { FirstDelivery, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
+import type { MessageFile } from "../attachments/attachments";
 import type { RuntimeContext } from "../context";
 import type { AgentFailure } from "../harness/agent";
 import { refuse } from "../refusal";
@@ -20,6 +22,10 @@ function ownerOf(scope: string | undefined) {
     return { organization_id: null, user_id: null };
   }
 }
+
+type FirstMessage = Pick<Outgoing, "key" | "attachments">;
+
+const referenceTo = ({ kind, attachment_id }: MessageFile): UploadedReference => ({ kind, attachment_id });
 
 export type FirstDeliveries = ReturnType<typeof createFirstDeliveries>;
 
@@ -51,7 +57,9 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
 
   return {
     /** Writes the chat of a new session. Refuses with `invalid_params` what cannot be one. */
-    begin(id: string, group_id: string, request: SpawnRequest, delivery: FirstDelivery, key: string): void {
+    begin(id: string, group_id: string, request: SpawnRequest, { key, attachments }: FirstMessage): void {
+      const delivery = request.first_delivery;
+      if (!delivery) return;
       const owner = ownerOf(request.app_scope);
       const { message, limit_context: limits } = delivery;
       const history = request.history_content;
@@ -76,6 +84,7 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
         first_message: shown,
         ...(delivery.first_message_app_owned ? { first_message_app_owned: true } : {}),
         ...(message ? { pending_first_message: message, pending_first_message_key: key } : {}),
+        ...(attachments.length > 0 ? { pending_first_attachments: attachments.map(referenceTo) } : {}),
         first_delivery_accepted_at: now(),
       });
       if (!chat.success) {
@@ -101,10 +110,11 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       );
     },
 
-    settle(id: string, { key, text }: Outgoing, failure: AgentFailure | null): void {
+    settle(id: string, { key, text, attachments }: Outgoing, failure: AgentFailure | null): void {
       changeChat(id, (chat) => {
         const {
           pending_first_message_key: _key,
+          pending_first_attachments: _attachments,
           first_delivery_state: _state,
           first_delivery_resets_at: _resets,
           ...rest
@@ -112,7 +122,7 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
         const settled = { ...rest, pending_first_message: null };
         if (!failure) return settled;
         const app_owned = chat.first_message_app_owned === true;
-        const retry = { key, message: text, attachments: [], app_owned };
+        const retry = { key, message: text, attachments: attachments.map(referenceTo), app_owned };
         return { ...settled, first_delivery_state: "failed", first_delivery_retry: retry };
       });
     },

@@ -42,7 +42,7 @@ export type LiveSession = ReturnType<typeof createLiveSession>;
 
 /** The part of a session that lives in this process: its AI app, the turn under way, what it waits for. */
 export function createLiveSession(id: string, { context, store, firstMessageSettled, ...ports }: LivePorts) {
-  const { now, notices, connectors } = context;
+  const { now, notices, connectors, attachments } = context;
   let turn: Turn | null = null;
   /** Goes before all other messages that wait. */
   let steeredKey: string | null = null;
@@ -152,13 +152,13 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     const current: Turn = { number, message, stop: null, wasRead: !wasHeld, ended: Promise.resolve() };
     turn = current;
     const accept = () => {
-      const { key, text, personText, isFirst } = message;
+      const { key, text, personText, isFirst, attachments } = message;
       const user_message: NormalisedEvent = {
         type: "user_message",
         payload: {
           text,
           ...(personText === null || personText === text ? {} : { person_text: personText }),
-          attachments: null,
+          attachments: attachments.length > 0 ? [...attachments] : null,
           source: isFirst ? "spawn" : "send",
           key,
         },
@@ -189,8 +189,9 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     let end: TurnEnd;
     let hasStarted = false;
     try {
-      // An app only takes connectors at its start.
-      if (app.agent() && connectors.haveChanged(id, store.chatOf(id))) await app.rest();
+      // An app only takes connectors and folders at its start.
+      const needsStart = connectors.haveChanged(id, store.chatOf(id)) || app.lacksFiles();
+      if (app.agent() && needsStart) await app.rest();
       const agent = await ready();
       // The next daemon delivers a first message that was not taken yet.
       if (isAbandoned) return;
@@ -198,7 +199,10 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       if (message.isFirst) accept();
       const extra =
         app.isFresh() || current.number === 1 ? conversationContext(context.records, store, id) : null;
-      end = current.stop ? { type: "stopped" } : await agent.send({ context: extra, text: message.text });
+      const files = await attachments.forAgent(id, message.attachments);
+      end = current.stop
+        ? { type: "stopped" }
+        : await agent.send({ context: extra, text: message.text, files });
       app.wasTold();
     } catch (error) {
       end =
@@ -320,7 +324,10 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       asks.answerPermission(reply);
       if (reply.decision === "allow" || !reply.instead) return;
       // The AI app only hears "no" to its request; what to do instead is the next thing it reads.
-      deliver({ key: randomUUID(), text: reply.instead, personText: null, isFirst: false }, true);
+      deliver(
+        { key: randomUUID(), text: reply.instead, personText: null, isFirst: false, attachments: [] },
+        true,
+      );
     },
 
     async cancel(byPerson: boolean): Promise<void> {

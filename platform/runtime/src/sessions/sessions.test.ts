@@ -351,7 +351,7 @@ describe("a session", () => {
     const id = await spawn("say first");
     await untilState(id, "done");
     const message = { key: randomUUID(), text: "say later", personText: null, isFirst: false };
-    createSessionStore(daemon.context.database, Date.now).hold(id, message);
+    createSessionStore(daemon.context.database, Date.now).hold(id, { ...message, attachments: [] });
     await daemon.stop();
     await start();
     await until(async () => expect(await saidIn(id)).toEqual(["first", "later"]));

@@ -77,6 +77,8 @@ export interface Sessions {
   resume(id: string, options: ResumeOptions): Promise<void>;
   answerPermission(id: string, reply: PermissionReply): void;
   answerQuestion(id: string, reply: QuestionReply): void;
+  /** Shows the person that the coworker needs a file. */
+  requestFile(id: string, name: string | undefined): void;
   setMode(id: string, mode: SessionMode): Promise<void>;
   setModel(id: string, choice: ModelChoice): Promise<void>;
 }

@@ -48,6 +48,7 @@ export async function storeNewSession(
   const resetsAt = harness?.quota?.unknown?.resets_at ?? null;
 
   const id = request.scratch_chat_id ?? `ses_${newUuidV7(now())}`;
+  const attachments = await context.attachments.give(id, request);
   const group_id = request.group_id ?? `grp_${newUuidV7(now())}`;
   const text = delivery ? delivery.message : (request.prompt ?? null);
   const key = delivery?.message_key ?? randomUUID();
@@ -71,9 +72,9 @@ export async function storeNewSession(
     });
     if (request.key !== undefined) store.keepSpawnKey(caller, request.key, id, output);
     keepInstructions(records, id, request.instructions, request.skill_dirs);
-    if (delivery) deliveries.begin(id, group_id, request, delivery, key);
+    deliveries.begin(id, group_id, request, { key, attachments });
     if (!text) return;
-    store.hold(id, { key, text, personText, isFirst: true });
+    store.hold(id, { key, text, personText, isFirst: true, attachments });
     if (resetsAt !== null) deliveries.wait(id, resetsAt);
   }
   database.transaction(keep).immediate();

@@ -4,6 +4,7 @@ import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/protoco
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { Isolation, SessionListEntry, SessionUsage } from "@mivo/shared/runtime/protocol/tools";
 import type { Database } from "better-sqlite3";
+import type { MessageFile } from "../attachments/attachments";
 import type { ChatPlace } from "../connectors/chat-connectors";
 import type { ContextUsage, TurnUsage } from "../harness/agent";
 
@@ -50,6 +51,7 @@ export interface Outgoing {
   readonly personText: string | null;
   /** The session's first message, handed over with its start. */
   readonly isFirst: boolean;
+  readonly attachments: readonly MessageFile[];
 }
 
 interface HeldMessage extends Outgoing {
@@ -157,11 +159,13 @@ export function createSessionStore(database: Database, now: () => number) {
          updated_at = excluded.updated_at`,
     ),
     hold: database.prepare(
-      `INSERT INTO outbox (session_id, key, ordinal, text, state, accepted_at, updated_at, context_json)
-       VALUES (@id, @key, (SELECT coalesce(max(ordinal), 0) + 1 FROM outbox), @text, 'held', @at, @at, @context)`,
+      `INSERT INTO outbox (session_id, key, ordinal, text, state, accepted_at, updated_at, context_json,
+         attachments_json)
+       VALUES (@id, @key, (SELECT coalesce(max(ordinal), 0) + 1 FROM outbox), @text, 'held', @at, @at, @context,
+         @attachments)`,
     ),
     held: database.prepare<[string], HeldRow>(
-      `SELECT key, text, state, accepted_at, context_json FROM outbox
+      `SELECT key, text, state, accepted_at, context_json, attachments_json FROM outbox
        WHERE session_id = ? AND state IN ('held', 'stopped') ORDER BY ordinal`,
     ),
     setHeldState: database.prepare(
@@ -261,12 +265,17 @@ export function createSessionStore(database: Database, now: () => number) {
     addTurnUsage: (id: string, usage: TurnUsage) => void sql.addTurnUsage.run({ ...usage, id, at: now() }),
 
     hold(id: string, message: Outgoing): void {
-      const { key, text, personText, isFirst } = message;
-      sql.hold.run({ id, key, text, at: now(), context: JSON.stringify({ personText, isFirst }) });
+      const { key, text, personText, isFirst, attachments } = message;
+      const context = JSON.stringify({ personText, isFirst });
+      sql.hold.run({ id, key, text, at: now(), context, attachments: JSON.stringify(attachments) });
       keepSendKey(id, message);
     },
     held: (id: string): HeldMessage[] =>
-      sql.held.all(id).map(({ context_json, ...row }) => ({ ...row, ...JSON.parse(context_json) })),
+      sql.held.all(id).map(({ context_json, attachments_json, ...row }) => ({
+        ...row,
+        ...JSON.parse(context_json),
+        attachments: JSON.parse(attachments_json ?? "[]"),
+      })),
     /** False when the message does not wait any more. */
     release: (id: string, key: string, to: "sent" | "cancelled" | "uncertain") =>
       sql.setHeldState.run({ id, key, to, at: now() }).changes > 0,
@@ -316,6 +325,7 @@ interface HeldRow {
   readonly state: "held" | "stopped";
   readonly accepted_at: number;
   readonly context_json: string;
+  readonly attachments_json: string | null;
 }
 
 /** Reads no further than one answer can reasonably carry: an event may hold a long text or a tool's whole output. */

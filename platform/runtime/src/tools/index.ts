@@ -1,4 +1,5 @@
 import { accountHandlers } from "./account";
+import { attachmentHandlers } from "./attachments";
 import { connectorHandlers } from "./connectors";
 import { fileHandlers } from "./files";
 import { folderHandlers } from "./folders";
@@ -19,6 +20,7 @@ export const TOOLS: readonly Tool[] = [
   ...harnessAccountHandlers,
   ...folderHandlers,
   ...fileHandlers,
+  ...attachmentHandlers,
   ...connectorHandlers,
   ...accountHandlers,
   ...marketplaceHandlers,

@@ -2,10 +2,10 @@ import { expect, it } from "vitest";
 import type { z } from "zod";
 import {
   ATTACHMENT_ACCEPT,
+  AttachmentMetadataSchema,
   AttachmentRefSchema,
   AttachmentSelectionSchema,
   AttachmentSelectionsSchema,
-  UploadedMetadataSchema,
   UploadReceiptSchema,
   UploadStatusSchema,
 } from "./attachments";
@@ -30,7 +30,7 @@ const shapes: readonly [
     UploadStatusSchema,
     { id: uuid, state: "committed", offset: 5, total: 5, result: receipt },
   ],
-  ["UploadedMetadataSchema", "dropped", UploadedMetadataSchema, { metadata: { attachment: ref } }],
+  ["AttachmentMetadataSchema", "dropped", AttachmentMetadataSchema, { metadata: { attachment: ref } }],
   ["AttachmentSelectionSchema", "refused", AttachmentSelectionSchema, selection],
   ["AttachmentSelectionsSchema", "refused", AttachmentSelectionsSchema, { selections: [selection] }],
 ];

@@ -20,6 +20,16 @@ export const ATTACHMENT_ACCEPT = `${Object.values(ATTACHMENT_MEDIA_TYPES).join("
 
 /** The largest decoded image that is sent whole; larger ones are made smaller first. */
 export const IMAGE_INLINE_MAX_BYTES = 3 * 2_094_848;
+/** The largest file that is sent piece by piece. */
+export const ATTACHMENT_UPLOAD_MAX_BYTES = 104_857_600;
+export const ATTACHMENT_CHUNK_BYTES = 1_048_576;
+/** The largest preview, in decoded bytes. */
+export const ATTACHMENT_PREVIEW_MAX_BYTES = 65_536;
+/** The largest picture that AI apps take. */
+export const ATTACHMENT_IMAGE_MAX_BYTES = 5_242_880;
+
+/** How many characters this many bytes take. */
+export const base64Length = (bytes: number): number => 4 * Math.ceil(bytes / 3);
 
 export const AttachmentKindSchema = z.enum(["image", "document"]);
 export type AttachmentKind = z.infer<typeof AttachmentKindSchema>;
@@ -52,13 +62,48 @@ export const UploadStatusSchema = z.strictObject({
 });
 export type UploadStatus = z.infer<typeof UploadStatusSchema>;
 
+/** The formats in which pictures are kept, whatever they were uploaded as. */
+export const ImageMediaTypeSchema = z.enum(["image/jpeg", "image/png", "image/webp", "image/gif"]);
+export type ImageMediaType = z.infer<typeof ImageMediaTypeSchema>;
+
+/** What `attachment_get` answers: a whole picture. Plain. */
+export const AttachmentImageSchema = AttachmentRefSchema.extend({
+  kind: z.literal("image"),
+  media_type: ImageMediaTypeSchema,
+  data_base64: z.base64().min(1).max(base64Length(IMAGE_INLINE_MAX_BYTES)),
+});
+
 /** What `attachment_read` answers to the action "metadata". Plain. */
-export const UploadedMetadataSchema = z.object({
+export const AttachmentMetadataSchema = z.object({
   metadata: z.object({
-    attachment: z.object({ id: AttachmentIdSchema, media_type: z.string(), kind: AttachmentKindSchema }),
+    attachment: z.discriminatedUnion("kind", [
+      z.object({
+        id: AttachmentIdSchema,
+        kind: z.literal("image"),
+        media_type: ImageMediaTypeSchema,
+        bytes: z.int().min(1).max(ATTACHMENT_IMAGE_MAX_BYTES),
+      }),
+      z.object({ id: AttachmentIdSchema, kind: z.literal("document"), media_type: z.string() }),
+    ]),
   }),
 });
-export type UploadedMetadata = z.infer<typeof UploadedMetadataSchema>;
+
+/** What `attachment_read` answers to the action "preview"; a document has none. Plain. */
+export const AttachmentPreviewSchema = z.object({
+  preview: z.object({
+    media_type: z.literal("image/jpeg").nullable(),
+    data_base64: z.base64().max(base64Length(ATTACHMENT_PREVIEW_MAX_BYTES)),
+  }),
+});
+
+/** What `attachment_read` answers to the action "chunk": a part of a picture. Plain. */
+export const AttachmentChunkSchema = z.object({
+  chunk: z.object({
+    offset: z.int().min(0),
+    total: z.int().min(0),
+    data_base64: z.base64().max(base64Length(ATTACHMENT_CHUNK_BYTES)),
+  }),
+});
 
 /** An attachment that a draft has selected. Strict. */
 export const AttachmentSelectionSchema = z.strictObject({

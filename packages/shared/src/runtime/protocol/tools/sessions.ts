@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { UploadedReferenceSchema } from "../../../records/attachment";
 import { SessionModeSchema } from "../enums";
 import { isOwnershipRefusal, type RuntimeErrorData, resumeRefusalReason } from "../errors";
 import { EventsOutputSchema } from "../event-list";
@@ -30,6 +31,8 @@ import { AppScopeSchema } from "./scope";
 /** The longest message, in UTF-16 code units: more than any AI app reads at once. */
 export const MAX_MESSAGE_LENGTH = 1_000_000;
 
+const MAX_ATTACHMENTS = 256;
+
 const MESSAGE_TOO_LONG = "message too long";
 const message = () => z.string().max(MAX_MESSAGE_LENGTH, MESSAGE_TOO_LONG);
 
@@ -44,11 +47,15 @@ const session = { session_id: SessionIdSchema };
 
 /** What goes with every message. */
 const messageFields = () => ({
-  /** Until files can be uploaded, nobody can name one. */
-  attachments: z.array(z.unknown()).max(0, "there is no such attachment").optional(),
+  attachments: z.array(UploadedReferenceSchema).max(MAX_ATTACHMENTS).optional(),
+  /** The same, by the draft that they were uploaded for. */
   draft_submission: z
-    .unknown()
-    .refine((draft) => draft === undefined, "there is no such draft")
+    .object({
+      draft_id: z.string().min(1),
+      attachments: z.array(UploadedReferenceSchema.extend({ upload_id: z.uuid() })).max(MAX_ATTACHMENTS),
+      chat_id: z.string().min(1).optional(),
+      retain_draft_bindings: z.literal(true).optional(),
+    })
     .optional(),
   history_content: HistoryContentSchema.optional(),
   /** The language of the page that sends, and whether it can show embedded views. */
