@@ -27,6 +27,8 @@ interface EngineAccountCardProps {
   readonly busy: boolean;
   readonly renderAction: (disabled: boolean) => ReactNode;
   readonly renderSelection: (disabled: boolean) => ReactNode;
+  /** What else there is to set, before the way out. */
+  readonly children: ReactNode;
 }
 
 type Phase = AccountSignInPhase | "removing";
@@ -100,6 +102,8 @@ export function EngineAccountCard(props: EngineAccountCardProps) {
         props.renderAction(isBusy)
       )}
       {props.renderSelection(isBusy)}
+      {props.children}
+      <hr className="border-subtle" />
       {isShared && (
         <Banner
           tone="error"

@@ -1,8 +1,9 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import { type ReactNode, useState } from "react";
+import { useState } from "react";
 import { featureOff } from "../../device/bridge";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
+import { useRuntimeClient } from "../../stores/current-runtime";
 import { Button } from "../../ui/button";
 import { NavLink } from "../../ui/nav-link";
 import { Switch } from "../../ui/switch";
@@ -12,6 +13,7 @@ import { type EngineAction, type EngineStatusRow, engineRowAction, isEngineReady
 import { ENGINE_ACTION_KEYS, engineDetailStatus, signInGuideUrl } from "../status/words";
 import { EngineAccountCard } from "./account-card";
 import type { EngineAccount } from "./engine-account";
+import { OpenCodeProvidersPanel } from "./providers-panel";
 import { SignInRow } from "./sign-in-row";
 
 interface EngineConnectionCardProps {
@@ -19,9 +21,8 @@ interface EngineConnectionCardProps {
   /** Null where apps don't belong to accounts. */
   readonly account: EngineAccount | null;
   readonly selection: EngineSelection;
-  /** Something else changes what the app works with. */
-  readonly busy: boolean;
-  readonly children?: ReactNode;
+  /** OpenCode has other providers now, and so other models. */
+  readonly onProvidersChanged: () => void;
 }
 
 export interface EngineSelection {
@@ -31,8 +32,11 @@ export interface EngineSelection {
 }
 
 /** Whether Mivo can work with the app, and what there is to do about it. */
-export function EngineConnectionCard({ row, account, selection, busy, children }: EngineConnectionCardProps) {
+export function EngineConnectionCard(props: EngineConnectionCardProps) {
+  const { row, account, selection, onProvidersChanged } = props;
   const { text, locale } = useI18n();
+  const client = useRuntimeClient();
+  const [isProviderBusy, setIsProviderBusy] = useState(false);
   const { id, name, status } = row;
   const action = engineRowAction(row);
   const signedIn = isEngineReady(row);
@@ -60,6 +64,12 @@ export function EngineConnectionCard({ row, account, selection, busy, children }
     featureOff("engineSettings") ? null : (
       <EngineSelectionSwitch engine={id} selection={selection} disabled={disabled} />
     );
+  const providers = id === "opencode" && client && engineSetupOn() && (
+    <>
+      <hr className="border-subtle" />
+      <OpenCodeProvidersPanel onChanged={onProvidersChanged} onBusy={setIsProviderBusy} />
+    </>
+  );
   return (
     <section
       aria-label={text("engines.details.connection")}
@@ -74,10 +84,12 @@ export function EngineConnectionCard({ row, account, selection, busy, children }
           signedOutLabel={statusText}
           offersSignIn={offersSignIn}
           guide={guide}
-          busy={busy}
+          busy={isProviderBusy}
           renderAction={renderAction}
           renderSelection={renderSelection}
-        />
+        >
+          {providers}
+        </EngineAccountCard>
       ) : (
         <>
           <SignInRow
@@ -88,9 +100,9 @@ export function EngineConnectionCard({ row, account, selection, busy, children }
           </SignInRow>
           {renderAction(false)}
           {renderSelection(false)}
+          {providers}
         </>
       )}
-      {children}
     </section>
   );
 }

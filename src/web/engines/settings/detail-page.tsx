@@ -68,7 +68,10 @@ interface EngineDetailPageProps {
 export function EngineDetailPage({ row, account, selection, narrow }: EngineDetailPageProps) {
   const { text } = useI18n();
   const { id, name, status } = row;
-  const adapter = useHarnesses().harnesses.find((harness) => harness.id === id)?.adapter ?? id;
+  const harness = useHarnesses().harnesses.find((each) => each.id === id);
+  const adapter = harness?.adapter ?? id;
+  const hasModels = isEngineReady(row) && harness?.health !== "unsupported" && harness?.enabled !== false;
+  const models = useModelEntries(hasModels ? [{ id, name, adapter }] : []);
   const owner = useOwnerKey();
   const hasUsage = useCurrentAppApi();
   const reader = useMemo(
@@ -94,10 +97,15 @@ export function EngineDetailPage({ row, account, selection, narrow }: EngineDeta
           <div className="flex min-w-0 flex-1 flex-col gap-space-28">
             <UsagePanel app={name} reading={usage} hasPlan={adapter === "claude" || adapter === "codex"} />
             <hr className="border-subtle" />
-            <Models row={row} adapter={adapter} />
+            {hasModels && owner.client ? <ModelCatalogue {...models} /> : <NoModels row={row} />}
           </div>
           <aside className={narrow ? "" : "w-aside shrink-0"}>
-            <EngineConnectionCard row={row} account={account} selection={selection} busy={false} />
+            <EngineConnectionCard
+              row={row}
+              account={account}
+              selection={selection}
+              onProvidersChanged={models.reload}
+            />
           </aside>
         </div>
       </div>
@@ -105,26 +113,16 @@ export function EngineDetailPage({ row, account, selection, narrow }: EngineDeta
   );
 }
 
-interface ModelsProps {
-  readonly row: EngineStatusRow;
-  readonly adapter: string;
-}
-
-function Models({ row, adapter }: ModelsProps) {
-  const { id, name, status } = row;
+/** Why an app shows no models. */
+function NoModels({ row }: { readonly row: EngineStatusRow }) {
   const { text } = useI18n();
-  const harness = useHarnesses().harnesses.find((each) => each.id === id);
   const client = useRuntimeClient();
-  const signedIn = isEngineReady(row);
-  const isShown = signedIn && harness?.health !== "unsupported" && harness?.enabled !== false;
-  const models = useModelEntries(isShown ? [{ id, name, adapter }] : []);
-  if (isShown && client) return <ModelCatalogue {...models} />;
-  if (isShown || status === "loading")
+  if (row.status === "loading" || (isEngineReady(row) && !client))
     return <LoadingLine role="status">{text("engines.details.modelsSearchPending")}</LoadingLine>;
   return (
     <p className="text-secondary text-small">
-      {signedIn
-        ? text("engines.models.appLoadFailed", { app: name })
+      {isEngineReady(row)
+        ? text("engines.models.appLoadFailed", { app: row.name })
         : text("engines.details.signInForModels")}
     </p>
   );

@@ -38,10 +38,10 @@ export function useOpenCodeProviders(): OpenCodeProviders {
 
   return {
     ...list,
-    reload() {
-      setList({ providers: [], state: "loading" });
+    reload: useCallback(() => {
+      setList(({ providers }) => ({ providers, state: "loading" }));
       void read();
-    },
+    }, [read]),
     async setKey(provider, key) {
       if (!client) return false;
       const asked = callRuntimeTool(client, harnessAccountTools.opencode_provider_set, { provider, key });

@@ -93,7 +93,8 @@ interface KeyFormProps {
   readonly onClose: () => void;
 }
 
-function KeyForm({ list: { providers, setKey }, onAdded, onClose }: KeyFormProps) {
+/** Takes the key of a provider that has none yet. */
+export function KeyForm({ list: { providers, setKey }, onAdded, onClose }: KeyFormProps) {
   const { text } = useI18n();
   const [chosen, setChosen] = useState("");
   const [key, setKeyText] = useState("");
@@ -123,7 +124,7 @@ function KeyForm({ list: { providers, setKey }, onAdded, onClose }: KeyFormProps
         disabled={isSaving}
         options={[
           { value: "", label: text("engines.details.chooseProvider") },
-          ...providers.map(({ id, name }) => ({ value: id, label: name })),
+          ...providers.filter(({ key_set }) => !key_set).map(({ id, name }) => ({ value: id, label: name })),
         ]}
         onChange={(id) => {
           setChosen(id);
