@@ -37,7 +37,10 @@ export function EngineRow(props: EngineRowProps) {
   const { id, name } = row;
   const { text } = useI18n();
   return (
-    <li aria-busy={busy} className="relative flex items-start gap-space-12 px-space-14 py-space-12">
+    <li
+      aria-busy={busy}
+      className={`relative flex items-start gap-space-12 px-space-14 py-space-12 ${linked ? "hover:bg-raised" : ""}`}
+    >
       {onToggle && (
         <span className="flex h-row-sm w-space-16 shrink-0 items-center">
           {isEngineReady(row) && (
@@ -63,7 +66,8 @@ export function EngineRow(props: EngineRowProps) {
               <NavLink
                 href={engineHash(id)}
                 track="engines.title"
-                className="mivo-touch rounded-sm hover:underline"
+                // The whole row can be pressed.
+                className="mivo-touch rounded-sm after:absolute after:inset-0"
               >
                 {name}
               </NavLink>

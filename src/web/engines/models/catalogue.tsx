@@ -46,7 +46,11 @@ export function ModelCatalogue({ entries: stored, reload }: ModelEntries) {
       <div className="flex flex-wrap items-center gap-x-space-16 gap-y-space-8">
         <div className="flex min-w-0 flex-1 basis-aside">
           <SearchField
-            label={text("engines.models.search", { models: count, apps: entries.length })}
+            label={
+              loaded.length === 0
+                ? text("engines.details.modelsSearchPending")
+                : text("engines.models.search", { models: count, apps: entries.length })
+            }
             value={filter.query}
             clearOnEscape
             full

@@ -113,17 +113,23 @@ export function EngineDetailPage({ row, account, selection, narrow }: EngineDeta
   );
 }
 
-/** Why an app shows no models. */
+/** Stands in the place of an app's models, and says why there are none. */
 function NoModels({ row }: { readonly row: EngineStatusRow }) {
   const { text } = useI18n();
   const client = useRuntimeClient();
-  if (row.status === "loading" || (isEngineReady(row) && !client))
-    return <LoadingLine role="status">{text("engines.details.modelsSearchPending")}</LoadingLine>;
+  const isPending = row.status === "loading" || (isEngineReady(row) && !client);
   return (
-    <p className="text-secondary text-small">
-      {isEngineReady(row)
-        ? text("engines.models.appLoadFailed", { app: row.name })
-        : text("engines.details.signInForModels")}
-    </p>
+    <section aria-label={text("engines.details.modelsHeading")} className="flex flex-col gap-space-12">
+      <h2 className="font-strong text-subheading">{text("engines.details.modelsHeading")}</h2>
+      {isPending ? (
+        <LoadingLine role="status">{text("engines.details.modelsSearchPending")}</LoadingLine>
+      ) : (
+        <p className="text-secondary text-small">
+          {isEngineReady(row)
+            ? text("engines.models.appLoadFailed", { app: row.name })
+            : text("engines.details.signInForModels")}
+        </p>
+      )}
+    </section>
   );
 }

@@ -69,13 +69,13 @@ function AddRow({ rows, onClick }: AddRowProps) {
         onClick={onClick}
         className="flex min-h-row w-full items-center gap-space-12 px-space-14 py-space-12 text-left hover:bg-raised focus-visible:-outline-offset-2"
       >
-        <span aria-hidden="true" className="flex shrink-0 -space-x-space-8">
+        <span aria-hidden="true" className="flex shrink-0 -space-x-space-12">
           {rows.slice(0, 3).map(({ id }) => (
             <span
               key={id}
-              className="flex size-tile items-center justify-center rounded-full border border-subtle bg-raised"
+              className="flex size-control items-center justify-center rounded-full border border-subtle bg-raised"
             >
-              <EngineIcon engine={id} size={14} />
+              <EngineIcon engine={id} size={16} />
             </span>
           ))}
         </span>
