@@ -34,9 +34,11 @@ afterAll(async () => {
   vi.unstubAllEnvs();
 });
 
+/** Without those of the AI apps, which keep their own sign-in. */
 const files = async () => {
   const entries = await readdir(data, { recursive: true, withFileTypes: true });
-  return entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+  const own = entries.filter((entry) => entry.isFile() && !entry.parentPath.endsWith("ai-apps-state"));
+  return own.map((entry) => join(entry.parentPath, entry.name));
 };
 const sidebar = () => mivo.page.getByRole("navigation");
 
@@ -83,6 +85,28 @@ it("gets the first message answered", async () => {
   await mivo.page.keyboard.press("Enter");
   await mivo.page.getByText("I am a scripted Claude Code").waitFor();
   await sidebar().getByRole("link", { name: "Good morning" }).waitFor();
+});
+
+it("tells what is left of a plan, and lets the person remove an AI app and add it again", async () => {
+  const { page } = mivo;
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).last().click();
+  await page.getByRole("link", { name: "Settings" }).click();
+  await page.getByRole("link", { name: "Claude" }).click();
+  await page.getByText("60% remaining").waitFor();
+  const opus = page.getByRole("switch", { name: "opus" });
+  await opus.click();
+  await page.getByText("Claude · 2 of 3 on").waitFor();
+
+  await press("Remove AI app");
+  await page.getByRole("dialog").waitFor();
+  await press("Remove AI app");
+  await page.getByRole("button", { name: "Add an AI app" }).click();
+  await press("Log in");
+  await page.getByRole("textbox", { name: "Sign-in code" }).fill("any#code");
+  await press("Continue");
+  await page.getByText("Now using ada@example.com").waitFor();
+  await page.getByRole("link", { name: "Claude" }).waitFor();
+  await sidebar().getByRole("link", { name: "Good morning" }).click();
 });
 
 it("comes back with the person signed in, and with what they typed to the very end", async () => {

@@ -3,7 +3,10 @@ import type { I18n } from "../../i18n/use-i18n";
 import { isSameDay } from "../../i18n/when";
 
 /** Only who has used nothing has 100% left, and only who has nothing left has reached the limit. */
-export function remainingText({ text, formatPercent }: I18n, remaining: number | null): string {
+export function remainingText(
+  { text, formatPercent }: Pick<I18n, "text" | "formatPercent">,
+  remaining: number | null,
+): string {
   if (remaining === null) return text("engines.details.notReported");
   if (remaining === 0) return text("engines.details.exhausted");
   if (remaining < 0.01) return text("engines.details.remainingUnder1");

@@ -32,7 +32,8 @@ export const harnessTools = defineTools({
   },
   model_picks_get: { input: () => z.object(named), output: () => ModelPicksSchema },
   model_picks_set: {
-    input: () => ModelPicksSchema,
+    /** Not strict, as the account may be named too. */
+    input: () => z.object(ModelPicksSchema.shape),
     output: () => ModelPicksSchema,
     accountScope: "selection",
   },
