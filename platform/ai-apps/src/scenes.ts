@@ -353,6 +353,23 @@ const SCENES: readonly Scene[] = [
     },
   },
   {
+    usage: "ask <n> permissions",
+    shows: "several requests at once, to be answered one after the other",
+    pattern: /^ask (\d+) permissions$/i,
+    play: async (turn, [, count = "2"]) => {
+      const answers = await Promise.allSettled(
+        Array.from({ length: Number(count) }, (_, index) =>
+          turn.use("execute", `echo ${index + 1}`, async () => ({ content: [textContent(`${index + 1}`)] }), {
+            asks: true,
+          }),
+        ),
+      );
+      if (turn.signal.aborted) throw new TurnOver("cancelled");
+      const allowed = answers.filter(({ status }) => status === "fulfilled").length;
+      await turn.say(`You allowed ${allowed} of ${count}.`);
+    },
+  },
+  {
     usage: "question <text>? <a>, <b>",
     shows: "a question with options",
     pattern: /^question(?: ([^?]+\?)\s*(.+))?$/i,

@@ -2,8 +2,6 @@ import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
-import { aiAppName } from "../../engines/apps/names";
-import type { I18n } from "../../i18n/use-i18n";
 import { currentRuntime } from "../../stores/current-runtime";
 import { findMessage, optionsForNewMessage, type SendOptions } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
@@ -59,9 +57,6 @@ export function heldSendNowKey(queued: readonly QueuedMessage[], canInterrupt: b
   const waitsForTurn = delivery.state === "held" && delivery.reason === "waiting_for_turn_end";
   return waitsForTurn && text !== "" && attachments.length === 0 && !hasDocuments ? delivery.key : null;
 }
-
-export const quotaReasonText = (text: I18n["text"], engine: string): string =>
-  text("chat.steering.reasonQuota", { engine: aiAppName(engine) });
 
 /** Takes the message back from the Runtime and sends it in the middle of the work. Its text is never lost. */
 export async function sendHeldMessageNow(

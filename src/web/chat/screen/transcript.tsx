@@ -8,7 +8,9 @@ import type { WorkInProgress } from "../notices/working-indicator";
 import { useOpenChat } from "../open/open-chat";
 import { chatSessionIds } from "../open/view-source";
 import { transcriptFocus } from "../transcript/model/focus";
+import { SendAgainContext } from "../transcript/send-again";
 import { HistoryMissingNote, NoteBox } from "./notes";
+import { useResendFailedTurn } from "./resend-failed-turn";
 import { useSendNowConfirm, useSteeringAction } from "./send-now";
 import { ChatThreadBody } from "./thread-body";
 
@@ -29,10 +31,11 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
     agent,
     text,
   );
+  const sendAgain = useResendFailedTurn();
   if (isMissing)
     return <NoteBox title={text("web.copy.missing.title")} body={text("web.copy.missing.body")} />;
   return (
-    <>
+    <SendAgainContext value={sendAgain}>
       {history.missing && <HistoryMissingNote />}
       <ChatThreadBody
         folder={status?.cwd}
@@ -48,6 +51,6 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
         focus={transcriptFocus(source, model.turns, open.at, open.atSessionId ?? chatId, open.searchQuery)}
       />
       {dialog}
-    </>
+    </SendAgainContext>
   );
 }

@@ -9,6 +9,7 @@ import { heldReasonText } from "../delivery/steering";
 import { FocusedMessage, MessageFocusContext } from "../markdown/search-marks";
 import { MessageBubble } from "./bubbles";
 import type { MessageDelivery, QueuedMessage, TurnUserMessage } from "./model/model";
+import { UserMessage } from "./user-message";
 
 type Text = I18n["text"];
 
@@ -43,17 +44,8 @@ export function DeliveredMessage(props: DeliveredMessageProps) {
 function MessageWithDelivery(props: DeliveredMessageProps) {
   const { message, running, agent, text, formatTime, locked, queued, editAction } = props;
   const { delivery } = message;
-  const words = message.personText ?? message.text;
-  if (!delivery)
-    return (
-      <MessageBubble
-        author="user"
-        text={words}
-        queued={queued === undefined ? undefined : { note: queued, actions: null }}
-        note={editAction}
-      />
-    );
-  const shown = words || text("chat.steering.pendingMessage");
+  if (!delivery) return <UserMessage message={message} text={text} queued={queued} editAction={editAction} />;
+  const shown = (message.personText ?? message.text) || text("chat.steering.pendingMessage");
   if (delivery.state === "held")
     return (
       <MessageBubble

@@ -126,6 +126,8 @@ export const TranscriptItemView = memo(function TranscriptItemView({
 function StepItemView({ item: { step, permission }, ...context }: ItemContext & { readonly item: StepItem }) {
   const { agent, taskNames, text, ended, scheduled, formatTime } = context;
   if (permission?.pending) return <PermissionGroup {...context} permission={permission} />;
+  // Its turn to be asked for has not come.
+  if (permission?.decision === null && step.result === null && ended === null) return null;
   return (
     <>
       <StepBody

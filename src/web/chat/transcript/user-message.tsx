@@ -1,0 +1,57 @@
+import { type CoworkerMessage, readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-message";
+import type { ReactNode } from "react";
+import type { I18n } from "../../i18n/use-i18n";
+import { useChatsView, useCoworkers } from "../../stores/records";
+import { initialOf } from "../../ui/page-classes";
+import { MessageBubble } from "./bubbles";
+import type { QueuedMessage, TurnUserMessage } from "./model/model";
+import { TeamMessageBody } from "./team-message";
+
+type Text = I18n["text"];
+
+interface UserMessageProps {
+  readonly message: Pick<TurnUserMessage | QueuedMessage, "text" | "personText">;
+  readonly text: Text;
+  /** Why the message waits. */
+  readonly queued?: string | undefined;
+  readonly editAction?: ReactNode;
+}
+
+/** A message that began the coworker's work: the person's, or another coworker's. */
+export function UserMessage({ message, text, queued, editAction }: UserMessageProps) {
+  const { text: words, personText } = message;
+  const fromCoworker = personText === undefined ? readCoworkerMessage(words) : null;
+  if (fromCoworker) return <TeamMessage message={fromCoworker} text={text} />;
+  return (
+    <MessageBubble
+      author="user"
+      text={personText ?? words}
+      queued={queued === undefined ? undefined : { note: queued, actions: null }}
+      note={editAction}
+    />
+  );
+}
+
+function TeamMessage({ message, text }: { readonly message: CoworkerMessage; readonly text: Text }) {
+  const { sessionId, subject, body, raw } = message;
+  const coworkers = useCoworkers();
+  const coworkerId = useChatsView().find(({ id }) => id === sessionId)?.value.coworker_id;
+  const sender = coworkers.find(({ id }) => id === coworkerId)?.value.name;
+  const agent = sender ?? text("chat.team.unknownSender");
+  return (
+    <MessageBubble
+      author="coworker"
+      name={text("chat.team.from", { agent })}
+      initial={initialOf(agent)}
+      text=""
+    >
+      <TeamMessageBody
+        body={body}
+        subject={subject}
+        raw={raw}
+        showDetails={text("chat.ask.showDetails")}
+        hideDetails={text("chat.ask.hideDetails")}
+      />
+    </MessageBubble>
+  );
+}
