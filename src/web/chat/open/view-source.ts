@@ -73,8 +73,9 @@ export function chatViewSource(
 ): ChatViewSource {
   const { chatId, chat, statuses, logs, outgoing, full, archived } = parts;
   const sessionIds = chatSessionIds(chat, chatId);
-  const status = statuses[sessionIds.indexOf(chat?.active_session_id ?? chatId)] ?? null;
-  const harness = status?.harness ?? "";
+  const activeId = chat?.active_session_id ?? chatId;
+  const status = statuses[sessionIds.indexOf(activeId)] ?? null;
+  const harness = status?.harness ?? findSession(activeId)?.harness ?? "";
   const joined = sessionIds.length > 1 ? joinSegments(chatSessions(parts, sessionIds)) : null;
   return {
     title: shownChatTitle(chat?.title ?? ""),

@@ -112,7 +112,8 @@ export function useChatBanners(): ChatBanners {
     chatId,
     agent,
     folder: status?.cwd,
-    notice,
+    // It names the AI app, which may not be known yet.
+    notice: harness === "" ? null : notice,
     // Whether a session stopped or was only interrupted stands in its events.
     block: history.unread && delivery.banner !== "archived" ? "none" : delivery.banner,
     queued: open.capacity.count,

@@ -10,8 +10,8 @@ import type { ItemContext } from "../transcript/item-list";
 import type { TranscriptFocus } from "../transcript/model/focus";
 import type { TranscriptModel, TranscriptTurn } from "../transcript/model/model";
 import { transcriptTurnKey } from "../transcript/model/turn-keys";
-import { type ThreadContext, TurnBody } from "../transcript/turn-body";
-import { LiveTextFollower, VirtualTurnList } from "../transcript/turn-list";
+import { promptBubbleFor, type ThreadContext, TurnBody } from "../transcript/turn-body";
+import { type HistoryRange, LiveTextFollower, VirtualTurnList } from "../transcript/turn-list";
 import type { EndedAs } from "../wording/step-runs";
 import { TurnFrame, useTurnFocus } from "./message-focus";
 import { TrailingSection } from "./trailing";
@@ -29,6 +29,9 @@ interface ThreadBodyProps {
   readonly answers: PermissionAnswers;
   readonly work: WorkInProgress | null;
   readonly onCancelMessage?: ThreadContext["onCancelMessage"];
+  readonly limitResumeKeys?: ThreadContext["limitResumeKeys"];
+  /** Which part of the history is there; without it the keys of the turns tell what came first. */
+  readonly historyRange?: HistoryRange | undefined;
   readonly onSendNow?: ComponentProps<typeof TrailingSection>["onSendNow"];
   readonly focus?: TranscriptFocus;
 }
@@ -70,10 +73,10 @@ export function ChatThreadBody(props: ThreadBodyProps) {
     () => (running ? { ...settledItems, running } : settledItems),
     [running, settledItems],
   );
-  const { onCancelMessage, onSendNow } = props;
+  const { onCancelMessage, onSendNow, limitResumeKeys, historyRange } = props;
   const thread = useMemo(
-    (): ThreadContext => ({ initial: initialOf(agent), onCancelMessage }),
-    [agent, onCancelMessage],
+    (): ThreadContext => ({ initial: initialOf(agent), onCancelMessage, limitResumeKeys }),
+    [agent, onCancelMessage, limitResumeKeys],
   );
 
   const trailing = queued.length > 0 || work !== null;
@@ -126,6 +129,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
         trailing={trailing}
         draw={draw}
         version={version}
+        historyRange={historyRange}
         focusKey={focus.focusTurn === undefined ? undefined : itemKeys[focus.focusTurn]}
         focusNavigation={focus.focusNavigation}
         focusMessage={turnFocus.message?.ref}
@@ -145,17 +149,18 @@ const Turn = memo(function Turn({ turn, items, thread, focus }: TurnProps) {
   const { user } = turn;
   return (
     <TurnFrame focus={focus}>
-      {user && (
-        <DeliveredMessage
-          message={user}
-          running={items.running}
-          agent={items.agent}
-          text={items.text}
-          formatTime={items.formatTime}
-          locked={items.locked}
-          onCancel={thread.onCancelMessage}
-        />
-      )}
+      {user &&
+        (promptBubbleFor(user, thread, items.text) ?? (
+          <DeliveredMessage
+            message={user}
+            running={items.running}
+            agent={items.agent}
+            text={items.text}
+            formatTime={items.formatTime}
+            locked={items.locked}
+            onCancel={thread.onCancelMessage}
+          />
+        ))}
       <TurnBody thread={thread} turn={turn} items={items} />
     </TurnFrame>
   );

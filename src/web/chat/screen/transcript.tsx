@@ -1,4 +1,4 @@
-import { useCallback } from "react";
+import { useCallback, useMemo } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { stopKind } from "../../stores/session-status";
 import { useNoSavedEvents } from "../../sync/copied-sessions";
@@ -32,6 +32,16 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
     text,
   );
   const sendAgain = useResendFailedTurn();
+  const firstSeq = source.events.at(0)?.seq;
+  const lastSeq = source.events.at(-1)?.seq;
+  const isLoadingOlder = history.older?.pending ?? false;
+  const historyRange = useMemo(
+    () =>
+      source.segments || firstSeq === undefined || lastSeq === undefined
+        ? undefined
+        : { first: firstSeq, last: lastSeq, pending: isLoadingOlder },
+    [source.segments, firstSeq, lastSeq, isLoadingOlder],
+  );
   if (isMissing)
     return <NoteBox title={text("web.copy.missing.title")} body={text("web.copy.missing.body")} />;
   return (
@@ -48,6 +58,8 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
         work={work}
         onCancelMessage={onCancelMessage}
         onSendNow={onSendNow}
+        limitResumeKeys={chat?.limit_resume_keys}
+        historyRange={historyRange}
         focus={transcriptFocus(source, model.turns, open.at, open.atSessionId ?? chatId, open.searchQuery)}
       />
       {dialog}

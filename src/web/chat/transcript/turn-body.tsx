@@ -19,6 +19,8 @@ export interface ThreadContext {
   /** Says that the coworker leads others in this chat. */
   readonly leadLabel?: string | undefined;
   readonly onCancelMessage?: ((key: string, sessionId?: string) => Promise<unknown>) | undefined;
+  /** The keys of messages that Mivo sent by itself once a usage limit had reset. */
+  readonly limitResumeKeys?: readonly string[];
   /** The cards of trained tasks, by the task's id. */
   readonly savedCards?: ReadonlyMap<string, ReactNode>;
 }
@@ -27,9 +29,6 @@ interface TurnBodyProps {
   readonly thread: ThreadContext;
   readonly turn: TranscriptTurn;
   readonly items: ItemContext;
-  /** The keys of messages that Mivo sent by itself once a usage limit had reset, and their heading. */
-  readonly keys?: readonly string[];
-  readonly sentBy?: string;
   /** The message that the person can change and send again. */
   readonly editing?: TurnUserMessage | undefined;
   readonly editAction?: (message: TurnUserMessage) => ReactNode;
@@ -64,7 +63,7 @@ const isRun = (piece: InlineItem | readonly TranscriptItem[]): piece is readonly
 
 /** What the coworker did for one message of the person. */
 export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
-  const { thread, turn, items, keys = [], sentBy = "", editing, editAction } = props;
+  const { thread, turn, items, editing, editAction } = props;
   const { agent, text, taskNames } = items;
   const pieces = useMemo(() => splitTurn(turn.items), [turn.items]);
   const notes = endNotes(turn, items);
@@ -91,8 +90,8 @@ export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
     if (item.type === "ending") return <EndingNote item={item} text={text} />;
     if (item.type === "history") return <TranscriptItemList {...items} items={[item]} />;
     const { message } = item;
-    if (message.key !== undefined && keys.includes(message.key))
-      return <PromptBubble title={sentBy} prompt={message.text} />;
+    const own = promptBubbleFor(message, thread, text);
+    if (own) return own;
     return (
       <DeliveredMessage
         message={message}
@@ -148,6 +147,16 @@ function endNotes(
     </>
   );
 }
+
+/** A message with which Mivo had the coworker go on is not the person's; null for all others. */
+export const promptBubbleFor = (
+  { key, text: prompt }: Pick<TurnUserMessage, "key" | "text">,
+  { limitResumeKeys }: Pick<ThreadContext, "limitResumeKeys">,
+  text: ItemContext["text"],
+): ReactNode =>
+  key !== undefined && limitResumeKeys?.includes(key) ? (
+    <PromptBubble title={text("chat.limitResume.sentBy")} prompt={prompt} />
+  ) : null;
 
 interface PromptBubbleProps {
   readonly title: string;

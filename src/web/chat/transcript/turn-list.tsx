@@ -116,10 +116,8 @@ function VirtualList({ scroll, ...props }: TurnListProps & { readonly scroll: Tr
   useFocusedTurn(scroll, virtualizer, focusKey === undefined ? -1 : itemKeys.indexOf(focusKey), props);
   useLayoutEffect(() => {
     const before = shown.current;
-    if (before.version !== props.version) {
-      shown.current = { version: props.version, keys: itemKeys, range: props.historyRange };
-      scroll.changed(!isOnlyOlderHistory(before, shown.current));
-    }
+    shown.current = { version: props.version, keys: itemKeys, range: props.historyRange };
+    if (before.version !== props.version) scroll.changed(!isOnlyOlderHistory(before, shown.current));
     scroll.resized();
   });
 
