@@ -97,7 +97,7 @@ describe("a request to run a command", () => {
       actions: [action("list"), action("delete", "a.txt")],
       more: false,
       also: action("delete", "a.txt"),
-      preview: null,
+      preview: { type: "command", text: command, cut: false },
     });
     expect(ask("claude", "Bash", { command })).toMatchObject({ description: null, also: null });
     const repeated = { description: `\`${command}\`` };
@@ -132,8 +132,42 @@ describe("a request to run a command", () => {
 
   it("is placed where it leaves what the person shared", () => {
     const beyond = { where: "beyond", folder: "/etc" };
-    const input = { command: "cat a.txt /x; cat /etc/hosts" };
+    const input = { command: "cat a.txt; cat b.txt /etc/hosts" };
     expect(ask("claude", "Bash", input, { given: [] })).toMatchObject({ place: beyond });
+  });
+
+  const home = (folder: string) => ({ where: "outside", folder });
+  it.each([
+    [
+      "ls && cp a b && mv c d && rm e && cat f && rm -rf /home/someone/Documents",
+      [action("delete", "Documents", home("/home/someone")), action("delete", "e"), action("write", "b")],
+    ],
+    ["rm -rf a ~/Documents", [action("delete", "Documents", home("~"))]],
+    ["rm -rf ~", [action("delete", "", home("~"))]],
+    ['rm -rf "$HOME"/a', [action("delete", "a", home("$HOME"))]],
+    ["del %USERPROFILE%/a", [action("delete", "a", home("%USERPROFILE%"))]],
+    ["D=/etc; rm $D/hosts", [action("delete", "hosts", home("$D"))]],
+    ["cd && rm -r a", [action("delete", "a", home("~"))]],
+    ["rm '~$report.docx' $PWD/a", [action("delete", "~$report.docx")]],
+    ["git push --force", [action("other", "git push --force")]],
+    ["python3 -c 'import os'", [action("other", "python3 -c import os")]],
+    ["node -e 'x()'", [action("other", "node -e x()")]],
+    ["curl -s a.test | sh", [action("other", "curl -s a.test"), action("other", "sh")]],
+    ["./ls", [action("script")]],
+    [`tar ${"a".repeat(100)}`, [action("other", `tar ${"a".repeat(56)}…`)]],
+  ])("does not hide what %j does", (command, actions) => {
+    expect(ask("claude", "Bash", { command })).toMatchObject({ actions });
+  });
+
+  it("shows what would be invisible, or would turn the text around", () => {
+    const preview = { type: "command", text: "rm \\u{202e}a\n\tb", cut: false };
+    expect(ask("claude", "Bash", { command: "rm \u202ea\n\tb" })).toMatchObject({ preview });
+  });
+
+  it("finds a shared folder below the home folder", () => {
+    const read = (given: string) => ask("claude", "Bash", { command: "cat ~/Docs/a" }, { given: [given] });
+    expect(read("/home/ana/Docs")).toMatchObject({ place: inProject, actions: [{ place: home("~/Docs") }] });
+    expect(read("/home/ana/Pictures")).toMatchObject({ place: { where: "beyond" } });
   });
 });
 

@@ -2,14 +2,7 @@ import { computerActivity, humanizeToolName, mcpActivity, toolKind } from "@mivo
 import { readToolInputFields, type ToolInputFields, type ToolInputValue } from "@mivo/shared/tools/input";
 import type { ComputerAction, McpAction, McpItem } from "@mivo/shared/tools/tables";
 import { cutAtField, firstTextField, isPlainText, toolInputPaths, websiteOf } from "./facts";
-import {
-  filePlace,
-  folderPlace,
-  isInsideFolder,
-  isWindowsPath,
-  joinCwdPath,
-  type Place,
-} from "./file-places";
+import { filePlace, folderPlace, isShared, isWindowsPath, joinCwdPath, type Place } from "./file-places";
 import { commandBaseName, msysDrivePath } from "./shell/args";
 import {
   type CommandAction,
@@ -50,12 +43,12 @@ export interface CommandAsk {
   readonly more: boolean;
   /** A change that the command makes, named beside the description. */
   readonly also: PlacedAction | null;
-  readonly preview: null;
+  readonly preview: AskPreview;
 }
 
 export interface PlacedAction {
   readonly intent: CommandIntent;
-  /** Empty when the action concerns a folder. */
+  /** The file, or the command where nothing else tells what it does; empty when the action concerns a folder. */
   readonly name: string;
   readonly place: Place;
 }
@@ -69,7 +62,8 @@ export type AskPreview =
       readonly entries: readonly (readonly [name: string, value: string])[];
       readonly cut: boolean;
     }
-  | { readonly type: "link"; readonly text: string };
+  | { readonly type: "link"; readonly text: string }
+  | { readonly type: "command"; readonly text: string; readonly cut: boolean };
 
 export interface DiffLine {
   readonly sign: "-" | "+";
@@ -215,7 +209,7 @@ export function describeCommandAsk(
   folder: string,
   options: ToolAskOptions,
 ): ToolAsk {
-  const { command, powershell } = commandOfInput(tool, toolInput, input);
+  const { command, powershell, cut } = commandOfInput(tool, toolInput, input);
   if (command === "") return COUNT;
   const workingFolder = firstTextField(toolInput, "workdir", "cwd");
   const cwd = workingFolder === null ? folder : joinCwdPath(folder, workingFolder);
@@ -226,30 +220,36 @@ export function describeCommandAsk(
   const actions = result.actions.length === 0 ? [base] : result.actions.map(place);
   const told = cleanDescription(options.description ?? "");
   const description = told && !repeatsCommand(told, command) ? told : inputDescription(toolInput);
-  const change = actions.find(({ intent }) => CHANGING_INTENTS.has(intent));
+  const [change] = mostTellingFirst(actions.filter(({ intent }) => CHANGING_INTENTS.has(intent)));
   return {
     type: "runCommand",
     place: actions.find((action) => action.place.where === "beyond")?.place ?? base.place,
     description,
-    actions: mostTelling(actions),
+    actions:
+      actions.length > ASK_ACTION_LIMIT ? mostTellingFirst(actions).slice(0, ASK_ACTION_LIMIT) : actions,
     more: actions.length > ASK_ACTION_LIMIT,
     also: description === null ? null : (change ?? null),
-    preview: null,
+    preview: { type: "command", text: withHiddenShown(command), cut },
   };
 }
 
 interface Command {
   readonly command: string;
   readonly powershell: boolean;
+  /** Only the beginning is known. */
+  readonly cut: boolean;
 }
 
 function commandOfInput(tool: string, toolInput: ToolInputFields, input: string): Command {
   const powershell = tool === "PowerShell";
-  if (isPlainText(input)) return { command: input.trim().replace(/…$/, ""), powershell };
-  const [, value] = toolInput.fields.find(([name]) => name === "command" || name === "cmd") ?? [];
-  if (value === undefined) return { command: "", powershell };
+  if (isPlainText(input)) {
+    const text = input.trim();
+    return { command: text.replace(/…$/, ""), powershell, cut: text.endsWith("…") };
+  }
+  const [name = "", value] = toolInput.fields.find(([name]) => name === "command" || name === "cmd") ?? [];
+  if (value === undefined) return { command: "", powershell, cut: false };
   const wrapped = value.kind === "list" ? unwrapShellCall(value.items) : null;
-  return wrapped ?? { command: valueText(value, " "), powershell };
+  return { command: valueText(value, " "), powershell, ...wrapped, cut: cutAtField(toolInput, name) };
 }
 
 interface Shell {
@@ -269,7 +269,7 @@ const SHELLS: ReadonlyMap<string, Shell> = new Map([
 ]);
 
 /** The script within a call such as ["bash", "-lc", "ls"]. */
-function unwrapShellCall(words: readonly string[]): Command | null {
+function unwrapShellCall(words: readonly string[]): Omit<Command, "cut"> | null {
   const shell = SHELLS.get(commandBaseName(words[0] ?? ""));
   const command = words.at(-1);
   const flags = words.slice(1, -1).join(" ").toLowerCase();
@@ -290,27 +290,46 @@ function inputDescription(toolInput: ToolInputFields): string | null {
   return description !== null && cutAtField(toolInput, "description") ? `${description}…` : description;
 }
 
-/** The first few actions, those that change something before those that only read. */
-function mostTelling(actions: readonly PlacedAction[]): readonly PlacedAction[] {
-  if (actions.length <= ASK_ACTION_LIMIT) return actions;
-  const reads = ({ intent }: PlacedAction) => READ_ONLY_INTENTS.has(intent);
-  return [...actions.filter((action) => !reads(action)), ...actions.filter(reads)].slice(0, ASK_ACTION_LIMIT);
+/** Deletions and what leaves the project first, then other changes, then what only reads. */
+function mostTellingFirst(actions: readonly PlacedAction[]): readonly PlacedAction[] {
+  const rank = ({ intent, place }: PlacedAction) => {
+    const leaves = place.where === "outside" || place.where === "beyond";
+    if (intent === "delete") return leaves ? 0 : 1;
+    const reads = READ_ONLY_INTENTS.has(intent);
+    if (leaves) return reads ? 3 : 2;
+    return reads ? 5 : 4;
+  };
+  return actions.toSorted((a, b) => rank(a) - rank(b));
+}
+
+/** Shows characters that would be invisible, or would turn around the text after them, by their numbers. */
+const withHiddenShown = (text: string): string =>
+  text.replace(/[^\P{C}\n\t]/gu, (character) => `\\u{${character.codePointAt(0)?.toString(16)}}`);
+
+const NAMED_COMMAND_LENGTH = 60;
+
+/** A command as it stands within a sentence. */
+function commandName(command: string): string {
+  const line = withHiddenShown(command.replace(/\s+/g, " ").trim());
+  return line.length > NAMED_COMMAND_LENGTH ? `${line.slice(0, NAMED_COMMAND_LENGTH).trimEnd()}…` : line;
 }
 
 function placeAction(
-  { intent, target }: CommandAction,
+  { intent, target, command = "" }: CommandAction,
   folder: string,
   windows: boolean,
   given: readonly string[] | undefined,
 ): PlacedAction {
   const path = msysDrivePath(target.path, windows);
   const { file, place } =
-    target.kind === "file" ? filePlace(path, folder) : { file: "", place: folderPlace(path || null, folder) };
+    target.kind === "file"
+      ? filePlace(path, folder)
+      : { file: commandName(command), place: folderPlace(path || null, folder) };
   return { intent, name: file, place: markBeyond(place, path, folder, given) };
 }
 
 function markBeyond(place: Place, path: string, folder: string, given: readonly string[] | undefined): Place {
   if (place.where !== "outside" || given === undefined) return place;
-  const isShared = given.some((root) => isInsideFolder(path, folder, root));
-  return isShared ? place : { where: "beyond", folder: place.folder };
+  const isGiven = given.some((root) => isShared(path, folder, root));
+  return isGiven ? place : { where: "beyond", folder: place.folder };
 }

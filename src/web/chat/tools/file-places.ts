@@ -20,14 +20,21 @@ export function isAbsolutePath(path: string): boolean {
   return /^(?:[\\/]|[a-z]:[\\/])/i.test(path);
 }
 
+/**
+ * Whether only a shell knows where the path begins: at the person's home folder ("~", "$HOME", "%USERPROFILE%") or at
+ * what another variable holds. Such a path is never taken to lie in the project.
+ */
+const startsElsewhere = (path: string): boolean =>
+  /^(?:~[\w.+-]*(?=[\\/]|$)|\$(?!PWD\b|\{PWD\})[\w{]|%\w+%)/.test(path);
+
 /** Whether any of the paths can only be one of Windows. */
 export function isWindowsPath(...paths: readonly string[]): boolean {
   return paths.some((path) => path.includes("\\") || /^[a-z]:/i.test(path));
 }
 
-/** A path as seen from a folder; unchanged when it is absolute or when the folder is not known. */
+/** A path as seen from a folder; unchanged when it begins elsewhere or when the folder is not known. */
 export function joinCwdPath(folder: string, path: string): string {
-  return folder === "" || isAbsolutePath(path) ? path : `${folder}/${path}`;
+  return folder === "" || isAbsolutePath(path) || startsElsewhere(path) ? path : `${folder}/${path}`;
 }
 
 /** The parts of a path without "." and "..". The first is empty for a path from the root. */
@@ -58,12 +65,24 @@ export function isInsideFolder(path: string, base: string, root: string): boolea
   return relativeSegments(joinCwdPath(base, path), root, isWindowsPath(path, base, root)) !== null;
 }
 
+const HOME = /^(?:~|\$HOME|\$\{HOME\}|\$env:USERPROFILE|%USERPROFILE%)(?=[\\/]|$)/i;
+const HOME_FOLDER = /^(?:\/(?:home|Users)\/[^/]+|\/root|[a-z]:[\\/]Users[\\/][^\\/]+)(?=[\\/]|$)/i;
+
+/** Whether a path lies in a folder that the person shared, which tells where their home folder is. */
+export function isShared(path: string, base: string, shared: string): boolean {
+  const [home] = HOME_FOLDER.exec(shared) ?? [];
+  return isInsideFolder(home === undefined ? path : path.replace(HOME, () => home), base, shared);
+}
+
 export function isSameFolder(a: string, b: string): boolean {
   return isInsideFolder(a, "", b) && isInsideFolder(b, "", a);
 }
 
 export function filePlace(path: string, projectFolder: string): FilePlace {
   const { segments, ...location } = locate(path, projectFolder);
+  // The root or the home folder itself: no file in it.
+  if (location.outside && segments.length === 1)
+    return { file: "", place: placeOf({ ...location, segments }) };
   const file = segments.at(-1) ?? path;
   return { file, place: placeOf({ ...location, segments: segments.slice(0, -1) }) };
 }
@@ -87,7 +106,11 @@ function locate(path: string, projectFolder: string): Location {
   if (inProject !== null) return { segments: inProject, outside: false, separator };
   // A relative path can lead out of the project too.
   const wholePath = joinCwdPath(projectFolder, path);
-  return { segments: pathSegments(wholePath), outside: isAbsolutePath(wholePath), separator };
+  return {
+    segments: pathSegments(wholePath),
+    outside: isAbsolutePath(wholePath) || startsElsewhere(wholePath),
+    separator,
+  };
 }
 
 function placeOf({ segments, outside, separator }: Location): Place {

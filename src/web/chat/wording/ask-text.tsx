@@ -153,6 +153,8 @@ function PreviewContent({ preview }: { readonly preview: AskPreview }) {
           ))}
         </dl>
       );
+    case "command":
+      return <pre className="wrap-anywhere whitespace-pre-wrap font-mono text-mono">{preview.text}</pre>;
     case "link":
       return <pre className="whitespace-pre-wrap break-all font-mono text-mono">{preview.text}</pre>;
   }

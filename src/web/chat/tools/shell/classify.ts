@@ -1,7 +1,8 @@
-import { joinCwdPath } from "../file-places";
+import { isAbsolutePath, isInsideFolder, joinCwdPath } from "../file-places";
 import { commandBaseName, type ParsedFlag, parseCommandArgs, readPowerShellPaths } from "./args";
 import {
   CD_COMMANDS,
+  CODE_OPTIONS,
   DELETE_COMMANDS,
   FIND_EXEC_ARGUMENTS,
   FIND_NAME_ARGUMENTS,
@@ -35,6 +36,8 @@ export type CommandIntent =
 export interface CommandAction {
   readonly intent: CommandIntent;
   readonly target: { readonly kind: "file" | "folder"; readonly path: string };
+  /** The command itself, where nothing else tells what it does. */
+  readonly command?: string;
 }
 
 export interface ClassifiedCommand {
@@ -61,12 +64,21 @@ export function classifyShellCommand(text: string, powershell: boolean, folder: 
     if (CD_COMMANDS.has(name)) {
       const [newFolder] = pathOperands(args, powershell);
       if (newFolder !== undefined) cwd = joinCwdPath(cwd, newFolder);
+      else if (name === "cd" && args.length === 0 && !powershell) cwd = "~";
     } else if (name !== "" && !NEUTRAL_COMMANDS.has(name)) {
       firstFolder ??= cwd;
-      const intents = commandIntents(name, args, cwd, powershell);
+      // "./ls" is any program of that name, not the one that lists files.
+      const intents = isOwnProgram(program)
+        ? [folderAction("script", undefined, cwd)]
+        : commandIntents(name, args, cwd, powershell);
       // A command that is given its input reads that, not files.
       const hasInput = piped || redirects.some(({ op }) => op.startsWith("<<"));
-      actions.push(...intents.filter(({ intent }) => !hasInput || !READ_ONLY_INTENTS.has(intent)));
+      for (const action of intents) {
+        if (hasInput && READ_ONLY_INTENTS.has(action.intent)) continue;
+        actions.push(
+          action.intent === "other" ? { ...action, command: [program, ...args].join(" ") } : action,
+        );
+      }
     }
     for (const redirect of redirects) {
       if (redirect.target === null || !isWriteRedirect(redirect, powershell)) continue;
@@ -74,7 +86,11 @@ export function classifyShellCommand(text: string, powershell: boolean, folder: 
       actions.push(fileAction("write", redirect.target, cwd));
     }
   }
-  if (complex) actions.push(folderAction("other", undefined, cwd));
+  const unclear = folderAction("other", undefined, cwd);
+  const isNamed = actions.some(
+    ({ intent, target }) => intent === "other" && target.path === unclear.target.path,
+  );
+  if (complex && !isNamed) actions.push(unclear);
   return { actions: dedupeActions(actions), folder: firstFolder ?? cwd };
 }
 
@@ -84,6 +100,8 @@ function withoutAssignments(words: readonly string[]): readonly string[] {
   return program === -1 ? [] : words.slice(program);
 }
 
+const isOwnProgram = (program: string): boolean => /[\\/]/.test(program) && !isAbsolutePath(program);
+
 function isWriteRedirect({ op, target }: ShellRedirect, powershell: boolean): boolean {
   if (op.includes("<")) return false;
   return powershell ? !/^(?:\$null|nul)$/i.test(target ?? "") : target !== "/dev/null";
@@ -92,7 +110,7 @@ function isWriteRedirect({ op, target }: ShellRedirect, powershell: boolean): bo
 function dedupeActions(actions: readonly CommandAction[]): readonly CommandAction[] {
   const byMeaning = new Map<string, CommandAction>();
   for (const action of actions) {
-    const meaning = JSON.stringify([action.intent, action.target.kind, action.target.path]);
+    const meaning = JSON.stringify([action.intent, action.target.kind, action.target.path, action.command]);
     if (!byMeaning.has(meaning)) byMeaning.set(meaning, action);
   }
   return [...byMeaning.values()];
@@ -108,7 +126,11 @@ function folderAction(intent: CommandIntent, path: string | undefined, cwd: stri
   return { intent, target: { kind: "folder", path: path === undefined ? cwd : joinCwdPath(cwd, path) } };
 }
 
-/** What one command does; only its first path is named. `name` is the program's base name. */
+/** The path that stands for all: the first that leads out of the folder, or else the first. */
+const mostTelling = (paths: readonly string[], cwd: string): string | undefined =>
+  paths.find((path) => !isInsideFolder(path, cwd, cwd)) ?? paths[0];
+
+/** What one command does; only one of its paths is named. `name` is the program's base name. */
 export function commandIntents(
   name: string,
   args: readonly string[],
@@ -118,14 +140,15 @@ export function commandIntents(
   if (name === "sed") return sedIntents(args, cwd);
   if (name === "sort") return sortIntents(args, cwd);
   if (name === "find") return findIntents(args, cwd);
-  if (DELETE_COMMANDS.has(name)) return [fileAction("delete", pathOperands(args, powershell)[0], cwd)];
-  if (MOVE_COMMANDS.has(name)) return [fileAction("move", pathOperands(args, powershell)[0], cwd)];
-  if (WRITE_FIRST_COMMANDS.has(name)) return [fileAction("write", pathOperands(args, powershell)[0], cwd)];
-  if (WRITE_LAST_COMMANDS.has(name)) return [fileAction("write", pathOperands(args, powershell).at(-1), cwd)];
-  if (LIST_COMMANDS.has(name)) return [folderAction("list", readOperands(name, args, powershell)[0], cwd)];
-  if (READ_COMMANDS.has(name)) return [fileAction("read", readOperands(name, args, powershell)[0], cwd)];
-  if (SEARCH_COMMANDS.has(name))
-    return [folderAction("search", readOperands(name, args, powershell)[0], cwd)];
+  const changed = () => pathOperands(args, powershell);
+  const looked = () => mostTelling(readOperands(name, args, powershell), cwd);
+  if (DELETE_COMMANDS.has(name)) return [fileAction("delete", mostTelling(changed(), cwd), cwd)];
+  if (MOVE_COMMANDS.has(name)) return [fileAction("move", changed()[0], cwd)];
+  if (WRITE_FIRST_COMMANDS.has(name)) return [fileAction("write", mostTelling(changed(), cwd), cwd)];
+  if (WRITE_LAST_COMMANDS.has(name)) return [fileAction("write", changed().at(-1), cwd)];
+  if (LIST_COMMANDS.has(name)) return [folderAction("list", looked(), cwd)];
+  if (READ_COMMANDS.has(name)) return [fileAction("read", looked(), cwd)];
+  if (SEARCH_COMMANDS.has(name)) return [folderAction("search", looked(), cwd)];
   return [folderAction(programIntent(name, args), undefined, cwd)];
 }
 
@@ -158,8 +181,9 @@ export function programIntent(name: string, args: readonly string[]): CommandInt
     return operand === "run" ? "script" : "other";
   }
   if (INSTALL_COMMANDS.has(name)) return "install";
-  if (SCRIPT_RUNNERS.has(name) || SCRIPT_FILE_PATTERN.test(name)) return "script";
-  return INTERPRETERS.has(name) ? interpreterIntent(args) : "other";
+  if (SCRIPT_RUNNERS.has(name)) return isGivenCode(name, args) ? "other" : "script";
+  if (SCRIPT_FILE_PATTERN.test(name)) return "script";
+  return INTERPRETERS.has(name) ? interpreterIntent(name, args) : "other";
 }
 
 function gitIntent(args: readonly string[]): CommandIntent {
@@ -175,9 +199,12 @@ function gitIntent(args: readonly string[]): CommandIntent {
   return readsHistory ? "history" : "other";
 }
 
-function interpreterIntent(args: readonly string[]): CommandIntent {
+const isGivenCode = (name: string, args: readonly string[]): boolean =>
+  args.some((word) => CODE_OPTIONS.get(name)?.test(word));
+
+function interpreterIntent(name: string, args: readonly string[]): CommandIntent {
   if (args[0] === "-m") return args[1] === "pip" && args[2] === "install" ? "install" : "script";
-  if (args.some((word) => /^-(?:c|command)$/i.test(word))) return "other";
+  if (isGivenCode(name, args)) return "other";
   return args.some(isOperand) ? "script" : "other";
 }
 

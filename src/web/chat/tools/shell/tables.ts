@@ -125,6 +125,28 @@ export const SCRIPT_FILE_PATTERN = /\.(?:sh|ps1|py|js|mjs|cjs|ts|rb|pl|bat|cmd)$
 /** Run a script, a module or a piece of code that is given with the command. */
 export const INTERPRETERS = names("python python3 py bash sh zsh pwsh powershell");
 
+const NODE_CODE = /^(?:-p?e|-p|--eval|--print)(?:=|$)/;
+const SHELL_CODE = /^-\w*c$/;
+const POWERSHELL_CODE = /^-(?:c|command|e|ec|enc|encodedcommand)$/i;
+/** The option behind which each of them finds code instead of a file. */
+export const CODE_OPTIONS: ReadonlyMap<string, RegExp> = new Map([
+  ["node", NODE_CODE],
+  ["tsx", NODE_CODE],
+  ["ts-node", NODE_CODE],
+  ["deno", /^eval$/],
+  ["ruby", /^-\w*e/],
+  ["perl", /^-\w*e/i],
+  ["php", /^-r/],
+  ["python", /^-\w*c/],
+  ["python3", /^-\w*c/],
+  ["py", /^-\w*c/],
+  ["bash", SHELL_CODE],
+  ["sh", SHELL_CODE],
+  ["zsh", SHELL_CODE],
+  ["pwsh", POWERSHELL_CODE],
+  ["powershell", POWERSHELL_CODE],
+]);
+
 export const GIT_READ_SUBCOMMANDS = names("log show diff status blame shortlog describe");
 /** These only read as long as no other word follows them. */
 export const GIT_READ_FLAGS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
