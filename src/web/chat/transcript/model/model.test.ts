@@ -178,6 +178,16 @@ describe("requests", () => {
       { type: "helper", helper: { task: "Check dates", items: [{ type: "step" }], ask: { pending: true } } },
     ]);
   });
+
+  it("leaves what follows a refused helper to the coworker", () => {
+    const steps = [
+      call("h", "Task", '{"description":"Check dates"}'),
+      refused("Task", "Not now"),
+      call("a", "Bash", "ls"),
+    ];
+    const { turns } = buildTranscript(inputOf(eventsOf(steps)));
+    expect(turns[0]?.items).toMatchObject([{ type: "helper", helper: { items: [] } }, { type: "step" }]);
+  });
 });
 
 // A screen asks for the model after every event.

@@ -200,6 +200,11 @@ function readToolEvents(events: readonly SessionEvent[], input: TranscriptInput)
       case "tool_refused": {
         const refusal = applyToolRefusal(event, calls, input);
         if (refusal) refusals.push({ source: event, refusal });
+        // A helper that was refused never starts, and has no result.
+        for (const id of openHelpers) {
+          const helper = callsById.get(id);
+          if (helper?.refused || helper?.output !== null) openHelpers.delete(id);
+        }
         break;
       }
     }
