@@ -72,6 +72,23 @@ it("answers a first message, and the next one from where the person was typing",
   expect(await said("say Hello there").count()).toBe(1);
 });
 
+it("keeps an open request in view when the person zooms", async () => {
+  await write(`say ${"A very long line. ".repeat(200)}\nask permission touch never.txt`);
+  const below = async () => {
+    const box = await button("Decline").boundingBox();
+    return box ? box.y + box.height - (await mivo.page.evaluate(() => innerHeight)) : Number.NaN;
+  };
+  await expect.poll(below).toBeLessThan(0);
+  const { width, height } = await mivo.page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  for (let step = 0; step < 4; step += 1) await mivo.page.keyboard.press("Control+=");
+  await expect.poll(() => mivo.page.evaluate(() => innerHeight)).toBeLessThan(height / 1.6);
+  await expect.poll(below).toBeLessThan(0);
+  await mivo.page.keyboard.press("Control+0");
+  await expect.poll(() => mivo.page.evaluate(() => innerWidth)).toBe(width);
+  await button("Decline").click();
+  await said("All right, I left it. What shall I do instead?").waitFor();
+});
+
 it("asks before it runs a command, and does what the person wants instead", async () => {
   await write("ask permission touch never.txt");
   await button("Tell Ana what to do instead").click();

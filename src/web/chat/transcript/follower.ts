@@ -111,6 +111,8 @@ export function createFollower(
       const reachedTop = node.scrollTop <= 0 && lastTop > 0;
       lastTop = node.scrollTop;
       if (isGliding && !isAtBottom()) return;
+      // The browser moved the view by itself, as it does when the person zooms.
+      if (scroll.following && sizeOf(node) !== seenSize) return jump();
       const atBottom = settle();
       setChips({ away: !atBottom, ...(atBottom && { newMessages: false }) });
       if (reachedTop) reachStart();
