@@ -144,7 +144,7 @@ interface ConnectionErrorProps extends Retry {
   readonly body: ReactNode;
   readonly code: string;
   readonly picture: ReactNode;
-  /** The code says more than the words do. */
+  /** Its first line says more than the words do. */
   readonly showCode?: boolean;
   /** Offers a report on every build: nobody gets past this screen. */
   readonly isSetup?: boolean;
@@ -159,9 +159,9 @@ export function ConnectionErrorScreen(props: ConnectionErrorProps) {
   return (
     <ScreenMessage picture={picture} title={title} body={body}>
       {showCode && (
-        <pre className="max-w-full select-text whitespace-pre-wrap rounded-md bg-surface px-space-14 py-space-10 text-left font-mono text-mono text-secondary wrap-anywhere">
-          {code}
-        </pre>
+        <p className="max-w-full select-text truncate rounded-md bg-surface px-space-14 py-space-10 font-mono text-mono text-secondary">
+          {code.trim().split("\n", 1)}
+        </p>
       )}
       <Actions>
         <Button variant="primary" track="common.tryAgain" availableReadOnly onClick={onRetry}>
