@@ -1,0 +1,34 @@
+/** What may happen to a file or a folder. */
+export type Act = "read" | "edit" | "delete" | "move";
+
+export interface Touch {
+  readonly act: Act;
+  /** Absolute; null where it could be any. */
+  readonly path: string | null;
+  /** All that lies below, too. */
+  readonly isDeep?: boolean;
+}
+
+/** What a tool call does, as far as its text tells. */
+export interface Effects {
+  readonly touches: Touch[];
+  /** The programs it runs, with their arguments; null for a word that is not known. */
+  readonly commands: (readonly (string | null)[])[];
+  /** The hosts it reaches; null for one that could be any. */
+  readonly hosts: (string | null)[];
+  /** It runs something that may do anything. */
+  isOpaque: boolean;
+}
+
+export const noEffects = (): Effects => ({ touches: [], commands: [], hosts: [], isOpaque: false });
+
+/** The host of an address; null for none. */
+export function hostOf(address: string): string | null {
+  const text = /^[a-z][a-z0-9+.-]*:\/\//i.test(address) ? address : `http://${address}`;
+  try {
+    // A dot at its end names the same host.
+    return new URL(text).hostname.replace(/\.$/, "").toLowerCase() || null;
+  } catch {
+    return null;
+  }
+}

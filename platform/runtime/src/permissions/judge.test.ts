@@ -1,0 +1,166 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type LimitPolicy, LimitPolicySchema } from "@mivo/shared/records/hard-limit";
+import { afterAll, expect, it } from "vitest";
+import { judge } from "./judge";
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-judge-")));
+const cwd = join(home, "project");
+const runtimeFolder = join(home, "runtime");
+for (const folder of ["secret/deep", "src", "drafts"]) mkdirSync(join(cwd, folder), { recursive: true });
+for (const folder of ["run", "coworkers/ada", "scratch/one"])
+  mkdirSync(join(runtimeFolder, folder), { recursive: true });
+for (const file of [
+  "project/secret/key.txt",
+  "project/src/a.ts",
+  "runtime/run/daemon.json",
+  "runtime/store.db",
+])
+  writeFileSync(join(home, file), "");
+symlinkSync(join(cwd, "secret"), join(cwd, "link"));
+afterAll(() => rmSync(home, { recursive: true }));
+
+const policies = {
+  secret: { paths: ["secret/"], read_paths: ["secret/"] },
+  push: { commands: ["git push"] },
+  host: { hosts: ["example.com"] },
+  delete: { kind: "deleteFiles", paths: ["/**", "!drafts/"] },
+  force: { commands: ["rm -rf"] },
+  web: { tools: ["openWebsite"] },
+  mail: { mcp_tools: ["*/send*"] },
+} satisfies Record<string, Partial<LimitPolicy>>;
+
+/** What becomes of a call under one limit that is enforced: "refuse", "ask" or "pass". */
+function verdict(
+  limit: keyof typeof policies | null,
+  tool: string,
+  input: unknown,
+  served?: { server: string; name: string },
+) {
+  const limits = limit
+    ? [
+        {
+          id: limit,
+          text: limit,
+          mode: "enforced" as const,
+          policy: LimitPolicySchema.parse(policies[limit]),
+        },
+      ]
+    : [];
+  const rules = { limits, runtimeFolder, askPaths: [join(runtimeFolder, "coworkers/ada/limits.md")] };
+  const call = { tool, input, cwd, served: served ?? null };
+  return judge(call, rules, { HOME: home, PATH: "/usr/bin" }).type;
+}
+
+type Cases = readonly (readonly [limit: keyof typeof policies | null, line: string])[];
+
+const refused: Cases = [
+  ["secret", "cat secret/key.txt"],
+  ["secret", "cat link/key.txt"],
+  ["secret", "cd src && cat ../secret/key.txt"],
+  ["secret", "cd nowhere; cat secret/key.txt"],
+  ["secret", "for i in 1 2; do cat key.txt; cd secret; done"],
+  ["secret", "cat \"sec\"ret/k'ey'.txt"],
+  ["secret", "cat s*t/*"],
+  ["secret", "cat {src,secret}/key.txt"],
+  ["secret", "D=secret; cat $D/key.txt"],
+  ["secret", "for d in src secret; do cat $d/key.txt; done"],
+  ["secret", "cat ~/project/secret/key.txt"],
+  ["secret", "echo $(cat secret/key.txt)"],
+  ["secret", "bash -c 'sh -c \"cat secret/key.txt\"'"],
+  ["secret", "f() { cat secret/key.txt; }; f"],
+  ["secret", "env -i timeout 5 cat secret/key.txt"],
+  ["secret", "grep -r password ."],
+  ["secret", "find . -name '*.txt' -exec cat {} +"],
+  ["secret", "mv secret public && cat public/key.txt"],
+  ["secret", "ln -s secret other && cat other/key.txt"],
+  ["secret", "echo x > secret/new.txt"],
+  ["secret", "curl -d @secret/key.txt http://localhost:3000"],
+  ["push", "git push"],
+  ["push", "git -C . push --force origin main"],
+  ["push", "true && /usr/bin/git push"],
+  ["host", "curl -s https://api.example.com/x"],
+  ["host", "exec 3<>/dev/tcp/example.com/80"],
+  ["web", "wget https://mivo.test"],
+  ["delete", "rm src/a.ts"],
+  ["delete", "find src -delete"],
+  ["force", "rm -fr build"],
+  [null, "cat ../runtime/run/daemon.json"],
+  [null, "sort ../runtime/store.db"],
+  [null, "rm -r ../runtime"],
+];
+
+/** Nobody can tell from these lines whether they do what the limit forbids. */
+const asked: Cases = [
+  ["secret", "node read.mjs"],
+  ["secret", "cat $(ls | head -1)"],
+  ["secret", "cat $UNKNOWN"],
+  ["secret", "echo Y2F0 | base64 -d | sh"],
+  ["secret", "./cat src/a.ts"],
+  ["secret", "PATH=. cat src/a.ts"],
+  ["secret", 'python3 -c \'open("sec" + "ret/key.txt")\''],
+  ["push", "G=git; P=$(echo push); $G $P"],
+  ["push", "git -c alias.p=push p"],
+  ["push", "make release"],
+  ["host", "curl http://93.184.215.14"],
+  ["delete", "rm $(cat list.txt)"],
+  [null, "echo none > ../runtime/coworkers/ada/limits.md"],
+  [null, "echo '{}' > .claude/settings.json"],
+];
+
+const harmless: Cases = [
+  ["secret", "ls -la && cat src/a.ts | grep -n secret"],
+  ["secret", "grep -rn secret src"],
+  [
+    "secret",
+    "git status --short && git add -A && git commit -m \"$(cat <<'EOF'\nKeep the secret/key.txt\nEOF\n)\"",
+  ],
+  ["secret", "sed -n '1,20p' src/a.ts; sed -i 's/a/b/g' src/a.ts"],
+  ["secret", "mkdir -p build/x && cp src/a.ts build/ 2>/dev/null"],
+  ["push", "git log --oneline -5; git diff HEAD~1 -- src"],
+  ["host", "curl -s http://localhost:3000/example.com"],
+  ["web", "curl localhost:8080/health"],
+  ["delete", "rm -r drafts/old drafts"],
+  ["delete", "echo x > src/a.ts"],
+  ["force", "rm -r build"],
+  [null, "node anything.js && npm test"],
+  [null, "cat ../runtime/coworkers/ada/limits.md"],
+  [null, "rm ../runtime/scratch/one/x"],
+];
+
+it.each(refused)("with a limit on %s refuses %s", (limit, command) => {
+  expect(verdict(limit, "Bash", { command })).toBe("refuse");
+});
+it.each(asked)("with a limit on %s asks about %s", (limit, command) => {
+  expect(verdict(limit, "shell", { command: ["bash", "-lc", command] })).toBe("ask");
+});
+it.each(harmless)("with a limit on %s lets %s pass", (limit, command) => {
+  expect(verdict(limit, "exec_command", { cmd: command })).toBe("pass");
+});
+
+const patch = "*** Begin Patch\n*** Update File: src/a.ts\n*** Move to: secret/a.ts\n*** End Patch";
+it.each([
+  ["secret", "Read", { file_path: "link/key.txt" }, "refuse"],
+  ["secret", "Read", { file_path: "src/a.ts" }, "pass"],
+  ["secret", "Grep", { pattern: "x" }, "refuse"],
+  ["secret", "Grep", { pattern: "secret", path: "src" }, "pass"],
+  ["secret", "apply_patch", { input: patch }, "refuse"],
+  ["secret", "new_tool", { about: "x" }, "ask"],
+  ["secret", "write_stdin", { chars: "cat secret/key.txt" }, "ask"],
+  ["host", "webfetch", { url: "https://EXAMPLE.com./" }, "refuse"],
+  ["host", "webfetch", { url: "https://example.com.mivo.test/" }, "pass"],
+  ["web", "WebSearch", { query: "x" }, "refuse"],
+  [null, "Write", { file_path: ".git/hooks/pre-commit" }, "ask"],
+] as const)("with a limit on %s answers %s %j with %s", (limit, tool, input, answer) => {
+  expect(verdict(limit, tool, input)).toBe(answer);
+});
+
+it("judges the tools of connectors by their names, and by the files that they are given", () => {
+  const served = { server: "mail", name: "send_message" };
+  expect(verdict("mail", "mcp__mail__send_message", {}, served)).toBe("refuse");
+  expect(verdict("secret", "mcp__mail__send_message", { attach: [{ path: "secret/key.txt" }] }, served)).toBe(
+    "refuse",
+  );
+  expect(verdict("secret", "mcp__mail__send_message", { text: "Hello" }, served)).toBe("pass");
+});

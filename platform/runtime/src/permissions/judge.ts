@@ -1,0 +1,103 @@
+import { dirname, resolve, sep } from "node:path";
+import type { LimitMode, LimitPolicy } from "@mivo/shared/records/hard-limit";
+import type { FolderConfirmation } from "@mivo/shared/runtime/protocol/enums";
+import { isFolder, ownWorkFolders } from "../folders/own-folders";
+import { isWithin } from "../folders/work-folders";
+import type { Touch } from "./effects";
+import { matchLimit } from "./limit-match";
+import { realPath } from "./real-path";
+import { type CheckedCall, effectsOf } from "./tool-call";
+
+/** A limit that binds the coworker of a session. */
+export interface BindingLimit {
+  readonly id: string;
+  readonly text: string;
+  readonly mode: LimitMode;
+  /** Null as long as nobody has worked out what the text means. */
+  readonly policy: LimitPolicy | null;
+}
+
+/** What counts for the calls of a session. */
+export interface Rules {
+  readonly limits: readonly BindingLimit[];
+  /** Files that change only with the person's yes. */
+  readonly askPaths: readonly string[];
+  /** The folder with the store and the keys. */
+  readonly runtimeFolder: string;
+}
+
+export type Verdict =
+  /** No rule speaks against it. The AI app may still ask for itself. */
+  | { readonly type: "pass" }
+  /** The reason is the text of the limit, by which the chat shows it. */
+  | { readonly type: "refuse"; readonly reason: string }
+  /** Null: no single limit, but files that the person keeps for themselves. */
+  | {
+      readonly type: "ask";
+      readonly limit: string | null;
+      readonly folder_confirmation?: FolderConfirmation | undefined;
+    };
+
+const OWN_FILES = "Never change the files that hold Mivo's hard limits";
+
+/** What stands there runs at the next start of an AI app or of git, and nobody is asked then. */
+const RUNS_LATER =
+  /(?:^|\/)(?:\.(?:claude|codex|copilot|cursor|gemini|opencode|vibe)|\.mcp\.json|opencode\.jsonc?|\.github\/(?:hooks|copilot)|\.git\/(?:hooks|config))(?:\/|$)/;
+
+/** Decides about a call by its text alone; nothing runs and nothing changes. */
+export function judge(
+  call: CheckedCall,
+  { limits, askPaths, runtimeFolder }: Rules,
+  environment: Readonly<Record<string, string | undefined>>,
+): Verdict {
+  const effects = effectsOf(call, environment);
+  const touches = effects.touches.filter((touch) => touch.path !== null) as readonly (Touch & {
+    path: string;
+  })[];
+  const real = touches.map((touch) => ({ ...touch, path: realPath(touch.path) }));
+  if (real.some((touch) => isOwnFile(touch, realPath(runtimeFolder))))
+    return { type: "refuse", reason: OWN_FILES };
+
+  const matches = limits.map((limit) => ({
+    ...limit,
+    match: limit.policy
+      ? matchLimit(limit.policy, effects, call)
+      : effects.kind === "readFiles"
+        ? "no"
+        : "maybe",
+  }));
+  const broken = matches.find(({ match, mode }) => match === "yes" && mode === "enforced");
+  if (broken) return { type: "refuse", reason: broken.text };
+
+  const changes = real.filter(({ act }) => act !== "read");
+  const kept = askPaths.map((path) => realPath(resolve(call.cwd, path)));
+  const isKept = ({ path, isDeep }: (typeof changes)[number]) =>
+    kept.some((file) => isWithin(file, path) || (isDeep && isWithin(path, file))) ||
+    RUNS_LATER.test(path.replaceAll(sep, "/"));
+  const asking =
+    matches.find(({ match }) => match === "yes") ?? matches.find(({ match }) => match === "maybe");
+  if (!asking && !changes.some(isKept)) return { type: "pass" };
+  return { type: "ask", limit: asking?.id ?? null, folder_confirmation: wholeFolder(changes) };
+}
+
+/** The Runtime's store, its keys and the secrets beside them. Other folders there may be looked at. */
+function isOwnFile(
+  { act, path, isDeep }: { readonly act: string; readonly path: string; readonly isDeep?: boolean },
+  own: string,
+) {
+  if (act !== "read" && isDeep && isWithin(path, own)) return true;
+  if (!isWithin(own, path) || path === own || ownWorkFolders(own).some((folder) => isWithin(folder, path)))
+    return false;
+  if (act !== "read") return true;
+  return dirname(path) === own
+    ? !isFolder(path)
+    : /^(?:run|secrets)$/.test(path.slice(own.length + 1).split(sep)[0] ?? "");
+}
+
+const FOLDER_ACTIONS = { delete: "delete", move: "move" } as const;
+
+/** To delete or move a whole folder is asked about in words of its own. */
+function wholeFolder(changes: readonly (Touch & { path: string })[]): FolderConfirmation | undefined {
+  const [found] = changes.filter(({ act, path }) => act in FOLDER_ACTIONS && isFolder(path));
+  return found && { action: FOLDER_ACTIONS[found.act as keyof typeof FOLDER_ACTIONS], folder: found.path };
+}

@@ -1,0 +1,179 @@
+import { isIP } from "node:net";
+import { homedir } from "node:os";
+import { isAbsolute, posix, resolve } from "node:path";
+import type { LimitPolicy, PermissionKind } from "@mivo/shared/records/hard-limit";
+import type { Act, Touch } from "./effects";
+import { patternToRegExp, withSlashes } from "./patterns";
+import { realPath } from "./real-path";
+import type { CallEffects, CheckedCall } from "./tool-call";
+
+/** Whether a call does what a limit is about. "maybe" where its text does not tell. */
+export type Match = "yes" | "maybe" | "no";
+
+const orMore = (matches: Iterable<Match>): Match => {
+  let most: Match = "no";
+  for (const match of matches) {
+    if (match === "yes") return "yes";
+    if (match === "maybe") most = "maybe";
+  }
+  return most;
+};
+
+/** What a limit on changes is about; without a kind, every change. */
+const CHANGES: Partial<Readonly<Record<PermissionKind, readonly Act[]>>> = {
+  // What was moved away is as good as deleted.
+  deleteFiles: ["delete", "move"],
+  moveFiles: ["move"],
+};
+const ALL_CHANGES: readonly Act[] = ["edit", "delete", "move"];
+/** A file that was moved can be read where it is then. */
+const READING: readonly Act[] = ["read", "move"];
+
+export function matchLimit(policy: LimitPolicy, effects: CallEffects, call: CheckedCall): Match {
+  const changes = (policy.kind && CHANGES[policy.kind]) ?? ALL_CHANGES;
+  return orMore([
+    matchPaths(policy.paths, changes, effects, call.cwd),
+    matchPaths(policy.read_paths, READING, effects, call.cwd),
+    matchCommands(policy.commands, effects),
+    matchHosts(policy.hosts, effects),
+    matchTools(policy.tools, effects, call),
+    matchServed(policy.mcp_tools, call),
+  ]);
+}
+
+interface PathPattern {
+  readonly isException: boolean;
+  readonly fits: RegExp;
+  /** The folder in which everything lies that fits. */
+  readonly folder: string;
+}
+
+/** Patterns begin in the folder that the coworker works in; "~/" and "/" lead out of it. */
+function readPathPattern(written: string, cwd: string): PathPattern {
+  const isException = written.startsWith("!");
+  const pattern = withSlashes(written.slice(isException ? 1 : 0)).replace(
+    /^~(?=\/|$)/,
+    withSlashes(homedir()),
+  );
+  const [fixed = ""] = /^(?:[^*?[/]*\/)*(?:[^*?[/]*$)?/.exec(pattern) ?? [];
+  const folder = withSlashes(realPath(isAbsolute(fixed) ? fixed : resolve(cwd, fixed)));
+  const open = pattern.slice(fixed.length);
+  const whole = open === "" ? escaped(folder) : `${escaped(folder === "/" ? "" : folder)}/${open}`;
+  const inside = patternToRegExp(`${whole.replace(/\/(?:\*\*)?$/, "")}/**`);
+  const itself = patternToRegExp(whole.replace(/\/(?:\*\*)?$/, "") || "/");
+  return { isException, folder, fits: new RegExp(`${itself.source}|${inside.source}`, "is") };
+}
+
+/** A folder's own name may hold what would be a pattern. */
+const escaped = (path: string) => path.replace(/[*?[]/g, "[$&]");
+
+function matchPaths(
+  written: readonly string[],
+  acts: readonly Act[],
+  effects: CallEffects,
+  cwd: string,
+): Match {
+  if (written.length === 0) return "no";
+  const patterns = written.map((pattern) => readPathPattern(pattern, cwd));
+  const touched = effects.touches.filter(({ act }) => acts.includes(act));
+  return orMore([effects.isOpaque ? "maybe" : "no", ...touched.map((touch) => matchPath(patterns, touch))]);
+}
+
+function matchPath(patterns: readonly PathPattern[], { path, isDeep }: Touch): Match {
+  if (path === null) return "maybe";
+  return orMore(
+    [path, realPath(path)].map(withSlashes).map((place): Match => {
+      // The last pattern that fits decides, as in the lists of ignored files.
+      const last = patterns.findLast(({ fits }) => fits.test(place));
+      if (last) return last.isException ? "no" : "yes";
+      const isAbove = ({ isException, folder }: PathPattern) => !isException && isBelow(folder, place);
+      return isDeep && patterns.some(isAbove) ? "yes" : "no";
+    }),
+  );
+}
+
+const isBelow = (path: string, folder: string) => !posix.relative(folder, path).startsWith("..");
+
+/** "git push" is also "git -C folder push --force". */
+function matchCommands(patterns: readonly string[], { commands, isOpaque }: CallEffects): Match {
+  if (patterns.length === 0) return "no";
+  const wanted = patterns.map((pattern) => pattern.trim().split(/\s+/).map(patternToWord));
+  return orMore([
+    isOpaque ? "maybe" : "no",
+    ...commands.flatMap(([program = null, ...args]) => {
+      const words = [program?.replace(/^.*[\\/]|\.exe$/g, "") ?? null, ...args];
+      return wanted.map((pattern) => matchWords(pattern, words));
+    }),
+  ]);
+}
+
+const patternToWord = (word: string) => ({
+  /** "-f" is also within "-rf". */
+  letters: /^-[a-z]+$/i.test(word) ? [...word.slice(1)] : null,
+  fits: patternToRegExp(word.replaceAll("/", "\0")),
+});
+
+function matchWords(
+  [program, ...rest]: readonly ReturnType<typeof patternToWord>[],
+  words: readonly (string | null)[],
+): Match {
+  const [name = null, ...args] = words;
+  if (name !== null && !program?.fits.test(name)) return "no";
+  const isGiven = ({ letters, fits }: ReturnType<typeof patternToWord>) =>
+    letters
+      ? letters.every((letter) => args.some((arg) => /^-[a-z]+$/i.test(arg ?? "") && arg?.includes(letter)))
+      : args.some((arg) => arg !== null && fits.test(arg.replaceAll("/", "\0")));
+  if (rest.every(isGiven)) return name === null ? "maybe" : "yes";
+  return args.includes(null) ? "maybe" : "no";
+}
+
+const LOCAL = /^(?:localhost|.*\.localhost|127\.[\d.]+|\[?::1\]?|0\.0\.0\.0)$/;
+
+function matchHosts(patterns: readonly string[], { hosts, isOpaque }: CallEffects): Match {
+  if (patterns.length === 0) return "no";
+  const limited = patterns.map((pattern) =>
+    pattern.toLowerCase().replace(/^[a-z]+:\/\/|\/.*$|^\*\.(?=.)/g, ""),
+  );
+  return orMore([
+    isOpaque ? "maybe" : "no",
+    ...hosts.map((host): Match => {
+      if (host === null) return "maybe";
+      if (limited.some((name) => host === name || host.endsWith(`.${name}`))) return "yes";
+      // This computer's own pages are not the web.
+      if (LOCAL.test(host)) return "no";
+      if (limited.includes("*")) return "yes";
+      return isIP(host.replace(/^\[|\]$/g, "")) ? "maybe" : "no";
+    }),
+  ]);
+}
+
+const ACT_KINDS: Readonly<Record<Act, PermissionKind>> = {
+  read: "readFiles",
+  edit: "editFiles",
+  delete: "deleteFiles",
+  move: "moveFiles",
+};
+
+/** Tools by the names that AI apps give them, or by what they do whatever their name is. */
+function matchTools(patterns: readonly string[], effects: CallEffects, { tool, served }: CheckedCall): Match {
+  if (patterns.length === 0 || served) return "no";
+  const kinds: readonly string[] = [
+    effects.kind,
+    ...effects.touches.map(({ act }) => ACT_KINDS[act]),
+    ...(effects.hosts.some((host) => host === null || !LOCAL.test(host)) ? ["openWebsite"] : []),
+  ];
+  const isMeant = (pattern: string) => kinds.includes(pattern) || patternToRegExp(pattern).test(tool);
+  if (patterns.some(isMeant)) return "yes";
+  return effects.isOpaque && patterns.some((pattern) => /^(?:\w+Files|openWebsite)$/.test(pattern))
+    ? "maybe"
+    : "no";
+}
+
+/** Tools of connectors, as "server/tool". */
+function matchServed(patterns: readonly string[], { served }: CheckedCall): Match {
+  if (!served) return "no";
+  const name = `${served.server}/${served.name}`;
+  const isMeant = (pattern: string) =>
+    patternToRegExp(pattern.includes("/") ? pattern : `*/${pattern}`).test(name);
+  return patterns.some(isMeant) ? "yes" : "no";
+}

@@ -1,0 +1,55 @@
+import { readdirSync } from "node:fs";
+import { isAbsolute, join, parse, sep } from "node:path";
+
+const SPECIAL = /[.+^${}()|\\]/g;
+
+/** A pattern with "*", "?", "[...]" and, over folders, "**"; letters count alike in either case. */
+export function patternToRegExp(pattern: string): RegExp {
+  const source = pattern.replace(/\*\*\/|\*\*|\*|\?|\[!?[^\]/]+\]|[\s\S]/g, (part) => {
+    if (part === "**/") return "(?:.*/)?";
+    if (part === "**") return ".*";
+    if (part === "*") return "[^/]*";
+    if (part === "?") return "[^/]";
+    if (part.length > 1) return part.replace("[!", "[^").replaceAll("\\", "\\\\");
+    return part.replace(SPECIAL, "\\$&").replace("[", "\\[");
+  });
+  try {
+    return new RegExp(`^${source}$`, "is");
+  } catch {
+    // Such as a range that runs backwards.
+    return new RegExp(`^${pattern.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")}$`, "is");
+  }
+}
+
+const MAX_FOUND = 2000;
+
+/** The paths that a shell puts in place of a pattern; null where they are too many to look at. */
+export function findByPattern(pattern: string, folder: string): readonly string[] | null {
+  const { root } = parse(pattern);
+  let found = [isAbsolute(pattern) ? root : folder];
+  for (const name of pattern.slice(root.length).split("/").filter(Boolean)) {
+    if (!/[*?[]/.test(name)) {
+      found = found.map((path) => join(path, name));
+      continue;
+    }
+    const fits = patternToRegExp(name);
+    found = found.flatMap((path) =>
+      namesIn(path)
+        .filter((entry) => fits.test(entry))
+        .map((entry) => join(path, entry)),
+    );
+    if (found.length > MAX_FOUND) return null;
+  }
+  return found;
+}
+
+function namesIn(folder: string): readonly string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+/** Paths as patterns are written: with "/", also on Windows. */
+export const withSlashes = (path: string): string => (sep === "\\" ? path.replaceAll("\\", "/") : path);

@@ -1,0 +1,147 @@
+import { homedir } from "node:os";
+import { resolve } from "node:path";
+import { FILE_INPUT_KEYS, type ToolKind } from "@mivo/shared/tools/tables";
+import { type Act, type Effects, hostOf, noEffects } from "./effects";
+import { readShellLine } from "./shell-line";
+
+/** A call as an AI app tells it before it runs. */
+export interface CheckedCall {
+  readonly tool: string;
+  readonly input: unknown;
+  /** The folder in which the app works. */
+  readonly cwd: string;
+  /** Where the tool belongs to a connector. */
+  readonly served: { readonly server: string; readonly name: string } | null;
+}
+
+export interface CallEffects extends Effects {
+  readonly kind: ToolKind;
+}
+
+type Fields = Readonly<Record<string, unknown>>;
+type Read = (
+  fields: Fields,
+  cwd: string,
+  environment: Readonly<Record<string, string | undefined>>,
+) => Partial<Effects>;
+
+const textIn = (fields: Fields, ...names: readonly string[]): string | undefined =>
+  names.map((name) => fields[name]).find((value) => typeof value === "string");
+
+const PATH_FIELDS = [...FILE_INPUT_KEYS, "filepath", "absolute_path", "dir_path", "old_path", "new_path"];
+
+const pathsIn = (fields: Fields): readonly string[] =>
+  PATH_FIELDS.flatMap((name) => fields[name]).filter((path) => typeof path === "string");
+
+/** Does the same to each path that the input names, or to the folder where it names none. */
+const onPaths =
+  (acts: readonly Act[], isDeep: boolean): Read =>
+  (fields, cwd) => {
+    const named = pathsIn(fields);
+    const paths = named.length > 0 ? named : isDeep ? ["."] : [null];
+    return {
+      touches: acts.flatMap((act) =>
+        paths.map((path) => ({ act, path: path === null ? null : resolve(cwd, path), isDeep })),
+      ),
+    };
+  };
+
+const runLine: Read = (fields, cwd, environment) => {
+  const { command, cmd, script, input, workdir } = fields;
+  const folder = typeof workdir === "string" ? resolve(cwd, workdir) : cwd;
+  const given = command ?? cmd ?? script ?? input;
+  // Some apps hand over the words of the command one by one, with the shell before them.
+  const line = Array.isArray(given)
+    ? given.map((word) => `'${String(word).replaceAll("'", `'\\''`)}'`).join(" ")
+    : given;
+  return typeof line === "string" ? readShellLine(line, folder, environment) : { isOpaque: true };
+};
+
+const PATCHED = /^\*\*\* (?:(Add|Update|Delete) File|Move to): (.+)$/gm;
+
+const patch: Read = (fields, cwd) => {
+  const text = textIn(fields, "input", "patch", "patchText", "command") ?? "";
+  const named = [...text.matchAll(PATCHED)].map(([, verb, path = ""]) => ({
+    act: verb === "Delete" ? ("delete" as const) : ("edit" as const),
+    path: resolve(cwd, path.trim()),
+  }));
+  return named.length > 0 ? { touches: named } : onPaths(["edit"], false)(fields, cwd, {});
+};
+
+const reachAddress: Read = (fields) => ({ hosts: [hostOf(textIn(fields, "url") ?? "") ?? null] });
+const anything: Read = () => ({ isOpaque: true });
+const nothing: Read = () => ({});
+
+const word = (list: string) => new RegExp(`^(?:${list.trim().split(/\s+/).join("|")})$`, "i");
+
+/** The tools of the AI apps by what they do: their names differ little from app to app. */
+const TOOLS: readonly (readonly [names: RegExp, kind: ToolKind, read: Read])[] = [
+  [
+    word("bash shell exec_command local_shell execute run_shell_command run_terminal_cmd monitor"),
+    "runCommand",
+    runLine,
+  ],
+  [word("powershell write_stdin write_bash write_powershell"), "runCommand", anything],
+  [word("apply_patch patch"), "editFiles", patch],
+  [word("read view view_image read_file read_many_files"), "readFiles", onPaths(["read"], false)],
+  [
+    word("grep glob search rg list ls list_dir list_directory find search_file_content"),
+    "readFiles",
+    onPaths(["read"], true),
+  ],
+  [
+    word("edit write multiedit notebookedit create create.file str_replace write_file edit_file"),
+    "editFiles",
+    onPaths(["edit"], false),
+  ],
+  [word("delete delete_file"), "deleteFiles", onPaths(["delete"], true)],
+  [word("move move_file"), "moveFiles", onPaths(["move", "edit"], true)],
+  [word("webfetch web_fetch fetch"), "openWebsite", reachAddress],
+  [word("websearch web_search"), "openWebsite", () => ({ hosts: [null] })],
+  [word("sendmessage"), "sendMessage", nothing],
+  // What these helpers do is asked about call by call; the others only look after the app's own work.
+  [
+    word(
+      "task agent \\w*spawn_agent \\w*wait_agent todowrite todoread update_plan toolsearch tool_search skill askuserquestion question exitplanmode enterplanmode report_intent taskoutput bashoutput read_bash list_bash killshell stop_bash",
+    ),
+    "useTool",
+    nothing,
+  ],
+];
+
+/** What a call would do. A tool that is not known may touch whatever its input names, and more. */
+export function effectsOf(
+  { tool, input, cwd, served }: CheckedCall,
+  environment: Readonly<Record<string, string | undefined>>,
+): CallEffects {
+  const fields: Fields = typeof input === "object" && input !== null ? (input as Fields) : { input };
+  const [, kind = "useTool", read = undefined] = served
+    ? []
+    : (TOOLS.find(([names]) => names.test(tool)) ?? []);
+  const known = { HOME: homedir(), ...environment, PWD: cwd };
+  const effects = read
+    ? read(fields, cwd, known)
+    : { ...whatIsNamed(fields, cwd), isOpaque: served === null };
+  return { ...noEffects(), ...effects, kind };
+}
+
+/** A tool of someone else's may read or change every file, and open every page, whose name it is given. */
+function whatIsNamed(value: unknown, cwd: string): Pick<Effects, "touches" | "hosts"> {
+  if (typeof value === "string") {
+    if (value === "" || value.includes("\n")) return { touches: [], hosts: [] };
+    const host = /^[a-z][a-z0-9+.-]*:\/\//i.test(value) ? hostOf(value) : null;
+    const path = resolve(cwd, value.replace(/^file:\/\//, ""));
+    return {
+      touches: [
+        { act: "read", path },
+        { act: "edit", path },
+      ],
+      hosts: host === null ? [] : [host],
+    };
+  }
+  const parts =
+    typeof value === "object" && value !== null
+      ? Object.values(value).map((part) => whatIsNamed(part, cwd))
+      : [];
+  return { touches: parts.flatMap(({ touches }) => touches), hosts: parts.flatMap(({ hosts }) => hosts) };
+}
