@@ -15,6 +15,7 @@ import {
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { type AppModel, type Freedom, SCRIPTED_APPS } from "./apps";
 import { changeCondition, readCondition, SLOW_MS, STATES } from "./condition";
+import { type AskHook, findHook } from "./hooks";
 import { planUsage } from "./plan";
 import { offlineError, playMessage, signedOutError, usageLimitError } from "./scenes";
 import { createSessionStore, type SessionSettings } from "./sessions";
@@ -26,11 +27,14 @@ export interface ScriptedAgentOptions {
   readonly stateFolder: string;
   /** Ends the process; only the message "crash" asks for it. */
   readonly exit?: (code: number) => never;
+  /** With which the app was started. */
+  readonly args?: readonly string[];
 }
 
 interface OpenSession {
   settings: SessionSettings;
   readonly mcpServers: readonly McpServer[];
+  readonly askHook: AskHook | null;
   alwaysAllowed: boolean;
   turn: { readonly stop: AbortController; readonly ended: Promise<unknown> } | null;
 }
@@ -40,6 +44,7 @@ export function createScriptedAgent({
   app: id,
   stateFolder,
   exit = process.exit,
+  args = [],
 }: ScriptedAgentOptions): AgentApp {
   const app = SCRIPTED_APPS[id];
   const store = createSessionStore(join(stateFolder, "sessions", id));
@@ -105,11 +110,13 @@ export function createScriptedAgent({
     if (limited_until) throw usageLimitError(limited_until);
   };
 
-  const reopen = (sessionId: string, cwd: string, mcpServers: readonly McpServer[]) => {
+  const hookFor = (meta: unknown) => findHook(id, { env: process.env, args, meta });
+
+  const reopen = (sessionId: string, cwd: string, mcpServers: readonly McpServer[], meta: unknown) => {
     const stored = store.read(sessionId);
     if (!stored) throw RequestError.sessionNotFound(sessionId);
     const settings = { ...stored.settings, cwd };
-    open.set(sessionId, { settings, mcpServers, alwaysAllowed: false, turn: null });
+    open.set(sessionId, { settings, mcpServers, askHook: hookFor(meta), alwaysAllowed: false, turn: null });
     return { settings, updates: stored.updates };
   };
 
@@ -154,21 +161,22 @@ export function createScriptedAgent({
         ? { state: "authenticated", accounts: [{ label: account, email: account, active: true }] }
         : { state: "unauthenticated" };
     })
-    .onRequest("session/new", async ({ params: { cwd, mcpServers } }) => {
+    .onRequest("session/new", async ({ params: { cwd, mcpServers, _meta } }) => {
       await requireHealth();
       requireSignIn();
       const settings = { cwd, mode: app.modes[0].id, model: models()[0]?.value ?? "" };
       const sessionId = store.create(settings);
-      open.set(sessionId, { settings, mcpServers, alwaysAllowed: false, turn: null });
+      const askHook = hookFor(_meta);
+      open.set(sessionId, { settings, mcpServers, askHook, alwaysAllowed: false, turn: null });
       return { sessionId, ...stateOf(settings) };
     })
-    .onRequest("session/load", async ({ params: { sessionId, cwd, mcpServers }, client }) => {
-      const { settings, updates } = reopen(sessionId, cwd, mcpServers);
+    .onRequest("session/load", async ({ params: { sessionId, cwd, mcpServers, _meta }, client }) => {
+      const { settings, updates } = reopen(sessionId, cwd, mcpServers, _meta);
       for (const update of updates) await client.notify("session/update", { sessionId, update });
       return stateOf(settings);
     })
-    .onRequest("session/resume", ({ params: { sessionId, cwd, mcpServers = [] } }) =>
-      stateOf(reopen(sessionId, cwd, mcpServers).settings),
+    .onRequest("session/resume", ({ params: { sessionId, cwd, mcpServers = [], _meta } }) =>
+      stateOf(reopen(sessionId, cwd, mcpServers, _meta).settings),
     )
     .onRequest("session/list", ({ params: { cwd } }) => ({
       sessions: store
@@ -218,6 +226,7 @@ export function createScriptedAgent({
             sessionId,
             cwd: session.settings.cwd,
             mcpServers: session.mcpServers,
+            askHook: session.askHook,
             client,
             files: prompt.filter(({ type }) => type !== "text"),
             canAskQuestions,

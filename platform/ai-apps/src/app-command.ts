@@ -31,7 +31,7 @@ export async function runAppCommand(
   if (args.includes("--acp") || args[0] === "acp") {
     // Most commands only say a word, and are asked for it all the time.
     const { serveAgent } = await import("./agent");
-    await serveAgent({ app, stateFolder: folder });
+    await serveAgent({ app, stateFolder: folder, args });
     return 0;
   }
   switch (words) {

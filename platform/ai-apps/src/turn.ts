@@ -11,6 +11,7 @@ import type {
   ToolKind,
 } from "@agentclientprotocol/sdk";
 import { ACTION_KINDS, type Freedom, type ScriptedApp, type ToolAction, type ToolWording } from "./apps";
+import type { AskHook } from "./hooks";
 
 /** Ends a turn before its message is played to the end: the person stopped it, or the app refuses. */
 export class TurnOver extends Error {
@@ -42,6 +43,8 @@ export interface TurnOptions {
   remember(update: SessionUpdate): void;
   /** Gets the app into one of its states, for this and all later turns; throws what it says then. */
   become(state: string): Promise<void>;
+  /** Asked before each tool call; null where nobody wants to be. */
+  readonly askHook: AskHook | null;
   /** Ends the process in the middle of everything. */
   crash(message: string): never;
 }
@@ -62,6 +65,16 @@ const ASK_OPTIONS: PermissionOption[] = [
   { optionId: "always", name: "Always allow", kind: "allow_always" },
   { optionId: "reject", name: "Don't allow", kind: "reject_once" },
 ];
+
+/** What apps that only title their calls tell a hook. */
+const HOOK_NAMES: Readonly<Partial<Record<ToolKind, string>>> = {
+  read: "read",
+  edit: "edit",
+  delete: "delete",
+  search: "grep",
+  execute: "bash",
+  fetch: "fetch",
+};
 
 const FREE_KINDS: Readonly<Record<Freedom, readonly ToolKind[] | "all">> = {
   nothing: ["read", "search", "fetch", "other"],
@@ -156,6 +169,10 @@ export function createTurn(options: TurnOptions) {
     const update = (fields: object) =>
       report({ sessionUpdate: "tool_call_update", toolCallId, ...fields } as SessionUpdate);
     try {
+      const call = { tool_use_id: toolCallId, tool_name: wording.name ?? HOOK_NAMES[kind] ?? wording.title };
+      const refusal = await options.askHook?.({ ...call, tool_input: wording.input, cwd: options.cwd });
+      if (refusal != null) throw new CallRefused(refusal);
+      if (signal.aborted) throw new TurnOver("cancelled");
       if ((asks || (free !== "all" && !free.includes(kind))) && !(await permit(toolCallId, wording, kind)))
         throw new CallRefused("The user denied this request.");
       await update({ status: "in_progress" });

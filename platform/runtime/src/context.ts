@@ -9,6 +9,7 @@ import type { Connectors } from "./connectors/connectors";
 import type { DesktopServices } from "./daemon/desktop-services";
 import type { WorkFolders } from "./folders/work-folders";
 import type { Harnesses } from "./harness/harnesses";
+import type { BindingLimits } from "./limits/binding-limits";
 import type { Marketplace } from "./marketplace/marketplace";
 import type { Records } from "./records/records";
 import type { ProjectSecrets } from "./secrets/project-secrets";
@@ -27,6 +28,7 @@ export interface RuntimeContext {
   readonly marketplace: Marketplace;
   readonly attachments: Attachments;
   readonly sessions: Sessions;
+  readonly limits: BindingLimits;
   readonly harnesses: Harnesses;
   readonly membership: Membership;
   readonly aiAccounts: AiAccounts;
@@ -35,7 +37,14 @@ export interface RuntimeContext {
   /** Which of the application's behaviours this Runtime offers; `list_harnesses` tells it. */
   readonly appApi: number;
   /** Where the coworker of a session reaches its tools (MCP over HTTP), and the bearer token that names it there. */
-  coworkerEndpoint(session: string): { readonly url: string; readonly token: string };
+  coworkerEndpoint(session: string): {
+    readonly url: string;
+    readonly token: string;
+    /** Where its AI app asks before a tool call. */
+    readonly gate: string;
+  };
+  /** In which AI apps are started. */
+  readonly environment: Readonly<Record<string, string>>;
   now(): number;
   log(level: "info" | "warn" | "error", message: string, fields?: Readonly<Record<string, unknown>>): void;
 }

@@ -8,6 +8,8 @@ import { createConnectors } from "../connectors/connectors";
 import type { RuntimeContext } from "../context";
 import { createWorkFolders } from "../folders/work-folders";
 import { createHarnesses } from "../harness/create-harnesses";
+import { appEnvironment } from "../harness/environment";
+import { createBindingLimits } from "../limits/binding-limits";
 import { createMarketplace } from "../marketplace/marketplace";
 import { createNotices } from "../notices";
 import { createRecords } from "../records/records";
@@ -29,6 +31,7 @@ import {
   preflightHeaders,
   secretsEqual,
 } from "./access";
+import { answerHook, GATE_PATH } from "./call-gate";
 import { removeDaemonRecord, writeDaemonRecord } from "./daemon-record";
 import { createDesktopServices } from "./desktop-services";
 import { serveEventSocket } from "./event-socket";
@@ -37,6 +40,8 @@ import { createMcpServer } from "./mcp-server";
 
 const CURRENT_APP_API = 137;
 const MAX_MESSAGE_BYTES = 64 * 1024;
+/** A tool call may hold a whole file. */
+const MAX_CALL_BYTES = 64 * 1024 * 1024;
 /** Where the person's browser comes back from a connector's sign-in. */
 const SIGNED_IN_PATH = "/connectors/signed-in";
 
@@ -113,7 +118,12 @@ async function startLocked({
     desktop: desktop.services,
     // Not named MIVO_..., because the application passes no such variable on.
     appApi: Number(environment.RUNTIME_APP_API) || CURRENT_APP_API,
-    coworkerEndpoint: (session: string) => ({ url: `${url}/mcp`, token: tokens.forSession(session) }),
+    limits: createBindingLimits(database, notices),
+    environment: appEnvironment(environment),
+    coworkerEndpoint(session: string) {
+      const own = tokens.forSession(session);
+      return { url: `${url}/mcp`, token: own, gate: url + GATE_PATH + own };
+    },
   };
   // Sessions and AI apps use each other and the rest of the context, but only once the daemon has started.
   const context = base as typeof base & {
@@ -144,6 +154,11 @@ async function startLocked({
       response.writeHead(200, { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" });
       response.end(page);
       return;
+    }
+    if (pathname.startsWith(GATE_PATH) && request.method === "POST") {
+      const session = tokens.callerOf(pathname.slice(GATE_PATH.length))?.session;
+      if (!session) return end(401);
+      return end(200, await answerHook(context, session, await readJson(request, MAX_CALL_BYTES)));
     }
     const key = bearerToken(request);
     const caller = tokens.callerOf(key);
@@ -213,15 +228,15 @@ async function startLocked({
   return { url, token, context, stop };
 }
 
-async function readJson(request: IncomingMessage): Promise<unknown> {
+async function readJson(request: IncomingMessage, maxBytes = MAX_MESSAGE_BYTES): Promise<unknown> {
   const chunks: Buffer[] = [];
   let bytes = 0;
   for await (const chunk of request as AsyncIterable<Buffer>) {
     bytes += chunk.length;
     // The rest is read all the same: the client may use the connection again.
-    if (bytes <= MAX_MESSAGE_BYTES) chunks.push(chunk);
+    if (bytes <= maxBytes) chunks.push(chunk);
   }
-  if (bytes > MAX_MESSAGE_BYTES) return undefined;
+  if (bytes > maxBytes) return undefined;
   try {
     return JSON.parse(Buffer.concat(chunks).toString("utf8"));
   } catch {

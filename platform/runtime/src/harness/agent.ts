@@ -2,6 +2,7 @@ import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { QuestionAnswers, QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
+import type { Gate } from "./gates";
 import type { PlanWindow } from "./unsettled";
 
 // What the sessions see of an AI app while it works for one of them, in this system's words.
@@ -21,6 +22,8 @@ export interface AgentStart {
   readonly conversation: string | null;
   /** Where the coworker reaches the Runtime's own tools. */
   readonly tools: { readonly url: string; readonly token: string };
+  /** What the AI app asks before each tool call; null where it is to make none. */
+  readonly gate: Gate | null;
   /** Added to the environment of the AI app's process. */
   readonly variables: Readonly<Record<string, string>>;
   readonly connectors: readonly ConnectorServer[];
@@ -76,6 +79,12 @@ export interface PermissionQuestion {
   readonly kind: string | null;
 }
 
+/** The call that a question is about, as the AI app has it. */
+export interface AskedCall {
+  readonly id: string;
+  readonly input: unknown;
+}
+
 /** Answers that come after the turn was stopped are "cancelled". */
 export type PermissionDecision = "allow" | "deny" | "cancelled";
 
@@ -89,7 +98,7 @@ export interface AgentListener {
   turnUsage(usage: TurnUsage): void;
   /** How much of the person's plan is used, over all sessions. */
   planUsage?(windows: readonly PlanWindow[]): void;
-  permission(question: PermissionQuestion): Promise<PermissionDecision>;
+  permission(question: PermissionQuestion, call: AskedCall): Promise<PermissionDecision>;
   /** Null when nobody answered. */
   question(questions: AgentQuestions): Promise<QuestionAnswers | null>;
   /** The process has ended, asked to or not. A turn under way tells by itself how it ended. */

@@ -4,6 +4,7 @@ import type { Capability, SessionMode } from "@mivo/shared/runtime/protocol/enum
 import type { Steering } from "@mivo/shared/runtime/protocol/tools";
 import { TOOL_SERVER } from "./agent";
 import type { MakeBeside } from "./beside";
+import { claudeGate, codexGate, copilotGate, type MakeGate, openCodeGate } from "./gates";
 
 /** All that tells one AI app from another. Everything else is the same protocol. */
 export interface AiApp {
@@ -22,12 +23,14 @@ export interface AiApp {
   readonly capabilities: readonly Capability[];
   /** What the app calls its tools, where its reports name only their kind. */
   readonly tools: Readonly<Partial<Record<ToolKind, string>>>;
+  /** What `gate` calls a tool, where reports have another name for it. */
+  readonly hookNames?: Readonly<Record<string, string>>;
   /** Fields of its tools' inputs under the names that the rest of the system reads. */
   readonly fields?: Readonly<Record<string, string>>;
   /** How it begins what it says of itself among its answers. */
   readonly remarks?: { readonly aside: string; readonly failure: string };
-  /** Settings of its own that go with each conversation. */
-  readonly meta?: Readonly<Record<string, unknown>>;
+  /** Has it ask before each tool call; without this it only asks where it wants to itself. */
+  readonly gate?: MakeGate;
   /** Gives it what the protocol cannot. */
   readonly beside?: () => Promise<MakeBeside>;
 }
@@ -43,9 +46,6 @@ const CODING: readonly Capability[] = ["code", "shell", "mcp_client", "vision"];
 /** An app asks in either mode: where the person wants no questions, the Runtime says yes in their name. */
 const inBoth = (...names: readonly string[]): AiApp["modes"] => ({ auto: names, yolo: names });
 
-/** Claude Code's way to name commands. */
-const DELETING = ["Bash(rm *)", "Bash(rmdir *)", "Bash(mv *)"];
-
 /** The line above each says with which version it was last seen working. */
 export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
   // 2027-01-01: Claude Code 2.1.341, claude-agent-acp 0.117.1.
@@ -59,8 +59,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     steering: "interrupt_resume",
     capabilities: [...CODING, "long_context"],
     tools: { read: "Read", edit: "Edit", execute: "Bash", search: "Grep", fetch: "WebFetch" },
-    // To delete counts as an edit for it.
-    meta: { claudeCode: { options: { settings: { permissions: { ask: DELETING } } } } },
+    gate: claudeGate,
   },
   // 2027-01-01: Codex 0.166.0, codex-acp 2.6.0.
   codex: {
@@ -72,6 +71,8 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     steering: "interrupt_resume",
     capabilities: CODING,
     tools: { execute: "shell", read: "shell", search: "shell", edit: "apply_patch" },
+    gate: codexGate,
+    hookNames: { Bash: "shell", exec_command: "shell" },
   },
   // 2027-01-01: Copilot 1.0.102.
   copilot: {
@@ -85,6 +86,8 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     tools: { execute: "bash", read: "view", edit: "edit" },
     fields: { file_text: "content", old_str: "old_string", new_str: "new_string" },
     remarks: { aside: "Info: ", failure: "Error: " },
+    gate: copilotGate,
+    hookNames: { create: "edit" },
     beside: async () => (await import("./copilot-servers")).copilotServers,
   },
   // Not seen yet.
@@ -106,6 +109,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     steering: "interrupt_resume",
     capabilities: CODING,
     tools: {},
+    gate: openCodeGate,
     beside: async () => (await import("./opencode-helpers")).openCodeHelpers,
   },
   // Not seen yet.

@@ -1,4 +1,4 @@
-import type { AgentStart, PermissionDecision, PermissionQuestion } from "./agent";
+import type { AgentStart, AskedCall, PermissionDecision, PermissionQuestion } from "./agent";
 
 /** What an app is given for one session where the protocol has no way for it. */
 export interface Beside {
@@ -9,7 +9,7 @@ export interface Beside {
   /** Answers, until the signal, what the app asks on no other way. */
   answer?(
     conversation: string,
-    ask: (question: PermissionQuestion) => Promise<PermissionDecision>,
+    ask: (question: PermissionQuestion, call: AskedCall) => Promise<PermissionDecision>,
     signal: AbortSignal,
   ): Promise<void>;
   /** The app has ended. */

@@ -198,6 +198,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
         {
           ...{ cwd, mode: "auto" as const, model: null, effort: null, directories: [], conversation: null },
           tools: context.coworkerEndpoint(""),
+          gate: null,
           variables: {},
           connectors: [],
         },

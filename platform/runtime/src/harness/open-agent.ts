@@ -6,6 +6,7 @@ import {
   type AgentFile,
   type AgentListener,
   type AgentStart,
+  type AskedCall,
   type PermissionDecision,
   type PermissionQuestion,
   TOOL_SERVER,
@@ -16,6 +17,7 @@ import type { AiApp } from "./apps";
 import type { Beside } from "./beside";
 import { type Child, startChild } from "./child";
 import { readFailure } from "./failure";
+import type { Gated } from "./gates";
 import { openConversation } from "./open-conversation";
 import { type LaunchCommand, streamOf } from "./protocol";
 import { readForm } from "./questions";
@@ -36,9 +38,10 @@ export async function openAgent(
   signal?: AbortSignal,
 ): Promise<Agent> {
   const beside = (await (await app.beside?.())?.(start)) ?? {};
-  const child = startChild(path, [...args, ...(beside.args ?? [])], {
+  const gate = (start.gate && app.gate?.(start.gate, env)) ?? {};
+  const child = startChild(path, [...args, ...(gate.args ?? []), ...(beside.args ?? [])], {
     cwd: start.cwd,
-    env: { ...env, ...beside.env },
+    env: { ...env, ...gate.env, ...beside.env },
   });
   void child.ended.then(() => beside.end?.());
   const timeout = AbortSignal.timeout(START_TIMEOUT_MS);
@@ -50,7 +53,10 @@ export async function openAgent(
     else stop.addEventListener("abort", give, { once: true });
   });
   try {
-    return await Promise.race([converse(app, child, beside, start, listener), stopped]);
+    return await Promise.race([
+      converse(app, child, { ...beside, meta: gate.meta }, start, listener),
+      stopped,
+    ]);
   } catch (error) {
     await child.kill();
     throw error instanceof AgentError ? error : new AgentError(readFailure(error));
@@ -60,7 +66,7 @@ export async function openAgent(
 async function converse(
   app: AiApp,
   child: Child,
-  beside: Beside,
+  beside: Beside & Pick<Gated, "meta">,
   start: AgentStart,
   listener: AgentListener,
 ): Promise<Agent> {
@@ -75,8 +81,8 @@ async function converse(
   const calls = createToolCalls(app, servers, (event) => listener.event(event));
   const answer = createAnswerText(app, (text, message) => listener.text(text, message));
 
-  async function permit(question: PermissionQuestion): Promise<PermissionDecision> {
-    const decision = await listener.permission(question);
+  async function permit(question: PermissionQuestion, call: AskedCall): Promise<PermissionDecision> {
+    const decision = await listener.permission(question, call);
     wasDenied ||= decision === "deny";
     return decision;
   }
@@ -110,8 +116,8 @@ async function converse(
     })
     .onRequest("session/request_permission", async ({ params: { toolCall, options } }) => {
       answer.pause();
-      const question = await calls.question(toolCall);
-      const decision = question ? await permit(question) : "allow";
+      const asked = await calls.question(toolCall);
+      const decision = asked ? await permit(asked.question, asked.call) : "allow";
       const option = ANSWERS[decision]
         .map((kind) => options.find((candidate) => candidate.kind === kind))
         .find((found) => found !== undefined);
@@ -141,7 +147,7 @@ async function converse(
     }
   };
 
-  const opened = await orLastWords(openConversation(app, agent, beside, start));
+  const opened = await orLastWords(openConversation(agent, beside, start));
   const { conversation: sessionId, startedFresh, unsupportedConnectors } = opened;
   isLoading = false;
   const settings = createSettings(app, agent, sessionId, opened.settings);

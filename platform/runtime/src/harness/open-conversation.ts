@@ -5,9 +5,9 @@ import type {
   NewSessionRequest,
 } from "@agentclientprotocol/sdk";
 import { AgentError, type AgentStart, type ConnectorServer, TOOL_SERVER } from "./agent";
-import type { AiApp } from "./apps";
 import type { Beside } from "./beside";
 import { readFailure } from "./failure";
+import type { Gated } from "./gates";
 import { introduce } from "./protocol";
 import type { ReportedSettings } from "./settings";
 
@@ -21,9 +21,8 @@ interface OpenedConversation {
 
 /** Goes on with the conversation that the session had, or begins one; rejects with what the app answers. */
 export async function openConversation(
-  { meta }: Pick<AiApp, "meta">,
   agent: ClientContext,
-  beside: Beside,
+  { meta, ...beside }: Beside & Pick<Gated, "meta">,
   start: AgentStart,
 ): Promise<OpenedConversation> {
   const { agentCapabilities = {} } = await introduce(agent);

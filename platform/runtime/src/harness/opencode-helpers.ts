@@ -54,7 +54,7 @@ export async function openCodeHelpers({ cwd, connectors }: AgentStart): Promise<
           asked.add(id);
           const input = JSON.stringify(Object.keys(metadata).length > 0 ? metadata : { patterns });
           const kind = permission === "bash" ? "execute" : null;
-          void ask({ tool: permission, input, description: null, kind })
+          void ask({ tool: permission, input, description: null, kind }, { id, input: metadata })
             .then((decision) =>
               request(`/${id}/reply`, signal, { reply: decision === "allow" ? "once" : "reject" }),
             )

@@ -1,5 +1,5 @@
 import type { ToolCallContent, ToolCallUpdate, ToolKind } from "@agentclientprotocol/sdk";
-import { type AgentEvent, type PermissionQuestion, TOOL_SERVER } from "./agent";
+import { type AgentEvent, type AskedCall, type PermissionQuestion, TOOL_SERVER } from "./agent";
 import type { AiApp } from "./apps";
 import { changeIn, inputIn, nameIn, type Report, serverToolIn, textIn, writtenIn } from "./tool-reports";
 
@@ -97,7 +97,9 @@ export function createToolCalls(
         finish(call, report.status === "failed");
     },
     /** A call that needs the person's yes; null for one of the Runtime's own tools, which see to that themselves. */
-    async question(report: ToolCallUpdate): Promise<PermissionQuestion | null> {
+    async question(
+      report: ToolCallUpdate,
+    ): Promise<{ readonly question: PermissionQuestion; readonly call: AskedCall } | null> {
       const known = calls.get(report.toolCallId);
       // Some apps put the question in other words than the call, which has said all already.
       const call = known && known.input !== null ? known : merge(report);
@@ -107,7 +109,9 @@ export function createToolCalls(
           setTimeout(resolve, LATE_INPUT_MS);
         });
       announce(call);
-      return call.isOwn ? null : { tool: call.tool, kind: call.kind, ...describe(call) };
+      if (call.isOwn) return null;
+      const question = { tool: call.tool, kind: call.kind, ...describe(call) };
+      return { question, call: { id: report.toolCallId, input: call.input ?? changedFiles(call) } };
     },
     /** Ends the calls that the app left open when its turn ended. */
     endAll(): void {
@@ -127,10 +131,15 @@ function describe(call: KnownCall) {
   const text = typeof input === "string" ? input : JSON.stringify(input);
   const isName = title === tool || tool.startsWith("mcp__");
   const description = isName || repeats(title, input) ? null : title;
-  if (text.length <= SHOWN_INPUT) return { input: text, description };
+  return { ...shownInput(text), description };
+}
+
+/** An input as events carry it. */
+export function shownInput(text: string): Pick<PermissionQuestion, "input" | "input_full" | "truncated"> {
+  if (text.length <= SHOWN_INPUT) return { input: text };
   const input_full = text.slice(0, KEPT_INPUT);
   const truncated = text.length > KEPT_INPUT ? { truncated: true as const } : {};
-  return { input: clip(text, SHOWN_INPUT), input_full, ...truncated, description };
+  return { input: clip(text, SHOWN_INPUT), input_full, ...truncated };
 }
 
 /** Stands for the input where an app only shows what it wants to change. */

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { RuntimeContext } from "../context";
 import type { Agent, AgentListener, AgentStart } from "../harness/agent";
 import type { Record } from "./asks";
@@ -20,6 +21,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   let filesFolder: string | null = null;
   /** The AI app lost the conversation and has to be told what it was about. */
   let isFresh = false;
+  let servers: readonly string[] = [];
 
   async function open(signal: AbortSignal): Promise<Agent> {
     const session = row();
@@ -38,9 +40,15 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       directories: [...JSON.parse(session.writable_dirs), ...(filesFolder === null ? [] : [filesFolder])],
       conversation: session.native_handle,
       tools: context.coworkerEndpoint(id),
+      gate: {
+        url: context.coworkerEndpoint(id).gate,
+        folder: join(context.directory, "hooks"),
+        keepsOffWeb: chat !== null && context.limits.keepOffWeb(chat),
+      },
       variables: chat?.project_id ? context.projectSecrets.variables(chat.project_id) : {},
       connectors: forStart.servers,
     };
+    servers = forStart.servers.map(({ name }) => name);
     const exited = () => {
       if (agent === opened) agent = null;
     };
@@ -72,6 +80,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
 
   return {
     rest,
+    servers: () => servers,
     /** The AI app, where it runs and is ready. */
     agent: () => agent,
     isOpening: () => opening !== null,

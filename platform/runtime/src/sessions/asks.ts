@@ -21,6 +21,8 @@ type QuestionEnd =
   | { readonly state: "answered"; readonly answers: QuestionAnswers }
   | { readonly state: "expired" | "cancelled"; readonly answers: null };
 
+export type Asks = ReturnType<typeof createAsks>;
+
 /** What a session waits for the person to decide or to answer. */
 export function createAsks(id: string, store: SessionStore, record: Record, now: () => number) {
   const permissions = new Map<
@@ -81,9 +83,13 @@ export function createAsks(id: string, store: SessionStore, record: Record, now:
     permission: () => permissions.values().next().value?.request ?? null,
     question: () => questions.values().next().value?.request ?? null,
 
-    askPermission(asked: PermissionQuestion, mode: SessionMode): Promise<PermissionDecision> {
+    askPermission(
+      asked: PermissionQuestion & Pick<PermissionRequestPayload, "limit_id" | "folder_confirmation">,
+      mode: SessionMode,
+      origin: "engine" | "limit" = "engine",
+    ): Promise<PermissionDecision> {
       const request_id = `req_${newUuidV7(now())}`;
-      const request: PermissionRequestPayload = { request_id, ...asked, origin: "engine", mode };
+      const request: PermissionRequestPayload = { request_id, ...asked, origin, mode };
       return new Promise((settle) => {
         permissions.set(request_id, { request, settle });
         record([{ type: "permission_request", payload: request }], () =>

@@ -249,6 +249,10 @@ export function createSessions(context: RuntimeContext): Sessions {
       recorder(id)([], () => store.change(id, { state: "done", ended_at: null }));
       deliverFirst(id);
     },
+    async checkCall(id, call) {
+      find(id);
+      return liveSession(id).checkCall(call);
+    },
     answerPermission(id, reply) {
       find(id);
       liveSession(id).answerPermission(reply);

@@ -10,6 +10,7 @@ import { AgentError, type AgentFailure, type AgentListener, type TurnEnd } from 
 import { AI_APPS } from "../harness/apps";
 import { createAgentProcess } from "./agent-process";
 import { createAsks, type Record } from "./asks";
+import { createCallChecks, type HookedCall } from "./call-checks";
 import { conversationContext } from "./conversation-context";
 import type { PermissionReply } from "./sessions";
 import type { Outgoing, SessionRow, SessionStore } from "./store";
@@ -27,6 +28,8 @@ interface Turn {
   stop: TurnStop | null;
   wasRead: boolean;
   ended: Promise<void>;
+  /** Aborts once nobody waits for the turn's calls any more. */
+  readonly over: AbortController;
 }
 
 /** What a session needs from around it. */
@@ -125,7 +128,11 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     turnUsage(usage) {
       if (!isAbandoned) store.addTurnUsage(id, usage);
     },
-    async permission(question) {
+    async permission(question, call) {
+      if (turn?.stop) return "cancelled";
+      writer.finish();
+      const decision = await checks.asked(question, call);
+      if (decision) return decision;
       const { mode } = row();
       if (mode === "yolo" && !turn?.stop) return "allow";
       if (!turn || turn.stop) return "cancelled";
@@ -142,6 +149,10 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
   };
 
   const app = createAgentProcess(id, { context, store, record, row, listener });
+  const checks = createCallChecks(id, {
+    ...{ context, store, record, asks, row, servers: app.servers },
+    turn: () => (turn && !turn.stop ? turn.over.signal : null),
+  });
   const ready = () => {
     activeAt = now();
     return app.ready();
@@ -149,7 +160,14 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
 
   function begin(message: Outgoing, wasHeld: boolean): void {
     const number = row().turns + 1;
-    const current: Turn = { number, message, stop: null, wasRead: !wasHeld, ended: Promise.resolve() };
+    const current: Turn = {
+      number,
+      message,
+      stop: null,
+      wasRead: !wasHeld,
+      ended: Promise.resolve(),
+      over: new AbortController(),
+    };
     turn = current;
     const accept = () => {
       const { key, text, personText, isFirst, attachments } = message;
@@ -232,6 +250,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
   }
 
   function settle(current: Turn, end: TurnEnd, hasStarted: boolean): void {
+    current.over.abort();
     writer.finish();
     asks.cancelAll();
     openCalls = 0;
@@ -305,6 +324,12 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     activeAt: () => activeAt,
     unfinishedText: writer.unfinished,
 
+    /** Answers an AI app that asks before a call; see `hooked`. */
+    async checkCall(call: HookedCall): Promise<string | null> {
+      if (turn) noteActivity();
+      return checks.hooked(call);
+    },
+
     /** Gets the AI app ready for the next message; rejects with an `AgentError`. */
     async warm(): Promise<void> {
       // A connector that could not be used may have come back.
@@ -340,6 +365,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       }
       const { ended } = turn;
       turn.stop = byPerson ? "cancelled_by_person" : "cancelled";
+      turn.over.abort();
       asks.cancelAll();
       app.agent()?.interrupt();
       app.abortOpening();
@@ -385,6 +411,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
         });
       }
       isAbandoned = true;
+      turn?.over.abort();
       app.abortOpening();
       await app.rest();
     },

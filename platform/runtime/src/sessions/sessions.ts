@@ -5,6 +5,7 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { CancelOutputSchema, SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
 import type { MessageRequest, SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { z } from "zod";
+import type { HookedCall } from "./call-checks";
 import type { UnfinishedText } from "./text-writer";
 
 export interface SessionPage {
@@ -75,6 +76,8 @@ export interface Sessions {
   ): { readonly key: string; readonly state: "cancelled" } | { readonly state: "uncertain" };
   cancel(id: string, byPerson: boolean): Promise<z.infer<typeof CancelOutputSchema>>;
   resume(id: string, options: ResumeOptions): Promise<void>;
+  /** Answers an AI app that asks before a tool call: why it may not run, or null. */
+  checkCall(id: string, call: HookedCall): Promise<string | null>;
   answerPermission(id: string, reply: PermissionReply): void;
   answerQuestion(id: string, reply: QuestionReply): void;
   /** Shows the person that the coworker needs a file. */

@@ -1,0 +1,42 @@
+import { parseJson } from "@mivo/shared/values/json";
+import { z } from "zod";
+import type { RuntimeContext } from "../context";
+
+/** The addresses under which AI apps ask, with the token of their session behind it. */
+export const GATE_PATH = "/calls/";
+
+/** What the apps' hooks tell of a call. Claude Code runs the commands in a skill's text without a tool. */
+const HookSchema = z
+  .object({
+    hook_event_name: z.string().default("PreToolUse"),
+    tool_use_id: z.string().nullish(),
+    tool_name: z.string().nullish(),
+    tool_input: z.unknown(),
+    command: z.string().nullish(),
+    cwd: z.string().min(1),
+  })
+  .refine(({ tool_name, command }) => Boolean(tool_name ?? command));
+
+/** Answers a hook. Silence lets the call go on, to what the app itself wants to ask about it. */
+export async function answerHook(
+  { sessions }: Pick<RuntimeContext, "sessions">,
+  session: string,
+  body: unknown,
+): Promise<object> {
+  const { hook_event_name, tool_use_id, tool_name, tool_input, command, cwd } = HookSchema.parse(body);
+  const reason = await sessions.checkCall(session, {
+    id: tool_use_id ?? null,
+    tool: tool_name ?? "Bash",
+    // Copilot tells the input as text.
+    input: tool_name ? read(tool_input) : { command },
+    cwd,
+  });
+  if (reason === null) return {};
+  const denied = { permissionDecision: "deny", permissionDecisionReason: reason };
+  return { hookSpecificOutput: { hookEventName: hook_event_name, ...denied } };
+}
+
+function read(input: unknown): unknown {
+  if (typeof input !== "string" || !input.startsWith("{")) return input;
+  return parseJson(input) ?? input;
+}

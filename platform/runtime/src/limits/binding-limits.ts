@@ -1,0 +1,81 @@
+import { type HardLimit, HardLimitSchema, type LimitPolicy } from "@mivo/shared/records/hard-limit";
+import type { Database } from "better-sqlite3";
+import type { Notices } from "../context";
+import type { BindingLimit } from "../permissions/judge";
+
+/** Whose work it is, and in which project; null outside projects. */
+export interface WorkPlace {
+  readonly coworker_id: string;
+  readonly project_id: string | null;
+}
+
+export interface StoredLimit {
+  readonly id: string;
+  readonly value: HardLimit;
+  readonly version: number;
+}
+
+export const LIMITS = "hard_limits";
+/** How long a call may wait for a limit that was just written; from then on the person is asked. */
+const COMPILE_WAIT_MS = 120_000;
+
+export const isEmptyPolicy = ({ kind: _, ...patterns }: LimitPolicy): boolean =>
+  Object.values(patterns).every((list) => list.length === 0);
+
+export type BindingLimits = ReturnType<typeof createBindingLimits>;
+
+/** The limits of a coworker, read anew for each call, so that a change holds from the next one on. */
+export function createBindingLimits(database: Database, notices: Notices) {
+  const select = database.prepare<
+    { coworker_id: string; project_id: string | null },
+    { id: string; value_json: string; version: number }
+  >(
+    `SELECT id, value_json, version FROM app_records WHERE collection = '${LIMITS}' AND value_json IS NOT NULL
+       AND (value_json ->> '$.coworker_id' = @coworker_id OR value_json ->> '$.project_id' = @project_id) ORDER BY id`,
+  );
+
+  /** Fails where a limit cannot be read: work without it would be work without limits. */
+  const of = ({ coworker_id, project_id }: WorkPlace): readonly StoredLimit[] =>
+    select.all({ coworker_id, project_id }).map(({ id, value_json, version }) => ({
+      ...{ id, version },
+      value: HardLimitSchema.parse(JSON.parse(value_json)),
+    }));
+
+  const isUnderway = ({ value }: StoredLimit) => value.policy === null && value.compile?.state !== "failed";
+
+  return {
+    of,
+    /** Whether a limit speaks of the web, so that searches which nobody here is asked about are out of the question. */
+    keepOffWeb: (place: WorkPlace) =>
+      of(place).some(
+        ({ value: { policy } }) =>
+          policy && (policy.hosts.length > 0 || policy.tools.includes("openWebsite")),
+      ),
+    /** What the judge knows of them, once they are ready or will not be soon. */
+    async forJudge(place: WorkPlace, signal: AbortSignal | null): Promise<readonly BindingLimit[]> {
+      if (of(place).some(isUnderway)) await untilReady(place, signal);
+      return of(place).map(({ id, value: { text, mode = "enforced", policy } }) => ({
+        id,
+        text,
+        mode,
+        policy,
+      }));
+    },
+  };
+
+  function untilReady(place: WorkPlace, signal: AbortSignal | null): Promise<void> {
+    return new Promise((resolve) => {
+      const done = () => {
+        clearTimeout(timer);
+        stopListening();
+        signal?.removeEventListener("abort", done);
+        resolve();
+      };
+      const timer = setTimeout(done, COMPILE_WAIT_MS);
+      const stopListening = notices.subscribe((notice) => {
+        if (notice.type === "record" && notice.collection === LIMITS && !of(place).some(isUnderway)) done();
+      });
+      signal?.addEventListener("abort", done);
+    });
+  }
+}

@@ -1,0 +1,133 @@
+import { EngineIdSchema } from "@mivo/shared/records/product-fields";
+import { parseMcpToolName } from "@mivo/shared/tools/classify";
+import type { RuntimeContext } from "../context";
+import {
+  type AskedCall,
+  type PermissionDecision,
+  type PermissionQuestion,
+  TOOL_SERVER,
+} from "../harness/agent";
+import { AI_APPS, type AiApp } from "../harness/apps";
+import { shownInput } from "../harness/tool-calls";
+import { serverToolIn } from "../harness/tool-reports";
+import { judge, type Verdict } from "../permissions/judge";
+import type { Asks, Record } from "./asks";
+import type { SessionRow, SessionStore } from "./store";
+
+/** A call as an AI app's hook tells it, before it runs. */
+export interface HookedCall {
+  readonly id: string | null;
+  readonly tool: string;
+  readonly input: unknown;
+  readonly cwd: string;
+}
+
+interface CallCheckPorts {
+  readonly context: RuntimeContext;
+  readonly store: SessionStore;
+  readonly record: Record;
+  readonly asks: Asks;
+  row(): SessionRow;
+  /** The names of the servers whose tools the AI app has. */
+  servers(): readonly string[];
+  /** Ends with the turn under way; null when there is none in which somebody could be asked. */
+  turn(): AbortSignal | null;
+}
+
+interface Decided {
+  readonly decision: PermissionDecision;
+  /** Why the call may not run, for the coworker. */
+  readonly reason: string;
+}
+
+// What the chat shows where no limit of the person's own stopped the call.
+const UNASKED = "The session ended before this request was answered; ask again.";
+const DENIED = "The user denied this request.";
+const UNREADABLE = "Mivo could not read this chat's limits";
+
+const KEPT_ANSWERS = 200;
+
+/** Decides about the calls of a session by its limits, the files that the person keeps, and what they answer. */
+export function createCallChecks(id: string, ports: CallCheckPorts) {
+  const { context, store, record, asks, row } = ports;
+  /** What the person said to a call: the AI app may ask about the same one by itself. */
+  const answers = new Map<string, PermissionDecision>();
+
+  function remember(call: HookedCall, decision: PermissionDecision): void {
+    for (const key of keysOf(call)) answers.set(key, decision);
+    for (const oldest of answers.keys()) if (answers.size > KEPT_ANSWERS) answers.delete(oldest);
+  }
+
+  function servedBy(tool: string) {
+    const known = serverToolIn(tool, [TOOL_SERVER, ...ports.servers()]);
+    return known ? { server: known.server, name: known.tool } : parseMcpToolName(tool);
+  }
+
+  async function judgeCall({ tool, input, cwd }: HookedCall): Promise<Verdict> {
+    const place = store.chatOf(id);
+    const limits = place ? await context.limits.forJudge(place, ports.turn()) : [];
+    const rules = { limits, askPaths: JSON.parse(row().ask_paths), runtimeFolder: context.directory };
+    return judge({ tool, input, cwd, served: servedBy(tool) }, rules, context.environment);
+  }
+
+  /** Null where no rule speaks against the call. */
+  async function check(call: HookedCall, question: PermissionQuestion): Promise<Decided | null> {
+    const refuse = (reason: string): Decided => {
+      const { tool, input } = question;
+      record([{ type: "tool_refused", payload: { tool, input, reason } }]);
+      return { decision: "deny", reason };
+    };
+    let verdict: Verdict;
+    try {
+      verdict = await judgeCall(call);
+    } catch (error) {
+      context.log("error", "Limits could not be read", { session_id: id, error: String(error) });
+      return refuse(UNREADABLE);
+    }
+    if (verdict.type === "pass") return null;
+    if (verdict.type === "refuse") return refuse(verdict.reason);
+    if (!ports.turn()) return refuse(UNASKED);
+    const { limit, folder_confirmation } = verdict;
+    const decision = await asks.askPermission(
+      {
+        ...question,
+        ...(limit && { limit_id: limit }),
+        ...(folder_confirmation && { folder_confirmation }),
+      },
+      row().mode,
+      "limit",
+    );
+    return { decision, reason: decision === "deny" ? DENIED : UNASKED };
+  }
+
+  return {
+    /** Answers an AI app's hook with the reason why a call may not run; null lets it go on. */
+    async hooked(call: HookedCall): Promise<string | null> {
+      const served = servedBy(call.tool);
+      // The Runtime's own tools look after the person's rules themselves.
+      if (served?.server === TOOL_SERVER) return null;
+      const { hookNames = {} }: Pick<AiApp, "hookNames"> = AI_APPS[EngineIdSchema.parse(row().harness_id)];
+      const tool = served ? `mcp__${served.server}__${served.name}` : (hookNames[call.tool] ?? call.tool);
+      const text = typeof call.input === "string" ? call.input : JSON.stringify(call.input);
+      const decided = await check(call, { tool, ...shownInput(text), description: null, kind: null });
+      if (!decided) return null;
+      remember({ ...call, tool }, decided.decision);
+      return decided.decision === "allow" ? null : decided.reason;
+    },
+
+    /** Answers what an AI app asks by itself; null leaves it to the session's mode. */
+    async asked(
+      question: PermissionQuestion,
+      { id: callId, input }: AskedCall,
+    ): Promise<PermissionDecision | null> {
+      const call = { id: callId, tool: question.tool, input, cwd: row().cwd };
+      const known = keysOf(call).map((key) => answers.get(key));
+      return known.find((answer) => answer !== undefined) ?? (await check(call, question))?.decision ?? null;
+    },
+  };
+}
+
+const keysOf = ({ id, tool, input }: HookedCall): readonly string[] => [
+  ...(id === null ? [] : [id]),
+  JSON.stringify([tool, input]),
+];
