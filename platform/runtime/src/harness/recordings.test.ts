@@ -54,6 +54,7 @@ it.each(["claude", "codex", "copilot", "opencode"] as const)("understands %s", a
   };
   const start: AgentStart = {
     ...{ cwd, mode: "auto", model: null, effort: null, directories: [], conversation: null, variables: {} },
+    gate: null,
     tools: { url: "http://127.0.0.1:1/mcp", token: "" },
     connectors: [{ id: "c", name: "Greeter", way: { type: "stdio", command: "greeter", args: [], env: {} } }],
   };
