@@ -4,6 +4,7 @@ import { basename, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type ContentBlock, type PlanEntry, RequestError, type StopReason } from "@agentclientprotocol/sdk";
 import { STATES } from "./condition";
+import { limitPatterns } from "./limit-rules";
 import { callMcpTool } from "./mcp";
 import { CallRefused, type Turn, TurnOver, textContent } from "./turn";
 
@@ -400,6 +401,12 @@ const SCENES: readonly Scene[] = [
       await turn.pause(Number(seconds) * 1000);
       await turn.say("Now I am done.");
     },
+  },
+  {
+    usage: 'The rule is "<text>"',
+    shows: "what a hard limit with this text keeps coworkers from, as patterns",
+    pattern: /^The rule is (".*")$/i,
+    play: (turn, [, rule = '""']) => turn.say(limitPatterns(JSON.parse(rule))),
   },
   {
     usage: "refuse",

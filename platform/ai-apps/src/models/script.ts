@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { limitPatterns } from "../limit-rules";
 
 // What the scripted model answers, whichever way it was asked.
 
@@ -32,6 +33,8 @@ export function answerTo({ said, isToolResult, has }: Asked): Answer {
   const [failed, status] = line.match(/^"?fail\b *(\d*)/) ?? [];
   if (failed)
     return { status: Number(status || 400), message: FAULTS[status ?? ""] ?? "The model was asked to fail." };
+  const [, rule] = line.match(/^The rule is (".*")/) ?? [];
+  if (rule !== undefined) return { text: limitPatterns(JSON.parse(rule)), isSlow: false };
   return { text: `You said: ${line}`, isSlow: /^"?slow\b/.test(line) };
 }
 

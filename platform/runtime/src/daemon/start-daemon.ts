@@ -10,6 +10,7 @@ import { createWorkFolders } from "../folders/work-folders";
 import { createHarnesses } from "../harness/create-harnesses";
 import { appEnvironment } from "../harness/environment";
 import { createBindingLimits } from "../limits/binding-limits";
+import { createLimitCompiler } from "../limits/compile-limits";
 import { createMarketplace } from "../marketplace/marketplace";
 import { createNotices } from "../notices";
 import { createRecords } from "../records/records";
@@ -194,6 +195,7 @@ async function startLocked({
   server.keepAliveTimeout = 0;
   const socket = serveEventSocket(server, context, tokens);
 
+  let stopCompiling = () => {};
   let stopping: Promise<void> | undefined;
   const stop = () => {
     stopping ??= (async () => {
@@ -201,6 +203,7 @@ async function startLocked({
       removeDaemonRecord(directory);
       server.close();
       socket.close();
+      stopCompiling();
       await context.sessions.stop();
       await context.harnesses.stop();
       await context.connectors.stop();
@@ -223,6 +226,9 @@ async function startLocked({
   context.harnesses.start();
   context.attachments.start();
   await context.sessions.start();
+  const compiler = createLimitCompiler(context);
+  stopCompiling = compiler.stop;
+  compiler.start();
   writeDaemonRecord(directory, { pid: process.pid, started_at, port, watch_key: watchKey, seed });
   log("info", "The Runtime has started", { pid: process.pid, port, version: RUNTIME_VERSION });
   return { url, token, context, stop };

@@ -1,6 +1,8 @@
 import { type HardLimit, HardLimitSchema, type LimitPolicy } from "@mivo/shared/records/hard-limit";
+import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { Database } from "better-sqlite3";
 import type { Notices } from "../context";
+import { AI_APPS } from "../harness/apps";
 import type { BindingLimit } from "../permissions/judge";
 
 /** Whose work it is, and in which project; null outside projects. */
@@ -41,10 +43,23 @@ export function createBindingLimits(database: Database, notices: Notices) {
       value: HardLimitSchema.parse(JSON.parse(value_json)),
     }));
 
+  /** Why the limits cannot hold for an AI app, in words that callers know; null where they do. */
+  function obstacleFor(place: WorkPlace, app: EngineId): string | null {
+    let limits: readonly StoredLimit[];
+    try {
+      limits = of(place);
+    } catch {
+      return "The chat's limits cannot be read";
+    }
+    if (limits.some(({ value }) => value.policy === null)) return "The chat's limits are not compiled";
+    const isRead = ({ value: { policy } }: StoredLimit) => policy !== null && policy.read_paths.length > 0;
+    return !AI_APPS[app].gate && limits.some(isRead) ? "The AI app reads files without asking" : null;
+  }
+
   const isUnderway = ({ value }: StoredLimit) => value.policy === null && value.compile?.state !== "failed";
 
   return {
-    of,
+    ...{ of, obstacleFor },
     /** Whether a limit speaks of the web, so that searches which nobody here is asked about are out of the question. */
     keepOffWeb: (place: WorkPlace) =>
       of(place).some(

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
@@ -11,6 +11,7 @@ import { REAL_APPS } from "../../../ai-apps/src/real-apps";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
 import { connectClient } from "../testing";
+import { requestRemoval } from "./removals";
 
 const OWNER = { organization_id: "o", user_id: "u" };
 const SCOPE = JSON.stringify([OWNER.organization_id, OWNER.user_id, "local"]);
@@ -112,6 +113,91 @@ const APPS: readonly [name: string, run: (command: string) => string, open: () =
     },
   ],
 ];
+
+describe("a limit that was just written", () => {
+  let chat: OpenChat;
+  const limitNow = async (id: string) =>
+    (await chat.call("records_get", { collection: "hard_limits", id })).value;
+  beforeAll(async () => {
+    chat = await openChat("compiling", "claude", scripted);
+    for (const [id, engine] of [
+      ["ada", "claude"],
+      ["bob", "no such app"],
+    ] as const) {
+      const value = { version: 1, ...OWNER, name: id, engine, model: null };
+      await chat.call("records_put", { collection: "coworkers", id, value });
+    }
+  });
+  afterAll(() => chat.daemon.stop());
+
+  it("holds from the very next call on, which waits until its meaning is worked out", async () => {
+    await chat.limit("read", "Never read secret/", null);
+    const turn = await chat.say("run cat secret/key.txt", "allow");
+    expect(typesIn(turn)).toContain("tool_refused");
+    expect(JSON.stringify(turn)).not.toMatch(KEY);
+    expect(await limitNow("read")).toMatchObject({
+      policy: { kind: "readFiles", read_paths: ["secret/"] },
+      compile: { state: "done", owner: "ada" },
+    });
+  });
+
+  it("reaches the coworker in words where patterns cannot tell what is meant", async () => {
+    await chat.limit("mail", "Never send mail to customers", null);
+    const adr_path = "coworkers/ada/adrs/hard-limit-mail.md";
+    await vi.waitFor(async () =>
+      expect(await limitNow("mail")).toMatchObject({ adr_path, compile: { state: "done" } }),
+    );
+    const standard = readFileSync(join(chat.daemon.context.directory, adr_path), "utf8");
+    expect(standard).toContain("Never send mail to customers");
+    expect(typesIn(await chat.say("run cat plain.txt"))).not.toContain("permission_request");
+  });
+
+  it("is in force for a running chat once it is worked out", async () => {
+    const { session_id } = chat;
+    await chat.limit("late", "Never delete late/", null);
+    const apply = () => chat.call("apply_limit_policy", { session_id });
+    expect(await apply()).toEqual({ status: "failed", error: "The chat's limits are not compiled" });
+    await vi.waitFor(async () => expect(await apply()).toEqual({ status: "verified", error: null }));
+  });
+
+  it("goes when the person says so, and not when a coworker does", async () => {
+    const value = { version: 1, ...OWNER, project_id: "garden", coworker_id: null, text: "Never mow" };
+    await chat.call("records_put", { collection: "hard_limits", id: "mow", value });
+    const version = async () =>
+      (await chat.call("records_get", { collection: "hard_limits", id: "mow" })).version;
+    await vi.waitFor(async () => expect(await limitNow("mow")).toMatchObject({ compile: { state: "done" } }));
+    const place = { coworker_id: "bob", project_id: "garden" };
+    const ask = () => requestRemoval(chat.daemon.context, place, "Never mow");
+    const answer = async (decision: string) =>
+      chat.call("answer_limit_removal", { id: "mow", if_version: await version(), decision });
+    await expect(answer("allow")).rejects.toThrow("Nobody waits");
+    ask();
+    expect(await limitNow("mow")).toMatchObject({
+      source_coworker_id: "bob",
+      removal_requested_at: expect.any(String),
+    });
+    await answer("deny");
+    expect(await limitNow("mow")).toMatchObject({ source_coworker_id: null, removal_requested_at: null });
+    ask();
+    const remove = (if_version: unknown) =>
+      chat.call("remove_limit", { scope: "project", id: "mow", if_version });
+    expect(await remove(1)).toEqual({ status: "changed" });
+    await answer("allow");
+    expect(await limitNow("mow")).toBeNull();
+    expect(await remove(1)).toEqual({ status: "already_removed" });
+  });
+
+  it("says why nobody could work it out", async () => {
+    const value = { version: 1, ...OWNER, coworker_id: "bob", project_id: null, text: "Never delete files" };
+    await chat.call("records_put", { collection: "hard_limits", id: "lost", value });
+    await vi.waitFor(async () =>
+      expect(await limitNow("lost")).toMatchObject({
+        policy: null,
+        compile: { state: "failed", code: "start" },
+      }),
+    );
+  });
+});
 
 describe.each(APPS)("%s", (_, run, open) => {
   let chat: OpenChat;

@@ -22,6 +22,8 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   /** The AI app lost the conversation and has to be told what it was about. */
   let isFresh = false;
   let servers: readonly string[] = [];
+  let keepsOffWeb = false;
+  const isWebLimited = (chat = store.chatOf(id)) => chat !== null && context.limits.keepOffWeb(chat);
 
   async function open(signal: AbortSignal): Promise<Agent> {
     const session = row();
@@ -32,6 +34,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       waits: () => record([], () => {}),
     });
     filesFolder = attachments.folderOf(id);
+    keepsOffWeb = isWebLimited(chat);
     const start: AgentStart = {
       cwd: session.cwd,
       mode: session.mode,
@@ -43,7 +46,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       gate: {
         url: context.coworkerEndpoint(id).gate,
         folder: join(context.directory, "hooks"),
-        keepsOffWeb: chat !== null && context.limits.keepOffWeb(chat),
+        keepsOffWeb,
       },
       variables: chat?.project_id ? context.projectSecrets.variables(chat.project_id) : {},
       connectors: forStart.servers,
@@ -81,6 +84,8 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   return {
     rest,
     servers: () => servers,
+    /** It was started under other limits, of a kind that it only takes then. */
+    isOutdated: () => agent !== null && isWebLimited() !== keepsOffWeb,
     /** The AI app, where it runs and is ready. */
     agent: () => agent,
     isOpening: () => opening !== null,

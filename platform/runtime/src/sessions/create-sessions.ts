@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
@@ -253,6 +254,15 @@ export function createSessions(context: RuntimeContext): Sessions {
       find(id);
       return liveSession(id).checkCall(call);
     },
+    async applyLimits(id) {
+      const { harness_id } = find(id);
+      const place = store.chatOf(id);
+      const obstacle = place && context.limits.obstacleFor(place, EngineIdSchema.parse(harness_id));
+      // They are read anew at each call; only the AI app itself may have to start with others.
+      if (obstacle === null) await live.get(id)?.renew();
+      return obstacle;
+    },
+    placeOf: (id) => store.chatOf(id),
     answerPermission(id, reply) {
       find(id);
       liveSession(id).answerPermission(reply);

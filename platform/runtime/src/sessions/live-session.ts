@@ -207,8 +207,8 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     let end: TurnEnd;
     let hasStarted = false;
     try {
-      // An app only takes connectors and folders at its start.
-      const needsStart = connectors.haveChanged(id, store.chatOf(id)) || app.lacksFiles();
+      // An app only takes connectors, folders and some of its limits at its start.
+      const needsStart = connectors.haveChanged(id, store.chatOf(id)) || app.lacksFiles() || app.isOutdated();
       if (app.agent() && needsStart) await app.rest();
       const agent = await ready();
       // The next daemon delivers a first message that was not taken yet.
@@ -324,6 +324,11 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     activeAt: () => activeAt,
     unfinishedText: writer.unfinished,
 
+    /** Has the AI app start anew where its own settings do not fit the limits any more, at the latest for the next turn. */
+    async renew(): Promise<void> {
+      if (!turn && app.isOutdated()) await app.rest();
+    },
+
     /** Answers an AI app that asks before a call; see `hooked`. */
     async checkCall(call: HookedCall): Promise<string | null> {
       if (turn) noteActivity();
@@ -361,6 +366,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
           store.change(id, { state: "cancelled", ended_at: now() });
           store.stopHeld(id);
         });
+        void app.rest();
         return;
       }
       const { ended } = turn;

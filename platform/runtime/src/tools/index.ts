@@ -5,6 +5,7 @@ import { fileHandlers } from "./files";
 import { folderHandlers } from "./folders";
 import { harnessAccountHandlers } from "./harness-accounts";
 import { harnessHandlers } from "./harnesses";
+import { limitHandlers } from "./limits";
 import { marketplaceHandlers } from "./marketplace";
 import { recordHandlers } from "./records";
 import { sessionHandlers } from "./sessions";
@@ -23,5 +24,6 @@ export const TOOLS: readonly Tool[] = [
   ...attachmentHandlers,
   ...connectorHandlers,
   ...accountHandlers,
+  ...limitHandlers,
   ...marketplaceHandlers,
 ];

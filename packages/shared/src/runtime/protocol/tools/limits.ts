@@ -3,10 +3,32 @@ import { SessionIdSchema } from "../ids";
 import { LimitPolicyResultSchema } from "../tools";
 import { defineTools } from "./define";
 
+/** A limit as the caller has seen it. */
+const seenLimit = { id: z.string().min(1), if_version: z.int().positive() };
+
 export const limitTools = defineTools({
   /** Puts the compiled limits of a chat into force for its session. */
   apply_limit_policy: {
     input: () => z.object({ session_id: SessionIdSchema }),
     output: () => LimitPolicyResultSchema,
+  },
+  /** The person takes a limit away. "changed": it is not the one any more that they saw. */
+  remove_limit: {
+    input: () => z.object({ scope: z.enum(["project", "coworker"]), ...seenLimit }),
+    output: () => z.object({ status: z.enum(["removed", "changed", "already_removed"]) }),
+  },
+  /** The person decides about a removal that a coworker asked for. */
+  answer_limit_removal: {
+    input: () => z.object({ ...seenLimit, decision: z.enum(["allow", "deny"]) }),
+    output: () => z.object({ ok: z.literal(true) }),
+  },
+  /** A coworker asks the person to take away a limit of the project that it works in. */
+  request_limit_removal: {
+    input: () =>
+      z.object({
+        /** The limit's text, word for word. */
+        limit: z.string().min(1),
+      }),
+    output: () => z.object({ status: z.literal("waits_for_person") }),
   },
 });

@@ -1,0 +1,222 @@
+import { createHash, randomUUID } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { CoworkerSchema } from "@mivo/shared/records/coworker";
+import { type HardLimit, HardLimitSchema, type LimitCompileState } from "@mivo/shared/records/hard-limit";
+import type { JsonValue } from "@mivo/shared/values/json";
+import type { Notice, RuntimeContext } from "../context";
+import { makeCoworkerFolder } from "../folders/own-folders";
+import { Refusal } from "../refusal";
+import { isEmptyPolicy, LIMITS, type StoredLimit } from "./binding-limits";
+import { compilePrompt, readCompiled } from "./compile-prompt";
+
+const AT_ONCE = 3;
+/** The page takes an attempt that is older for given up. */
+const ATTEMPT_MS = 200_000;
+const PAGE = 500;
+
+type Failure = Extract<LimitCompileState, { state: "failed" }>["code"];
+class CompileFailure extends Error {
+  readonly code: Failure;
+
+  constructor(code: Failure, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/** Has the coworkers' own AI apps work out what limits mean, whenever one has no policy and nobody is at it. */
+export function createLimitCompiler(context: RuntimeContext) {
+  const { records, notices, sessions, now, log } = context;
+  const waiting = new Set<string>();
+  const running = new Map<string, { readonly key: string; readonly abort: AbortController }>();
+  let stopListening = () => {};
+  let isStopped = false;
+
+  function read(id: string): StoredLimit | null {
+    const record = records.get(LIMITS, id);
+    const value = HardLimitSchema.safeParse(record?.value);
+    return record && value.success ? { id, version: record.version, value: value.data } : null;
+  }
+  const write = (id: string, value: HardLimit, if_version: number) =>
+    void records.put(LIMITS, id, value as JsonValue, { if_version });
+
+  /** Looks at a limit that is new to this process or was written. */
+  function consider(id: string): void {
+    const value = read(id)?.value;
+    const attempt = running.get(id);
+    if (attempt) {
+      // What is being worked out is not wanted any more; the end of the attempt leads back here.
+      if (value?.compile?.key !== attempt.key) attempt.abort.abort();
+    } else if (value?.policy === null && (!value.compile || value.compile.state === "working")) {
+      // An attempt that this process knows nothing of died with the one before.
+      waiting.add(id);
+      beginNext();
+    }
+  }
+
+  function beginNext(): void {
+    for (const id of waiting) {
+      if (running.size >= AT_ONCE) return;
+      waiting.delete(id);
+      const attempt = { key: randomUUID(), abort: new AbortController() };
+      running.set(id, attempt);
+      compile(id, attempt.key, AbortSignal.any([attempt.abort.signal, AbortSignal.timeout(ATTEMPT_MS)]))
+        .catch((error: unknown) => {
+          log("error", "A limit could not be worked out", { limit: id, error: String(error) });
+        })
+        .finally(() => {
+          running.delete(id);
+          if (!isStopped) consider(id);
+          beginNext();
+        });
+    }
+  }
+
+  async function compile(id: string, key: string, signal: AbortSignal): Promise<void> {
+    const limit = read(id);
+    const owner = limit && ownerOf(limit.value);
+    // Without any coworker there is nobody whom it could bind.
+    if (!owner) return;
+    const { text, mode = "enforced" } = limit.value;
+    const source = createHash("sha256")
+      .update(JSON.stringify([text, mode]))
+      .digest("hex");
+    const attempt = { key, revision: limit.version, source, owner, at: now() };
+
+    /** Changes the record for as long as the attempt is the current one. */
+    function note(compile: LimitCompileState, more: Partial<HardLimit> = {}): void {
+      const current = read(id);
+      if (current?.value.compile?.key === key)
+        write(id, { ...current.value, ...more, compile }, current.version);
+    }
+
+    write(id, { ...limit.value, compile: { ...attempt, state: "working" } }, limit.version);
+    try {
+      const { policy, standard } = await ask(limit.value, owner, signal, (session_id) =>
+        note({ ...attempt, session_id, state: "working" }),
+      );
+      const file = writeStandard(id, owner, text, standard);
+      const adr_path = isEmptyPolicy(policy) ? file : null;
+      note({ ...attempt, state: "done" }, { policy, adr_path, compile_rebuild_owner: null });
+    } catch (error) {
+      if (!(error instanceof CompileFailure)) throw error;
+      log("warn", "A limit could not be worked out", { limit: id, code: error.code, error: error.message });
+      note({ ...attempt, state: "failed", code: error.code });
+    }
+  }
+
+  /** The coworker whose AI app does the work, and in whose folder the result stands. */
+  function ownerOf({
+    compile_rebuild_owner,
+    coworker_id,
+    source_coworker_id,
+    organization_id,
+    user_id,
+  }: HardLimit): string | null {
+    const named = [compile_rebuild_owner, coworker_id, source_coworker_id].find(
+      (id) => id && records.get("coworkers", id),
+    );
+    if (named) return named;
+    const others = records.list("coworkers", { limit: PAGE }).filter(({ value }) => {
+      const coworker = CoworkerSchema.safeParse(value).data;
+      return coworker?.organization_id === organization_id && coworker.user_id === user_id;
+    });
+    return others.sort((one, other) => one.created_at - other.created_at)[0]?.id ?? null;
+  }
+
+  /** Lets the coworker's AI app answer in a session of its own. */
+  async function ask(
+    limit: HardLimit,
+    owner: string,
+    signal: AbortSignal,
+    started: (session: string) => void,
+  ) {
+    const { engine = null, model = null } =
+      CoworkerSchema.safeParse(records.get("coworkers", owner)?.value).data ?? {};
+    const { organization_id, user_id } = limit;
+    const app_scope =
+      organization_id && user_id ? JSON.stringify([organization_id, user_id, "local"]) : undefined;
+    const spawned = await sessions
+      .spawn({
+        ...{
+          cwd: makeCoworkerFolder(context.directory, owner),
+          harness: engine,
+          model,
+          mode: "auto",
+          isolation: "shared",
+        },
+        ...{ deliver: "push", writable_dirs: [], ask_paths: [], app_scope, prompt: compilePrompt(limit) },
+      })
+      .catch((error: unknown) => {
+        if (error instanceof Refusal) throw new CompileFailure("start", error.message);
+        throw error;
+      });
+    const session = spawned.session_id;
+    started(session);
+    const state = await untilEnd(session, signal);
+    const answer = sessions
+      .eventsBefore(session, Number.MAX_SAFE_INTEGER, PAGE)
+      .findLast(({ type }) => type === "text");
+    await sessions.cancel(session, false);
+    if (state !== "done") throw new CompileFailure("turn_error", `The session ended as ${state}`);
+    const compiled = answer?.type === "text" ? readCompiled(answer.payload.text) : null;
+    if (!compiled) throw new CompileFailure("answer", "The answer holds no policy");
+    return compiled;
+  }
+
+  /** How the session's only turn ended. Nobody looks at it, so whatever it asks is declined. */
+  function untilEnd(session: string, signal: AbortSignal): Promise<string> {
+    return new Promise((resolve) => {
+      const end = (state: string) => {
+        stop();
+        signal.removeEventListener("abort", giveUp);
+        resolve(state);
+      };
+      const giveUp = () => end("given up");
+      const look = (notice?: Notice) => {
+        if (notice && (notice.type !== "session" || notice.status.session_id !== session)) return;
+        const status = sessions.status(session);
+        const request_id = status?.pending_permission?.request_id;
+        if (request_id)
+          queueMicrotask(() => sessions.answerPermission(session, { request_id, decision: "deny" }));
+        if (status?.state === "running" || status?.state === "stalled") return;
+        const last = sessions.eventsBefore(session, Number.MAX_SAFE_INTEGER, 1)[0]?.type;
+        // Without a turn it waits for the AI app's usage limit to end.
+        if (status?.state !== "done" || status.turns > 0) end(last ?? "gone");
+      };
+      const stop = notices.subscribe(look);
+      signal.addEventListener("abort", giveUp);
+      if (signal.aborted) giveUp();
+      else look();
+    });
+  }
+
+  /** The file beside the coworker's records that tells of the limit; gives its place in the Runtime folder. */
+  function writeStandard(id: string, owner: string, text: string, standard: string | null): string {
+    const folder = join(makeCoworkerFolder(context.directory, owner), "adrs");
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const name = `hard-limit-${id}.md`;
+    writeFileSync(join(folder, name), `# ${text}\n${standard ? `\n${standard}\n` : ""}`, { mode: 0o600 });
+    return `coworkers/${owner}/adrs/${name}`;
+  }
+
+  return {
+    start(): void {
+      for (let after: string | undefined, page = records.list(LIMITS, { limit: PAGE }); page.length > 0; ) {
+        for (const { id } of page) consider(id);
+        after = page.at(-1)?.id;
+        page = records.list(LIMITS, { limit: PAGE, after });
+      }
+      stopListening = notices.subscribe((notice) => {
+        if (notice.type === "record" && notice.collection === LIMITS) consider(notice.id);
+      });
+    },
+    stop(): void {
+      isStopped = true;
+      stopListening();
+      waiting.clear();
+      for (const { abort } of running.values()) abort.abort();
+    },
+  };
+}
