@@ -15,6 +15,7 @@ import { MarkdownSpecimens } from "./markdown";
 import { MascotSpecimens } from "./mascot";
 import { MenuSpecimens } from "./menus";
 import { NoticeSpecimens } from "./notices";
+import { PlanSpecimens } from "./plans";
 import { RowSpecimens } from "./rows";
 import { TranscriptSpecimens } from "./transcript";
 
@@ -25,6 +26,7 @@ const SECTIONS = {
   fields: FieldSpecimens,
   rows: RowSpecimens,
   engines: EngineSpecimens,
+  plans: PlanSpecimens,
   notices: NoticeSpecimens,
   chrome: ChromeSpecimens,
   markdown: MarkdownSpecimens,

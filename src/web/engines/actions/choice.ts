@@ -25,6 +25,13 @@ async function saveOrTell(engines: readonly EngineId[]): Promise<boolean> {
   return isSaved;
 }
 
+/** An app that the person adds is one that they want to use. */
+export async function chooseAddedEngine(engine: EngineId): Promise<void> {
+  const { engines } = getSettings();
+  if (!engines || engines.includes(engine)) return;
+  await saveOrTell(ENGINE_IDS.filter((id) => id === engine || engines.includes(id)));
+}
+
 export interface EngineChoice {
   readonly chosen: ReadonlySet<EngineId>;
   readonly saving: boolean;

@@ -160,7 +160,7 @@ export function ModelRow({ model, on, disabled, busy, onChange }: ModelRowProps)
       <div className="flex min-w-0 flex-1 flex-col gap-space-4">
         <div className="flex flex-col">
           <span className="wrap-anywhere font-semibold">{name}</span>
-          <span className="wrap-anywhere font-mono text-caption text-secondary">{id}</span>
+          {name !== id && <span className="wrap-anywhere font-mono text-caption text-secondary">{id}</span>}
         </div>
         {(tags.length > 0 || facts.length > 0) && (
           <div className="flex flex-wrap items-center gap-x-space-8 gap-y-space-4 text-caption text-secondary">

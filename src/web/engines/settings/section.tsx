@@ -5,7 +5,7 @@ import { BaseButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { SettingsDialog } from "../../ui/settings-dialog";
 import { type EngineActions, useEngineActions } from "../actions/account-actions";
-import { useEngineSettings } from "../actions/choice";
+import { chooseAddedEngine, useEngineSettings } from "../actions/choice";
 import { refreshHarnesses } from "../apps/harness-refresher";
 import { EngineIcon } from "../list/icon";
 import { EngineList, SlowCheckNotes } from "../list/list";
@@ -108,7 +108,12 @@ export function AddEngineDialog({ rows, chosen, actions, onClose }: AddEngineDia
         rows={rows}
         chosen={chosen}
         pending={actions.pending}
-        onAction={(engine, action) => actions.run(engine, action, onClose)}
+        onAction={(engine, action) =>
+          actions.run(engine, action, () => {
+            onClose();
+            void chooseAddedEngine(engine);
+          })
+        }
       />
     </SettingsDialog>
   );
