@@ -170,10 +170,15 @@ const SCENES: readonly Scene[] = [
       ),
   },
   {
-    usage: "markdown",
-    shows: "a formatted answer",
-    pattern: /^markdown$/i,
-    play: (turn) => turn.say(MARKDOWN),
+    usage: "markdown [<n> times[, <n> per second]]",
+    shows: "a formatted answer, also a very long one; its words come at that pace",
+    pattern: /^markdown(?: (\d+) times(?:, (\d+) per second)?)?$/i,
+    play: (turn, [, times = "1", perSecond]) => {
+      const answer = `${MARKDOWN}\n`.repeat(Number(times));
+      // Each word comes with the blanks behind it.
+      const words = answer.match(/\S+\s+/g) ?? [];
+      return perSecond ? turn.sayWords(words, Number(perSecond)) : turn.say(answer);
+    },
   },
   {
     usage: "say <text>",

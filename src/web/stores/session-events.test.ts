@@ -126,6 +126,14 @@ it.each([
   expect(getLiveText("a")).toMatchObject({ text: written, frozen, next: (deltas.at(-1)?.index ?? 0) + 1 });
 });
 
+it("goes on with live text while older history arrives", () => {
+  appendSessionEvents("a", texts(8));
+  applyTextDeltas([delta(0, "a")]);
+  appendSessionEvents("a", [text(1), done(2)]);
+  applyTextDeltas([delta(1, "b")]);
+  expect(getLiveText("a")?.text).toBe("ab");
+});
+
 it("ends live text with its own block or its turn, for good", () => {
   applyTextDeltas([delta(0, "a")]);
   appendSessionEvents("a", [text(1, "m0")]);

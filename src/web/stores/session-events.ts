@@ -30,16 +30,24 @@ export function appendSessionEvents(
 export function appendEventBatch(batch: EventBatch, source: EventSource = "runtime"): void {
   const next = new Map<string, EventLog>();
   const addedEvents = new Map<string, readonly SessionEvent[]>();
+  const liveEvents = new Map<string, readonly SessionEvent[]>();
   for (const [sessionId, events] of batch) {
-    const { log, added } = mergeEvents(getSessionEvents(sessionId), events);
+    const known = getSessionEvents(sessionId);
+    const { log, added } = mergeEvents(known, events);
     if (added.length === 0) continue;
     next.set(sessionId, log);
     addedEvents.set(sessionId, added);
+    // Older history also tells of turns that ended, which are not the one that is being written.
+    const last = known.at(-1)?.seq ?? 0;
+    liveEvents.set(
+      sessionId,
+      added.filter(({ type, seq }) => seq > last || type === "text"),
+    );
     if (source === "copy") for (const event of added) copiedEvents.add(event);
   }
   if (next.size === 0) return;
   logs.setAll(next);
-  endLiveText(addedEvents);
+  endLiveText(liveEvents);
   newEvents.emit(addedEvents, source);
 }
 
