@@ -135,6 +135,14 @@ async function question(turn: Turn, message: string, choices: readonly string[])
   await turn.say(typeof answer === "string" ? `You chose **${answer}**.` : "Then I will decide myself.");
 }
 
+/** Calls one of the tools that a coworker has from Mivo. */
+function runtimeTool(turn: Turn, tool: string, input: Record<string, unknown>) {
+  const name = `mcp__mivo_runtime__${tool}`;
+  return turn.call({ name, title: name, input }, "other", () =>
+    callMcpTool(turn.mcpServers, "mivo_runtime", tool, input, turn.signal),
+  );
+}
+
 export function usageLimitError(until: string | null): RequestError {
   const message = `You've hit your usage limit.${until ? ` It resets at ${until}.` : ""}`;
   return new RequestError(-32603, message, {
@@ -350,6 +358,24 @@ const SCENES: readonly Scene[] = [
     },
   },
   {
+    usage: "delegate <message>",
+    shows: "a helper with a session of its own, which gets that message and reports back",
+    pattern: /^delegate (.+)$/i,
+    play: async (turn, [, prompt = ""]) => {
+      await runtimeTool(turn, "spawn", { prompt });
+      await turn.say("A helper is working on it.");
+    },
+  },
+  {
+    usage: "tell <teammate>: <message>",
+    shows: "a message to a teammate in the same project, who follows it",
+    pattern: /^tell ([^:]+): (.+)$/i,
+    play: async (turn, [, to = "", body = ""]) => {
+      await runtimeTool(turn, "post", { to, kind: "request", subject: body.slice(0, 80), body });
+      await turn.say(`I wrote to ${to}.`);
+    },
+  },
+  {
     usage: "ask permission [<command>]",
     shows: "a request that you allow or deny, whatever the mode",
     pattern: /^ask permission(?: (.+))?$/i,
@@ -492,7 +518,8 @@ export async function playMessage(turn: Turn, message: string): Promise<StopReas
       break;
     }
   }
-  if (!played)
+  if (!played && message.startsWith("[mivo message ")) await turn.say("Thank you, I have read it.");
+  else if (!played)
     await turn.say(
       `I am a scripted ${turn.app.title} and only follow a script. Write **help** to see what I can show.`,
     );

@@ -16,6 +16,7 @@ import { createNotices } from "../notices";
 import { createRecords } from "../records/records";
 import { createProjectSecrets } from "../secrets/project-secrets";
 import { createSessions } from "../sessions/create-sessions";
+import { reportHelpers } from "../sessions/team";
 import { lockFolder } from "../store/folder-lock";
 import { openStore } from "../store/store";
 import { TOOLS } from "../tools";
@@ -225,6 +226,7 @@ async function startLocked({
   url = `http://127.0.0.1:${port}`;
   context.harnesses.start();
   context.attachments.start();
+  reportHelpers(context);
   await context.sessions.start();
   const compiler = createLimitCompiler(context);
   stopCompiling = compiler.stop;

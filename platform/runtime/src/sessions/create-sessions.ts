@@ -114,8 +114,8 @@ export function createSessions(context: RuntimeContext): Sessions {
     }
   }
 
-  async function spawn(request: SpawnRequest): Promise<SpawnOutput> {
-    const output = await storeNewSession({ context, store, deliveries, requireRoom }, request);
+  async function spawn(request: SpawnRequest, parent: SessionRow | null = null): Promise<SpawnOutput> {
+    const output = await storeNewSession({ context, store, deliveries, requireRoom }, request, parent);
     const id = output.session_id;
     const status = statusOf(id);
     if (status) notices.publish({ type: "session", status });
@@ -123,7 +123,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     return output;
   }
 
-  async function send(request: SendRequest): Promise<SendAnswer> {
+  async function send(request: SendRequest, sender?: string): Promise<SendAnswer> {
     const { session_id: id, message, key = randomUUID(), mode, history_content: history, steer } = request;
     find(id);
     requireMode(context, mode);
@@ -151,10 +151,11 @@ export function createSessions(context: RuntimeContext): Sessions {
     if (mode && mode !== row.mode) {
       await setMode(row, mode);
       // The same message may have come again meanwhile, and the session may have ended.
-      return send({ ...request, key, mode: undefined });
+      return send({ ...request, key, mode: undefined }, sender);
     }
     const personText = history?.origin === "person" ? history.text : null;
-    return session.deliver({ key, text: message, personText, isFirst: false, attachments }, steer);
+    const from = sender === undefined ? {} : { sender };
+    return session.deliver({ key, text: message, personText, isFirst: false, attachments, ...from }, steer);
   }
 
   async function setMode({ id, harness_id }: SessionRow, mode: SessionMode): Promise<void> {
@@ -203,8 +204,24 @@ export function createSessions(context: RuntimeContext): Sessions {
     eventsBefore: (id, seq, limit) => store.eventsBefore(id, seq, limit),
     unfinishedText: (id) => live.get(id)?.unfinishedText() ?? null,
 
-    spawn,
-    send,
+    spawn: (request) => spawn(request),
+    spawnHelper(parent, request) {
+      const row = find(parent);
+      return spawn(
+        {
+          ...{ ...request, isolation: "shared", deliver: "push", app_scope: store.scopeOf(parent) },
+          writable_dirs: JSON.parse(row.writable_dirs),
+          ask_paths: JSON.parse(row.ask_paths),
+        },
+        row,
+      );
+    },
+    send: (request) => send(request),
+    async relay(id, { announcement, key, sender, text }) {
+      findOpen(id);
+      recorder(id)([{ type: "message", payload: announcement }]);
+      await send({ session_id: id, message: text, key, steer: false }, sender);
+    },
     cancelSend(id, key) {
       find(id);
       const message = store.held(id).find((held) => held.key === key);

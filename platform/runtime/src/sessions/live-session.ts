@@ -170,7 +170,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     };
     turn = current;
     const accept = () => {
-      const { key, text, personText, isFirst, attachments } = message;
+      const { key, text, personText, isFirst, attachments, sender } = message;
       const user_message: NormalisedEvent = {
         type: "user_message",
         payload: {
@@ -179,6 +179,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
           attachments: attachments.length > 0 ? [...attachments] : null,
           source: isFirst ? "spawn" : "send",
           key,
+          ...(sender === undefined ? {} : { sender_session_id: sender }),
         },
       };
       const sent = wasHeld && !isFirst ? [delivery(message, "sent")] : [];

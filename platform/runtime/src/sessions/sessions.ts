@@ -31,6 +31,23 @@ export type SendRequest = MessageRequest & {
   readonly steer: boolean;
 };
 
+/** What a coworker's helper starts with. */
+export interface HelperRequest {
+  readonly cwd: string;
+  readonly mode: SessionMode;
+  readonly group_id: string;
+  readonly harness: string;
+  readonly prompt: string;
+}
+
+/** A message that another session sent. */
+export interface RelayedMessage {
+  readonly key: string;
+  readonly sender: string;
+  readonly text: string;
+  readonly announcement: Extract<SessionEvent, { readonly type: "message" }>["payload"];
+}
+
 interface ResumeOptions {
   readonly mode?: SessionMode | undefined;
   readonly writable_dirs?: readonly string[] | undefined;
@@ -69,7 +86,10 @@ export interface Sessions {
   unfinishedText(id: string): UnfinishedText | null;
 
   spawn(request: SpawnRequest): Promise<SpawnOutput>;
+  /** Starts a session that works for another one. */
+  spawnHelper(parent: string, request: HelperRequest): Promise<SpawnOutput>;
   send(request: SendRequest): Promise<SendAnswer>;
+  relay(id: string, message: RelayedMessage): Promise<void>;
   /** Takes back a message that the AI app has not got yet. */
   cancelSend(
     id: string,

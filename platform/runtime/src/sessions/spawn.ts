@@ -7,7 +7,7 @@ import { refuse } from "../refusal";
 import { keepInstructions } from "./conversation-context";
 import type { FirstDeliveries } from "./first-delivery";
 import { requireFolders, requireMode } from "./requirements";
-import type { SessionStore } from "./store";
+import type { SessionRow, SessionStore } from "./store";
 
 /** What a new session needs from around it. */
 interface SpawnPorts {
@@ -22,6 +22,8 @@ interface SpawnPorts {
 export async function storeNewSession(
   { context, store, deliveries, requireRoom }: SpawnPorts,
   request: SpawnRequest,
+  /** The session that it works for. */
+  parent: SessionRow | null = null,
 ): Promise<SpawnOutput> {
   const { database, harnesses, now, records } = context;
   const caller = request.app_scope ?? "";
@@ -68,7 +70,7 @@ export async function storeNewSession(
       state: text && resetsAt === null ? "running" : "done",
       ...{ model: request.model ?? null, effort_level: request.effort_level ?? null },
       ...{ context_size: request.context_size ?? null, fast: request.fast, scope: request.app_scope },
-      ...{ writable_dirs: request.writable_dirs, ask_paths: request.ask_paths },
+      ...{ writable_dirs: request.writable_dirs, ask_paths: request.ask_paths, parent },
     });
     if (request.key !== undefined) store.keepSpawnKey(caller, request.key, id, output);
     keepInstructions(records, id, request.instructions, request.skill_dirs);

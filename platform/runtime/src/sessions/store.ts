@@ -42,6 +42,8 @@ type NewSession = Pick<
   readonly writable_dirs: readonly string[];
   readonly ask_paths: readonly string[];
   readonly scope: string | undefined;
+  /** The session that it works for. */
+  readonly parent: SessionRow | null;
 };
 
 /** A message on its way to the AI app, with what a chat needs to know of it. */
@@ -52,6 +54,8 @@ export interface Outgoing {
   /** The session's first message, handed over with its start. */
   readonly isFirst: boolean;
   readonly attachments: readonly MessageFile[];
+  /** The session that sent it; the person's messages have none. */
+  readonly sender?: string;
 }
 
 interface HeldMessage extends Outgoing {
@@ -86,9 +90,12 @@ export function createSessionStore(database: Database, now: () => number) {
     insertGroup: database.prepare("INSERT INTO groups (id) VALUES (?) ON CONFLICT DO NOTHING"),
     insertSession: database.prepare(
       `INSERT INTO sessions (id, harness_id, kind, group_id, cwd, state, mode, isolation, heartbeat_s, max_depth,
-         created_at, model, effort_level, context_size, fast, writable_dirs, ask_paths)
+         created_at, model, effort_level, context_size, fast, writable_dirs, ask_paths, parent_session_id, depth)
        VALUES (@id, @harness_id, 'spawned', @group_id, @cwd, @state, @mode, @isolation, ${HEARTBEAT_S}, ${MAX_DEPTH},
-         @created_at, @model, @effort_level, @context_size, @fast, @writable_dirs, @ask_paths)`,
+         @created_at, @model, @effort_level, @context_size, @fast, @writable_dirs, @ask_paths, @parent_session_id, @depth)`,
+    ),
+    scope: database.prepare<[string], { scope: string }>(
+      "SELECT scope FROM app_session_scopes WHERE session_id = ?",
     ),
     insertScope: database.prepare("INSERT INTO app_session_scopes (session_id, scope) VALUES (?, ?)"),
     session: database.prepare<[string], SessionRow>("SELECT * FROM sessions WHERE id = ?"),
@@ -211,7 +218,7 @@ export function createSessionStore(database: Database, now: () => number) {
   return {
     ...{ get: (id: string) => sql.session.get(id) ?? null, open: () => sql.openSessions.all() },
 
-    create({ scope, writable_dirs, ask_paths, fast, ...session }: NewSession): void {
+    create({ scope, writable_dirs, ask_paths, fast, parent, ...session }: NewSession): void {
       sql.insertGroup.run(session.group_id);
       sql.insertSession.run({
         ...session,
@@ -219,9 +226,14 @@ export function createSessionStore(database: Database, now: () => number) {
         writable_dirs: JSON.stringify(writable_dirs),
         ask_paths: JSON.stringify(ask_paths),
         created_at: now(),
+        parent_session_id: parent?.id ?? null,
+        depth: parent ? parent.depth + 1 : 0,
       });
       if (scope !== undefined) sql.insertScope.run(session.id, scope);
     },
+
+    /** For whose account the session works. */
+    scopeOf: (id: string) => sql.scope.get(id)?.scope,
 
     change(id: string, change: SessionChange): void {
       const names = Object.keys(change);
@@ -265,8 +277,8 @@ export function createSessionStore(database: Database, now: () => number) {
     addTurnUsage: (id: string, usage: TurnUsage) => void sql.addTurnUsage.run({ ...usage, id, at: now() }),
 
     hold(id: string, message: Outgoing): void {
-      const { key, text, personText, isFirst, attachments } = message;
-      const context = JSON.stringify({ personText, isFirst });
+      const { key, text, personText, isFirst, attachments, sender } = message;
+      const context = JSON.stringify({ personText, isFirst, sender });
       sql.hold.run({ id, key, text, at: now(), context, attachments: JSON.stringify(attachments) });
       keepSendKey(id, message);
     },

@@ -10,6 +10,7 @@ import { marketplaceHandlers } from "./marketplace";
 import { recordHandlers } from "./records";
 import { sessionHandlers } from "./sessions";
 import { syncHandlers } from "./sync";
+import { teamHandlers } from "./team";
 import type { Tool } from "./tool";
 
 /** Every tool that the Runtime offers. */
@@ -17,6 +18,7 @@ export const TOOLS: readonly Tool[] = [
   ...recordHandlers,
   ...syncHandlers,
   ...sessionHandlers,
+  ...teamHandlers,
   ...harnessHandlers,
   ...harnessAccountHandlers,
   ...folderHandlers,

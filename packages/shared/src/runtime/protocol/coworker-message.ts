@@ -1,8 +1,29 @@
+import type { MessageKind } from "./events";
 import { MessageIdSchema, SessionIdSchema } from "./ids";
 
 /** How a message begins that another coworker sent: who did, from which session, and what it is for. */
 export const COWORKER_MESSAGE_HEADER =
   /^\[mivo message (?<message>\S+) from (?<session>\S+) \([^\n)]*\), kind [a-z_]+\] /;
+
+interface SentCoworkerMessage {
+  readonly message_id: string;
+  readonly from: string;
+  readonly harness: string;
+  readonly kind: MessageKind;
+  readonly subject: string;
+  readonly body: string;
+}
+
+/** The message as the other coworker's AI app reads it. */
+export const coworkerMessageText = ({
+  message_id,
+  from,
+  harness,
+  kind,
+  subject,
+  body,
+}: SentCoworkerMessage) =>
+  `[mivo message ${message_id} from ${from} (${harness}), kind ${kind}] ${subject}\n\n${body}`;
 
 export interface CoworkerMessage {
   /** Of the coworker who sent it. */

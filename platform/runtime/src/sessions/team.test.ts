@@ -1,0 +1,97 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-message";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { installScriptedApps } from "../harness/testing";
+import { connectClient, type TestClient } from "../testing";
+
+let home: string;
+let daemon: Daemon;
+let client: TestClient;
+
+beforeAll(async () => {
+  home = mkdtempSync(join(tmpdir(), "mivo-team-"));
+  const environment = await installScriptedApps(home);
+  const started = await startDaemon({ directory: join(home, "runtime"), environment });
+  if (!started) throw new Error("The folder has a daemon");
+  daemon = started;
+  client = await connectClient(daemon);
+  daemon.context.workFolders.choose(home);
+});
+afterAll(async () => {
+  await daemon.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const eventsOf = async (session_id: string) =>
+  (await client.call("events", { session_id })).events as SessionEvent[];
+const saidIn = async (id: string) =>
+  (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
+const relayedTo = async (id: string) =>
+  (await eventsOf(id)).flatMap((event) =>
+    event.type === "user_message" && event.payload.sender_session_id !== undefined ? [event.payload] : [],
+  );
+const until = <Value>(read: () => Promise<Value>) => vi.waitFor(read, { interval: 20, timeout: 10_000 });
+
+it("starts a helper that works for its session, and gives that its result", async () => {
+  const answer = await client.call("spawn", {
+    cwd: home,
+    harness: "claude",
+    prompt: "delegate say Forty-two",
+  });
+  const parent = String(answer.session_id);
+  const [result] = await until(async () => {
+    const relayed = await relayedTo(parent);
+    expect(relayed).toHaveLength(1);
+    return relayed;
+  });
+  const listed = await client.call("runtime_admin", { action: "sessions" });
+  const helpers = (listed.sessions as SessionListEntry[]).filter(
+    (entry) => entry.parent_session_id === parent,
+  );
+  expect(helpers).toMatchObject([{ cwd: home, harness: "claude", mode: "auto" }]);
+  expect(result?.sender_session_id).toBe(helpers[0]?.session_id);
+  expect(readCoworkerMessage(result?.text ?? "")).toMatchObject({
+    subject: "say Forty-two",
+    body: "Forty-two",
+  });
+  await until(async () => expect(await saidIn(parent)).toContain("Thank you, I have read it."));
+});
+
+const owner = { organization_id: "o", user_id: "u" };
+const app_scope = '["o","u","local"]';
+
+async function coworkerIn(project_id: string, name: string, message: string): Promise<string> {
+  const coworker_id = `${project_id}-${name}`;
+  const value = {
+    version: 1,
+    ...owner,
+    name,
+    engine: "claude",
+    model: null,
+    instructions: "",
+    archived: false,
+  };
+  daemon.context.records.put("coworkers", coworker_id, value);
+  const first_delivery = { coworker_id, project_id, thread_id: null, message, title: name };
+  const answer = await client.call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });
+  return String(answer.session_id);
+}
+
+it("gives a teammate in the same project what a coworker writes, and nobody elsewhere", async () => {
+  const bo = await coworkerIn("one", "Bo", "say Hello");
+  const other = await coworkerIn("two", "Kim", "say Hello");
+  const ana = await coworkerIn("one", "Ana", "tell bo: say The report is ready\ntell Kim: say No");
+  await until(async () => expect(await saidIn(bo)).toContain("The report is ready"));
+  const [message] = await relayedTo(bo);
+  expect(message?.sender_session_id).toBe(ana);
+  const announced = (await eventsOf(bo)).find((event) => event.type === "message");
+  const read = await client.call("read_message", { message_id: announced?.payload.message_id });
+  expect(read).toMatchObject({ from: ana, to: bo, kind: "request", body: "say The report is ready" });
+  await until(async () => expect((await saidIn(ana)).join()).toContain("There is no teammate Kim"));
+  expect(await relayedTo(other)).toEqual([]);
+});
