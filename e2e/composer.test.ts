@@ -61,3 +61,23 @@ it("leaves an input method the key that ends its composition", async () => {
   expect(await field.inputValue()).toBe("日本");
   expect(await field.isEnabled()).toBe(true);
 });
+
+it("mentions coworkers by keyboard alone, and only sends once the list is closed", async () => {
+  const field = fieldIn("composer-thread");
+  const list = page.getByRole("listbox", { name: "Find a teammate" });
+  await field.click();
+  await page.keyboard.type("Ask @an");
+  expect(await list.getByRole("option").allTextContents()).toEqual(["AAnaLead", "AAnabel"]);
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("and @bo");
+  await page.keyboard.press("Escape");
+  expect(await list.count()).toBe(0);
+  await page.keyboard.press("Backspace");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Home");
+  await page.keyboard.type("Please ");
+  await page.keyboard.press("Enter");
+  const sent = page.locator("#composer-thread output");
+  expect(await sent.textContent()).toBe("Please Ask @Anabel and @Bo  → anabel,bo");
+});

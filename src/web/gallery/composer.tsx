@@ -1,5 +1,10 @@
-import { useState } from "react";
+import { CoworkerSchema } from "@mivo/shared/records/coworker";
+import { useEffect, useState } from "react";
 import { ComposerInput, type ComposerProps } from "../chat/composer/input";
+import { type Coworker, MentionPicker } from "../chat/composer/mention-picker";
+import type { Mention } from "../chat/composer/mentions";
+import { coworkersStore } from "../stores/records";
+import { DropdownMenu } from "../ui/menu";
 import { Section } from "./specimens";
 
 const LONG =
@@ -19,6 +24,8 @@ export function ComposerSpecimens() {
       />
       <Composer pendingLabel="Sending…" disabled keyHint={false} />
       <Composer disabled placeholder="Ana has a lot to do. Please wait a moment." keyHint={false} />
+      <Composer id="composer-controls" workingHint="Ana reads it while working." mode={<ModeMenu />} />
+      <ThreadComposer />
     </Section>
   );
 }
@@ -49,6 +56,48 @@ function Composer({
         pendingLabel={isSending ? "Sending…" : undefined}
         {...state}
       />
+    </div>
+  );
+}
+
+function ModeMenu() {
+  const items = [{ label: "Ask when needed", track: "common.close", onSelect: () => {} }] as const;
+  return (
+    <DropdownMenu variant="quiet" track="common.close" label="Ask when needed" icon="shield" items={items} />
+  );
+}
+
+const coworkers = ["Ana", "Bo", "Anabel", "Chiara"].map((name): Coworker => {
+  const value = CoworkerSchema.parse({
+    ...{ version: 1, organization_id: null, user_id: null },
+    ...{ name, engine: null, model: null },
+  });
+  return { id: name.toLowerCase(), value };
+});
+
+/** A thread that Ana leads and Bo takes part in. */
+function ThreadComposer() {
+  const [message, setMessage] = useState({ text: "", mentions: [] as readonly Mention[] });
+  const [sent, setSent] = useState("");
+  useEffect(() => coworkersStore.set(coworkers), []);
+  const { text, mentions } = message;
+  return (
+    <div id="composer-thread" className="w-full max-w-measure">
+      <MentionPicker
+        label="Message Ana"
+        placeholder="Message Ana, or type @ to mention someone"
+        sendLabel="Send"
+        value={text}
+        mentions={mentions}
+        memberIds={["ana", "bo"]}
+        lead={coworkers[0] ?? null}
+        onChange={(next, changed) => setMessage({ text: next, mentions: changed })}
+        onSend={() => {
+          setSent(`${text} → ${mentions.map(({ id }) => id).join()}`);
+          setMessage({ text: "", mentions: [] });
+        }}
+      />
+      <output>{sent}</output>
     </div>
   );
 }

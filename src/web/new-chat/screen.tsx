@@ -66,7 +66,7 @@ function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker
   const isReadOnly = useReadOnly();
   const isPhone = useCompactHeader();
   const agent = coworker.value.name;
-  const { draftId, draft, start, state } = usePersonalChatStart(coworker);
+  const { draft, start, state } = usePersonalChatStart(coworker);
   const failure = state.phase === "writing" ? state.failure : null;
   useStartFailureToast(failure, start.send);
 
@@ -110,7 +110,7 @@ function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker
       notice={notice}
       sent={isStarting ? 1 : 0}
       composer={
-        <DraftComposer composer={composer} draftId={draftId} sending={isStarting ? state.start.text : null} />
+        <DraftComposer composer={composer} draft={draft} sending={isStarting ? state.start.text : null} />
       }
     >
       {isStarting ? (

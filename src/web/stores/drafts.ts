@@ -94,6 +94,8 @@ function useDraftField<Field extends keyof Draft>(id: string, field: Field): Dra
 
 export const useDraftText = (id: string): string => useDraftField(id, "text");
 
+export const useDraftMentions = (id: string): Draft["mentions"] => useDraftField(id, "mentions");
+
 /** The key of the message in the composer that was sent, but is not known to have arrived. */
 export const useSendKey = (id: string): string | null => useDraftField(id, "sendKey");
 

@@ -1,7 +1,6 @@
 import { useMemo } from "react";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
-import { chatDraftKey } from "../../stores/drafts";
 import { composerState } from "../../stores/session-status";
 import { useReadOnly } from "../../ui/read-only";
 import { steeringLabels } from "../delivery/steering";
@@ -18,7 +17,7 @@ const SLOW_SENDING_MS = 5000;
 export function ChatComposer() {
   const { text } = useI18n();
   const open = useOpenChat();
-  const { chatId, source, model, history, capacity, commands, draft, writing, delivery, running } = open;
+  const { chat, source, model, history, capacity, commands, draft, writing, delivery, running } = open;
   const { agent, archived, status, outgoing } = source;
   const isReadOnly = useReadOnly();
   useArrivedDraft(open);
@@ -79,7 +78,8 @@ export function ChatComposer() {
   return (
     <DraftComposer
       composer={composer}
-      draftId={chatDraftKey(chatId)}
+      draft={draft}
+      threadId={chat?.thread_id}
       sending={onItsWay ? (onItsWay.message.personText ?? onItsWay.message.text) : null}
     />
   );

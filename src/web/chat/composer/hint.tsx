@@ -1,5 +1,8 @@
+import type { ReactNode } from "react";
 import { isMac } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
+import { useComposerFold } from "./footer-fold";
+import { ComposerFooterMeasure } from "./footer-measure";
 import type { EnterKeyMode } from "./send-key";
 
 interface ComposerHintProps {
@@ -11,21 +14,60 @@ interface ComposerHintProps {
   readonly keyHint: boolean;
   /** What becomes of the message that was sent last. */
   readonly pendingLabel?: string | undefined;
+  /** How freely the coworker acts, and another text whenever that control takes another width. */
+  readonly mode?: ReactNode;
+  readonly modeKey?: string;
+  /** Who answers. */
+  readonly aside?: ReactNode;
 }
 
 /** The line under a message box. It is there even when empty, so that nothing above it moves. */
-export function ComposerHint({ hintId, enterMode, workingHint, keyHint, pendingLabel }: ComposerHintProps) {
+export function ComposerHint(props: ComposerHintProps) {
+  const { hintId, enterMode, workingHint = "", keyHint, pendingLabel, mode, modeKey = "", aside } = props;
   const { text } = useI18n();
   const keys = text(`composer.hint.${enterMode}`, { modifier: isMac() ? "Cmd" : "Ctrl" });
+  const gap = workingHint && " · ";
+  const shown = pendingLabel ?? (keyHint ? keys + gap + workingHint : workingHint);
   return (
-    <div className="min-h-[1lh] min-w-0 truncate px-space-14 text-caption text-secondary">
-      <p role="status" className="inline">
-        {pendingLabel}
-      </p>
-      <span id={hintId} title={workingHint} className={pendingLabel ? "sr-only" : undefined}>
-        <span className={keyHint ? undefined : "sr-only"}>{workingHint ? `${keys} · ` : keys}</span>
-        {workingHint}
-      </span>
+    <ComposerFooterMeasure measureKey={[Boolean(mode), modeKey, Boolean(aside), shown].join(":")}>
+      <FoldingHint shown={shown}>
+        <span role="status">{pendingLabel}</span>
+        <span id={hintId} className={pendingLabel ? "sr-only" : undefined}>
+          <span className={keyHint ? undefined : "sr-only"}>{keys + gap}</span>
+          {workingHint}
+        </span>
+      </FoldingHint>
+      {mode && (
+        <div data-footer-item="mode" className="ml-auto flex shrink-0">
+          {mode}
+        </div>
+      )}
+      {aside && <FoldingChip alone={!mode}>{aside}</FoldingChip>}
+    </ComposerFooterMeasure>
+  );
+}
+
+const HINT_LOOKS = { full: "shrink-0", truncated: "max-w-[64px]", hidden: "sr-only" } as const;
+
+function FoldingHint({ shown, children }: { readonly shown: string; readonly children: ReactNode }) {
+  const { hint } = useComposerFold();
+  return (
+    <div
+      data-footer-item="hint"
+      title={hint === "truncated" ? shown : undefined}
+      className={`truncate text-secondary ${HINT_LOOKS[shown === "" ? "hidden" : hint]}`}
+    >
+      {children}
+    </div>
+  );
+}
+
+function FoldingChip({ alone, children }: { readonly alone: boolean; readonly children: ReactNode }) {
+  const { chip } = useComposerFold();
+  const look = `${alone ? "ml-auto" : ""} ${chip === "truncated" ? "min-w-0" : "shrink-0"}`;
+  return (
+    <div data-footer-item="chip" className={`flex ${look}`}>
+      {children}
     </div>
   );
 }

@@ -1,4 +1,12 @@
-import { useEffect, useId, useRef } from "react";
+import {
+  type ClipboardEvent,
+  type ComponentProps,
+  type ReactNode,
+  type SyntheticEvent,
+  useEffect,
+  useId,
+  useRef,
+} from "react";
 import { useReadOnly } from "../../ui/read-only";
 import { useComposerFocus } from "./focus";
 import { ComposerHint } from "./hint";
@@ -9,12 +17,26 @@ export interface FocusRequest {
   readonly caret: number;
 }
 
+type FieldProps = ComponentProps<"textarea">;
+
+/** What a list of suggestions adds to the text field. */
+export interface ComposerFieldProps
+  extends Pick<
+    FieldProps,
+    "aria-controls" | "aria-activedescendant" | "aria-expanded" | "aria-autocomplete"
+  > {
+  readonly ref?: (field: HTMLTextAreaElement | null) => void;
+  /** Comes before the message box looks at the key; a key that it prevents is taken. */
+  readonly onKeyDown?: FieldProps["onKeyDown"];
+  readonly onSelect?: (event: SyntheticEvent<HTMLTextAreaElement>) => void;
+}
+
 export interface ComposerProps {
   /** Accessible name of the text field. */
   readonly label: string;
   readonly placeholder: string;
   readonly value: string;
-  readonly onChange: (text: string) => void;
+  readonly onChange: (text: string, caret: number) => void;
   readonly onBlur?: () => void;
   readonly onSend: () => void;
   readonly sendLabel: string;
@@ -26,11 +48,22 @@ export interface ComposerProps {
   readonly disabled?: boolean;
   readonly sendDisabled?: boolean;
   readonly focusRequest?: FocusRequest | null;
+  readonly input?: ComposerFieldProps;
+  /** Takes files that are pasted into the text field. */
+  readonly onPasteFiles?: ((files: readonly File[]) => void) | undefined;
+  /** Controls under the text field: how freely the coworker acts, and who answers. */
+  readonly mode?: ReactNode;
+  readonly modeKey?: string;
+  readonly aside?: ReactNode;
 }
+
+/** Only a text with such letters needs a direction for each paragraph, which makes a long text slow to edit. */
+const WRITTEN_FROM_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
 /** The message box. */
 export function ComposerInput(props: ComposerProps) {
   const { value, onSend, pendingLabel, sendLabel, sendDisabled = false, focusRequest = null } = props;
+  const { ref: fieldRef, ...input } = props.input ?? {};
   const isReadOnly = useReadOnly();
   const disabled = (props.disabled ?? false) || isReadOnly;
   const hintId = useId();
@@ -47,6 +80,13 @@ export function ComposerInput(props: ComposerProps) {
     field.current?.focus({ preventScroll: true });
     field.current?.setSelectionRange(focusRequest.caret, focusRequest.caret);
   }, [focusRequest, disabled]);
+
+  const pasteFiles = (event: ClipboardEvent) => {
+    const { files } = event.clipboardData;
+    if (!props.onPasteFiles || files.length === 0) return;
+    event.preventDefault();
+    props.onPasteFiles([...files]);
+  };
 
   return (
     <div className="flex min-w-0 flex-col gap-space-6">
@@ -69,17 +109,22 @@ export function ComposerInput(props: ComposerProps) {
           <textarea
             ref={(node) => {
               field.current = node;
+              fieldRef?.(node);
             }}
-            dir="auto"
+            {...input}
             rows={1}
             value={value}
             disabled={disabled}
             aria-label={props.label}
             aria-describedby={`${placeholderId} ${hintId}`}
-            onChange={({ target }) => props.onChange(target.value)}
+            onChange={({ target }) => props.onChange(target.value, target.selectionEnd)}
             onBlur={props.onBlur}
-            onKeyDown={keySend}
-            className="field-sizing-content max-h-[calc(8*var(--spacing-composer-line))] min-w-0 flex-1 resize-none overflow-y-auto bg-transparent px-space-10 text-primary outline-none disabled:cursor-not-allowed"
+            onPaste={pasteFiles}
+            onKeyDown={(event) => {
+              input.onKeyDown?.(event);
+              if (!event.defaultPrevented) keySend(event);
+            }}
+            className={`${WRITTEN_FROM_RIGHT.test(value) ? "[unicode-bidi:plaintext]" : ""} field-sizing-content max-h-[calc(8*var(--spacing-composer-line))] min-w-0 flex-1 resize-none overflow-y-auto bg-transparent px-space-10 text-primary outline-none disabled:cursor-not-allowed`}
           />
         </div>
         <SendButton
@@ -95,6 +140,9 @@ export function ComposerInput(props: ComposerProps) {
         workingHint={props.workingHint}
         keyHint={props.keyHint ?? true}
         pendingLabel={pendingLabel}
+        mode={props.mode}
+        modeKey={props.modeKey ?? ""}
+        aside={props.aside}
       />
     </div>
   );

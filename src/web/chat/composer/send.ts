@@ -9,6 +9,7 @@ import { messageToRepeat, writeMessage } from "../delivery/write-message";
 import type { CommandRetry } from "../open/command-retry";
 import type { DraftActions } from "../open/draft-actions";
 import type { OpenChat } from "../open/open-chat";
+import { messageWithMentions } from "./mentions";
 
 /** Takes messages to the chat's coworker. */
 export interface MessageCarrier {
@@ -34,7 +35,7 @@ export function composerMessage(chatId: string, draftId: string, text: string, p
     draftId,
     steer: true,
     attachments: referencesOf(attachments),
-    mentions: mentions.map(({ id }) => id),
+    mentions: messageWithMentions(text, mentions).mentions,
     ...(text !== personText && { personText }),
   };
   const key = sendKeyFor(draftId, text);

@@ -1,0 +1,215 @@
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { type coworkersStore, useCoworkers } from "../../stores/records";
+import { Avatar } from "../../ui/avatar";
+import { BaseButton } from "../../ui/button";
+import { MENU_NOTE_CLASSES, MenuNote } from "../../ui/menu-items";
+import { initialOf } from "../../ui/page-classes";
+import { ComposerInput, type ComposerProps } from "./input";
+import { type Mention, mentionQueryAt, mentionsAfterEdit, shiftMentions } from "./mentions";
+
+export type Coworker = ReturnType<typeof coworkersStore.getSnapshot>[number];
+
+interface MentionPickerProps extends Omit<ComposerProps, "onChange" | "input"> {
+  readonly mentions: readonly Mention[];
+  /** The coworkers who take part already. */
+  readonly memberIds: readonly string[];
+  /** Gets what is for nobody in particular; without one nothing can be sent. */
+  readonly lead: Coworker | null;
+  readonly onChange: (text: string, mentions: readonly Mention[]) => void;
+}
+
+/** The message box with a list of coworkers, which "@" opens. */
+export function MentionPicker({ mentions, memberIds, lead, onChange, ...composer }: MentionPickerProps) {
+  const { value, disabled = false } = composer;
+  const { text, locale } = useI18n();
+  const coworkers = useCoworkers();
+  const listId = useId();
+  const box = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLTextAreaElement | null>(null);
+  const [caret, setCaret] = useState(value.length);
+  const [isDismissed, setDismissed] = useState(false);
+  const [activeIndex, setActiveIndex] = useState(0);
+  const caretAfterChoice = useRef<number | null>(null);
+  const selection = useSelectionBeforeEdit(box);
+
+  const query = disabled || isDismissed ? null : mentionQueryAt(value, caret, mentions);
+  const wanted = query?.query.toLocaleLowerCase(locale) ?? "";
+  const found = query
+    ? coworkers.filter((coworker) => coworker.value.name.toLocaleLowerCase(locale).includes(wanted))
+    : [];
+  const isMember = ({ id }: Coworker) => memberIds.includes(id);
+  const groups = [
+    { heading: text("newChat.inThread"), members: found.filter(isMember) },
+    { heading: text("newChat.bringIntoThread"), members: found.filter((one) => !isMember(one)) },
+  ].filter(({ members }) => members.length > 0);
+  const options = groups.flatMap(({ members }) => members);
+  const active = options[Math.min(activeIndex, options.length - 1)];
+  const optionId = ({ id }: Coworker) => `${listId}-${id}`;
+
+  const choose = (coworker: Coworker) => {
+    if (!query) return;
+    const name = `@${coworker.value.name}`;
+    const delta = query.offset + name.length + 1 - caret;
+    const mention = { id: coworker.id, offset: query.offset, length: name.length };
+    const others = shiftMentions(query.offset, caret, delta, mentions);
+    const next = [...others, mention].sort((a, b) => a.offset - b.offset);
+    caretAfterChoice.current = caret + delta;
+    setCaret(caret + delta);
+    setDismissed(true);
+    onChange(`${value.slice(0, query.offset)}${name} ${value.slice(caret)}`, next);
+  };
+  // The new text moves the caret to its end.
+  useLayoutEffect(() => {
+    const place = caretAfterChoice.current;
+    if (place === null) return;
+    caretAfterChoice.current = null;
+    field.current?.focus();
+    field.current?.setSelectionRange(place, place);
+  });
+
+  const handleKey = (event: KeyboardEvent) => {
+    if (!query || event.nativeEvent.isComposing) return;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (step !== undefined) {
+      const last = Math.max(options.length - 1, 0);
+      setActiveIndex((index) => Math.max(0, Math.min(last, Math.min(index, last) + step)));
+    } else if (event.key === "Escape") setDismissed(true);
+    else if (event.key !== "Enter" || event.ctrlKey || event.metaKey || event.shiftKey) return;
+    else if (active) choose(active);
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const handleBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
+    if (!currentTarget.contains(relatedTarget)) setDismissed(true);
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only notes that the focus has left what is in here.
+    <div ref={box} className="relative min-w-0" onBlur={handleBlur}>
+      {query && (
+        <div className="absolute inset-x-0 bottom-full z-(--z-menu) mb-space-4 flex max-h-[40vh] flex-col overflow-hidden rounded-lg border border-subtle bg-overlay p-space-4 shadow-overlay">
+          <div
+            id={listId}
+            role="listbox"
+            aria-label={text("newChat.searchCoworkers")}
+            className="min-h-0 overflow-y-auto"
+            onPointerMove={({ target }) => {
+              const id = target instanceof Element && target.closest("[role=option]")?.id;
+              if (id) setActiveIndex(options.findIndex((option) => optionId(option) === id));
+            }}
+          >
+            {groups.map(({ heading, members }) => (
+              // biome-ignore lint/a11y/useSemanticElements: a group of options, not of fields.
+              <div key={heading} role="group" aria-label={heading}>
+                <p aria-hidden="true" className={MENU_NOTE_CLASSES}>
+                  {heading}
+                </p>
+                {members.map((coworker) => (
+                  <MentionOption
+                    key={coworker.id}
+                    id={optionId(coworker)}
+                    name={coworker.value.name}
+                    note={coworker.id === lead?.id ? text("newChat.lead") : undefined}
+                    active={coworker === active}
+                    onChoose={() => choose(coworker)}
+                  />
+                ))}
+              </div>
+            ))}
+          </div>
+          {options.length === 0 && <MenuNote role="status">{text("newChat.noCoworkers")}</MenuNote>}
+          {lead && <MenuNote>{text("newChat.mentionHint", { agent: lead.value.name })}</MenuNote>}
+        </div>
+      )}
+      <ComposerInput
+        {...composer}
+        sendDisabled={composer.sendDisabled || lead === null}
+        onChange={(next, place) => {
+          const edited = mentionsAfterEdit(value, next, selection.take(), place, mentions);
+          setCaret(place);
+          setActiveIndex(0);
+          setDismissed(false);
+          onChange(next, edited);
+        }}
+        input={{
+          ref: (node) => {
+            field.current = node;
+          },
+          onKeyDown: handleKey,
+          onSelect: ({ currentTarget }) => {
+            if (currentTarget.selectionEnd === caret) return;
+            setCaret(currentTarget.selectionEnd);
+            setDismissed(false);
+          },
+          "aria-autocomplete": "list",
+          "aria-expanded": query !== null,
+          "aria-controls": query ? listId : undefined,
+          "aria-activedescendant": query && active ? optionId(active) : undefined,
+        }}
+      />
+    </div>
+  );
+}
+
+/** What was selected in the text field before its latest edit; null where something else changed the text. */
+function useSelectionBeforeEdit(box: { readonly current: HTMLElement | null }) {
+  const before = useRef<{ readonly start: number; readonly end: number } | null>(null);
+  useEffect(() => {
+    const note = ({ target }: Event) => {
+      if (target instanceof HTMLTextAreaElement)
+        before.current = { start: target.selectionStart, end: target.selectionEnd };
+    };
+    const element = box.current;
+    element?.addEventListener("beforeinput", note);
+    return () => element?.removeEventListener("beforeinput", note);
+  }, [box]);
+  return {
+    take() {
+      const selection = before.current;
+      before.current = null;
+      return selection;
+    },
+  };
+}
+
+interface MentionOptionProps {
+  readonly id: string;
+  readonly name: string;
+  readonly note: string | undefined;
+  readonly active: boolean;
+  readonly onChoose: () => void;
+}
+
+function MentionOption({ id, name, note, active, onChoose }: MentionOptionProps) {
+  const option = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (active) option.current?.scrollIntoView({ block: "nearest" });
+  }, [active]);
+  return (
+    <BaseButton
+      ref={option}
+      id={id}
+      role="option"
+      selected={active}
+      tabIndex={-1}
+      track={null}
+      // The text field keeps the focus.
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={onChoose}
+      className={`flex min-h-control w-full items-center gap-space-10 rounded-sm px-space-10 py-space-6 text-left text-small pointer-coarse:min-h-control-lg ${active ? "bg-raised" : ""}`}
+    >
+      <Avatar initial={initialOf(name)} size="sm" />
+      <span className="min-w-0 truncate">{name}</span>
+      {note && <span className="text-caption text-secondary">{note}</span>}
+    </BaseButton>
+  );
+}

@@ -1,0 +1,61 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { type I18n, useI18n } from "../../i18n/use-i18n";
+import { joinTexts } from "../../stores/draft";
+import { useDraftMentions, useDraftText } from "../../stores/drafts";
+import { useChats, useCoworkers, useThreads } from "../../stores/records";
+import { useCompactHeader } from "../../ui/page-chrome";
+import type { DraftActions } from "../open/draft-actions";
+import type { ComposerProps } from "./input";
+import { MentionPicker } from "./mention-picker";
+import type { Mention } from "./mentions";
+
+/** What a message box is called, or says while it is empty: where there is room, also how to mention somebody. */
+export const composerLabel = (text: I18n["text"], agent: string, short: boolean): string =>
+  text(short ? "chat.composer.label" : "newChat.mentionPlaceholder", { agent });
+
+interface ThreadComposerProps {
+  readonly threadId: NonNullable<Chat["thread_id"]>;
+  readonly draft: DraftActions;
+  readonly composer: Omit<ComposerProps, "value">;
+  /** The text that the person sees. */
+  readonly value: string;
+  /** What the draft keeps unseen in front of it. */
+  readonly sending: string;
+}
+
+/** The message box of a thread, in which the person can turn to each coworker. */
+export function ThreadComposerSlot({ threadId, draft, composer, value, sending }: ThreadComposerProps) {
+  const { text } = useI18n();
+  const isPhone = useCompactHeader();
+  const coworkers = useCoworkers();
+  const leadId = useThreads().find(({ id }) => id === threadId)?.value.lead_coworker_id;
+  const lead = coworkers.find(({ id }) => id === leadId) ?? null;
+  const memberIds = useChats().flatMap(({ value: chat }) =>
+    chat.thread_id === threadId ? [chat.coworker_id] : [],
+  );
+  const unseen = useDraftText(draft.id).length - value.length;
+  const all = useDraftMentions(draft.id);
+  const moved = (mentions: readonly Mention[], by: number) =>
+    mentions.map((mention) => ({ ...mention, offset: mention.offset + by }));
+  const change = (typed: string, mentions: readonly Mention[]) => {
+    const whole = joinTexts(sending, typed);
+    const kept = all.filter(({ offset }) => offset < unseen);
+    draft.setMessage(whole, [...kept, ...moved(mentions, whole.length - typed.length)]);
+  };
+  return (
+    <MentionPicker
+      {...composer}
+      placeholder={
+        composer.disabled || !lead ? composer.placeholder : composerLabel(text, lead.value.name, isPhone)
+      }
+      value={value}
+      mentions={moved(
+        all.filter(({ offset }) => offset >= unseen),
+        -unseen,
+      )}
+      memberIds={memberIds}
+      lead={lead}
+      onChange={change}
+    />
+  );
+}
