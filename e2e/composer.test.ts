@@ -81,3 +81,39 @@ it("mentions coworkers by keyboard alone, and only sends once the list is closed
   const sent = page.locator("#composer-thread output");
   expect(await sent.textContent()).toBe("Please Ask @Anabel and @Bo  → anabel,bo");
 });
+
+const quoteButton = () => page.getByRole("button", { name: "Quote in reply" });
+
+it("leads from answer to answer and through their text by keyboard", async () => {
+  const focusedText = () => page.evaluate(() => document.activeElement?.textContent);
+  const selected = () => page.evaluate(() => String(getSelection()).trim());
+  await fieldIn("composer-quote").fill("Hi");
+  await page.keyboard.press("Shift+Tab");
+  expect(await focusedText()).toContain("I found both.");
+  await page.keyboard.press("Alt+ArrowUp");
+  expect(await focusedText()).toContain("The totals agree.");
+  await page.keyboard.press("Alt+ArrowUp");
+  await page.keyboard.press("Shift+ArrowDown");
+  expect(await selected()).toBe("The totals agree.");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  expect(await fieldIn("composer-quote").inputValue()).toBe("Hi\n\n> The totals agree.\n\n");
+});
+
+it("quotes what was selected with the pointer, once the button is let go", async () => {
+  await fieldIn("composer-quote").fill("");
+  const from = await page.getByText("The totals agree.").boundingBox();
+  const to = await page.getByText("Two orders are missing.").boundingBox();
+  if (!from || !to) throw new Error("There are no answers.");
+  await page.mouse.move(from.x + 1, from.y + 5);
+  await page.mouse.down();
+  await page.mouse.move(to.x + to.width, to.y + to.height - 5, { steps: 5 });
+  expect(await page.evaluate(() => String(getSelection()))).toContain("missing");
+  expect(await quoteButton().count()).toBe(0);
+  await page.mouse.up();
+  await quoteButton().click();
+  expect(await fieldIn("composer-quote").inputValue()).toBe(
+    "> The totals agree.\n> \n> Two orders are missing.\n\n",
+  );
+  expect(await quoteButton().count()).toBe(0);
+});

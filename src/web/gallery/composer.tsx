@@ -3,6 +3,10 @@ import { useEffect, useState } from "react";
 import { ComposerInput, type ComposerProps } from "../chat/composer/input";
 import { type Coworker, MentionPicker } from "../chat/composer/mention-picker";
 import type { Mention } from "../chat/composer/mentions";
+import { quoteIntoMessage } from "../chat/composer/quote-reply";
+import { MessageMarkdown } from "../chat/markdown/text";
+import { QuotableMessage } from "../chat/transcript/quote/quotable-message";
+import { RovingFocusProvider } from "../chat/transcript/quote/roving-focus";
 import { coworkersStore } from "../stores/records";
 import { DropdownMenu } from "../ui/menu";
 import { Section } from "./specimens";
@@ -26,6 +30,7 @@ export function ComposerSpecimens() {
       <Composer disabled placeholder="Ana has a lot to do. Please wait a moment." keyHint={false} />
       <Composer id="composer-controls" workingHint="Ana reads it while working." mode={<ModeMenu />} />
       <ThreadComposer />
+      <QuotedAnswers />
     </Section>
   );
 }
@@ -98,6 +103,33 @@ function ThreadComposer() {
         }}
       />
       <output>{sent}</output>
+    </div>
+  );
+}
+
+/** Answers of which parts can be quoted. */
+function QuotedAnswers() {
+  const [value, setValue] = useState("");
+  const quote = (selected: string) => setValue((text) => quoteIntoMessage(text, selected));
+  return (
+    <div id="composer-quote" className="flex w-full max-w-measure flex-col gap-space-16">
+      <RovingFocusProvider>
+        {["The totals agree.\n\nTwo orders are missing.", "I found both.\n\nShall I add them?"].map(
+          (answer) => (
+            <QuotableMessage key={answer} name="Ana" label="Quote in reply" onQuote={quote}>
+              <MessageMarkdown text={answer} />
+            </QuotableMessage>
+          ),
+        )}
+      </RovingFocusProvider>
+      <ComposerInput
+        label="Message Ana"
+        placeholder="Write a message to Ana…"
+        sendLabel="Send"
+        value={value}
+        onChange={setValue}
+        onSend={() => setValue("")}
+      />
     </div>
   );
 }

@@ -47,6 +47,8 @@ export interface Writing {
   /** Another value whenever the composer is to take the focus; null while it leaves it where it is. */
   readonly wanted: object | null;
   readonly resume: () => void;
+  /** The same where the person wants to write now, which brings up a phone's keyboard. */
+  readonly begin: () => void;
   /** Another value with each message that the person sends. */
   readonly sent: number;
   readonly noteSent: () => void;
@@ -127,7 +129,11 @@ function useWriting(cameByLink: boolean, questionId: string | undefined): Writin
     };
   }, [questionId, resume]);
   return useMemo(
-    () => ({ wanted, resume, sent, noteSent: () => setSent((count) => count + 1) }),
+    () => ({
+      ...{ wanted, resume, sent },
+      begin: () => setWanted({}),
+      noteSent: () => setSent((count) => count + 1),
+    }),
     [wanted, resume, sent],
   );
 }

@@ -2,13 +2,14 @@ import { type ComponentProps, memo, useCallback, useMemo } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { initialOf } from "../../ui/page-classes";
+import { editMessageButton } from "../composer/quote-reply";
 import type { PermissionAnswers } from "../delivery/permission-reply";
 import { LocalPathBaseContext } from "../markdown/local-links";
 import type { WorkInProgress } from "../notices/working-indicator";
 import { DeliveredMessage } from "../transcript/delivered-message";
 import type { ItemContext } from "../transcript/item-list";
 import type { TranscriptFocus } from "../transcript/model/focus";
-import type { TranscriptModel, TranscriptTurn } from "../transcript/model/model";
+import type { TranscriptModel, TranscriptTurn, TurnUserMessage } from "../transcript/model/model";
 import { transcriptTurnKey } from "../transcript/model/turn-keys";
 import { promptBubbleFor, type ThreadContext, TurnBody } from "../transcript/turn-body";
 import { type HistoryRange, LiveTextFollower, VirtualTurnList } from "../transcript/turn-list";
@@ -34,6 +35,9 @@ interface ThreadBodyProps {
   readonly historyRange?: HistoryRange | undefined;
   readonly onSendNow?: ComponentProps<typeof TrailingSection>["onSendNow"];
   readonly focus?: TranscriptFocus;
+  readonly onQuote?: ItemContext["onQuote"];
+  /** Puts a message back into the composer whose answer the person stopped. */
+  readonly onEditStopped?: ((message: TurnUserMessage, turn: TranscriptTurn) => void) | undefined;
 }
 
 const NO_TASK_NAMES: ItemContext["taskNames"] = new Map();
@@ -42,7 +46,7 @@ const NO_FOCUS: TranscriptFocus = {};
 
 /** A chat's transcript. */
 export function ChatThreadBody(props: ThreadBodyProps) {
-  const { model, folder, agent, running, ended, locked, answers, work, focus = NO_FOCUS } = props;
+  const { model, folder, agent, running, ended, locked, answers, work, onQuote, focus = NO_FOCUS } = props;
   const { turns, queued } = model;
   const { text, formatTime } = useI18n();
   const { answering } = answers;
@@ -66,14 +70,15 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       onApprove,
       onDeny,
       onInstead,
+      onQuote,
     }),
-    [ended, agent, text, formatTime, locked, answering, onApprove, onDeny, onInstead],
+    [ended, agent, text, formatTime, locked, answering, onApprove, onDeny, onInstead, onQuote],
   );
   const items = useMemo(
     () => (running ? { ...settledItems, running } : settledItems),
     [running, settledItems],
   );
-  const { onCancelMessage, onSendNow, limitResumeKeys, historyRange } = props;
+  const { onCancelMessage, onSendNow, onEditStopped, limitResumeKeys, historyRange } = props;
   const thread = useMemo(
     (): ThreadContext => ({ initial: initialOf(agent), onCancelMessage, limitResumeKeys }),
     [agent, onCancelMessage, limitResumeKeys],
@@ -82,6 +87,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
   const trailing = queued.length > 0 || work !== null;
   const itemKeys = useMemo(() => transcriptTurnKey(model, trailing), [model, trailing]);
   const lastTurn = turns.at(-1);
+  const canEdit = !running && work === null && queued.length === 0;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new object for each thing that is news.
   const version = useMemo(() => ({}), [lastTurn, queued]);
   const draw = useCallback(
@@ -95,6 +101,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
             items={isLast ? items : settledItems}
             thread={thread}
             focus={index === focus.focusTurn ? turnFocus : null}
+            onEditStopped={isLast && canEdit ? onEditStopped : undefined}
           />
         );
       return (
@@ -118,6 +125,8 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       onSendNow,
       focus.focusTurn,
       turnFocus,
+      canEdit,
+      onEditStopped,
     ],
   );
   return (
@@ -143,10 +152,18 @@ interface TurnProps {
   readonly items: ItemContext;
   readonly thread: ThreadContext;
   readonly focus: ComponentProps<typeof TurnFrame>["focus"];
+  readonly onEditStopped: ThreadBodyProps["onEditStopped"];
 }
 
-const Turn = memo(function Turn({ turn, items, thread, focus }: TurnProps) {
+/** The person's latest message of a turn that they stopped. */
+const stoppedMessage = ({ stoppedByPerson, items, user }: TranscriptTurn): TurnUserMessage | undefined =>
+  stoppedByPerson && (items.findLast((item) => item.type === "input")?.message ?? user ?? undefined);
+
+const Turn = memo(function Turn({ turn, items, thread, focus, onEditStopped }: TurnProps) {
   const { user } = turn;
+  const editing = onEditStopped && stoppedMessage(turn);
+  const editAction = (message: TurnUserMessage) =>
+    editMessageButton(items.text, () => onEditStopped?.(message, turn));
   return (
     <TurnFrame focus={focus}>
       {user &&
@@ -159,9 +176,10 @@ const Turn = memo(function Turn({ turn, items, thread, focus }: TurnProps) {
             formatTime={items.formatTime}
             locked={items.locked}
             onCancel={thread.onCancelMessage}
+            editAction={user === editing && editAction(user)}
           />
         ))}
-      <TurnBody thread={thread} turn={turn} items={items} />
+      <TurnBody thread={thread} turn={turn} items={items} editing={editing} editAction={editAction} />
     </TurnFrame>
   );
 });

@@ -3,11 +3,13 @@ import { useI18n } from "../../i18n/use-i18n";
 import { stopKind } from "../../stores/session-status";
 import { useNoSavedEvents } from "../../sync/copied-sessions";
 import { useReadOnly } from "../../ui/read-only";
+import { useQuoteReply } from "../composer/quote-reply";
 import { cancelQueuedSend } from "../delivery/steering";
 import type { WorkInProgress } from "../notices/working-indicator";
 import { useOpenChat } from "../open/open-chat";
 import { chatSessionIds } from "../open/view-source";
 import { transcriptFocus } from "../transcript/model/focus";
+import { RovingFocusProvider } from "../transcript/quote/roving-focus";
 import { SendAgainContext } from "../transcript/send-again";
 import { HistoryMissingNote, NoteBox } from "./notes";
 import { useResendFailedTurn } from "./resend-failed-turn";
@@ -18,7 +20,10 @@ import { ChatThreadBody } from "./thread-body";
 export function ChatTranscript({ work }: { readonly work: WorkInProgress | null }) {
   const { text } = useI18n();
   const isReadOnly = useReadOnly();
-  const { chatId, chat, source, history, model, running, answers, ...open } = useOpenChat();
+  const openChat = useOpenChat();
+  const { chatId, chat, source, history, model, running, answers, ...open } = openChat;
+  const { quote, edit } = useQuoteReply(openChat);
+  const canWrite = !isReadOnly && !source.archived;
   const { status, agent, archived } = source;
   const isMissing = useNoSavedEvents(chatSessionIds(chat, chatId)) && isReadOnly;
   const onCancelMessage = useCallback(
@@ -47,21 +52,25 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
   return (
     <SendAgainContext value={sendAgain}>
       {history.missing && <HistoryMissingNote />}
-      <ChatThreadBody
-        folder={status?.cwd}
-        model={model}
-        agent={agent}
-        running={running || status?.state === "stalled"}
-        ended={status ? stopKind(status.state) : null}
-        locked={!history.ready || archived}
-        answers={answers}
-        work={work}
-        onCancelMessage={onCancelMessage}
-        onSendNow={onSendNow}
-        limitResumeKeys={chat?.limit_resume_keys}
-        historyRange={historyRange}
-        focus={transcriptFocus(source, model.turns, open.at, open.atSessionId ?? chatId, open.searchQuery)}
-      />
+      <RovingFocusProvider>
+        <ChatThreadBody
+          folder={status?.cwd}
+          model={model}
+          agent={agent}
+          running={running || status?.state === "stalled"}
+          ended={status ? stopKind(status.state) : null}
+          locked={!history.ready || archived}
+          answers={answers}
+          work={work}
+          onCancelMessage={onCancelMessage}
+          onQuote={canWrite ? quote : undefined}
+          onEditStopped={canWrite ? edit : undefined}
+          onSendNow={onSendNow}
+          limitResumeKeys={chat?.limit_resume_keys}
+          historyRange={historyRange}
+          focus={transcriptFocus(source, model.turns, open.at, open.atSessionId ?? chatId, open.searchQuery)}
+        />
+      </RovingFocusProvider>
       {dialog}
     </SendAgainContext>
   );

@@ -11,6 +11,7 @@ import { HelperCard } from "./helper-card";
 import { LimitsBlockedCard } from "./limits-blocked";
 import type { HelperGroup, StepItem, TranscriptItem } from "./model/model";
 import { PermissionGroup, type PermissionHandlers } from "./permission/card";
+import { QuotableMessage } from "./quote/quotable-message";
 import { StepBody, StepRun } from "./step-card";
 import type { TaskNames } from "./step-notes";
 import { TeamMessageBody } from "./team-message";
@@ -31,6 +32,8 @@ export interface ItemContext extends PermissionHandlers {
   readonly formatTime: (date: Date) => string;
   /** Where a limit stands, by its text. */
   readonly limitsHref: (limit: string) => string;
+  /** Quotes what the person selected of an answer. */
+  readonly onQuote?: ((text: string) => void) | undefined;
 }
 
 interface TranscriptItemListProps extends ItemContext {
@@ -79,7 +82,16 @@ export const TranscriptItemView = memo(function TranscriptItemView({
   const { running, agent, text, formatTime, locked } = context;
   switch (item.type) {
     case "text":
-      if (item.subject === undefined) return <TextItem item={item} />;
+      if (item.subject === undefined)
+        return (
+          <QuotableMessage
+            name={agent}
+            label={text("chat.quoteReply.action")}
+            onQuote={item.streaming || locked ? undefined : context.onQuote}
+          >
+            <TextItem item={item} />
+          </QuotableMessage>
+        );
       return (
         <TeamMessageBody
           body={item.text}

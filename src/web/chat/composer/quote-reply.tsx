@@ -1,0 +1,52 @@
+import { useStableCallback } from "../../hooks/stable-callback";
+import { type I18n, useI18n } from "../../i18n/use-i18n";
+import { draftAttachmentsFromUploads, joinDrafts } from "../../stores/draft";
+import { getCoworkers } from "../../stores/records";
+import { Button } from "../../ui/button";
+import { Icon } from "../../ui/icon";
+import type { OpenChat } from "../open/open-chat";
+import type { TranscriptTurn, TurnUserMessage } from "../transcript/model/model";
+import { findMention } from "./mentions";
+
+/** The text with the selected lines quoted behind it, and room to answer them. */
+export function quoteIntoMessage(current: string, selected: string): string {
+  const lines = selected.split(/\r\n|\r|\n/);
+  const isFilled = (line: string) => /\S/.test(line);
+  const first = lines.findIndex(isFilled);
+  if (first === -1) return current;
+  const quoted = lines.slice(first, lines.findLastIndex(isFilled) + 1).map((line) => `> ${line}`);
+  return [...(current === "" ? [] : [current, ""]), ...quoted, "", ""].join("\n");
+}
+
+/** What brings words from the open chat's transcript into its composer. */
+export function useQuoteReply({ chatId, activeId, chat, draft, writing }: OpenChat) {
+  const { text } = useI18n();
+  const quote = useStableCallback((selected: string) => {
+    const { text: current, mentions } = draft.read();
+    draft.setMessage(quoteIntoMessage(current, selected), mentions);
+    writing.begin();
+  });
+  const edit = useStableCallback((message: TurnUserMessage, { origin }: TranscriptTurn) => {
+    const { seq, attachments = [], personText } = message;
+    const source = seq ? { chat_id: chatId, session_id: origin?.sessionId ?? activeId, seq } : undefined;
+    const names = { image: text("chat.attachments.image"), document: text("chat.attachments.document") };
+    const stopped = draftAttachmentsFromUploads(message.text, attachments, names, source, personText);
+    const coworker = chat?.thread_id ? getCoworkers().find(({ id }) => id === chat.coworker_id) : undefined;
+    const mentions = findMention(stopped.text, coworker && { id: coworker.id, name: coworker.value.name });
+    const current = draft.read();
+    // What the person has written since then stays, behind it.
+    const whole = joinDrafts({ ...current, ...stopped, mentions }, current);
+    draft.setMessage(whole.text, whole.mentions);
+    draft.setAttachments(whole.attachments);
+    writing.begin();
+  });
+  return { quote, edit };
+}
+
+/** Stands under a message that the person can change and send again. */
+export const editMessageButton = (text: I18n["text"], onClick: () => void) => (
+  <Button variant="ghost" size="sm" track="chat.editMessage.action" onClick={onClick}>
+    <Icon name="pencil" size={14} />
+    {text("chat.editMessage.action")}
+  </Button>
+);
