@@ -23,7 +23,8 @@ export function ChatComposer() {
   useArrivedDraft(open);
   const send = useComposerSend({ ...composerSending(open), beforeSend: writing.noteSent });
   const { pendingLabel, sendTitle, workingHint } = steeringLabels(
-    open.turnFinished ? null : status,
+    // Nothing reaches a coworker who waits for an answer.
+    open.turnFinished || open.waitsForPerson ? null : status,
     agent,
     text,
     outgoing,

@@ -1,5 +1,15 @@
 import { expect, it } from "vitest";
-import { call, done, eventsOf, type Step, said, stopped, text } from "../../../stores/sample-session";
+import {
+  answer,
+  ask,
+  call,
+  done,
+  eventsOf,
+  type Step,
+  said,
+  stopped,
+  text,
+} from "../../../stores/sample-session";
 import { turnEndings } from "./turn-endings";
 
 const limit: Step = ["rate_limited", { harness: "claude", message: "No more today", resets_at: null }];
@@ -12,6 +22,11 @@ it.each<[name: string, steps: readonly Step[], endings: readonly string[]]>([
   ["a text cut short", [said("Go", 1), text("I was"), error], ["failed begun"]],
   ["a reason that is told as the answer", [said("Go", 1), text("No more today"), limit], ["limit"]],
   ["the message that cut in", [said("Go", 1), call("a"), interrupted, said("Wait", 2)], ["steered begun"]],
+  [
+    "no refusal that said what to do instead",
+    [said("Go", 1), call("a"), ask(1), answer(1, "deny", "Wait"), interrupted, said("Wait", 2)],
+    [],
+  ],
   ["nobody who cut in", [said("Go", 1), text("On it"), interrupted], []],
   ["work that went on", [said("Go", 1), error, text("There it is"), done], []],
   ["a stop by the person", [said("Go", 1), text("On it"), stopped], []],

@@ -10,9 +10,12 @@ export function turnEndings(events: readonly SessionEvent[]): readonly Ending[] 
   const endings: Ending[] = [];
   let last: Ending | null = null;
   let work: SessionEvent[] = [];
+  /** What the person wanted done in place of what they refused; that refusal is told already. */
+  let instead: string | null = null;
   for (const event of events) {
+    if (event.type === "permission_resolved") instead = event.payload.instead;
     if (event.type === "user_message") {
-      if (last) endings.push(last);
+      if (last && !(last.cause === "steered" && event.payload.text === instead)) endings.push(last);
       last = null;
       work = [];
     } else if (event.type === "text" || event.type === "tool_call") {
