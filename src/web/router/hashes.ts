@@ -16,6 +16,11 @@ export const chatHash = (sessionId: string) => hashOf("chat", sessionId);
 /** The chat at one event of its transcript. */
 export const chatAtHash = (sessionId: string, seq: number) => hashOf("chat", sessionId, "at", String(seq));
 
+/** One tab of a coworker's profile. */
+export const coworkerHash = (coworkerId: string, tab = "profile") => hashOf("coworker", coworkerId, tab);
+
+export const projectLimitsHash = (projectId: string) => hashOf("project", projectId, "limits");
+
 export const trainedTaskHash = (coworkerId: string, task: string) =>
   hashOf("coworker", coworkerId, "tasks", task);
 

@@ -7,6 +7,7 @@ import { useCompactHeader } from "../../ui/page-chrome";
 import { type ChatDelivery, useChatDelivery } from "../delivery/chat-delivery";
 import { type PermissionAnswers, usePermissionAnswers } from "../delivery/permission-reply";
 import type { TranscriptModel } from "../transcript/model/model";
+import { type ChatLimits, useChatLimits } from "./chat-limits";
 import { type CommandRetry, useCommandRetry } from "./command-retry";
 import { type DraftActions, useDraftActions } from "./draft-actions";
 import { useFirstMessage } from "./first-message";
@@ -40,6 +41,7 @@ export interface OpenChat extends ChatScreenData, ChatViewState, ChatPlace {
   /** It cannot go on without an answer. */
   readonly waitsForPerson: boolean;
   readonly writing: Writing;
+  readonly limits: ChatLimits;
 }
 
 /** The person's place in the composer. */
@@ -88,6 +90,7 @@ function useOpened(place: ChatPlace): OpenChat {
   const waitsForPerson = (asks !== null && asks.request_id !== answers.answering) || question !== null;
   const delivery = useChatDelivery(source, { ...data, chatId }, waitsForPerson, commands);
 
+  const limits = useChatLimits(chat);
   const streamed = useLiveText(activeId, running);
   const model = useTranscript({
     sessionId: activeId,
@@ -99,6 +102,7 @@ function useOpened(place: ChatPlace): OpenChat {
     outgoing: source.outgoing,
     decisions: useSessionDecisions(activeId),
     streamed,
+    limitKind: limits.kindOf,
     ...(status && {
       pending: status.pending ?? [],
       openRequestId: asks?.request_id ?? null,
@@ -109,7 +113,7 @@ function useOpened(place: ChatPlace): OpenChat {
   });
   const draft = useDraftActions(chatDraftKey(chatId));
   const writesText = streamed !== null;
-  const acting = { draft, commands, answers, delivery, writing };
+  const acting = { draft, commands, answers, delivery, writing, limits };
   return { ...data, ...view, ...place, ...acting, model, running, writesText, waitsForPerson };
 }
 

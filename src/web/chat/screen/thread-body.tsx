@@ -1,6 +1,7 @@
 import { type ComponentProps, memo, useCallback, useMemo } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
+import { COWORKERS_HASH } from "../../router/hashes";
 import { initialOf } from "../../ui/page-classes";
 import { editMessageButton } from "../composer/quote-reply";
 import type { PermissionAnswers } from "../delivery/permission-reply";
@@ -31,6 +32,8 @@ interface ThreadBodyProps {
   readonly work: WorkInProgress | null;
   readonly onCancelMessage?: ThreadContext["onCancelMessage"];
   readonly limitResumeKeys?: ThreadContext["limitResumeKeys"];
+  /** Where a limit stands, by its text. */
+  readonly limitsHref?: ItemContext["limitsHref"];
   /** Which part of the history is there; without it the keys of the turns tell what came first. */
   readonly historyRange?: HistoryRange | undefined;
   readonly onSendNow?: ComponentProps<typeof TrailingSection>["onSendNow"];
@@ -41,12 +44,24 @@ interface ThreadBodyProps {
 }
 
 const NO_TASK_NAMES: ItemContext["taskNames"] = new Map();
-const limitsHref = () => "#/coworkers";
+const allLimits = () => COWORKERS_HASH;
 const NO_FOCUS: TranscriptFocus = {};
 
 /** A chat's transcript. */
 export function ChatThreadBody(props: ThreadBodyProps) {
-  const { model, folder, agent, running, ended, locked, answers, work, onQuote, focus = NO_FOCUS } = props;
+  const {
+    model,
+    folder,
+    agent,
+    running,
+    ended,
+    locked,
+    answers,
+    work,
+    onQuote,
+    focus = NO_FOCUS,
+    limitsHref = allLimits,
+  } = props;
   const { turns, queued } = model;
   const { text, formatTime } = useI18n();
   const { answering } = answers;
@@ -72,7 +87,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       onInstead,
       onQuote,
     }),
-    [ended, agent, text, formatTime, locked, answering, onApprove, onDeny, onInstead, onQuote],
+    [ended, agent, text, formatTime, limitsHref, locked, answering, onApprove, onDeny, onInstead, onQuote],
   );
   const items = useMemo(
     () => (running ? { ...settledItems, running } : settledItems),

@@ -66,6 +66,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
           onQuote={canWrite ? quote : undefined}
           onEditStopped={canWrite ? edit : undefined}
           onSendNow={onSendNow}
+          limitsHref={open.limits.hrefOf}
           limitResumeKeys={chat?.limit_resume_keys}
           historyRange={historyRange}
           focus={transcriptFocus(source, model.turns, open.at, open.atSessionId ?? chatId, open.searchQuery)}
