@@ -19,6 +19,7 @@ const AREAS = [
   ["chat/transcript/model", "chat/wording"],
   ["chat/delivery"],
   ["chat/open"],
+  ["chat/attachments"],
   ["chat/transcript", "chat/notices", "chat/composer"],
   ["chat/screen"],
   ["new-chat", "settings", "dictation"],

@@ -109,13 +109,14 @@ function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker
       title={text("newChat.title")}
       notice={notice}
       sent={isStarting ? 1 : 0}
+      draftId={draft.id}
       composer={
         <DraftComposer composer={composer} draft={draft} sending={isStarting ? state.start.text : null} />
       }
     >
       {isStarting ? (
         <>
-          <MessageBubble author="user" text={state.start.text} />
+          <MessageBubble author="user" text={state.start.text} files={state.start.files} />
           <WorkingIndicator
             label={text("chat.composer.sending")}
             starting

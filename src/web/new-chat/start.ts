@@ -1,3 +1,4 @@
+import type { Attachment } from "@mivo/shared/records/attachment";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
@@ -23,6 +24,7 @@ import { findChat, getChats, getCoworkers, subscribeChats } from "../stores/reco
 /** One try to start the chat. */
 interface Start {
   readonly text: string;
+  readonly files: readonly Attachment[];
 }
 
 export type NewChatStartState =
@@ -89,7 +91,7 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
     const client = currentRuntime();
     if (!client) return step({ type: "held" });
 
-    const start: Start = { text };
+    const start: Start = { text, files: draft.read().attachments };
     latest = new AbortController();
     step({ type: "began", start });
     let failure: StartFailure | null;

@@ -1,6 +1,6 @@
 import type { Attachment, StoppedUploadSource, UploadedReference } from "@mivo/shared/records/attachment";
 import type { Draft as DraftRecord } from "@mivo/shared/records/draft";
-import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
+import { isMessageOf, matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { memoizeByObject } from "./memo";
 
@@ -73,6 +73,22 @@ export function textBehind(text: string, isSent: (part: string) => boolean): str
   for (let end = text.indexOf(GAP); end !== -1; end = text.indexOf(GAP, end + 1))
     if (isSent(text.slice(0, end))) return text.slice(end + GAP.length);
   return isSent("") ? text : null;
+}
+
+/** What was written and attached behind a message that went out; null where the draft does not begin with it any more. */
+export function draftBehind(
+  { text, attachments }: Draft,
+  message: string,
+  references: readonly UploadedReference[],
+): Draft | null {
+  for (let count = attachments.length; count >= 0; count -= 1) {
+    const sent = attachments.slice(0, count);
+    if (!structurallyEqual(referencesOf(sent), references)) continue;
+    const targets = sent.map(({ target }) => target);
+    const typed = textBehind(text, (part) => isMessageOf(message, part, targets));
+    if (typed !== null) return { ...EMPTY_DRAFT, text: typed, attachments: attachments.slice(count) };
+  }
+  return null;
 }
 
 /** Both drafts, one behind the other. */

@@ -3,11 +3,11 @@ import { isOwnedBy, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { WriteResult } from "@mivo/shared/records/owner-writes";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { isMessageOf } from "@mivo/shared/runtime/protocol/shared-documents";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useCallback, useSyncExternalStore } from "react";
 import {
   type Draft,
+  draftBehind,
   draftOfRecord,
   EMPTY_DRAFT,
   isEmptyDraft,
@@ -17,7 +17,6 @@ import {
   mergeAttachments,
   recordOfDraft,
   referencesOf,
-  textBehind,
 } from "./draft";
 import { createKeyedStore } from "./keyed-store";
 import { onAppDataReset, onRecordGone } from "./lifecycle";
@@ -95,6 +94,8 @@ function useDraftField<Field extends keyof Draft>(id: string, field: Field): Dra
 export const useDraftText = (id: string): string => useDraftField(id, "text");
 
 export const useDraftMentions = (id: string): Draft["mentions"] => useDraftField(id, "mentions");
+
+export const useDraftAttachments = (id: string): readonly Attachment[] => useDraftField(id, "attachments");
 
 /** The key of the message in the composer that was sent, but is not known to have arrived. */
 export const useSendKey = (id: string): string | null => useDraftField(id, "sendKey");
@@ -305,6 +306,10 @@ export const setDraftText = (id: string, text: string, mentions: Draft["mentions
 export const setDraftAttachments = (id: string, attachments: readonly Attachment[]): void =>
   editDraft(id, { attachments });
 
+/** Attaches what is not attached yet. */
+export const addDraftAttachments = (id: string, added: readonly Attachment[]): void =>
+  setDraftAttachments(id, mergeAttachments(currentDraft(id).attachments, added));
+
 /** Empties the draft, in the Runtime too. */
 export function clearDraft(id: string): void {
   const { attachments } = currentDraft(id);
@@ -371,12 +376,7 @@ export function clearArrived(id: string, key: string): void {
 export function clearSent(id: string, message: string, references: readonly UploadedReference[]): void {
   for (const { kind, attachment_id } of references)
     if (kind === "image") attachmentPreviews.handoff(attachment_id);
-  const { text, attachments } = currentDraft(id);
-  const targets = attachments.map(({ target }) => target);
-  const typed = structurallyEqual(referencesOf(attachments), references)
-    ? textBehind(text, (part) => isMessageOf(message, part, targets))
-    : null;
-  editDraft(id, typed === null ? NOT_SENDING : { ...EMPTY_DRAFT, text: typed });
+  editDraft(id, draftBehind(currentDraft(id), message, references) ?? NOT_SENDING);
   void flushDraft(id);
 }
 

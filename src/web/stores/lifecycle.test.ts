@@ -8,6 +8,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { ReadMessage, SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { attachFiles, uploadsOf } from "../chat/attachments/attach";
 import { brainstormFlavour, setSpokenChat } from "../chat/delivery/flavour";
 import { rememberThreadMessage, threadContextFor } from "../chat/delivery/thread/context";
 import { hasReadMarkdown, readMarkdownOnce } from "../chat/markdown/read-texts";
@@ -135,6 +136,11 @@ const CACHES: readonly [module: string, fill: () => unknown, read: () => unknown
   ],
   ["coworkers/folders", () => rememberSessionOwner("s", "ada", null), () => sessionOwner("s")],
   ["coworkers/helper-runs", () => recordHelperRun(helperRun), () => helperRunsStore.getSnapshot()],
+  [
+    "chat/attachments/attach",
+    () => attachFiles("chat:c", [new File(["Dear"], "letter.txt")]),
+    () => uploadsOf("chat:c").getSnapshot(),
+  ],
   ["chat/delivery/flavour", () => setSpokenChat("c", true), () => brainstormFlavour("c")?.kind],
   ["chat/delivery/thread/context", () => rememberThreadMessage("t", threadMessage), unseenThreadMessages],
   ["chat/markdown/read-texts", () => readMarkdownOnce("Dear"), () => hasReadMarkdown("Dear")],

@@ -1,5 +1,7 @@
+import { useMemo } from "react";
 import { joinTexts, textBehind } from "../../stores/draft";
 import { useDraftText } from "../../stores/drafts";
+import { useAttach } from "../attachments/attach";
 import type { DraftActions } from "../open/draft-actions";
 import { ComposerInput, type ComposerProps } from "./input";
 import { ThreadComposerSlot } from "./thread-composer";
@@ -22,16 +24,21 @@ export function DraftComposer({ composer, draft, sending, threadId }: DraftCompo
   const typed = sending === null ? null : textBehind(whole, (part) => part === sending);
   const value = typed ?? whole;
   const unseen = typed === null || sending === null ? "" : sending;
+  const attach = useAttach(draft.id);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is attached later belongs to the next message.
+  const sentFiles = useMemo(() => attach.items.length, [sending === null]);
+  const items = typed === null ? attach.items : attach.items.slice(sentFiles);
+  const withFiles = { ...composer, attach: { ...attach, items } };
   if (threadId)
     return (
       <ThreadComposerSlot
         threadId={threadId}
         draft={draft}
-        composer={composer}
+        composer={withFiles}
         value={value}
         sending={unseen}
       />
     );
   const onChange = (text: string) => draft.set(joinTexts(unseen, text));
-  return <ComposerInput {...composer} value={value} onChange={onChange} />;
+  return <ComposerInput {...withFiles} value={value} onChange={onChange} />;
 }

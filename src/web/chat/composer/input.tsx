@@ -8,6 +8,9 @@ import {
   useRef,
 } from "react";
 import { useReadOnly } from "../../ui/read-only";
+import type { Attach } from "../attachments/attach";
+import { AttachMenu } from "../attachments/menu";
+import { AttachmentTray } from "../attachments/tray";
 import { useComposerFocus } from "./focus";
 import { ComposerHint } from "./hint";
 import { SendButton, useSendKey } from "./send-key";
@@ -49,8 +52,8 @@ export interface ComposerProps {
   readonly sendDisabled?: boolean;
   readonly focusRequest?: FocusRequest | null;
   readonly input?: ComposerFieldProps;
-  /** Takes files that are pasted into the text field. */
-  readonly onPasteFiles?: ((files: readonly File[]) => void) | undefined;
+  /** What goes with the message; without it nothing can be attached. */
+  readonly attach?: Attach | undefined;
   /** Controls under the text field: how freely the coworker acts, and who answers. */
   readonly mode?: ReactNode;
   readonly modeKey?: string;
@@ -62,7 +65,7 @@ const WRITTEN_FROM_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
 /** The message box. */
 export function ComposerInput(props: ComposerProps) {
-  const { value, onSend, pendingLabel, sendLabel, sendDisabled = false, focusRequest = null } = props;
+  const { value, onSend, pendingLabel, sendLabel, sendDisabled = false, focusRequest = null, attach } = props;
   const { ref: fieldRef, ...input } = props.input ?? {};
   const isReadOnly = useReadOnly();
   const disabled = (props.disabled ?? false) || isReadOnly;
@@ -70,7 +73,10 @@ export function ComposerInput(props: ComposerProps) {
   const placeholderId = useId();
   const field = useRef<HTMLTextAreaElement>(null);
   const box = useComposerFocus(disabled);
-  const blocked = disabled || sendDisabled || pendingLabel !== undefined || value.trim() === "";
+  const isEmpty = value.trim() === "" && !attach?.items.length;
+  // A file that cannot be sent holds the message until the person has decided about it.
+  const isWaiting = pendingLabel !== undefined || Boolean(attach?.uploads.length);
+  const blocked = disabled || sendDisabled || isWaiting || isEmpty;
   const { mode, keySend } = useSendKey({ blocked, onSend });
 
   const answered = useRef<FocusRequest | null>(null);
@@ -83,9 +89,9 @@ export function ComposerInput(props: ComposerProps) {
 
   const pasteFiles = (event: ClipboardEvent) => {
     const { files } = event.clipboardData;
-    if (!props.onPasteFiles || files.length === 0) return;
+    if (!attach || files.length === 0) return;
     event.preventDefault();
-    props.onPasteFiles([...files]);
+    attach.add([...files]);
   };
 
   return (
@@ -93,8 +99,10 @@ export function ComposerInput(props: ComposerProps) {
       <div
         ref={box}
         data-toast-floor
-        className="flex items-end gap-space-4 rounded-xl border border-control bg-surface p-space-4 transition-colors duration-(--duration-fast) ease-out focus-within:border-focus-ring"
+        className="flex flex-wrap items-end gap-space-4 rounded-xl border border-control bg-surface p-space-4 transition-colors duration-(--duration-fast) ease-out focus-within:border-focus-ring"
       >
+        {attach && <AttachmentTray attach={attach} />}
+        {attach && <AttachMenu attach={attach} disabled={disabled} onLink={() => field.current?.focus()} />}
         <div className="relative my-[calc((var(--spacing-control)-var(--spacing-composer-line))/2)] flex min-w-0 flex-1 text-body leading-composer-line pointer-coarse:text-field-touch">
           {/* A text area cannot shorten a placeholder of its own. */}
           {value === "" && (

@@ -1,6 +1,8 @@
 import { memo } from "react";
 import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
+import { useReadOnly } from "../../ui/read-only";
+import { AttachmentOfferProvider } from "../attachments/offer";
 import { ChatComposer } from "../composer/chat-composer";
 import { type ChatPlace, OpenChatProvider, useOpenChat } from "../open/open-chat";
 import { WaitingAnnouncement } from "./announcement";
@@ -25,9 +27,10 @@ export const ChatScreen = memo(function ChatScreen({ platform, narrow, ...place 
 
 function ChatParts(frame: ScreenFrame) {
   const { text } = useI18n();
-  const { source, delivery, writing } = useOpenChat();
+  const { source, delivery, draft, writing } = useOpenChat();
   const { banner, notice } = useChatBanners();
   const work = useWorkInProgress();
+  const draftId = useReadOnly() || source.archived ? null : draft.id;
   return (
     <ChatLayout
       {...frame}
@@ -40,9 +43,12 @@ function ChatParts(frame: ScreenFrame) {
           : undefined
       }
       sent={writing.sent}
+      draftId={draftId}
       composer={source.archived ? null : <ChatComposer />}
     >
-      <ChatTranscript work={work} />
+      <AttachmentOfferProvider draftId={draftId}>
+        <ChatTranscript work={work} />
+      </AttachmentOfferProvider>
       <WaitingAnnouncement />
     </ChatLayout>
   );

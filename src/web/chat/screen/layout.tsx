@@ -3,6 +3,7 @@ import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { useReadOnly } from "../../ui/read-only";
+import { ComposerDropZone } from "../attachments/drop-zone";
 import { BannerSlot } from "../notices/banner-slot";
 import { TranscriptScroller } from "../transcript/scroller";
 import { ChatHeader } from "./header/header";
@@ -25,6 +26,8 @@ interface ChatLayoutProps {
   /** Stands above the composer. */
   readonly notice?: BannerSpec | null;
   readonly composer?: ReactNode;
+  /** The draft that takes files dropped on the chat; null where nothing can be attached. */
+  readonly draftId?: string | null;
   readonly working?: WorkingLine | undefined;
   /** Another value with each message that the person sends. */
   readonly sent: number;
@@ -38,11 +41,11 @@ const COLUMN_CLASS =
 
 /** The frame of every chat. */
 export function ChatLayout(props: ChatLayoutProps) {
-  const { title, banner = null, notice = null, composer, working, sent, children } = props;
+  const { title, banner = null, notice = null, composer, draftId = null, working, sent, children } = props;
   const { text } = useI18n();
   const isReadOnly = useReadOnly();
   return (
-    <div className="absolute inset-0 flex min-h-0 flex-col">
+    <ComposerDropZone draftId={draftId} className="absolute inset-0 flex min-h-0 flex-col">
       <ChatHeader platform={props.platform} narrow={props.narrow}>
         <ChatTitle title={title} />
       </ChatHeader>
@@ -62,6 +65,6 @@ export function ChatLayout(props: ChatLayoutProps) {
         {isReadOnly ? <LocalCopyBanner /> : <BannerSlot banner={notice} />}
         {composer}
       </div>
-    </div>
+    </ComposerDropZone>
   );
 }

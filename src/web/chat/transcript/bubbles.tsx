@@ -1,6 +1,8 @@
+import type { Attachment } from "@mivo/shared/records/attachment";
 import type { ReactNode } from "react";
 import { Avatar } from "../../ui/avatar";
 import { Icon } from "../../ui/icon";
+import { MessageAttachments } from "../attachments/message-attachments";
 import { MessageMarkdown } from "../markdown/text";
 import { UserBubbleText } from "../markdown/user-text";
 import { STATUS_ROW } from "./scroll";
@@ -8,6 +10,8 @@ import { STATUS_ROW } from "./scroll";
 interface UserBubbleProps {
   readonly author: "user";
   readonly text: string;
+  /** What went with the message. */
+  readonly files?: readonly Attachment[] | undefined;
   /** The message waits; what the person can do about it stands beside the reason. */
   readonly queued?: { readonly note: string; readonly actions: ReactNode } | undefined;
   readonly children?: ReactNode;
@@ -34,17 +38,20 @@ export function MessageBubble(props: UserBubbleProps | CoworkerBubbleProps) {
 export const USER_BUBBLE_CLASS =
   "wrap-anywhere min-w-0 max-w-full rounded-bubble rounded-br-xs px-space-14 py-space-10";
 
-function UserBubble({ text, queued, children, note }: UserBubbleProps) {
+function UserBubble({ text, files = [], queued, children, note }: UserBubbleProps) {
   const look = queued ? "border border-strong text-secondary" : "bg-raised";
   return (
     <div
       {...(queued && STATUS_ROW)}
       className="flex max-w-bubble flex-col items-end gap-space-4 self-end phone:max-w-[88%]"
     >
-      <div className={`[unicode-bidi:plaintext] whitespace-pre-wrap ${USER_BUBBLE_CLASS} ${look}`}>
-        {text !== "" && <UserBubbleText text={text} />}
-        {children}
-      </div>
+      {files.length > 0 && <MessageAttachments attachments={files} />}
+      {(text !== "" || children) && (
+        <div className={`[unicode-bidi:plaintext] whitespace-pre-wrap ${USER_BUBBLE_CLASS} ${look}`}>
+          {text !== "" && <UserBubbleText text={text} />}
+          {children}
+        </div>
+      )}
       {queued && (
         <div className="flex flex-wrap items-center justify-end gap-x-space-8 text-caption text-secondary">
           <span className="wrap-anywhere min-w-0">{queued.note}</span>

@@ -4,6 +4,7 @@ import type { I18n } from "../../i18n/use-i18n";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
+import { sentFiles } from "../attachments/sent-files";
 import type { SendNowRequest } from "../delivery/send-now";
 import { heldReasonText } from "../delivery/steering";
 import { FocusedMessage, MessageFocusContext } from "../markdown/search-marks";
@@ -45,12 +46,15 @@ function MessageWithDelivery(props: DeliveredMessageProps) {
   const { message, running, agent, text, formatTime, locked, queued, editAction } = props;
   const { delivery } = message;
   if (!delivery) return <UserMessage message={message} text={text} queued={queued} editAction={editAction} />;
-  const shown = (message.personText ?? message.text) || text("chat.steering.pendingMessage");
+  const files = sentFiles(message);
+  const words = message.personText ?? message.text;
+  const shown = words === "" && files.length === 0 ? text("chat.steering.pendingMessage") : words;
   if (delivery.state === "held")
     return (
       <MessageBubble
         author="user"
         text={shown}
+        files={files}
         queued={{
           note: heldReasonText(delivery.reason, text, agent),
           actions: !locked && <HeldActions {...props} delivery={delivery} />,
@@ -62,6 +66,7 @@ function MessageWithDelivery(props: DeliveredMessageProps) {
     <MessageBubble
       author="user"
       text={shown}
+      files={files}
       note={
         <>
           <DeliveryNote

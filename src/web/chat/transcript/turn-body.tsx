@@ -1,4 +1,5 @@
 import { memo, type ReactNode, useMemo } from "react";
+import { FileRequestCard } from "../attachments/offer";
 import { MessageBubble, USER_BUBBLE_CLASS } from "./bubbles";
 import { DeliveredMessage } from "./delivered-message";
 import { EndingNote } from "./ending-note";
@@ -129,14 +130,17 @@ export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
   );
 });
 
-/** How the turn ended, where that is worth a word. */
+/** What the coworker still needs, and how the turn ended, where that is worth a word. */
 function endNotes(
-  { stoppedByPerson, backgroundWorkStopped }: TranscriptTurn,
-  { text }: ItemContext,
+  { stoppedByPerson, backgroundWorkStopped, fileRequests = [] }: TranscriptTurn,
+  { text, agent }: ItemContext,
 ): ReactNode {
-  if (!stoppedByPerson && backgroundWorkStopped === undefined) return null;
+  if (!stoppedByPerson && backgroundWorkStopped === undefined && fileRequests.length === 0) return null;
   return (
     <>
+      {fileRequests.map(({ seq, payload }) => (
+        <FileRequestCard key={seq} name={payload.name} agent={agent} />
+      ))}
       {stoppedByPerson && <p className="text-caption text-secondary">{text("chat.stoppedReply")}</p>}
       {backgroundWorkStopped !== undefined && (
         <div className="text-caption text-secondary">

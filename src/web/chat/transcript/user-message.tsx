@@ -3,14 +3,14 @@ import type { ReactNode } from "react";
 import type { I18n } from "../../i18n/use-i18n";
 import { useChatsView, useCoworkers } from "../../stores/records";
 import { initialOf } from "../../ui/page-classes";
+import { type SentMessage, sentFiles } from "../attachments/sent-files";
 import { MessageBubble } from "./bubbles";
-import type { QueuedMessage, TurnUserMessage } from "./model/model";
 import { TeamMessageBody } from "./team-message";
 
 type Text = I18n["text"];
 
 interface UserMessageProps {
-  readonly message: Pick<TurnUserMessage | QueuedMessage, "text" | "personText">;
+  readonly message: SentMessage;
   readonly text: Text;
   /** Why the message waits. */
   readonly queued?: string | undefined;
@@ -26,6 +26,7 @@ export function UserMessage({ message, text, queued, editAction }: UserMessagePr
     <MessageBubble
       author="user"
       text={personText ?? words}
+      files={sentFiles(message)}
       queued={queued === undefined ? undefined : { note: queued, actions: null }}
       note={editAction}
     />

@@ -85,6 +85,9 @@ export const NB_FRAME: Translation<typeof EN_FRAME> = {
   "composer.attach.uploading": "Laster opp…",
   "composer.attach.notReady": "Ikke klar",
   "composer.attach.uploadFailed": "Vi kunne ikke laste opp {name}. Prøv igjen, eller fjern filen.",
+  "composer.attach.empty": "{name} er tom. Velg en annen fil.",
+  "composer.attach.gone":
+    "{name} er endret siden du valgte den, eller er borte. Velg den på nytt, eller fjern den.",
   "composer.attach.tooMany":
     "Du kan legge til opptil 10 bilder per melding. Fjern et bilde for å legge til et nytt.",
   "composer.attach.retry": "Prøv igjen",

@@ -86,6 +86,9 @@ export const PT_FRAME: Translation<typeof EN_FRAME> = {
   "composer.attach.uploading": "Enviando…",
   "composer.attach.notReady": "Não está pronto",
   "composer.attach.uploadFailed": "Não foi possível enviar {name}. Tente novamente ou remova o arquivo.",
+  "composer.attach.empty": "{name} está vazio. Escolha outro arquivo.",
+  "composer.attach.gone":
+    "{name} mudou desde que você o escolheu ou não existe mais. Escolha-o de novo ou remova-o.",
   "composer.attach.tooMany":
     "Você pode adicionar até 10 imagens por mensagem. Remova uma imagem para adicionar outra.",
   "composer.attach.retry": "Tentar novamente",

@@ -1,0 +1,22 @@
+import { Icon } from "../../ui/icon";
+import type { IconName } from "../../ui/icons";
+
+interface FileThumbProps {
+  readonly icon: IconName;
+  /** A small picture of the file, as a data URL. */
+  readonly picture?: string | undefined;
+  readonly onBroken?: () => void;
+}
+
+/** What stands for a file beside its name. */
+export function FileThumb({ icon, picture, onBroken }: FileThumbProps) {
+  return (
+    <span className="flex size-picture-thumb shrink-0 items-center justify-center overflow-hidden rounded-md bg-raised text-secondary">
+      {picture ? (
+        <img src={picture} alt="" draggable={false} onError={onBroken} className="size-full object-cover" />
+      ) : (
+        <Icon name={icon} size={18} />
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,110 @@
+import type { Attachment } from "@mivo/shared/records/attachment";
+import { useRef } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { HiddenFileInput } from "../../ui/file-input";
+import { Icon } from "../../ui/icon";
+import type { Attach } from "./attach";
+import { attachmentDisplayName } from "./display-name";
+import { useAttachmentPreview } from "./preview";
+import { AttachmentRow, UploadRow } from "./upload-row";
+
+/** So many pictures have a row of their own; the others wait behind a line. */
+const SHOWN_PICTURES = 2;
+
+/** What is attached to the message in the composer, and what is on its way there. */
+export function AttachmentTray({ attach }: { readonly attach: Attach }) {
+  const { text } = useI18n();
+  const { items, uploads } = attach;
+  const picker = useRef<HTMLInputElement>(null);
+  const replaced = useRef<number | null>(null);
+  if (items.length === 0 && uploads.length === 0) return null;
+  const pictures = items.filter(({ uploaded }) => uploaded?.kind === "image");
+  const folded = pictures.slice(SHOWN_PICTURES);
+  const draw = (item: Attachment) => (
+    <li key={item.uploaded?.attachment_id ?? `${item.kind} ${item.target}`} className="min-w-0">
+      <AttachedItem item={item} draftId={attach.draftId} onRemove={() => attach.remove(item)} />
+    </li>
+  );
+  const gridClass = "grid grid-cols-2 gap-space-6 phone:grid-cols-1";
+  return (
+    <div className="flex max-h-[40dvh] basis-full flex-col gap-space-6 overflow-y-auto p-space-4">
+      <ul aria-label={text("composer.attach.list")} className={gridClass}>
+        {items.filter((item) => !folded.includes(item)).map(draw)}
+        {uploads.map((upload) => (
+          <li
+            key={upload.id}
+            className={`min-w-0 ${typeof upload.state === "string" ? "" : "col-span-full"}`}
+          >
+            <UploadRow
+              upload={upload}
+              onCancel={() => attach.cancelUpload(upload.id)}
+              onRetry={() => attach.retryUpload(upload.id)}
+              onReplace={() => {
+                replaced.current = upload.id;
+                picker.current?.click();
+              }}
+            />
+          </li>
+        ))}
+      </ul>
+      {folded.length > 0 && (
+        <details className="group">
+          <summary className="flex cursor-pointer list-none items-center gap-space-6 px-space-6 text-secondary text-small">
+            <Icon name="chevron-down" size={14} className="-rotate-90 group-open:rotate-0" />
+            {text("composer.attach.moreImages", { count: folded.length })}
+          </summary>
+          <ul className={`${gridClass} pt-space-6`}>{folded.map(draw)}</ul>
+        </details>
+      )}
+      {uploads.length > 0 && (
+        <p className="px-space-6 text-caption text-secondary">{text("composer.attach.holdHint")}</p>
+      )}
+      <HiddenFileInput
+        ref={picker}
+        label={text("composer.attach.choose")}
+        track="composer.attach.choose"
+        onFiles={(files) => {
+          if (files.length === 0) return;
+          if (replaced.current !== null) attach.cancelUpload(replaced.current);
+          replaced.current = null;
+          attach.add(files);
+        }}
+      />
+    </div>
+  );
+}
+
+interface AttachedItemProps {
+  readonly item: Attachment;
+  readonly draftId: string;
+  readonly onRemove: () => void;
+}
+
+function AttachedItem({ item, draftId, onRemove }: AttachedItemProps) {
+  const { text } = useI18n();
+  const name = attachmentDisplayName(item);
+  const { uploaded, kind } = item;
+  if (uploaded?.kind === "image")
+    return <AttachedPicture id={uploaded.attachment_id} name={name} draftId={draftId} onRemove={onRemove} />;
+  const status = uploaded ? text("composer.attach.ready") : undefined;
+  return <AttachmentRow name={name} icon={kind} status={status} onRemove={onRemove} />;
+}
+
+interface AttachedPictureProps extends Omit<AttachedItemProps, "item"> {
+  readonly id: string;
+  readonly name: string;
+}
+
+function AttachedPicture({ id, name, draftId, onRemove }: AttachedPictureProps) {
+  const { text } = useI18n();
+  const { source } = useAttachmentPreview(id, draftId);
+  return (
+    <AttachmentRow
+      name={name}
+      icon="file"
+      picture={source}
+      status={text("composer.attach.ready")}
+      onRemove={onRemove}
+    />
+  );
+}
