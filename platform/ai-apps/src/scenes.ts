@@ -4,6 +4,7 @@ import { basename, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type ContentBlock, type PlanEntry, RequestError, type StopReason } from "@agentclientprotocol/sdk";
 import { STATES } from "./condition";
+import { handOffOf } from "./hand-off";
 import { limitPatterns } from "./limit-rules";
 import { callMcpTool } from "./mcp";
 import { CallRefused, type Turn, TurnOver, textContent } from "./turn";
@@ -438,6 +439,12 @@ const SCENES: readonly Scene[] = [
     shows: "what a hard limit with this text keeps coworkers from, as patterns",
     pattern: /^The rule is (".*")$/i,
     play: (turn, [, rule = '""']) => turn.say(limitPatterns(JSON.parse(rule))),
+  },
+  {
+    usage: "The chat is [{…}]",
+    shows: "the hand-off of that chat to another AI app",
+    pattern: /^The chat is (\[.*\])$/i,
+    play: (turn, [, chat = "[]"]) => turn.say(handOffOf(chat)),
   },
   {
     usage: "refuse",

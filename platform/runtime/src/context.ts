@@ -6,6 +6,7 @@ import type { AiAccounts } from "./ai-accounts/ai-accounts";
 import type { Membership } from "./ai-accounts/membership";
 import type { Attachments } from "./attachments/attachments";
 import type { Connectors } from "./connectors/connectors";
+import type { Continuations } from "./continuation/continuations";
 import type { DesktopServices } from "./daemon/desktop-services";
 import type { WorkFolders } from "./folders/work-folders";
 import type { Harnesses } from "./harness/harnesses";
@@ -28,6 +29,7 @@ export interface RuntimeContext {
   readonly marketplace: Marketplace;
   readonly attachments: Attachments;
   readonly sessions: Sessions;
+  readonly continuations: Continuations;
   readonly limits: BindingLimits;
   readonly harnesses: Harnesses;
   readonly membership: Membership;

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { handOffOf } from "../hand-off";
 import { limitPatterns } from "../limit-rules";
 
 // What the scripted model answers, whichever way it was asked.
@@ -35,6 +36,8 @@ export function answerTo({ said, isToolResult, has }: Asked): Answer {
     return { status: Number(status || 400), message: FAULTS[status ?? ""] ?? "The model was asked to fail." };
   const [, rule] = line.match(/^The rule is (".*")/) ?? [];
   if (rule !== undefined) return { text: limitPatterns(JSON.parse(rule)), isSlow: false };
+  const [, chat] = line.match(/^The chat is (\[.*\])/) ?? [];
+  if (chat !== undefined) return { text: handOffOf(chat), isSlow: false };
   return { text: `You said: ${line}`, isSlow: /^"?slow\b/.test(line) };
 }
 

@@ -6,6 +6,7 @@ import { createMembership } from "../ai-accounts/membership";
 import { createAttachments } from "../attachments/attachments";
 import { createConnectors } from "../connectors/connectors";
 import type { RuntimeContext } from "../context";
+import { createContinuations } from "../continuation/continuations";
 import { createWorkFolders } from "../folders/work-folders";
 import { createHarnesses } from "../harness/create-harnesses";
 import { appEnvironment } from "../harness/environment";
@@ -129,10 +130,11 @@ async function startLocked({
   };
   // Sessions and AI apps use each other and the rest of the context, but only once the daemon has started.
   const context = base as typeof base & {
-    -readonly [Name in "harnesses" | "sessions" | "aiAccounts"]: RuntimeContext[Name];
+    -readonly [Name in "harnesses" | "sessions" | "continuations" | "aiAccounts"]: RuntimeContext[Name];
   };
   context.harnesses = createHarnesses(context, environment);
   context.sessions = createSessions(context);
+  context.continuations = createContinuations(context);
   context.aiAccounts = createAiAccounts(context, context.membership, environment);
 
   const mcp = createMcpServer(context, TOOLS);
@@ -205,6 +207,7 @@ async function startLocked({
       server.close();
       socket.close();
       stopCompiling();
+      context.continuations.stop();
       await context.sessions.stop();
       await context.harnesses.stop();
       await context.connectors.stop();
@@ -228,6 +231,7 @@ async function startLocked({
   context.attachments.start();
   reportHelpers(context);
   await context.sessions.start();
+  context.continuations.start();
   const compiler = createLimitCompiler(context);
   stopCompiling = compiler.stop;
   compiler.start();

@@ -55,8 +55,11 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
      WHERE type = 'rate_limited' AND json_extract(payload_json, '$.harness') = ?
      ORDER BY at DESC, session_id DESC, seq DESC LIMIT 1`,
   );
-  const selectLaterWork = database.prepare<[string, number], unknown>(
-    "SELECT 1 FROM sessions WHERE harness_id = ? AND state = 'done' AND last_event_at > ? LIMIT 1",
+  // The list of types is that of the index.
+  const selectLaterWork = database.prepare<{ id: string; at: number }, unknown>(
+    `SELECT 1 FROM sessions WHERE harness_id = @id AND state = 'done' AND last_event_at > @at AND EXISTS (
+       SELECT 1 FROM events WHERE session_id = sessions.id AND at > @at AND type = 'done'
+         AND type IN ('done', 'error', 'rate_limited', 'permission_request', 'permission_resolved')) LIMIT 1`,
   );
   const selectModels = database.prepare<[string, string], { value_json: string }>(
     "SELECT value_json FROM harness_results WHERE harness_id = ? AND kind = 'models' AND fingerprint = ?",
@@ -72,7 +75,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
   /** The usage limit that the app last reported; null when it has ended, or the app has worked since. */
   function currentLimit(id: EngineId): { readonly at: number; readonly resets_at: number } | null {
     const { at, resets_at } = selectLimit.get(id) ?? { at: 0, resets_at: null };
-    if (resets_at === null || resets_at <= now() || selectLaterWork.get(id, at)) return null;
+    if (resets_at === null || resets_at <= now() || selectLaterWork.get({ id, at })) return null;
     return { at, resets_at };
   }
 
@@ -261,10 +264,10 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       records.put(PICKS, idOf(picks.harness), picks);
       return picks;
     },
-    async route({ harness, requires, scope }) {
+    async route({ harness, among = ENGINE_IDS, requires, scope }) {
       const named = harness === null ? null : idOf(harness);
       const found = await Promise.all(
-        (named === null ? ENGINE_IDS : [named]).map(async (id) => {
+        (named === null ? among.map(idOf) : [named]).map(async (id) => {
           const own = describe(id, await probes.ask(id));
           return scope === undefined ? own : context.membership.describe(scope, own);
         }),

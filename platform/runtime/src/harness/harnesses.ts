@@ -9,6 +9,8 @@ import type { PlanWindow } from "./unsettled";
 interface HarnessWish {
   /** Null leaves the choice to the Runtime. */
   readonly harness: string | null;
+  /** The AI apps to choose from; left out, all are. */
+  readonly among?: readonly string[];
   readonly mode: SessionMode;
   readonly requires: readonly Capability[];
   /** The account in whose name it works, if one is signed in. */

@@ -4,9 +4,10 @@ import { join } from "node:path";
 import { CoworkerSchema } from "@mivo/shared/records/coworker";
 import { type HardLimit, HardLimitSchema, type LimitCompileState } from "@mivo/shared/records/hard-limit";
 import type { JsonValue } from "@mivo/shared/values/json";
-import type { Notice, RuntimeContext } from "../context";
+import type { RuntimeContext } from "../context";
 import { makeCoworkerFolder } from "../folders/own-folders";
 import { Refusal } from "../refusal";
+import { askOnce } from "../sessions/ask-once";
 import { isEmptyPolicy, LIMITS, type StoredLimit } from "./binding-limits";
 import { compilePrompt, readCompiled } from "./compile-prompt";
 
@@ -27,7 +28,7 @@ class CompileFailure extends Error {
 
 /** Has the coworkers' own AI apps work out what limits mean, whenever one has no policy and nobody is at it. */
 export function createLimitCompiler(context: RuntimeContext) {
-  const { records, notices, sessions, now, log } = context;
+  const { records, notices, now, log } = context;
   const waiting = new Set<string>();
   const running = new Map<string, { readonly key: string; readonly abort: AbortController }>();
   let stopListening = () => {};
@@ -137,59 +138,18 @@ export function createLimitCompiler(context: RuntimeContext) {
     const { organization_id, user_id } = limit;
     const app_scope =
       organization_id && user_id ? JSON.stringify([organization_id, user_id, "local"]) : undefined;
-    const spawned = await sessions
-      .spawn({
-        ...{
-          cwd: makeCoworkerFolder(context.directory, owner),
-          harness: engine,
-          model,
-          mode: "auto",
-          isolation: "shared",
-        },
-        ...{ deliver: "push", writable_dirs: [], ask_paths: [], app_scope, prompt: compilePrompt(limit) },
-      })
-      .catch((error: unknown) => {
-        if (error instanceof Refusal) throw new CompileFailure("start", error.message);
-        throw error;
-      });
-    const session = spawned.session_id;
-    started(session);
-    const state = await untilEnd(session, signal);
-    const answer = sessions
-      .eventsBefore(session, Number.MAX_SAFE_INTEGER, PAGE)
-      .findLast(({ type }) => type === "text");
-    await sessions.cancel(session, false);
-    if (state !== "done") throw new CompileFailure("turn_error", `The session ended as ${state}`);
-    const compiled = answer?.type === "text" ? readCompiled(answer.payload.text) : null;
+    const question = {
+      ...{ cwd: makeCoworkerFolder(context.directory, owner), harness: engine, model, app_scope },
+      prompt: compilePrompt(limit),
+    };
+    const { end, text } = await askOnce(context, question, signal, started).catch((error: unknown) => {
+      if (error instanceof Refusal) throw new CompileFailure("start", error.message);
+      throw error;
+    });
+    if (end !== "done") throw new CompileFailure("turn_error", `The session ended as ${end}`);
+    const compiled = text === null ? null : readCompiled(text);
     if (!compiled) throw new CompileFailure("answer", "The answer holds no policy");
     return compiled;
-  }
-
-  /** How the session's only turn ended. Nobody looks at it, so whatever it asks is declined. */
-  function untilEnd(session: string, signal: AbortSignal): Promise<string> {
-    return new Promise((resolve) => {
-      const end = (state: string) => {
-        stop();
-        signal.removeEventListener("abort", giveUp);
-        resolve(state);
-      };
-      const giveUp = () => end("given up");
-      const look = (notice?: Notice) => {
-        if (notice && (notice.type !== "session" || notice.status.session_id !== session)) return;
-        const status = sessions.status(session);
-        const request_id = status?.pending_permission?.request_id;
-        if (request_id)
-          queueMicrotask(() => sessions.answerPermission(session, { request_id, decision: "deny" }));
-        if (status?.state === "running" || status?.state === "stalled") return;
-        const last = sessions.eventsBefore(session, Number.MAX_SAFE_INTEGER, 1)[0]?.type;
-        // Without a turn it waits for the AI app's usage limit to end.
-        if (status?.state !== "done" || status.turns > 0) end(last ?? "gone");
-      };
-      const stop = notices.subscribe(look);
-      signal.addEventListener("abort", giveUp);
-      if (signal.aborted) giveUp();
-      else look();
-    });
   }
 
   /** The file beside the coworker's records that tells of the limit; gives its place in the Runtime folder. */

@@ -20,9 +20,16 @@ export function keepInstructions(
   if (parts.length > 0) records.put(INSTRUCTIONS, id, parts.join("\n\n"));
 }
 
+/** Gives a session that goes on with another one's work the same instructions. */
+export function passInstructions(records: Records, from: string, to: string): void {
+  const instructions = records.get(INSTRUCTIONS, from);
+  if (instructions) records.put(INSTRUCTIONS, to, instructions.value);
+}
+
 /** What an AI app is told before the first message of a conversation: who it is, and what was said before. */
 export function conversationContext(records: Records, store: SessionStore, id: string): string | null {
   const instructions = records.get(INSTRUCTIONS, id)?.value;
+  const handOff = store.handOffTo(id);
   // The last one is the turn that is just beginning.
   const earlier = store.lastTurns(id, RECALLED_TURNS + 1).slice(0, -1);
   const recalled = earlier.map(
@@ -30,6 +37,9 @@ export function conversationContext(records: Records, store: SessionStore, id: s
   );
   const parts = [
     ...(typeof instructions === "string" ? [instructions] : []),
+    ...(handOff
+      ? [`You go on with work that began with another AI app. This is its hand-off:\n\n${handOff}`]
+      : []),
     ...(recalled.length > 0 ? ["This conversation goes on from an earlier one.", ...recalled] : []),
   ];
   return parts.length > 0 ? parts.join("\n\n") : null;

@@ -114,6 +114,12 @@ export function createSessions(context: RuntimeContext): Sessions {
     }
   }
 
+  function deliverWaiting(id: string): void {
+    const [next] = store.held(id);
+    if (next?.isFirst) deliverFirst(id);
+    else if (next?.state === "held") liveSession(id).deliverNext();
+  }
+
   async function spawn(request: SpawnRequest, parent: SessionRow | null = null): Promise<SpawnOutput> {
     const output = await storeNewSession({ context, store, deliveries, requireRoom }, request, parent);
     const id = output.session_id;
@@ -133,6 +139,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     if (earlier) {
       refuse("invalid_params", "The key belongs to another message", { reason: "send_key_reused", key });
     }
+    context.continuations.requireWorkIn(id);
     const row = findOpen(id);
     const held = store.held(id);
     if (held.some(({ isFirst }) => isFirst)) {
@@ -168,13 +175,10 @@ export function createSessions(context: RuntimeContext): Sessions {
     start() {
       const texts = readTextJournals(context.directory);
       for (const row of store.open()) {
-        const [next] = store.held(row.id);
-        // No AI app has taken it yet, so nothing was interrupted.
-        if (next?.isFirst) deliverFirst(row.id);
-        else if (row.state !== "done")
+        // A first message that no AI app has taken yet was not interrupted.
+        if (row.state !== "done" && !store.held(row.id)[0]?.isFirst)
           failInterrupted(row.id, texts.get(row.id) ?? [], { store, record: recorder(row.id), now });
-        // The daemon ended with the turn that this one waited for.
-        else if (next?.state === "held") liveSession(row.id).deliverNext();
+        else deliverWaiting(row.id);
       }
       removeTextJournals(context.directory);
       checks = setInterval(() => {
@@ -222,6 +226,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       recorder(id)([{ type: "message", payload: announcement }]);
       await send({ session_id: id, message: text, key, steer: false }, sender);
     },
+    deliverWaiting,
     cancelSend(id, key) {
       find(id);
       const message = store.held(id).find((held) => held.key === key);
@@ -241,6 +246,8 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
     async resume(id, { mode, writable_dirs, ask_paths, warm }) {
       const row = find(id);
+      // The target of a move gets ready before the work is there.
+      if (!warm) context.continuations.requireWorkIn(id);
       const isOpen = isOpenSessionState(row.state);
       if (warm && row.state !== "done")
         refuse("invalid_state", "The session is not idle", { state: row.state });

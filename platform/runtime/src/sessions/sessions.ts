@@ -95,6 +95,8 @@ export interface Sessions {
     id: string,
     key: string,
   ): { readonly key: string; readonly state: "cancelled" } | { readonly state: "uncertain" };
+  /** Goes on with the messages that wait in a session, such as those that it took over from another one. */
+  deliverWaiting(id: string): void;
   cancel(id: string, byPerson: boolean): Promise<z.infer<typeof CancelOutputSchema>>;
   resume(id: string, options: ResumeOptions): Promise<void>;
   /** Answers an AI app that asks before a tool call: why it may not run, or null. */

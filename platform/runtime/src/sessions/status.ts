@@ -10,7 +10,7 @@ export const MAX_HELD = 16;
 
 /** What callers hear of a session; `live` is the part of it that runs, where one does. */
 export function describeSession(
-  { connectors }: Pick<RuntimeContext, "connectors">,
+  { connectors, continuations }: Pick<RuntimeContext, "connectors" | "continuations">,
   store: SessionStore,
   row: SessionRow,
   live: LiveSession | undefined,
@@ -52,6 +52,7 @@ export function describeSession(
           reason: state === "stopped" ? "waiting_for_send" : (live?.heldReason() ?? "waiting_for_start"),
         }),
       ),
+    ...continuations.describe(id),
     ...(usage ? { usage } : {}),
     ...(setup ? { connector_setup: setup } : {}),
     ...(report ? { connector_report: report } : {}),

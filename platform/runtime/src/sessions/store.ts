@@ -128,7 +128,11 @@ export function createSessionStore(database: Database, now: () => number) {
        FROM app_records WHERE collection = 'chats' AND value_json IS NOT NULL AND id = coalesce(
          (SELECT id FROM app_records WHERE collection = 'chats' AND id = @id),
          (SELECT id FROM app_records WHERE collection = 'chats' AND value_json IS NOT NULL
-           AND EXISTS (SELECT 1 FROM json_each(value_json, '$.session_ids') WHERE value = @id) LIMIT 1))`,
+           AND EXISTS (SELECT 1 FROM json_each(value_json, '$.session_ids') WHERE value IN
+             (@id, (SELECT source_session_id FROM session_continuations WHERE target_session_id = @id))) LIMIT 1))`,
+    ),
+    handOff: database.prepare<[string], { handoff: string | null }>(
+      "SELECT handoff FROM session_continuations WHERE target_session_id = ? AND phase = 'complete'",
     ),
     lastFailure: database.prepare<[string], EventRow>(
       `SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND type = 'error' ORDER BY seq DESC LIMIT 1`,
@@ -180,6 +184,21 @@ export function createSessionStore(database: Database, now: () => number) {
     ),
     setAllHeld: database.prepare(
       "UPDATE outbox SET state = @to, updated_at = @at WHERE session_id = @id AND state = @from",
+    ),
+    takeHeld: database.prepare(
+      `INSERT INTO outbox (session_id, key, ordinal, text, state, accepted_at, updated_at, context_json,
+         attachments_json)
+       SELECT @to, key, (SELECT max(ordinal) FROM outbox) + row_number() OVER (ORDER BY ordinal), text, 'held',
+         accepted_at, @at, context_json, attachments_json
+       FROM outbox WHERE session_id = @from AND state IN ('held', 'stopped')`,
+    ),
+    giveHeldAway: database.prepare(
+      "UPDATE outbox SET state = 'transferred', updated_at = @at WHERE session_id = @from AND state IN ('held', 'stopped')",
+    ),
+    takeSendKeys: database.prepare(
+      `INSERT INTO send_keys (session_id, kind, key, payload_hash, state)
+       SELECT @to, kind, key, payload_hash, state FROM send_keys WHERE session_id = @from AND kind = 'send'
+       ON CONFLICT DO NOTHING`,
     ),
     sendKey: database.prepare<[string, string], { payload_hash: string }>(
       "SELECT payload_hash FROM send_keys WHERE session_id = ? AND kind = 'send' AND key = ?",
@@ -267,6 +286,9 @@ export function createSessionStore(database: Database, now: () => number) {
     /** The chat that the session belongs to; the first session of a chat has its id. */
     chatOf: (id: string): ChatPlace | null => sql.chat.get({ id }) ?? null,
 
+    /** What the session was told of the work that it goes on with. */
+    handOffTo: (id: string): string | null => sql.handOff.get(id)?.handoff ?? null,
+
     startTurn: (id: string, turn: number, prompt: string) => void sql.insertTurn.run(id, turn, prompt),
     hasText: (id: string, message_id: string) => sql.hasText.get(id, message_id) !== undefined,
     lastTurns: (id: string, count: number) => sql.turns.all(id, count).reverse(),
@@ -293,6 +315,13 @@ export function createSessionStore(database: Database, now: () => number) {
       sql.setHeldState.run({ id, key, to, at: now() }).changes > 0,
     stopHeld: (id: string) => void sql.setAllHeld.run({ id, from: "held", to: "stopped", at: now() }),
     continueHeld: (id: string) => void sql.setAllHeld.run({ id, from: "stopped", to: "held", at: now() }),
+
+    /** Moves what waits to another session, which also knows every message that this one ever got. */
+    transfer(from: string, to: string): void {
+      sql.takeHeld.run({ from, to, at: now() });
+      sql.giveHeldAway.run({ from, at: now() });
+      sql.takeSendKeys.run({ from, to });
+    },
 
     keepSendKey,
     /** Whether a message with the key was accepted before: this very one, or another. */

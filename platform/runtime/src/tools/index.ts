@@ -1,6 +1,7 @@
 import { accountHandlers } from "./account";
 import { attachmentHandlers } from "./attachments";
 import { connectorHandlers } from "./connectors";
+import { continuationHandlers } from "./continuation";
 import { fileHandlers } from "./files";
 import { folderHandlers } from "./folders";
 import { harnessAccountHandlers } from "./harness-accounts";
@@ -18,6 +19,7 @@ export const TOOLS: readonly Tool[] = [
   ...recordHandlers,
   ...syncHandlers,
   ...sessionHandlers,
+  ...continuationHandlers,
   ...teamHandlers,
   ...harnessHandlers,
   ...harnessAccountHandlers,

@@ -24,6 +24,9 @@ const PathSchema = z.string().refine((path) => validPath(path) && utf8Length(pat
 
 const MAX_REQUEST_BYTES = 16_384;
 
+export const isRequestSize = (request: object): boolean =>
+  utf8Length(JSON.stringify(request)) <= MAX_REQUEST_BYTES;
+
 /** The fields by which every request about a continuation names it. */
 export const ContinuationKeyShape = {
   /** The owner scope of the signed-in account. */
@@ -59,7 +62,7 @@ type StartFields = z.infer<typeof StartFieldsSchema>;
 /** The request that moves a chat's work from its session to a new one on another AI app or model. */
 export const ContinuationStartSchema = StartFieldsSchema.refine((start) =>
   start.reason === "manual" ? isOwnChoice(start) : isLeftToRuntime(start),
-).refine((start) => utf8Length(JSON.stringify(start)) <= MAX_REQUEST_BYTES);
+).refine(isRequestSize);
 export type ContinuationStart = z.infer<typeof ContinuationStartSchema>;
 
 function isOwnChoice({ trigger_seq, candidate_harnesses, harness, model, fast }: StartFields): boolean {

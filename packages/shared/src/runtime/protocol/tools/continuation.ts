@@ -1,13 +1,39 @@
 import { z } from "zod";
+import { ClientViewCapabilitySchema } from "../../../records/product-fields";
 import { utf8Length } from "../../../values/utf8";
-import { ContinuationKeyShape } from "../continuation-start";
+import { ContinuationKeyShape, ContinuationStartSchema, isRequestSize } from "../continuation-start";
 import { ContinuationStatusSchema, ContinuationSummarySchema } from "../continuation-status";
 import { SessionIdSchema } from "../ids";
 import { defineTools, type ToolOutput } from "./define";
 
 /** The most entries in one page of a history. */
 export const HISTORY_PAGE_ENTRIES = 200;
-const FRAGMENT_BYTES = 16_384;
+/** The longest piece of an event's payload. */
+export const FRAGMENT_BYTES = 16_384;
+
+/** What belongs to the history of a chat. */
+export const HISTORY_EVENT_TYPES = [
+  "message_delivery",
+  "user_message",
+  "text",
+  "tool_call",
+  "tool_result",
+  "file_change",
+  "done",
+  "error",
+  "warning",
+  "interrupted",
+  "tool_refused",
+  "permission_request",
+  "permission_resolved",
+  "question",
+  "question_resolved",
+  "message",
+  "rate_limited",
+  "resumed_fresh",
+  "workspace_result",
+  "continuation_changed",
+] as const;
 
 const CountSchema = z.int().min(0);
 const PositiveSchema = z.int().min(1);
@@ -31,28 +57,7 @@ const fragment = () =>
     session_id: SessionIdSchema,
     seq: PositiveSchema,
     at: CountSchema,
-    type: z.enum([
-      "message_delivery",
-      "user_message",
-      "text",
-      "tool_call",
-      "tool_result",
-      "file_change",
-      "done",
-      "error",
-      "warning",
-      "interrupted",
-      "tool_refused",
-      "permission_request",
-      "permission_resolved",
-      "question",
-      "question_resolved",
-      "message",
-      "rate_limited",
-      "resumed_fresh",
-      "workspace_result",
-      "continuation_changed",
-    ]),
+    type: z.enum(HISTORY_EVENT_TYPES),
     /** Where this piece of the payload begins, in bytes. */
     payload_offset: CountSchema,
     /** The size of the whole payload. */
@@ -64,10 +69,31 @@ const fragment = () =>
       .refine((json) => utf8Length(json) <= FRAGMENT_BYTES),
   });
 
+/** The change that the caller knows; a newer one refuses with `state_version_conflict`. */
+const version = { if_version: z.int().min(1) };
+const status = { output: () => ContinuationStatusSchema };
+
 export const continuationTools = defineTools({
   /** The move of a chat's work from one session to the next. */
   continue_session: {
-    read: { input: () => z.object(ContinuationKeyShape), output: () => ContinuationStatusSchema },
+    /** The same start, sent again, answers where its move stands. */
+    start: { input: () => ContinuationStartSchema, ...status, accountScope: "always" },
+    read: { input: () => z.object(ContinuationKeyShape), ...status },
+    cancel: { input: () => z.object({ ...ContinuationKeyShape, ...version }), ...status },
+    retry: {
+      input: () =>
+        z
+          .object({
+            ...ContinuationKeyShape,
+            ...version,
+            /** Begins in the place of the one that failed. */
+            replacement: ContinuationStartSchema.optional(),
+            client_view: ClientViewCapabilitySchema.optional(),
+          })
+          .refine(isRequestSize),
+      ...status,
+      accountScope: "always",
+    },
   },
   /** The history of a chat over all its sessions. */
   continuation_history: {

@@ -1,0 +1,42 @@
+import { z } from "zod";
+
+// What a scripted model writes when a chat moves to another AI app: who said what, and what is still to be done.
+
+const ChatSchema = z.array(
+  z
+    .object({
+      person: z.string(),
+      teammate: z.string(),
+      coworker: z.string(),
+      file: z.string(),
+      handed_off_before: z.string(),
+    })
+    .partial(),
+);
+
+const list = (title: string, lines: readonly (string | undefined)[]): readonly string[] => {
+  const items = lines.flatMap((line) => (line === undefined ? [] : `- ${line.trim().replace(/\s+/g, " ")}`));
+  return items.length > 0 ? [`## ${title}\n\n${items.join("\n")}`] : [];
+};
+
+/** The answer to the Runtime's question for a hand-off; `chat` is the JSON text that came with it. */
+export function handOffOf(chat: string): string {
+  const said = ChatSchema.parse(JSON.parse(chat));
+  const last = said.findLast(({ person, coworker }) => person !== undefined || coworker !== undefined);
+  return [
+    ...said.flatMap(({ handed_off_before: earlier }) => (earlier === undefined ? [] : [earlier])),
+    ...list(
+      "What was asked",
+      said.map(({ person, teammate }) => person ?? teammate),
+    ),
+    ...list(
+      "What was answered",
+      said.map(({ coworker }) => coworker),
+    ),
+    ...list(
+      "Files that changed",
+      said.map(({ file }) => file),
+    ),
+    ...list("Not finished", [last?.person]),
+  ].join("\n\n");
+}

@@ -1,0 +1,228 @@
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, rmSync } from "node:fs";
+import { createRequire } from "node:module";
+import { tmpdir } from "node:os";
+import { delimiter, dirname, join } from "node:path";
+import type { Chat } from "@mivo/shared/records/chat";
+import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuation-start";
+import type { ContinuationStatus } from "@mivo/shared/runtime/protocol/continuation-status";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { HistoryPage } from "@mivo/shared/runtime/protocol/tools/continuation";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { changeCondition, STATES } from "../../../ai-apps/src/condition";
+import { type ModelServer, startModelServer } from "../../../ai-apps/src/model-server";
+import { REAL_APPS } from "../../../ai-apps/src/real-apps";
+import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { installScriptedApps } from "../harness/testing";
+import { connectClient, type TestClient } from "../testing";
+
+let home: string;
+let environment: Record<string, string>;
+let model: ModelServer;
+let daemon: Daemon;
+let call: TestClient["call"];
+
+async function start() {
+  const started = await startDaemon({ directory: join(home, "runtime"), environment });
+  if (!started) throw new Error("The folder has a daemon");
+  daemon = started;
+  ({ call } = await connectClient(daemon));
+}
+
+beforeAll(async () => {
+  home = mkdtempSync(join(tmpdir(), "mivo-moves-"));
+  const scripted = await installScriptedApps(home);
+  model = await startModelServer();
+  // OpenCode is the real one.
+  const real = join(dirname(createRequire(import.meta.url).resolve("opencode-ai/package.json")), "../.bin");
+  const place = { folder: join(home, "opencode"), modelUrl: model.url };
+  environment = {
+    ...{ ...scripted, ...REAL_APPS.opencode.environment(place) },
+    PATH: `${real}${delimiter}${scripted.PATH}`,
+  };
+  await start();
+  daemon.context.workFolders.choose(home);
+});
+afterAll(async () => {
+  await daemon.stop();
+  await model.close();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const until = <Value>(read: () => Promise<Value>) => vi.waitFor(read, { interval: 20 });
+const eventsOf = async (session_id: string) =>
+  (await call("events", { session_id })).events as readonly SessionEvent[];
+const typesOf = async (id: string) => (await eventsOf(id)).map(({ type }) => type);
+const saidIn = async (id: string) =>
+  (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
+const chatOf = async (id: string) =>
+  ((await call("records_get", { collection: "chats", id })) as { value: Chat }).value;
+
+/** A chat with one message, up to the end of its turn. */
+async function begin(message: string, end = "done", harness = "claude"): Promise<string> {
+  const first_delivery = { coworker_id: "ada", project_id: null, thread_id: null, title: "Hi", message };
+  const instructions = "You are Ada.";
+  const { session_id } = await call("spawn", { cwd: home, harness, instructions, first_delivery });
+  await until(async () => expect(await typesOf(String(session_id))).toContain(end));
+  return String(session_id);
+}
+
+const startOf = (session_id: string, harness: string, more: Partial<ContinuationStart> = {}) => ({
+  ...{ contract_version: 1, session_id, request_id: randomUUID(), reason: "manual", trigger_seq: null },
+  ...{
+    candidate_harnesses: [harness],
+    harness,
+    model: null,
+    requires: ["code"],
+    mode: "auto",
+    browser: false,
+  },
+  ...more,
+});
+type Start = ReturnType<typeof startOf>;
+
+/** Asks for the move as the page does, which stores it with the chat first. */
+async function move(chat: string, given: Start): Promise<void> {
+  const { session_id, request_id } = given;
+  const pending_continuation = { session_id, request_id, start: { ...given, action: "start" } };
+  const value = { ...(await chatOf(chat)), pending_continuation };
+  await call("records_put", { collection: "chats", id: chat, value });
+  await call("continue_session", { action: "start", ...given });
+}
+const keyOf = ({ session_id, request_id }: Start) => ({ contract_version: 1, session_id, request_id });
+const read = async (given: Start) =>
+  (await call("continue_session", { action: "read", ...keyOf(given) })) as unknown as ContinuationStatus;
+const untilPhase = (given: Start, phase: string) =>
+  until(async () => {
+    const status = await read(given);
+    expect(status).toMatchObject({ phase });
+    return status;
+  });
+
+it("goes on in another AI app with what the limit of the first one left unanswered, and with all that waits", async () => {
+  const id = await begin("say I like blue", "done", "vibe");
+  changeCondition(join(home, "state"), "vibe", STATES["used up"]?.condition() ?? {});
+  await call("send", { session_id: id, message: "say the painting is done" });
+  await until(async () => expect(await typesOf(id)).toContain("rate_limited"));
+  const given = startOf(id, "codex");
+  await move(id, given);
+
+  const { handoff, target_session_id } = await untilPhase(given, "complete");
+  expect(handoff).toContain("say I like blue");
+  const target = String(target_session_id);
+  expect(await chatOf(id)).toMatchObject({
+    ...{ active_session_id: target, session_ids: [id, target], pending_continuation: null },
+  });
+  await until(async () => expect(await saidIn(target)).toEqual(["the painting is done"]));
+  await expect(call("send", { session_id: id, message: "say more" })).rejects.toMatchObject({
+    data: { code: "invalid_state", details: { target_session_id: target } },
+  });
+  await call("send", { session_id: target, message: "say more" });
+  await until(async () => expect(await saidIn(target)).toEqual(["the painting is done", "more"]));
+  expect(await call("status", { session_id: target })).toMatchObject({ continued_from: { session_id: id } });
+
+  const entries: HistoryPage["entries"][number][] = [];
+  let cursor: string | null = null;
+  do {
+    const page = { session_id: target, limit: 3, max_bytes: 200, ...(cursor && { cursor }) };
+    const answer = (await call("continuation_history", page)) as unknown as HistoryPage;
+    expect(answer.root_session_id).toBe(id);
+    entries.push(...answer.entries);
+    cursor = answer.next_cursor;
+  } while (cursor !== null);
+  const messages = entries.flatMap((entry) =>
+    entry.kind === "event" && entry.type === "user_message" ? JSON.parse(entry.payload_json).text : [],
+  );
+  expect(messages).toEqual(["say I like blue", "say the painting is done", "say more"]);
+  expect(entries.filter(({ kind }) => kind !== "event")).toMatchObject([
+    { kind: "segment", session_id: id, opener_seq: null },
+    { kind: "continuation", target_committed: true },
+    { kind: "segment", session_id: target, opener_seq: 1 },
+  ]);
+});
+
+it("waits for the turn under way, takes the queue along, and each message arrives once", async () => {
+  const id = await begin("say one");
+  await call("send", { session_id: id, message: "wait 1 seconds" });
+  const queued = { session_id: id, message: "say two", key: randomUUID() };
+  expect(await call("send", queued)).toMatchObject({ queued: true });
+  await call("cancel", { session_id: id, origin: "person" });
+  const given = startOf(id, "codex");
+  await move(id, given);
+  const { target_session_id } = await untilPhase(given, "complete");
+  const target = String(target_session_id);
+  await until(async () => expect(await saidIn(target)).toEqual(["two"]));
+  // Whoever did not hear the answer sends it again, to the one session or the other.
+  expect(await call("send", queued)).toEqual({});
+  expect(await call("send", { ...queued, session_id: target })).toEqual({});
+  expect(await typesOf(target)).toEqual(expect.arrayContaining(["user_message", "done"]));
+  expect((await typesOf(target)).filter((type) => type === "user_message")).toHaveLength(1);
+});
+
+it("leaves the chat where it is when the move is cancelled or fails", async () => {
+  const id = await begin("say one");
+  await call("send", { session_id: id, message: "wait" });
+  const given = startOf(id, "codex");
+  await move(id, given);
+  await expect(call("send", { session_id: id, message: "say hi" })).rejects.toMatchObject({
+    data: { code: "invalid_state", details: keyOfRefusal(given) },
+  });
+  const { version } = await read(given);
+  const cancel = (if_version: number) =>
+    call("continue_session", { action: "cancel", ...keyOf(given), if_version });
+  await expect(cancel(version + 1)).rejects.toMatchObject({ data: { code: "state_version_conflict" } });
+  expect(await cancel(version)).toMatchObject({ phase: "cancelled", cancel_requested: true });
+  expect(await chatOf(id)).toMatchObject({ active_session_id: id, pending_continuation: null });
+  await call("cancel", { session_id: id, origin: "person" });
+
+  // Its plan is used up since the first test.
+  const second = startOf(id, "vibe");
+  await move(id, second);
+  const failed = await untilPhase(second, "failed");
+  expect(failed.failure).toMatchObject({
+    ...{ code: "no_harness_available", reason: "capacity_unavailable", retryable: true },
+    details: { candidates: [{ id: "vibe", reason: "rate_limited" }] },
+  });
+  const replacement = { ...startOf(id, "codex"), action: "start" as const };
+  const if_version = failed.version;
+  const retry = { action: "retry", ...keyOf(second), if_version, replacement };
+  expect(await call("continue_session", retry)).toMatchObject({
+    ...{ request_id: replacement.request_id, retry_outcome: "started" },
+  });
+  await untilPhase(replacement, "complete");
+  expect((await chatOf(id)).session_ids).toHaveLength(2);
+});
+const keyOfRefusal = ({ session_id, request_id }: Start) => ({ session_id, request_id });
+
+it("goes on with a move after the Runtime was restarted", async () => {
+  const id = await begin("say one");
+  await call("send", { session_id: id, message: "wait" });
+  const given = startOf(id, "codex");
+  await move(id, given);
+  await daemon.stop();
+  await start();
+  const { target_session_id } = await untilPhase(given, "complete");
+  // What the restart interrupted is taken up, too.
+  await until(async () =>
+    expect((await eventsOf(String(target_session_id)))[0]).toMatchObject({ payload: { text: "wait" } }),
+  );
+  expect((await chatOf(id)).active_session_id).toBe(target_session_id);
+});
+
+it("hands the work to the real OpenCode and back", async () => {
+  const id = await begin("say the launch is on Friday");
+  const there = startOf(id, "opencode");
+  await move(id, there);
+  const arrived = await untilPhase(there, "complete");
+  expect(arrived.handoff).toContain("the launch is on Friday");
+  const target = String(arrived.target_session_id);
+  await call("send", { session_id: target, message: "good morning" });
+  await until(async () => expect(await saidIn(target)).toEqual(["You said: good morning"]));
+
+  const back = startOf(target, "claude");
+  await move(id, back);
+  const { handoff } = await untilPhase(back, "complete");
+  expect(handoff).toContain("the launch is on Friday");
+  expect(handoff).toContain("good morning");
+  expect((await chatOf(id)).session_ids).toHaveLength(3);
+});

@@ -1,0 +1,61 @@
+import type { SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
+import type { Notice, RuntimeContext } from "../context";
+
+interface OneAnswer {
+  /** How the session's only turn ended, "done" where it ended well. */
+  readonly end: string;
+  /** The last text of the answer. */
+  readonly text: string | null;
+}
+
+type Question = Pick<SpawnRequest, "cwd" | "harness" | "model" | "app_scope" | "prompt" | "scratch_chat_id">;
+
+/**
+ * Lets an AI app answer one question, in a session that ends with the answer. Refuses what `spawn` refuses. Nobody looks
+ * at the session, so whatever it asks is declined.
+ */
+export async function askOnce(
+  { sessions, notices }: Pick<RuntimeContext, "sessions" | "notices">,
+  question: Question,
+  signal: AbortSignal,
+  started: (session: string) => void = () => {},
+): Promise<OneAnswer> {
+  const { session_id: session } = await sessions.spawn({
+    ...{ mode: "auto", isolation: "shared", deliver: "push", writable_dirs: [], ask_paths: [] },
+    ...question,
+  });
+  started(session);
+  const end = await untilEnd(session);
+  const answer = sessions
+    .eventsBefore(session, Number.MAX_SAFE_INTEGER, LAST_EVENTS)
+    .findLast(({ type }) => type === "text");
+  await sessions.cancel(session, false);
+  return { end, text: answer?.type === "text" ? answer.payload.text : null };
+
+  function untilEnd(id: string): Promise<string> {
+    return new Promise((resolve) => {
+      const finish = (state: string) => {
+        stop();
+        signal.removeEventListener("abort", giveUp);
+        resolve(state);
+      };
+      const giveUp = () => finish("given up");
+      const look = (notice?: Notice) => {
+        if (notice && (notice.type !== "session" || notice.status.session_id !== id)) return;
+        const status = sessions.status(id);
+        const request_id = status?.pending_permission?.request_id;
+        if (request_id) queueMicrotask(() => sessions.answerPermission(id, { request_id, decision: "deny" }));
+        if (status?.state === "running" || status?.state === "stalled") return;
+        const last = sessions.eventsBefore(id, Number.MAX_SAFE_INTEGER, 1)[0]?.type;
+        // Without a turn it waits for the AI app's usage limit to end.
+        if (status?.state !== "done" || status.turns > 0) finish(last ?? "gone");
+      };
+      const stop = notices.subscribe(look);
+      signal.addEventListener("abort", giveUp);
+      if (signal.aborted) giveUp();
+      else look();
+    });
+  }
+}
+
+const LAST_EVENTS = 500;
