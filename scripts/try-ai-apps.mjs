@@ -74,7 +74,14 @@ writeCommands();
 const asked = process.argv.slice(2);
 const { status } = spawnSync(
   join(root, "node_modules/.bin/vitest"),
-  ["run", "--project", "unit", "harness/real-apps", ...asked.filter((word) => word !== "--record")],
+  [
+    "run",
+    "--project",
+    "unit",
+    "harness/real-apps",
+    "limits/limits",
+    ...asked.filter((word) => word !== "--record"),
+  ],
   { cwd: root, stdio: "inherit", env: { ...process.env, MIVO_REAL_APPS: commands } },
 );
 if (status === 0 && asked.includes("--record")) keepRecordings();

@@ -29,6 +29,8 @@ export interface AiApp {
   readonly fields?: Readonly<Record<string, string>>;
   /** How it begins what it says of itself among its answers. */
   readonly remarks?: { readonly aside: string; readonly failure: string };
+  /** Settings of its own that it starts with, whatever for. */
+  readonly environment?: Readonly<Record<string, string>>;
   /** Has it ask before each tool call; without this it only asks where it wants to itself. */
   readonly gate?: MakeGate;
   /** Gives it what the protocol cannot. */
@@ -72,7 +74,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     capabilities: CODING,
     tools: { execute: "shell", read: "shell", search: "shell", edit: "apply_patch" },
     gate: codexGate,
-    hookNames: { Bash: "shell", exec_command: "shell" },
+    hookNames: { Bash: "shell" },
   },
   // 2027-01-01: Copilot 1.0.102.
   copilot: {
@@ -87,7 +89,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     fields: { file_text: "content", old_str: "old_string", new_str: "new_string" },
     remarks: { aside: "Info: ", failure: "Error: " },
     gate: copilotGate,
-    hookNames: { create: "edit" },
+    hookNames: { Bash: "bash", Read: "view", Write: "edit", Edit: "edit" },
     beside: async () => (await import("./copilot-servers")).copilotServers,
   },
   // Not seen yet.
@@ -110,6 +112,8 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     capabilities: CODING,
     tools: {},
     gate: openCodeGate,
+    // It would install packages at its start, and with a plugin wait for them: long where nobody answers.
+    environment: { npm_config_offline: "true", npm_config_fetch_retries: "0" },
     beside: async () => (await import("./opencode-helpers")).openCodeHelpers,
   },
   // Not seen yet.

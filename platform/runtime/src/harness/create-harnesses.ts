@@ -152,7 +152,8 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     const path = findCommand(command, environment);
     if (path === null) return null;
     const own = id === "opencode" ? providerVariables(context.directory, environment) : {};
-    return { path, args, env: { ...appEnvironment(environment), ...spokenFor(id, path), ...own } };
+    const settings = { ...AI_APPS[id].environment, ...own };
+    return { path, args, env: { ...appEnvironment(environment), ...spokenFor(id, path), ...settings } };
   }
 
   const open: Harnesses["open"] = async (harness, start, listener, signal) => {

@@ -96,8 +96,6 @@ export const openCodeGate: MakeGate = (gate, { OPENCODE_CONFIG_CONTENT = "{}" })
     env: {
       OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...config, plugin: [...(config.plugin ?? []), plugin] }),
       RUNTIME_GATE: gate.url,
-      // With a plugin it asks for packages at its start, and waits over a minute where nobody answers.
-      npm_config_offline: "true",
     },
   };
 };

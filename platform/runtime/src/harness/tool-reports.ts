@@ -36,10 +36,11 @@ export function inputIn(
   // Codex has the server and the tool beside the arguments.
   const input = _meta?.is_mcp_tool_call ? (rawInput as { arguments?: unknown } | null)?.arguments : rawInput;
   if (typeof input !== "object" || input === null || Array.isArray(input)) return input ?? null;
-  const fields = Object.entries(input);
-  if (!fields.some(([name]) => name !== "cwd")) return null;
-  return Object.fromEntries(fields.map(([name, value]) => [renamed[name] ?? name, value]));
+  return Object.keys(input).some((name) => name !== "cwd") ? withKnownFields(input, renamed) : null;
 }
+
+export const withKnownFields = (input: object, renamed: Readonly<Record<string, string>>): object =>
+  Object.fromEntries(Object.entries(input).map(([name, value]) => [renamed[name] ?? name, value]));
 
 /** Codex sends what a command writes as the output of a terminal, piece by piece. */
 export function writtenIn({ _meta }: Report): string {

@@ -9,7 +9,7 @@ import {
 } from "../harness/agent";
 import { AI_APPS, type AiApp } from "../harness/apps";
 import { shownInput } from "../harness/tool-calls";
-import { serverToolIn } from "../harness/tool-reports";
+import { serverToolIn, withKnownFields } from "../harness/tool-reports";
 import { judge, type Verdict } from "../permissions/judge";
 import type { Asks, Record } from "./asks";
 import type { SessionRow, SessionStore } from "./store";
@@ -106,12 +106,14 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       const served = servedBy(call.tool);
       // The Runtime's own tools look after the person's rules themselves.
       if (served?.server === TOOL_SERVER) return null;
-      const { hookNames = {} }: Pick<AiApp, "hookNames"> = AI_APPS[EngineIdSchema.parse(row().harness_id)];
+      const { hookNames = {}, fields = {} }: AiApp = AI_APPS[EngineIdSchema.parse(row().harness_id)];
       const tool = served ? `mcp__${served.server}__${served.name}` : (hookNames[call.tool] ?? call.tool);
-      const text = typeof call.input === "string" ? call.input : JSON.stringify(call.input);
+      const isObject = typeof call.input === "object" && call.input !== null;
+      const input = isObject ? withKnownFields(call.input as object, fields) : call.input;
+      const text = typeof input === "string" ? input : JSON.stringify(input);
       const decided = await check(call, { tool, ...shownInput(text), description: null, kind: null });
       if (!decided) return null;
-      remember({ ...call, tool }, decided.decision);
+      remember({ ...call, input }, decided.decision);
       return decided.decision === "allow" ? null : decided.reason;
     },
 
@@ -127,7 +129,8 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   };
 }
 
-const keysOf = ({ id, tool, input }: HookedCall): readonly string[] => [
+/** Not every app names a call, or calls its tool the same in both places. */
+const keysOf = ({ id, input }: Pick<HookedCall, "id" | "input">): readonly string[] => [
   ...(id === null ? [] : [id]),
-  JSON.stringify([tool, input]),
+  ...(typeof input === "object" && input !== null ? [JSON.stringify(input)] : []),
 ];
