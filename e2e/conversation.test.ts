@@ -179,11 +179,12 @@ it.each([0, 60])("delivers a message once though the page was loaded anew %d ms 
 });
 
 it("opens files by their place in the coworker's folder, and leads back to a message", async () => {
-  const chat = new URL(mivo.page.url()).hash;
-  await write(`say Look into [my folder](.) or go [back](${chat}/at/1)`);
   const link = (name: string) => transcript().getByRole("link", { name, exact: true });
+  await button("New chat").click();
+  await write("say Look into [my folder](.)");
   await link("my folder").click();
   await mivo.desktop.until(({ opened }) => opened.at(-1)?.as === "folder");
+  await write(`say Or go [back](${new URL(mivo.page.url()).hash}/at/1)`);
   await link("back").click();
-  await mivo.page.locator("[data-focused-message]", { hasText: "say Hello there" }).waitFor();
+  await mivo.page.locator("[data-focused-message]", { hasText: "say Look into" }).waitFor();
 });
