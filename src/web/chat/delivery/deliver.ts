@@ -22,6 +22,7 @@ import {
 import { isEndedState } from "../../stores/session-status";
 import { childStop, linkChildStop } from "../../stores/stops";
 import { deliveryConfirmed } from "./confirm";
+import { recoverChatLineage } from "./continuation/lineage";
 import { settleBrainstormFlavour } from "./flavour";
 import {
   chatCommandFailed,
@@ -131,9 +132,13 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   if (result.ok) return settle(delivery, target, result.data);
   if (result.dispatchSkipped) return again();
   const { error } = result;
+  // The key is known, so the message is there; only what was sent along with it has changed since.
+  if (error.details?.reason === "send_key_reused" && (message.threadContext || message.brainstorm))
+    return settle(delivery, target);
   if ((bound !== undefined || isUncertain(result)) && deliveryConfirmed(receipt))
     return settle(delivery, target);
   if (isUncertain(result)) return unconfirmed();
+  if (bound === undefined && (await recoverChatLineage(chatId, target, client, error))) return again();
   if (error.code !== "session_busy") return refused(error);
   leaveQueue();
   if (!isFirstDeliveryPending(error)) markQueueRefused(chatId, dones, target);

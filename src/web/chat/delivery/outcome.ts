@@ -23,6 +23,12 @@ export const EXPLICIT_STOP_ERROR: RuntimeErrorData = {
   details: { state: "cancelled" },
 };
 
+/** Answers a message that cannot go out before the chat has moved; the chat says so itself. */
+export const CONTINUATION_PENDING: SendFailure = {
+  ok: false,
+  error: { code: "session_busy", message: "Continuation is pending" },
+};
+
 /** Answers an attempt that was given up for a newer one, or by the person. */
 export const CANCELLED_RESULT: SendFailure = {
   ok: false,

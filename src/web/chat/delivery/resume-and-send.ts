@@ -1,6 +1,7 @@
 import { boundSession, type Message, standingDispatch } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
 import { updateOutgoingMessage } from "../../stores/send-queue";
+import { continuationBlocksWork } from "./continuation/rules";
 import { deliverToSession } from "./deliver";
 import { CANCELLED_RESULT, chatIdOf, type SendResult, stopOutcome } from "./outcome";
 import { resumeWithReceipt } from "./resume";
@@ -16,6 +17,8 @@ export async function resumeAndSend(
 ): Promise<SendResult> {
   if (boundSession(given) !== undefined) return sendChatMessage(id, given, dones);
   const chatId = chatIdOf(id);
+  // In its next session the chat takes messages as usual.
+  if (continuationBlocksWork(chatId)) return sendChatMessage(chatId, given, dones);
   const message = messageToRepeat(chatId, given);
   const target = activeSessionOf(chatId);
 

@@ -7,8 +7,11 @@ import { currentRuntime } from "../../stores/current-runtime";
 import { type LaunchEntry, launchOnce } from "../../stores/launches";
 import { activeSessionOf } from "../../stores/records";
 import { childStop, pendingStop, setPendingStop } from "../../stores/stops";
+import { recoverChatLineage } from "./continuation/lineage";
+import { continuationBlocksWork } from "./continuation/rules";
 import {
   CANCELLED_RESULT,
+  CONTINUATION_PENDING,
   chatCommandFailed,
   chatIdOf,
   EXPLICIT_STOP_ERROR,
@@ -54,6 +57,7 @@ async function resume(
   signal: AbortSignal | undefined,
   purpose?: ResumeFor & { readonly launch: LaunchEntry },
 ): Promise<SendResult> {
+  if (continuationBlocksWork(chatId)) return CONTINUATION_PENDING;
   const session = purpose?.target ?? activeSessionOf(chatId);
   const earlierStop = pendingStop(session);
   try {
@@ -79,6 +83,8 @@ async function resume(
     if (signal?.aborted) return CANCELLED_RESULT;
     const launch = purpose?.launch;
     if (!result.ok) {
+      // The chat goes on in another session, where nothing has to be resumed for it.
+      if (await recoverChatLineage(chatId, session, client, result.error)) return { ok: true };
       if (!result.dispatchSkipped || !purpose) return chatCommandFailed(chatId, result.error);
       const stopped = await stopOutcome(chatId, purpose.id);
       if (stopped) return stopped;

@@ -7,8 +7,18 @@ import { boundSession, type Message } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
 import { queueOutgoingMessage, updateOutgoingMessage } from "../../stores/send-queue";
 import { linkChildStop } from "../../stores/stops";
+import { autoContinueCheck } from "./continuation/auto";
+import { keepCurrentChatApp } from "./continuation/cancel";
+import { waitForChatSwitch } from "./continuation/read";
+import { continuationBlocksWork } from "./continuation/rules";
 import { deliverToSession } from "./deliver";
-import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
+import {
+  CONTINUATION_PENDING,
+  chatCommandFailed,
+  chatIdOf,
+  type SendFailure,
+  type SendResult,
+} from "./outcome";
 import { resumeWithReceipt } from "./resume";
 
 export interface SendHooks {
@@ -22,7 +32,7 @@ export interface SendHooks {
  * Sends a message into a chat. `dones` is how many turns had ended when it was written. Only with hooks is a session
  * that has ended resumed for it.
  */
-export function sendChatMessage(
+export async function sendChatMessage(
   id: string,
   message: Message,
   dones: number,
@@ -30,6 +40,13 @@ export function sendChatMessage(
 ): Promise<SendResult> {
   const chatId = chatIdOf(id);
   return trackOutgoingSend(chatId, message, dones, async (entryId) => {
+    if (boundSession(message) === undefined) {
+      const refusal = await untilSettled(chatId);
+      if (refusal) {
+        updateOutgoingMessage(chatId, entryId, null);
+        return refusal;
+      }
+    }
     await hooks?.prepare?.();
     const pickUp =
       hooks &&
@@ -37,6 +54,16 @@ export function sendChatMessage(
         resumeWithReceipt(chatId, { target, id: entryId }, hooks.onPickup?.(target, state)));
     return deliverToSession({ chatId, message, dones, entryId, pickUp });
   });
+}
+
+/** Waits while the chat moves to another AI app; gives why the message cannot go out then. */
+export async function untilSettled(chatId: string): Promise<SendFailure | null> {
+  if (continuationBlocksWork(chatId)) await keepCurrentChatApp(chatId);
+  if (continuationBlocksWork(chatId) && !(await waitForChatSwitch(chatId))) return CONTINUATION_PENDING;
+  const outcome = await autoContinueCheck(chatId);
+  if (outcome === "unavailable")
+    return chatCommandFailed(chatId, { code: "no_harness_available", message: "No AI app is available" });
+  return outcome === "blocked" ? CONTINUATION_PENDING : null;
 }
 
 /** Stores the message, and shows it in the chat while `run` delivers it. From then on a stop of its session ends it. */

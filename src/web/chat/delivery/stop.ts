@@ -5,7 +5,10 @@ import { hasCurrentAppApi } from "../../stores/connection";
 import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
 import { type PendingStop, pendingStop, setPendingStop } from "../../stores/stops";
+import { mutateChatContinuation } from "./continuation/cancel";
+import { continuationBlocksWork } from "./continuation/rules";
 import { chatCommandFailed, chatIdOf, offlineFailure, type SendResult, sendSucceeded } from "./outcome";
+import { sessionState } from "./payload";
 import { showStatus } from "./status-check";
 
 /** Stops a session; null when that worked. Whoever asks while a stop is under way shares its outcome. */
@@ -45,6 +48,13 @@ export function cancelSession(
 /** Stops the chat's session, or another of its sessions. */
 export async function stopChat(id: string, sessionId?: string, origin?: "person"): Promise<SendResult> {
   const chatId = chatIdOf(id);
+  if (continuationBlocksWork(chatId)) {
+    await mutateChatContinuation(chatId, "cancel");
+    if (continuationBlocksWork(chatId))
+      return { ok: false, error: { code: "session_busy", message: "Continuation cancellation is pending" } };
+    // Only the move was under way, not a turn.
+    if (sessionState(sessionId ?? activeSessionOf(chatId)) !== "running") return sendSucceeded(chatId);
+  }
   const client = currentRuntime();
   if (!client) return offlineFailure(chatId);
   const error = await cancelSession(client, sessionId ?? activeSessionOf(chatId), origin);

@@ -1,0 +1,190 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import {
+  type ContinuationStart,
+  ContinuationStartSchema,
+} from "@mivo/shared/runtime/protocol/continuation-start";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import { structurallyEqual } from "@mivo/shared/values/equality";
+import { currentRuntime } from "../../../stores/current-runtime";
+import { refreshChatBinding } from "../../../stores/record-tables";
+import { saveChatBinding } from "../../../stores/record-write";
+import { findChat, fitsRecordSize } from "../../../stores/records";
+import { getSessionStatus } from "../../../stores/sessions";
+import { runWithModeRecovery } from "../recovery";
+import { browserFlag, enabledApps } from "../session-options";
+import { accept, type ContinuationResult, call, refused } from "./call";
+import { clientView, continuationStartExtras, rememberedStart, rememberStart } from "./remembered";
+import { exclusive, states, update } from "./store";
+
+const NOT_SAVED = { code: "invalid_state", message: "Continuation setup could not be saved" } as const;
+
+/** What the person, or Mivo, wants the chat to go on with. */
+export type ContinuationChoice = Omit<ContinuationStart, "mode"> & { readonly mode?: SessionMode };
+
+/** The start as the Runtime gets it, left with the AI apps that may work for the person; null where none may. */
+export function continuationStartContract(chat: Chat, choice: ContinuationChoice): ContinuationStart | null {
+  const candidate_harnesses = [...enabledApps(choice.candidate_harnesses)];
+  const isAllowed = choice.harness === null || candidate_harnesses.includes(choice.harness);
+  if (candidate_harnesses.length === 0 || !isAllowed) return null;
+  return ContinuationStartSchema.parse({ ...completed(chat, choice), candidate_harnesses });
+}
+
+const completed = (chat: Chat, choice: ContinuationChoice): ContinuationStart =>
+  ContinuationStartSchema.parse({
+    ...choice,
+    browser: browserFlag(choice.browser, choice.harness),
+    ...continuationStartExtras(chat),
+    ...(choice.mode !== undefined && { mode: choice.mode }),
+  });
+
+/** Whether the session already works as the start wants it to. */
+export function startChangesNothing({ session_id, harness, model, fast }: ContinuationStart): boolean {
+  const status = getSessionStatus(session_id);
+  return (
+    status?.harness === harness &&
+    (model === null || model === status.model) &&
+    (fast === undefined || fast === (status.fast ?? false))
+  );
+}
+
+interface StartOptions {
+  /** The move that the chat waits for already, and that this start is. */
+  readonly requestId?: string;
+  /** Starts a new session even if nothing else changes. */
+  readonly force?: boolean;
+}
+
+/** Moves the chat to another AI app or model. The chat keeps the request, so that any window can see to it. */
+export const startChatContinuation = (
+  chatId: string,
+  choice: ContinuationChoice,
+  options: StartOptions = {},
+): Promise<void> => exclusive(chatId, () => start(chatId, choice, options)).then(() => {});
+
+async function start(chatId: string, choice: ContinuationChoice, { requestId, force }: StartOptions) {
+  const chat = findChat(chatId)?.value;
+  const client = currentRuntime();
+  if (!chat || !client || chat.pending_continuation?.request_id !== requestId) return;
+  const wanted = completed(chat, choice);
+  if (wanted.session_id !== chat.active_session_id) return;
+  const isPlain =
+    wanted.reason === "manual" && !wanted.destination_folder && !wanted.requires.includes("vision");
+  if (requestId === undefined && !force && isPlain && startChangesNothing(wanted)) return;
+
+  update(chatId, { selection: wanted, starting: true, startRefused: false, error: null, refusal: null });
+  rememberStart(chatId, wanted);
+  const allowed = continuationStartContract(chat, wanted);
+  if (!allowed) return update(chatId, { refusal: "selection", retrying: false, starting: false });
+  if (!(await savePending(chatId, allowed)))
+    return update(chatId, { refusal: "binding_save", retrying: false, starting: false });
+  if (pendingRequest(chatId) !== allowed.request_id) return update(chatId, { starting: false });
+  const cleared = { operation: null, error: null, refusal: null } as const;
+  update(chatId, { ...cleared, selection: allowed, starting: true, cancelling: false, retrying: false });
+  rememberStart(chatId, null);
+
+  const result = await callInAllowedMode(chatId, client, allowed);
+  if (result.ok) return accept(chatId, result.data);
+  if (!result.startRefused) return refused(chatId, client, result.error);
+  update(chatId, { startRefused: true, error: result.error, starting: false });
+}
+
+const pendingRequest = (chatId: string) => findChat(chatId)?.value.pending_continuation?.request_id;
+
+/** Keeps the start with the chat; false where that is not possible. */
+async function savePending(chatId: string, start: ContinuationStart): Promise<boolean> {
+  const chat = findChat(chatId)?.value;
+  if (!chat) return false;
+  const { session_id, request_id, destination_folder } = start;
+  const card = destination_folder === undefined ? undefined : chat.pending_continuation?.move_card_key;
+  const pending = { session_id, request_id, start, ...(card !== undefined && { move_card_key: card }) };
+  if (structurallyEqual(pending, chat.pending_continuation)) return true;
+  const next = { ...chat, pending_continuation: pending };
+  return fitsRecordSize(next) && saveChatBinding(chatId, next, chat);
+}
+
+async function callInAllowedMode(
+  chatId: string,
+  client: RuntimeCaller,
+  start: ContinuationStart,
+): Promise<ContinuationResult> {
+  let sent = start;
+  const { result } = await runWithModeRecovery(
+    async (next: ContinuationStart): Promise<ContinuationResult> => {
+      const isSaved = next.mode === sent.mode || (await savePending(chatId, next));
+      if (!isSaved || pendingRequest(chatId) !== start.request_id) return { ok: false, error: NOT_SAVED };
+      sent = next;
+      return call(client, next);
+    },
+    start,
+  );
+  return result;
+}
+
+/** Starts again what was chosen last and never got as far as the chat. */
+export async function retryRememberedStart(chatId: string): Promise<void> {
+  const start = rememberedStart(chatId);
+  if (start) await startChatContinuation(chatId, start, expected(chatId));
+}
+
+function expected(chatId: string): StartOptions {
+  const requestId = pendingRequest(chatId);
+  return requestId === undefined ? {} : { requestId };
+}
+
+/** Tries again to move the chat, or moves it elsewhere where the last choice failed. */
+export const retryChatContinuation = (chatId: string, replacement?: ContinuationChoice): Promise<void> =>
+  exclusive(`${chatId}:retry`, () => retry(chatId, replacement), chatId).then(() => {});
+
+async function retry(chatId: string, replacement: ContinuationChoice | undefined): Promise<void> {
+  const chat = findChat(chatId)?.value;
+  const client = currentRuntime();
+  const state = states.get(chatId);
+  if (!chat || !client || state?.retrying) return;
+  const pending = chat.pending_continuation;
+  const concerned = pending ?? state?.operation;
+  const remembered = rememberedStart(chatId);
+  const isNew =
+    !pending &&
+    !replacement &&
+    state?.operation?.phase !== "complete" &&
+    (!remembered || remembered.request_id === state?.operation?.request_id);
+  if (!concerned || isNew) {
+    const choice = replacement ?? remembered ?? renewed(state?.selection);
+    if (choice) await startChatContinuation(chatId, choice);
+    return;
+  }
+
+  const known = await call(client, { ...concerned, action: "read" });
+  if (!known.ok && known.error.code !== "invalid_params") return refused(chatId, client, known.error);
+  if (known.ok) {
+    await accept(chatId, known.data);
+    if (replacement && pending && known.data.failure?.uncertain_send) return;
+    if (known.data.phase === "complete") {
+      await refreshChatBinding(chatId);
+      if (replacement) return;
+    }
+  }
+  const choice = replacement ?? (pending ? undefined : remembered);
+  const next = choice && continuationStartContract(chat, choice);
+  if (next === null) return update(chatId, { refusal: "selection", retrying: false });
+  update(chatId, { ...(next && { selection: next }), retrying: true, refusal: null, error: null });
+  const result = await call(client, {
+    ...{ action: "retry", session_id: concerned.session_id, request_id: concerned.request_id },
+    if_version: known.ok ? known.data.version : 1,
+    ...(next ? { replacement: next } : { client_view: clientView() }),
+  });
+  if (!result.ok) {
+    update(chatId, { retrying: false });
+    return refused(chatId, client, result.error);
+  }
+  if (result.data.retry_outcome !== "settling") {
+    await refreshChatBinding(chatId);
+    update(chatId, { retrying: false });
+  }
+  await accept(chatId, result.data);
+}
+
+/** The same choice as a request of its own. */
+const renewed = (start: ContinuationStart | null | undefined): ContinuationStart | undefined =>
+  start ? { ...start, request_id: crypto.randomUUID() } : undefined;
