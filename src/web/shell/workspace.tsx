@@ -1,11 +1,14 @@
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import { reportHandledError } from "@mivo/shared/report/handled";
 import { useEffect } from "react";
 import { useEngineErrorLog } from "../chat/notices/engine-error-log";
+import { guardLazyImport } from "../device/app-updated";
 import { useStore } from "../hooks/use-store";
 import { useHasLeaveGuard } from "../router/leave-guards";
 import { useWebConnectionProblem } from "../runtime/computer-presence";
 import { setSessionRestartHandler, startRecordTables } from "../stores/record-tables";
 import { useRegionSettingSync } from "../stores/region-record";
+import { installLineageRepair } from "../sync/history-replay";
 import { useRuntimeSession as startRuntimeSession } from "../sync/session-controller";
 import { startStartupSpan } from "../telemetry/traces";
 import { useReadOnly } from "../ui/read-only";
@@ -43,5 +46,23 @@ function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly
     return () => setSessionRestartHandler(() => {});
   }, []);
   useRegionSettingSync();
+  useEffect(followMovingChats, []);
   return null;
+}
+
+// A chat rarely moves to another AI app, and the first screen must not wait for what sees to that.
+installLineageRepair(async () => (await import("../chat/delivery/continuation/lineage")).repairChatLineage);
+
+function followMovingChats(): () => void {
+  let stop = () => {};
+  let isOver = false;
+  guardLazyImport(() => import("../chat/delivery/continuation/read"))
+    .then(({ followContinuations }) => {
+      if (!isOver) stop = followContinuations();
+    })
+    .catch((error: unknown) => reportHandledError(error, { site: "chat.continuation" }));
+  return () => {
+    isOver = true;
+    stop();
+  };
 }

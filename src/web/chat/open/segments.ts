@@ -51,9 +51,10 @@ function createLogFilter() {
   let rule = "";
   return ({ log, part, isActive }: ChatSession, isLater: boolean): EventLog => {
     if (!part && !isLater) return log;
-    const keeps = ({ type, seq }: SessionEvent) => {
-      if (!part) return type !== "user_message";
-      return seq !== part.opener_seq && (isActive || seq <= part.through_seq);
+    const keeps = (event: SessionEvent) => {
+      // A later session only starts with a message where that carries the work over.
+      if (isLater && event.type === "user_message" && event.payload.source === "spawn") return false;
+      return !part || (event.seq !== part.opener_seq && (isActive || event.seq <= part.through_seq));
     };
     const nextRule = part ? `${part.opener_seq} ${isActive || part.through_seq}` : "";
     const grew = rule === nextRule && source.length > 0 && (log === source || continuesLog(log, source));

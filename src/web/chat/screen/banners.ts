@@ -10,6 +10,7 @@ import { useUnconfirmedDraftRetry } from "../composer/unconfirmed-draft";
 import type { ChatBlock } from "../delivery/chat-delivery";
 import { useChatNotice } from "../notices/chat-notice";
 import { commandErrorBanner, sessionStateBanner } from "../notices/command-error";
+import { type ContinuationBanner, useContinuationBanner } from "../notices/continuation";
 import { relayBusyBanner } from "../notices/relay-busy";
 import type { CommandRetry } from "../open/command-retry";
 import type { ChatHistoryState } from "../open/history-state";
@@ -31,6 +32,8 @@ interface BannerFacts {
   readonly waitSeconds: number | null;
   /** Does again what failed. */
   readonly onRetry?: (() => void) | undefined;
+  /** That the chat moves to another AI app, or could not. */
+  readonly move?: Pick<ContinuationBanner, "banner" | "isForComposer">;
   /** That the history could not be read. */
   readonly history: BannerSpec | null;
 }
@@ -53,6 +56,12 @@ export const showsComposerNotice = ({
 /** The one thing that the chat has to say in each of its two places. */
 export function chatBanners(text: I18n["text"], facts: BannerFacts): ChatBanners {
   const { chatId, agent, folder, notice, block, failure, commands, waitSeconds, onRetry, history } = facts;
+  const { move } = facts;
+  // What the AI app had to say that the chat is leaving counts no more.
+  if (move?.banner)
+    return move.isForComposer
+      ? { banner: null, notice: move.banner }
+      : { banner: move.banner, notice: history };
   const state =
     notice ??
     (failure
@@ -97,6 +106,7 @@ export function useChatBanners(): ChatBanners {
   const { chatId, source, delivery, commands, history, queue } = open;
   const { agent, status, archived, harness } = source;
   const resend = useUnconfirmedDraftRetry(composerSending(open), history.ready, source.events);
+  const move = useContinuationBanner(chatId, { agent, folder: status?.cwd, events: open.activeEvents });
   const notice = useChatNotice({
     chatId,
     harness,
@@ -105,11 +115,12 @@ export function useChatBanners(): ChatBanners {
     status,
     failure: delivery.failure,
     archived,
-    running: open.running || delivery.starting,
+    running: open.running || delivery.starting || move.switching,
     dones: open.dones,
   });
   return chatBanners(text, {
     chatId,
+    move,
     agent,
     folder: status?.cwd,
     // It names the AI app, which may not be known yet.

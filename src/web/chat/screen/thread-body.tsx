@@ -6,6 +6,7 @@ import { initialOf } from "../../ui/page-classes";
 import { editMessageButton } from "../composer/quote-reply";
 import type { PermissionAnswers } from "../delivery/permission-reply";
 import { LocalPathBaseContext } from "../markdown/local-links";
+import { ContinuationHandoff } from "../notices/continuation-handoff";
 import type { WorkInProgress } from "../notices/working-indicator";
 import { DeliveredMessage } from "../transcript/delivered-message";
 import type { ItemContext } from "../transcript/item-list";
@@ -46,6 +47,7 @@ interface ThreadBodyProps {
 const NO_TASK_NAMES: ItemContext["taskNames"] = new Map();
 const allLimits = () => COWORKERS_HASH;
 const NO_FOCUS: TranscriptFocus = {};
+const NO_SWITCHES: NonNullable<TranscriptModel["switches"]> = [];
 
 /** A chat's transcript. */
 export function ChatThreadBody(props: ThreadBodyProps) {
@@ -62,7 +64,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
     focus = NO_FOCUS,
     limitsHref = allLimits,
   } = props;
-  const { turns, queued } = model;
+  const { turns, queued, switches = NO_SWITCHES } = model;
   const { text, formatTime } = useI18n();
   const { answering } = answers;
   const turnFocus = useTurnFocus(focus);
@@ -99,7 +101,8 @@ export function ChatThreadBody(props: ThreadBodyProps) {
     [agent, onCancelMessage, limitResumeKeys],
   );
 
-  const trailing = queued.length > 0 || work !== null;
+  const endsWithSwitch = switches.some(({ beforeTurn }) => beforeTurn === turns.length);
+  const trailing = queued.length > 0 || work !== null || endsWithSwitch;
   const itemKeys = useMemo(() => transcriptTurnKey(model, trailing), [model, trailing]);
   const lastTurn = turns.at(-1);
   const canEdit = !running && work === null && queued.length === 0;
@@ -109,28 +112,38 @@ export function ChatThreadBody(props: ThreadBodyProps) {
     (index: number) => {
       const turn = turns[index];
       const isLast = index === turns.length - 1;
+      const moves = switches
+        .filter(({ beforeTurn }) => beforeTurn === index)
+        .map(({ switch: move }) => <ContinuationHandoff key={move.requestId} value={move} />);
       if (turn)
         return (
-          <Turn
-            turn={turn}
-            items={isLast ? items : settledItems}
-            thread={thread}
-            focus={index === focus.focusTurn ? turnFocus : null}
-            onEditStopped={isLast && canEdit ? onEditStopped : undefined}
-          />
+          <>
+            {moves}
+            <Turn
+              turn={turn}
+              items={isLast ? items : settledItems}
+              thread={thread}
+              focus={index === focus.focusTurn ? turnFocus : null}
+              onEditStopped={isLast && canEdit ? onEditStopped : undefined}
+            />
+          </>
         );
       return (
-        <TrailingSection
-          queued={queued}
-          work={work}
-          items={items}
-          onCancelMessage={onCancelMessage}
-          onSendNow={onSendNow}
-        />
+        <>
+          {moves}
+          <TrailingSection
+            queued={queued}
+            work={work}
+            items={items}
+            onCancelMessage={onCancelMessage}
+            onSendNow={onSendNow}
+          />
+        </>
       );
     },
     [
       turns,
+      switches,
       queued,
       items,
       settledItems,

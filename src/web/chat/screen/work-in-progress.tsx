@@ -1,10 +1,12 @@
 import { useEffect, useMemo, useState } from "react";
+import { aiAppName } from "../../engines/apps/names";
 import { useLingering } from "../../hooks/lingering";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { workingLabel } from "../../stores/session-status";
 import { useReadOnly } from "../../ui/read-only";
+import { useMovingTo } from "../delivery/continuation/under-way";
 import type { WorkInProgress } from "../notices/working-indicator";
 import { useOpenChat } from "../open/open-chat";
 import { StopButton } from "./stop-button";
@@ -22,14 +24,19 @@ export function useWorkInProgress(): WorkInProgress | null {
   const { source, history, capacity, delivery, commands, writing, ...open } = useOpenChat();
   const { agent, archived } = source;
   const { starting } = delivery;
-  const isActive = starting || capacity.full || (open.running && !open.turnFinished);
+  const movingTo = useMovingTo(open.chatId);
+  const isActive = starting || movingTo !== null || capacity.full || (open.running && !open.turnFinished);
   const isUpdating = useOutlasts(
     history.loading || (!isReadOnly && !history.ready && history.failed === null),
     LOADING_SHOWN_AFTER_MS,
   );
   const label = isUpdating
     ? text("chat.history.loading")
-    : workingLabel(text, agent, delivery.startCue, false, null, open.writesText);
+    : movingTo !== null && !open.running
+      ? movingTo === ""
+        ? text("chat.continuation.progress.title")
+        : text("chat.engineChip.switching", { engine: aiAppName(movingTo) })
+      : workingLabel(text, agent, delivery.startCue, false, null, open.writesText);
   const { waitsForPerson } = open;
   // The Runtime may take a while to stop what is under way.
   const [stopped, setStopped] = useState<number | null>(null);

@@ -1,4 +1,3 @@
-import { useEffect } from "react";
 import { currentRuntime, onRuntimeChange } from "../../../stores/current-runtime";
 import { findChat, getChats, subscribeChats } from "../../../stores/records";
 import { accept, call, readContinuation } from "./call";
@@ -117,9 +116,4 @@ export function followContinuations(): () => void {
     clearInterval(timer);
     for (const stop of subscriptions) stop();
   };
-}
-
-/** Mounted once, for as long as the page shows an account's chats. */
-export function useChatContinuations(): void {
-  useEffect(followContinuations, []);
 }

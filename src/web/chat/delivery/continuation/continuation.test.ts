@@ -1,0 +1,109 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { type LiveStores, startLiveStores } from "../../../../../e2e/live-stores";
+import { currentRuntime } from "../../../stores/current-runtime";
+import { createMessage } from "../../../stores/message";
+import { saveRecord } from "../../../stores/record-write";
+import { activeSessionOf, findChat, getChats, getCoworkers } from "../../../stores/records";
+import { getSessionEvents } from "../../../stores/session-events";
+import { getSessionStatus } from "../../../stores/sessions";
+import { focusChat } from "../../../sync/session-follower";
+import { sendChatMessage } from "../send-message";
+import { createPersonalChatStarter } from "../start/personal";
+import type { Row } from "../start/planner";
+import { stopChat } from "../stop";
+import { switchChatEngine } from "./choose";
+import { followContinuations } from "./read";
+import { continuationBlocksWork } from "./rules";
+import { retryChatContinuation } from "./start";
+import { states } from "./store";
+
+let stores: LiveStores;
+let stopFollowing: () => void;
+let chatId: string;
+
+const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
+
+beforeAll(async () => {
+  stores = await startLiveStores();
+  await until(() => expect(currentRuntime()).not.toBeNull());
+  const coworker = { version: 1 as const, ...stores.owner, name: "Ada", engine: null, model: null };
+  const id = crypto.randomUUID();
+  await until(async () => expect(await saveRecord("coworkers", id, coworker)).toBe(true));
+  stopFollowing = followContinuations();
+});
+afterAll(async () => {
+  stopFollowing();
+  await stores.stop();
+});
+
+beforeEach(async () => {
+  const runtime = currentRuntime();
+  if (!runtime) throw new Error("The Runtime is gone");
+  const planner = createPersonalChatStarter(() => getCoworkers()[0] as Row<"coworkers">);
+  const request = { prompt: "say hello", engine: "claude", model: null, chats: getChats(), coworkers: [] };
+  const started = await planner.run(runtime, request);
+  if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);
+  chatId = started.sessionId;
+  await until(() => expect(findChat(chatId)).toBeDefined());
+  focusChat(chatId);
+  await until(() => expect(getSessionStatus(chatId)?.state).toBe("done"));
+});
+
+const harness = () => getSessionStatus(activeSessionOf(chatId))?.harness;
+const sessions = () => findChat(chatId)?.value.session_ids ?? [];
+const receivedBySession = () =>
+  sessions().map((id) =>
+    Array.from(getSessionEvents(id)).flatMap((event) =>
+      event.type === "user_message" && event.payload.source === "send" ? event.payload.text : [],
+    ),
+  );
+
+it("goes on in another AI app, with a message that the person sent meanwhile", async () => {
+  const switching = switchChatEngine(chatId, { harness: "codex", model: null });
+  await until(() => expect(continuationBlocksWork(chatId)).toBe(true));
+  expect(await sendChatMessage(chatId, createMessage("say more"), 1, {})).toEqual({ ok: true });
+  await switching;
+  focusChat(chatId);
+  await until(() => expect(receivedBySession()).toEqual([[], ["say more"]]));
+  expect(harness()).toBe("codex");
+  expect(continuationBlocksWork(chatId)).toBe(false);
+});
+
+it("stays where it is when the person stops the move, and takes messages again", async () => {
+  await sendChatMessage(chatId, createMessage("wait"), 1, {});
+  await until(() => expect(getSessionStatus(chatId)?.state).toBe("running"));
+  await switchChatEngine(chatId, { harness: "codex", model: null });
+  expect(states.get(chatId)?.operation?.phase).toBe("waiting");
+  expect(await stopChat(chatId, undefined, "person")).toEqual({ ok: true });
+  expect(findChat(chatId)?.value.pending_continuation).toBeNull();
+  expect(await sendChatMessage(chatId, createMessage("say more"), 1, {})).toEqual({ ok: true });
+  await until(() => expect(receivedBySession()).toEqual([["wait", "say more"]]));
+});
+
+/** As the session's events tell it, which come at once. */
+const phases = () =>
+  Array.from(getSessionEvents(chatId)).flatMap((event) =>
+    event.type === "continuation_changed" ? event.payload.phase : [],
+  );
+
+it.each([
+  ["before it has heard of it", () => expect(continuationBlocksWork(chatId)).toBe(true)],
+  ["while the hand-off is written", () => expect(phases()).toContain("compacting")],
+  ["while the next AI app starts", () => expect(phases()).toContain("continuing")],
+])("moves once when the Runtime is killed %s, and loses nothing", async (_when, hasComeSoFar) => {
+  const switching = switchChatEngine(chatId, { harness: "codex", model: null });
+  await until(hasComeSoFar);
+  stores.runtime().kill();
+  await switching;
+  // Whatever the Runtime had heard of it, the chat knows that it was to move.
+  await until(async () => {
+    const { error, refusal } = states.get(chatId) ?? {};
+    if ((error || refusal) && currentRuntime()) await retryChatContinuation(chatId);
+    expect(sessions()).toHaveLength(2);
+  });
+  await until(async () =>
+    expect(await sendChatMessage(chatId, createMessage("say more"), 1, {})).toEqual({ ok: true }),
+  );
+  focusChat(chatId);
+  await until(() => expect(receivedBySession()).toEqual([[], ["say more"]]));
+});

@@ -1,0 +1,75 @@
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { useEffect, useState } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { currentRuntime } from "../../stores/current-runtime";
+import { BaseButton, LINK_BUTTON_CLASSES } from "../../ui/button";
+import { ConfirmDialog } from "../../ui/dialog";
+import { readContinuation } from "../delivery/continuation/call";
+import { MessageMarkdown } from "../markdown/text";
+import type { EngineSwitch } from "../transcript/model/model";
+
+/** Where a chat went on with another AI app, with what that was told. */
+export function ContinuationHandoff({ value }: { readonly value: EngineSwitch }) {
+  const { text } = useI18n();
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <div className="flex flex-col items-start gap-space-2 border-subtle border-t pt-space-12 text-secondary text-small">
+      <p className="font-strong">{text("chat.switch.title", { engine: value.engine })}</p>
+      <p>
+        {value.reason === "quota"
+          ? text("chat.switch.quota", { engine: value.sourceEngine })
+          : text("chat.switch.manual")}
+      </p>
+      <BaseButton track="chat.switch.open" className={LINK_BUTTON_CLASSES} onClick={() => setIsOpen(true)}>
+        {text("chat.switch.open")}
+      </BaseButton>
+      {isOpen && <HandoffDialog value={value} onClose={() => setIsOpen(false)} />}
+    </div>
+  );
+}
+
+type Summary = { readonly text: string } | "loading" | "unavailable";
+
+async function readHandoff({ sessionId, requestId }: EngineSwitch): Promise<Summary> {
+  const client = currentRuntime();
+  if (!client) return "unavailable";
+  const answer = await readContinuation(client, { session_id: sessionId, request_id: requestId });
+  if (!answer.ok) return "unavailable";
+  const { session_id, request_id, phase, handoff } = answer.data;
+  const isIt = session_id === sessionId && request_id === requestId && phase === "complete";
+  if (isIt && handoff) return { text: handoff };
+  const fault = new Error("Committed continuation handoff is unavailable or inconsistent");
+  reportHandledError(fault, { site: "chat.switch-handoff", sessionId });
+  return "unavailable";
+}
+
+function HandoffDialog({ value, onClose }: { readonly value: EngineSwitch; readonly onClose: () => void }) {
+  const { text } = useI18n();
+  const [summary, setSummary] = useState<Summary>("loading");
+  useEffect(() => {
+    if (summary !== "loading") return;
+    let isWanted = true;
+    void readHandoff(value).then((read) => {
+      if (isWanted) setSummary(read);
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [value, summary]);
+  const hasFailed = summary === "unavailable";
+  return (
+    <ConfirmDialog
+      open
+      title={text("chat.switch.summary.title", { engine: value.engine })}
+      body={text(`chat.switch.summary.${typeof summary === "string" ? summary : "body"}`)}
+      cancelLabel={text("chat.switch.summary.close")}
+      cancelTrack="chat.switch.summary.close"
+      onCancel={onClose}
+      confirmLabel={hasFailed ? text("chat.switch.summary.retry") : null}
+      confirmTrack="chat.switch.summary.retry"
+      onConfirm={() => setSummary("loading")}
+    >
+      {typeof summary === "object" && <MessageMarkdown text={summary.text} />}
+    </ConfirmDialog>
+  );
+}

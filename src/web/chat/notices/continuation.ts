@@ -1,0 +1,280 @@
+import { EngineIdSchema } from "@mivo/shared/records/product-fields";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { runnerFolderRefusal } from "@mivo/shared/runtime/protocol/errors";
+import type { RoutingCandidate } from "@mivo/shared/runtime/protocol/tools";
+import { featureOff } from "../../device/bridge";
+import { aiAppName } from "../../engines/apps/names";
+import { rateLimitFromError, rateLimitMessage } from "../../engines/apps/rate-limits";
+import type { MessageKey } from "../../i18n/catalogs/en/index";
+import { type I18n, useI18n } from "../../i18n/use-i18n";
+import { navigate } from "../../router/router";
+import type { EventLog } from "../../stores/event-log";
+import { useHarnesses } from "../../stores/harnesses";
+import { useChatValue, useSettings } from "../../stores/records";
+import type { BannerAction } from "../../ui/banner";
+import type { BannerSpec } from "../../ui/banner-spec";
+import { canRetryChatContinuation } from "../delivery/continuation/remembered";
+import {
+  blocksWork,
+  canChooseChatContinuation,
+  continuationAllowsReplacement,
+} from "../delivery/continuation/rules";
+import { retryChatContinuation } from "../delivery/continuation/start";
+import { type ChatContinuationState, useContinuation } from "../delivery/continuation/store";
+import { commandErrorBanner, preferEnabledCandidates } from "./command-error";
+import { findRateLimitNotice } from "./engine-error";
+
+// What a person is told while their chat moves to another AI app, and when that fails.
+
+type Text = I18n["text"];
+
+/** The AI apps that the person works with; null: all. */
+type EngineChoice = readonly string[] | null;
+
+/** One AI app that could not take over, with the sentence that says why. */
+interface NoApp {
+  readonly harness: string;
+  readonly key: MessageKey;
+}
+
+const NO_APP_KEYS: { readonly [Reason in RoutingCandidate["reason"]]?: MessageKey } = {
+  not_installed: "chat.continuation.noApp.missing",
+  disabled: "chat.continuation.noApp.disabled",
+  missing_capability: "chat.continuation.noApp.capability",
+  not_logged_in: "engines.signedOut.body",
+};
+const UNSELECTED = "chat.continuation.noApp.unselected";
+
+type Wanted = Pick<ChatContinuationState, "operation" | "refusal" | "error" | "selection">;
+type RefusalDetails = {
+  readonly harness?: string | undefined;
+  readonly reason?: string | undefined;
+  readonly candidates?: readonly RoutingCandidate[] | undefined;
+};
+
+/** Why each of the AI apps could not take over. */
+export function continuationNoApps(
+  { operation, refusal, error, selection }: Wanted,
+  choice: EngineChoice,
+): readonly NoApp[] {
+  const isChosen = (harness: string) => choice === null || choice.includes(harness);
+  const asked = selection
+    ? selection.harness === null
+      ? selection.candidate_harnesses
+      : [selection.harness]
+    : [];
+  if (refusal === "selection")
+    return asked.filter((harness) => !isChosen(harness)).map((harness) => ({ harness, key: UNSELECTED }));
+
+  const details: RefusalDetails | null | undefined =
+    error?.code === "no_harness_available" ? error.details : operation?.failure?.details;
+  if (!details) return [];
+  const { harness: named, reason, candidates = [] } = details;
+  const refused =
+    named !== undefined && reason !== undefined
+      ? [{ id: named, eligible: false, reason: reason as RoutingCandidate["reason"] }]
+      : candidates.filter(({ eligible }) => !eligible);
+  const isOfSelection = !operation || selection?.request_id === operation.request_id;
+  const wanted = isOfSelection ? (selection?.candidate_harnesses ?? []) : [];
+  const reasons = refused.flatMap((candidate) => {
+    const { id, reason: why } = candidate;
+    const isOff = (id === named || wanted.includes(id)) && (why === "not_selected" || why === "disabled");
+    const key = isOff && !isChosen(id) ? UNSELECTED : NO_APP_KEYS[why];
+    return key ? [{ reason: why, harness: id, key }] : [];
+  });
+  return preferEnabledCandidates(reasons).map(({ harness, key }) => ({ harness, key }));
+}
+
+interface ContinuationNotice {
+  readonly tone: BannerSpec["tone"];
+  readonly message: MessageKey;
+  readonly detail: MessageKey;
+  readonly retry: boolean;
+  readonly noApps?: readonly NoApp[];
+}
+
+const PROGRESS = { tone: "neutral", message: "chat.continuation.progress.title", retry: false } as const;
+const FAILED = { tone: "error", message: "chat.continuation.failed.title", retry: true } as const;
+
+/** What there is to say of the move, in any language. */
+export function continuationStatus(
+  state: ChatContinuationState,
+  choice: EngineChoice = null,
+): ContinuationNotice | null {
+  const { operation, refusal, error } = state;
+  const phase = operation?.phase;
+  const code = error?.code ?? operation?.failure?.code;
+  const isQuota = operation?.reason === "quota";
+  if (state.retrying || state.cancelling || phase === "abandoning")
+    return { ...PROGRESS, detail: "chat.continuation.progress.body" };
+  if (code === "cwd_not_allowed") return { ...FAILED, detail: "errors.command.cwd_not_allowed.body" };
+  if (refusal === "selection" || code === "no_harness_available") {
+    const noApps = continuationNoApps(state, choice);
+    const detail = isQuota ? "chat.continuation.quota.unavailable" : "newChat.noEnabled.body";
+    return { ...FAILED, detail, ...(noApps.length > 0 && { noApps }) };
+  }
+  if (refusal || error || operation?.failure || phase === "failed" || phase === "abandoned")
+    return { ...FAILED, detail: "chat.continuation.failed.body" };
+  if (phase === "complete" || phase === "cancelled" || (!operation && !state.starting)) return null;
+  return {
+    ...PROGRESS,
+    detail: isQuota ? "chat.continuation.quota.body" : "chat.continuation.progress.body",
+  };
+}
+
+interface BannerContext {
+  /** The coworker's name. */
+  readonly agent: string;
+  readonly folder?: string | undefined;
+  readonly retry?: (() => void) | undefined;
+  /** Opens the choice of the chat's AI app and model. */
+  readonly chooseModel?: (() => void) | undefined;
+  readonly canChoose?: boolean;
+  readonly choice?: EngineChoice;
+}
+
+export function continuationBanner(
+  state: ChatContinuationState | null,
+  text: Text,
+  context: BannerContext,
+): BannerSpec | null {
+  const { agent, folder, retry, choice = null } = context;
+  const status = state && continuationStatus(state, choice);
+  if (!status) return null;
+  const { tone, noApps = [] } = status;
+  const again: BannerAction | undefined = retry && {
+    label: text("chat.continuation.retry"),
+    track: "chat.continuation.retry",
+    variant: "primary",
+    onClick: retry,
+  };
+  if (tone === "error" && state.error && runnerFolderRefusal(state.error) && again) {
+    const { extra: _, ...banner } = commandErrorBanner(text, state.error, { agent, folder, phase: "start" });
+    return { ...banner, action: again };
+  }
+
+  const lacksFolders = featureOff("nativePicker") || featureOff("trust");
+  const isHidden = status.detail === "errors.command.cwd_not_allowed.body" && lacksFolders;
+  const title = text(status.message);
+  const extra = waysOut(state, status, text, context);
+  return {
+    tone,
+    title,
+    icon: status.retry ? "triangle-alert" : "clock",
+    ...(!isHidden && { detail: detailText(status, noApps, text, agent, folder) }),
+    ...(isReported(state, tone) && { report: { title, code: "no_harness_available", key: status.message } }),
+    ...(!isHidden && status.retry && again && { action: again }),
+    ...(extra && { extra }),
+  };
+}
+
+function isReported(
+  { operation, selection, error }: ChatContinuationState,
+  tone: BannerSpec["tone"],
+): boolean {
+  const isManual = (operation ?? selection)?.reason === "manual";
+  return tone === "error" && isManual && (error ?? operation?.failure)?.code === "no_harness_available";
+}
+
+function detailText(
+  { detail }: ContinuationNotice,
+  noApps: readonly NoApp[],
+  text: Text,
+  agent: string,
+  folder: string | undefined,
+): string {
+  if (noApps.length > 0) {
+    const sentences = noApps.map(({ harness, key }) => {
+      const values = { engine: aiAppName(harness), agent };
+      if (key !== "engines.signedOut.body") return text(key, values);
+      const title = text("engines.signedOut.title", values);
+      return featureOff("engineSetup") ? title : `${title} ${text(key, values)}`;
+    });
+    return [...new Set(sentences)].join("\n");
+  }
+  const body = text(detail, { agent, folder: folder ?? text("errors.command.cwd_not_allowed.thisFolder") });
+  return detail === "newChat.noEnabled.body" ? `${text("newChat.noEnabled.title")}. ${body}` : body;
+}
+
+function waysOut(
+  state: ChatContinuationState,
+  { detail, noApps = [], retry: canRetry }: ContinuationNotice,
+  text: Text,
+  { chooseModel, canChoose = continuationAllowsReplacement(state) }: BannerContext,
+): BannerAction | null {
+  const unselected = noApps.find(({ key }) => key === UNSELECTED);
+  if (unselected && !featureOff("engineSettings")) {
+    const engine = EngineIdSchema.safeParse(unselected.harness).data;
+    return {
+      label: text("newChat.ineligible.openEngines"),
+      track: "newChat.ineligible.openEngines",
+      variant: "secondary",
+      onClick: () => navigate(engine ? `#/settings/engines/${engine}` : "#/settings/engines"),
+    };
+  }
+  const needsOther = noApps.some(
+    ({ key }) => key === "chat.continuation.noApp.missing" || key === "chat.continuation.noApp.capability",
+  );
+  const helps = detail === "chat.continuation.failed.body" || needsOther || !canRetry;
+  if (!chooseModel || !canChoose || !helps) return null;
+  const label = needsOther ? "chat.rateLimit.chooseApp" : "chat.engineError.chooseModel";
+  return { label: text(label), track: label, variant: "secondary", onClick: chooseModel };
+}
+
+interface ChatContext {
+  readonly agent: string;
+  readonly folder: string | undefined;
+  readonly events: EventLog;
+  readonly chooseModel?: (() => void) | undefined;
+}
+
+export interface ContinuationBanner {
+  readonly banner: BannerSpec | null;
+  /** It is about the person's next message, and stands where they write that. */
+  readonly isForComposer: boolean;
+  /** The chat takes no messages until its move has ended. */
+  readonly switching: boolean;
+}
+
+/** What the chat says of its move to another AI app. */
+export function useContinuationBanner(chatId: string, context: ChatContext): ContinuationBanner {
+  const i18n = useI18n();
+  const { harnesses } = useHarnesses();
+  const { engines } = useSettings();
+  const chat = useChatValue(chatId, ({ active_session_id, pending_continuation }) => ({
+    ...{ active_session_id, pending_continuation },
+  }));
+  const known = useContinuation(chatId);
+  if (!chat) return { banner: null, isForComposer: false, switching: false };
+  const switching = blocksWork(chat, known);
+  const isOutdated = known?.operation && known.operation.session_id !== chat.active_session_id && !switching;
+  const state = isOutdated ? null : known;
+  const reason = (state?.operation ?? state?.selection ?? chat.pending_continuation?.start)?.reason;
+  const banner = continuationBanner(state, i18n.text, {
+    ...context,
+    ...(canRetryChatContinuation(chatId) && { retry: () => void retryChatContinuation(chatId) }),
+    canChoose: canChooseChatContinuation(chat, state),
+    choice: engines,
+  });
+  const limit = banner && limitOf(state?.error ?? state?.operation?.failure);
+  const limited = limit && rateLimitFromError(limit, harnesses, "continuation");
+  const told = limited
+    ? { ...banner, ...rateLimitMessage(i18n, context.agent, limited, "continue"), icon: "clock" as const }
+    : banner;
+  const reached =
+    switching && reason === "quota" && told?.tone !== "error" && findRateLimitNotice(context.events);
+  // What the person chose to do shows with the coworker's work.
+  const isShown = reason !== "manual" || told?.tone === "error";
+  if (!reached) return { banner: isShown ? told : null, isForComposer: reason === "quota", switching };
+  const engine = aiAppName(reached.payload.harness);
+  const title = i18n.text("errors.engine.rateLimited.title", { engine, agent: context.agent });
+  const detail = i18n.text("chat.continuation.progress.body");
+  return { banner: { tone: "neutral", title, detail, icon: "clock" }, isForComposer: true, switching };
+}
+
+const limitOf = (
+  failure: { readonly code: string; readonly details?: unknown } | null | undefined,
+): RuntimeErrorData | null =>
+  failure?.code === "no_harness_available"
+    ? { code: failure.code, message: "", details: (failure.details ?? {}) as Record<string, unknown> }
+    : null;
