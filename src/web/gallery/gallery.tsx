@@ -4,6 +4,7 @@ import { DropdownMenu } from "../ui/menu";
 import { setReadOnly, useReadOnly } from "../ui/read-only";
 import { setTheme, useTheme } from "../ui/theme";
 import { AskSpecimens } from "./asks";
+import { AttachmentSpecimens } from "./attachments";
 import { ButtonSpecimens } from "./buttons";
 import { ChromeSpecimens } from "./chrome";
 import { ComposerSpecimens } from "./composer";
@@ -33,6 +34,7 @@ const SECTIONS = {
   asks: AskSpecimens,
   transcript: TranscriptSpecimens,
   composer: ComposerSpecimens,
+  attachments: AttachmentSpecimens,
   mascot: MascotSpecimens,
   icons: IconSpecimens,
 };

@@ -112,10 +112,18 @@ export const referencesOf = (attachments: readonly Attachment[]): readonly Uploa
   );
 
 /** An attachment of a message that was sent or stopped. */
-interface MessageAttachment extends UploadedReference {
+export interface MessageAttachment extends UploadedReference {
   readonly media_type: string;
   readonly name?: string | undefined;
 }
+
+/** The uploads of a draft, as the message that they go with will show them. */
+export const uploadsOfDraft = (attachments: readonly Attachment[]): readonly MessageAttachment[] =>
+  attachments.flatMap(({ target: name, uploaded }) => {
+    if (!uploaded) return [];
+    const { kind, attachment_id, media_type } = uploaded;
+    return [{ kind, attachment_id, media_type, name }];
+  });
 
 /** Turns a message back into what stood in the composer. Attachments without a name are named by their kind. */
 export function draftAttachmentsFromUploads(

@@ -3,6 +3,7 @@ import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { BrainstormKind } from "@mivo/shared/runtime/protocol/message-markers";
 import type { SendContextSchema } from "@mivo/shared/runtime/protocol/tools";
 import type { z } from "zod";
+import type { MessageAttachment } from "./draft";
 import { onAppDataReset } from "./lifecycle";
 
 // A message to a coworker is written once and never changes. Its key names it for life: however often it is sent, it
@@ -42,6 +43,8 @@ export interface SendOptions {
   /** The composer that keeps the message until it has arrived. */
   readonly draftId?: string | undefined;
   readonly attachments?: readonly UploadedReference[] | undefined;
+  /** The same, as they are shown until the Runtime tells of the message. */
+  readonly uploads?: readonly MessageAttachment[] | undefined;
   readonly draftSubmission?: DraftSubmission | undefined;
   /** The coworkers that the message is for. */
   readonly mentions?: readonly string[] | undefined;

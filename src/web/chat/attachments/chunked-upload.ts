@@ -11,7 +11,6 @@ import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { attachmentTools } from "@mivo/shared/runtime/protocol/tools/attachments";
 import { hexOf } from "@mivo/shared/values/sha256";
 import { z } from "zod";
-import { hasCurrentAppApi } from "../../stores/connection";
 import { currentRuntime, onRuntimeChange } from "../../stores/current-runtime";
 import { base64Of, readFileAsDataUrl } from "./read-file";
 import type { AttachmentTransport, Transfer, TransferControl } from "./transport";
@@ -24,7 +23,6 @@ const supporting = new WeakMap<RuntimeCaller, Promise<boolean>>();
 
 /** Whether the Runtime takes files piece by piece. */
 export function supportsAttachmentUpload(runtime: RuntimeCaller): Promise<boolean> {
-  if (!hasCurrentAppApi() || !runtime.listTools) return Promise.resolve(false);
   const known = supporting.get(runtime) ?? offersUpload(runtime);
   supporting.set(runtime, known);
   return known;
@@ -32,8 +30,12 @@ export function supportsAttachmentUpload(runtime: RuntimeCaller): Promise<boolea
 
 async function offersUpload(runtime: RuntimeCaller): Promise<boolean> {
   const list = ToolNamesSchema.safeParse(await runtime.listTools?.().catch(() => null));
-  if (!list.success) supporting.delete(runtime);
-  const names = new Set(list.data?.tools.map(({ name }) => name));
+  if (!list.success) {
+    supporting.delete(runtime);
+    // An upload waits for a lost connection to come back.
+    return true;
+  }
+  const names = new Set(list.data.tools.map(({ name }) => name));
   return NEEDED_TOOLS.every((name) => names.has(name));
 }
 

@@ -1,5 +1,5 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
-import { useRef } from "react";
+import { useEffect, useEffectEvent, useRef } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { HiddenFileInput } from "../../ui/file-input";
 import { Icon } from "../../ui/icon";
@@ -11,12 +11,19 @@ import { AttachmentRow, UploadRow } from "./upload-row";
 /** So many pictures have a row of their own; the others wait behind a line. */
 const SHOWN_PICTURES = 2;
 
+interface AttachmentTrayProps {
+  readonly attach: Attach;
+  /** A file went with the button that had the focus. */
+  readonly onFocusLost: () => void;
+}
+
 /** What is attached to the message in the composer, and what is on its way there. */
-export function AttachmentTray({ attach }: { readonly attach: Attach }) {
+export function AttachmentTray({ attach, onFocusLost }: AttachmentTrayProps) {
   const { text } = useI18n();
   const { items, uploads } = attach;
   const picker = useRef<HTMLInputElement>(null);
   const replaced = useRef<number | null>(null);
+  useFocusAfterRemoval(items.length + uploads.length, onFocusLost);
   if (items.length === 0 && uploads.length === 0) return null;
   const pictures = items.filter(({ uploaded }) => uploaded?.kind === "image");
   const folded = pictures.slice(SHOWN_PICTURES);
@@ -72,6 +79,16 @@ export function AttachmentTray({ attach }: { readonly attach: Attach }) {
       />
     </div>
   );
+}
+
+function useFocusAfterRemoval(count: number, onFocusLost: () => void): void {
+  const before = useRef(count);
+  const focusLost = useEffectEvent(onFocusLost);
+  useEffect(() => {
+    const isFewer = count < before.current;
+    before.current = count;
+    if (isFewer && document.activeElement === document.body) focusLost();
+  }, [count]);
 }
 
 interface AttachedItemProps {

@@ -31,7 +31,8 @@ export function AttachmentRow(props: AttachmentRowProps) {
           {name}
         </span>
         <span
-          role="status"
+          // Progress is not read aloud with each step.
+          role={progress ? undefined : "status"}
           className="flex items-center gap-space-4 text-caption text-secondary empty:hidden"
         >
           {isBusy && <Icon name="loader" size={12} className="animate-spin" />}

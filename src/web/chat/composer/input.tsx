@@ -87,6 +87,7 @@ export function ComposerInput(props: ComposerProps) {
     field.current?.setSelectionRange(focusRequest.caret, focusRequest.caret);
   }, [focusRequest, disabled]);
 
+  const focusField = () => field.current?.focus({ preventScroll: true });
   const pasteFiles = (event: ClipboardEvent) => {
     const { files } = event.clipboardData;
     if (!attach || files.length === 0) return;
@@ -101,8 +102,8 @@ export function ComposerInput(props: ComposerProps) {
         data-toast-floor
         className="flex flex-wrap items-end gap-space-4 rounded-xl border border-control bg-surface p-space-4 transition-colors duration-(--duration-fast) ease-out focus-within:border-focus-ring"
       >
-        {attach && <AttachmentTray attach={attach} />}
-        {attach && <AttachMenu attach={attach} disabled={disabled} onLink={() => field.current?.focus()} />}
+        {attach && <AttachmentTray attach={attach} onFocusLost={focusField} />}
+        {attach && <AttachMenu attach={attach} disabled={disabled} onLink={focusField} />}
         <div className="relative my-[calc((var(--spacing-control)-var(--spacing-composer-line))/2)] flex min-w-0 flex-1 text-body leading-composer-line pointer-coarse:text-field-touch">
           {/* A text area cannot shorten a placeholder of its own. */}
           {value === "" && (

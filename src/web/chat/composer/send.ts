@@ -1,6 +1,6 @@
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useStableCallback } from "../../hooks/stable-callback";
-import { referencesOf } from "../../stores/draft";
+import { referencesOf, uploadsOfDraft } from "../../stores/draft";
 import { currentDraft, sendKeyFor } from "../../stores/drafts";
 import { findMessage, type Message, type SendOptions } from "../../stores/message";
 import { getSendQueue } from "../../stores/send-queue";
@@ -35,6 +35,7 @@ export function composerMessage(chatId: string, draftId: string, text: string, p
     draftId,
     steer: true,
     attachments: referencesOf(attachments),
+    uploads: uploadsOfDraft(attachments),
     mentions: messageWithMentions(text, mentions).mentions,
     ...(text !== personText && { personText }),
   };

@@ -3,6 +3,7 @@ import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
 import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
 import { useMemo } from "react";
 import { shownText } from "../transcript/model/deliveries";
+import type { MessageAttachments } from "../transcript/model/model";
 
 export interface FirstMessage {
   readonly firstMessage?: string;
@@ -10,6 +11,7 @@ export interface FirstMessage {
   readonly firstMessageKey?: string;
   /** The person's own words, where the message also names documents. */
   readonly firstPersonText?: string;
+  readonly firstAttachments?: MessageAttachments;
   /** For a chat that a schedule started. */
   readonly scheduled?: { readonly late: boolean };
   /** Messages by which the application went on after a usage limit. */
@@ -20,6 +22,7 @@ type FirstMessageFields = Pick<
   Chat,
   | "pending_first_message"
   | "pending_first_message_key"
+  | "pending_first_attachments"
   | "first_message"
   | "scheduled_for"
   | "ran_late"
@@ -36,10 +39,21 @@ export function chatFirstMessage(chat: FirstMessageFields | null | undefined): F
   };
 }
 
-function shownFirstMessage({ pending_first_message, first_message }: FirstMessageFields) {
+function shownFirstMessage(chat: FirstMessageFields) {
+  const { pending_first_message, pending_first_attachments: uploads = [], first_message } = chat;
   const pending = messageBody(pending_first_message ?? "");
   const shared = matchMessageMarkers(pending, [], first_message ?? "");
-  if (shared) return { firstMessage: pending, firstPersonText: shared.text };
+  if (shared) {
+    const { text, targets } = shared;
+    // The record does not say which name is whose, unless every one is an upload's.
+    const areUploads = uploads.length === targets.length;
+    const firstAttachments = uploads.map((upload, index) => ({
+      ...upload,
+      media_type: "",
+      name: targets[index] ?? "",
+    }));
+    return { firstMessage: pending, firstPersonText: text, ...(areUploads && { firstAttachments }) };
+  }
   return first_message === null ? {} : { firstMessage: shownText(first_message) };
 }
 

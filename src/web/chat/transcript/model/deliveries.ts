@@ -36,7 +36,7 @@ export interface MessageSources {
   readonly outgoing: readonly OutgoingEntry[];
   readonly pending: readonly PendingSend[];
   /** The chat's first message, as its record has it; with its key while it is on its way. */
-  readonly first: Pick<TurnUserMessage, "text" | "personText" | "key"> | null;
+  readonly first: Pick<TurnUserMessage, "text" | "personText" | "key" | "attachments"> | null;
 }
 
 export interface MessagePlaces {
@@ -212,11 +212,12 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
   };
 }
 
-function queuedEntry({ id, message: { text, personText }, pending }: OutgoingEntry): QueuedMessage {
+function queuedEntry({ id, message: { text, personText, uploads }, pending }: OutgoingEntry): QueuedMessage {
   return {
     id,
     text: withoutReplyLanguage(text),
     ...(personText !== undefined && { personText }),
+    ...(uploads?.length && { attachments: uploads }),
     ...(pending !== undefined && { pending }),
   };
 }

@@ -59,11 +59,12 @@ export function outgoingTurnIndex(
 }
 
 export function outgoingUserMessage({ id, message, queued }: OutgoingEntry): TurnUserMessage {
-  const { key, text, personText, limitChange } = message;
+  const { key, text, personText, uploads, limitChange } = message;
   return {
     id,
     text: withoutReplyLanguage(text),
     ...(personText !== undefined && { personText }),
+    ...(uploads?.length && { attachments: uploads }),
     key,
     ...(limitChange?.changed && !queued && { limitsChanged: true as const }),
   };

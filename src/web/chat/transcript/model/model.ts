@@ -47,7 +47,7 @@ export interface TranscriptTurn {
 
 export type FileRequestedEvent = Extract<SessionEvent, { readonly type: "file_requested" }>;
 export type UserMessageEvent = Extract<SessionEvent, { readonly type: "user_message" }>;
-export type MessageAttachments = NonNullable<UserMessageEvent["payload"]["attachments"]>;
+export type MessageAttachments = Readonly<NonNullable<UserMessageEvent["payload"]["attachments"]>>;
 
 export interface TurnUserMessage {
   /** 0: the chat's first message; above 0: an entry of the send queue; below 0: known from the session alone. */
@@ -78,6 +78,7 @@ export interface QueuedEntry {
   readonly id: number;
   readonly text: string;
   readonly personText?: string;
+  readonly attachments?: MessageAttachments;
   readonly pending?: boolean;
   readonly delivery?: undefined;
 }
@@ -325,6 +326,7 @@ export interface TranscriptInput {
   readonly firstMessage?: string;
   readonly firstMessageKey?: string;
   readonly firstPersonText?: string;
+  readonly firstAttachments?: MessageAttachments;
   readonly firstMessageAppOwned?: boolean;
   readonly olderHistory?: { readonly pending: boolean; readonly throughSeq?: number };
   /** Also show what the coworker wrote in answer to another session. */

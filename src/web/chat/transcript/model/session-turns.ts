@@ -243,12 +243,13 @@ function sameBesideEvents(a: SessionInput, b: SessionInput): boolean {
 }
 
 function firstMessageOf(input: SessionInput): Pick<TurnUserMessage, "text" | "personText" | "key"> | null {
-  const { firstMessage, firstMessageKey, firstPersonText, olderHistory } = input;
+  const { firstMessage, firstMessageKey, firstPersonText, firstAttachments, olderHistory } = input;
   if (firstMessage === undefined || olderHistory?.pending) return null;
   return {
     text: firstMessage,
     ...(firstMessageKey !== undefined && { key: firstMessageKey }),
     ...(firstPersonText !== undefined && { personText: firstPersonText }),
+    ...(firstAttachments && { attachments: firstAttachments }),
   };
 }
 
