@@ -220,6 +220,26 @@ export function createSessions(context: RuntimeContext): Sessions {
         row,
       );
     },
+    async handOffFirst(id, { key, harness, model }) {
+      const { mode } = find(id);
+      const isWaiting = () =>
+        deliveries.waitsUntil(id) !== null && store.held(id).some((held) => held.isFirst && held.key === key);
+      const requireWaiting = () =>
+        isWaiting() ||
+        refuse("invalid_state", "The first message does not wait any more", { session_id: id });
+      requireWaiting();
+      await context.harnesses.route({ harness, mode, requires: [], scope: store.scopeOf(id) });
+      const [app] = await context.harnesses.list({ harness });
+      const resetsAt = app?.quota?.unknown?.resets_at ?? null;
+      // Its own AI app may have got quota again while the other one was looked at.
+      requireWaiting();
+      recorder(id)([], () => {
+        store.change(id, { harness_id: harness, model, state: resetsAt === null ? "running" : "done" });
+        deliveries.handOver(id, resetsAt);
+      });
+      deliverFirst(id);
+      return { state: resetsAt === null ? "ready" : "held" };
+    },
     send: (request) => send(request),
     async relay(id, { announcement, key, sender, text }) {
       findOpen(id);

@@ -55,6 +55,15 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
     }
   }
 
+  /** The chosen AI app has used up its quota: the message waits until then. */
+  function wait(id: string, resetsAt: number): void {
+    changeChat(id, (chat) => ({
+      ...chat,
+      first_delivery_state: "quota",
+      first_delivery_resets_at: resetsAt,
+    }));
+  }
+
   return {
     /** Writes the chat of a new session. Refuses with `invalid_params` what cannot be one. */
     begin(id: string, group_id: string, request: SpawnRequest, { key, attachments }: FirstMessage): void {
@@ -95,13 +104,15 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       joinGroup(delivery, group_id, owner);
     },
 
-    /** The chosen AI app has used up its quota: the message waits until then. */
-    wait(id: string, resetsAt: number): void {
-      changeChat(id, (chat) => ({
+    wait,
+
+    /** Another AI app gets the message, as soon as that has quota. */
+    handOver(id: string, resetsAt: number | null): void {
+      changeChat(id, ({ first_delivery_state: _state, first_delivery_resets_at: _resets, ...chat }) => ({
         ...chat,
-        first_delivery_state: "quota",
-        first_delivery_resets_at: resetsAt,
+        first_delivery_handoff: true,
       }));
+      if (resetsAt !== null) wait(id, resetsAt);
     },
 
     waitsUntil(id: string): number | null {

@@ -17,6 +17,7 @@ import { installScriptedApps } from "../harness/testing";
 import {
   buildTestRuntime,
   connectClient,
+  insertEvents,
   insertSession,
   startTestRuntime,
   type TestClient,
@@ -502,5 +503,26 @@ describe("a new chat", () => {
     expect(await chat()).toMatchObject({ first_delivery_state: "quota", pending_first_message: "say hi" });
     await until(async () => expect(await typesOf(String(session_id))).toContain("done"));
     expect(await chat()).not.toHaveProperty("first_delivery_state");
+  });
+
+  it("gives a first message that waits for quota to another AI app", async () => {
+    const { database, now } = daemon.context;
+    const message = { harness: "cursor", message: "Limit", resets_at: now() + 3_600_000 };
+    insertEvents(database, insertSession(database), [{ type: "rate_limited", payload: message }]);
+    const key = randomUUID();
+    const first_delivery = {
+      ...{ coworker_id: "ada", project_id: null, thread_id: null, title: "Hi" },
+      ...{ message: "say hi", message_key: key },
+    };
+    const session_id = String(
+      (await client.call("spawn", { cwd: home, harness: "cursor", first_delivery })).session_id,
+    );
+    const to = { session_id, key, harness: "claude", model: null };
+    expect(await client.call("app_handoff_first_delivery", to)).toEqual({ state: "ready" });
+    await until(async () => expect(await saidIn(session_id)).toEqual(["hi"]));
+    expect(await statusOf(session_id)).toMatchObject({ harness: "claude" });
+    await expect(client.call("app_handoff_first_delivery", to)).rejects.toMatchObject({
+      data: { code: "invalid_state" },
+    });
   });
 });

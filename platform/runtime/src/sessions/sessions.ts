@@ -88,6 +88,11 @@ export interface Sessions {
   spawn(request: SpawnRequest): Promise<SpawnOutput>;
   /** Starts a session that works for another one. */
   spawnHelper(parent: string, request: HelperRequest): Promise<SpawnOutput>;
+  /** Lets another AI app take the first message, which still waits. */
+  handOffFirst(
+    id: string,
+    to: { readonly key: string; readonly harness: string; readonly model: string | null },
+  ): Promise<{ readonly state: "held" | "ready" }>;
   send(request: SendRequest): Promise<SendAnswer>;
   relay(id: string, message: RelayedMessage): Promise<void>;
   /** Takes back a message that the AI app has not got yet. */

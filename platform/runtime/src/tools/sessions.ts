@@ -10,6 +10,10 @@ export const sessionHandlers = serveTools(sessionTools, {
     description: "Start a session of a coworker, with its first message if there is one",
     run: (request, { context }) => context.sessions.spawn(request),
   },
+  app_handoff_first_delivery: {
+    description: "Give a first message that waits for quota to another AI app",
+    run: ({ session_id, ...to }, { context }) => context.sessions.handOffFirst(session_id, to),
+  },
   send: {
     description: "Send a message to a session, or answer what it asks",
     run({ permission_reply, question_reply, message, ...request }, { context: { sessions } }) {
@@ -47,9 +51,15 @@ export const sessionHandlers = serveTools(sessionTools, {
   },
   status: {
     description: "Where a session stands",
-    run: ({ session_id }, { context }) =>
-      context.sessions.status(session_id) ??
-      refuse("session_not_found", "The session does not exist", { session_id }),
+    async run({ session_id, app_scope, app_membership }, { context }) {
+      const status = context.sessions.status(session_id);
+      if (!status) refuse("session_not_found", "The session does not exist", { session_id });
+      if (!app_membership || app_scope === undefined) return status;
+      const apps = await context.harnesses.list();
+      const app = apps.find(({ id }) => id === status.harness);
+      const isRemoved = app !== undefined && !context.membership.describe(app_scope, app).added;
+      return { ...status, ...(isRemoved && { auto_continue: true as const }) };
+    },
   },
   list_session_statuses: {
     description: "Where every session stands that can take a message",

@@ -146,6 +146,19 @@ export const sessionTools = defineTools({
     accountScope: "start",
     timed: true,
   },
+  /** Gives a first message that waits for its AI app's quota to another one. */
+  app_handoff_first_delivery: {
+    input: () =>
+      z.object({
+        ...session,
+        key: z.uuid(),
+        harness: z.string().min(1),
+        /** Null leaves the AI app its own default. */
+        model: z.string().min(1).max(256).nullable(),
+      }),
+    /** "held": that one has no quota left either. */
+    output: () => z.object({ state: z.enum(["held", "ready"]) }),
+  },
   send: {
     /** A message, or the answer to what the session asks. */
     input: () =>
