@@ -6,6 +6,7 @@ it.each<[ToolKind, tool: string, input: string, Partial<ToolFacts>]>([
   ["editFiles", "apply_patch", "a.txt, b/c.txt", { count: 2, items: ["a.txt", "c.txt"] }],
   ["editFiles", "apply_patch", "a.txt, b/c…", { count: 1, items: ["a.txt, b/c…"] }],
   ["readFiles", "Read", '{"paths":["C:\\\\a\\\\b.txt","/d/"]}', { count: 2, items: ["b.txt", "/d/"] }],
+  ["readFiles", "Grep", '{"pattern":"total","path":"/d"}', { search: "total", file: null }],
   ["readFiles", "Glob", "{}", { count: 1, items: ["Glob"] }],
   ["runCommand", "Bash", '{"command":"ls"}', { items: ["ls"] }],
   ["openWebsite", "WebFetch", '{"url":"https://a.test/x"}', { site: "a.test" }],

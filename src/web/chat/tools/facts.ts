@@ -8,6 +8,8 @@ export interface ToolFacts {
   readonly count: number;
   /** The file, where the call is about one alone. */
   readonly file: string | null;
+  /** What the call looks for in files, or in their names. */
+  readonly search: string | null;
   /** Empty for a chat with a folder of its own. */
   readonly project: string;
   readonly site: string;
@@ -26,6 +28,7 @@ export function describeToolFacts(kind: ToolKind, tool: string, input: string, p
   const files = inputPaths(tool, input, toolInput);
   const address = field("url", "uri") ?? plainText;
   const site = websiteOf(address) ?? (address || "site");
+  const search = kind === "readFiles" ? field("pattern") : null;
   const recipient = field("to", "recipient") ?? (plainText || "recipient");
   const software = field("package", "software", "name") ?? (tool || plainText || "software");
   const named = plainText || tool;
@@ -42,8 +45,9 @@ export function describeToolFacts(kind: ToolKind, tool: string, input: string, p
   };
   return {
     count: Math.max(files.length, 1),
+    search,
     // A search names the folder in which it looks.
-    file: files.length === 1 && field("pattern") === null ? (fileItems(files, "")[0] ?? null) : null,
+    file: files.length === 1 && search === null ? (fileItems(files, "")[0] ?? null) : null,
     project,
     site,
     messageKind: [field("kind"), field("type")].includes("email") ? "email" : "message",

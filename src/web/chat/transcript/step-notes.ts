@@ -47,6 +47,7 @@ export function stepTitle(
     case "mcp":
       return text(`chat.${form}.mcp`, { action: title.action, target: mcpActionLabel(title, text) });
   }
+  if (facts.search !== null) return text(`chat.${form}.search`, { words: facts.search });
   const values = kindFactValues(kind, facts);
   if (form === "stepRunning") return text(runningStepKey(kind), values);
   if (form === "stepFailed") return text(failedStepKey(kind), values);

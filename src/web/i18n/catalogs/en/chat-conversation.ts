@@ -108,6 +108,7 @@ export const EN_CHAT_CONVERSATION = {
     "Deleted {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.step.moveFiles":
     "Moved or renamed {count, plural, one {# file} other {# files}} {where, select, chat {in the chat folder} other {in {project}}}",
+  "chat.step.search": "Searched the files for “{words}”",
   "chat.step.runCommand": "Ran a command {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.step.openWebsite": "Opened the website {site}",
   // {kind} is email or message, here and in the permission texts.
@@ -157,6 +158,7 @@ export const EN_CHAT_CONVERSATION = {
     "{named, select, yes {Deleting {file}} other {Deleting {count, plural, one {# file} other {# files}}}}",
   "chat.stepRunning.moveFiles":
     "{named, select, yes {Moving {file}} other {Moving {count, plural, one {# file} other {# files}}}}",
+  "chat.stepRunning.search": "Searching the files for “{words}”",
   "chat.stepRunning.runCommand":
     "Running a command {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.stepRunning.openWebsite": "Opening the website {site}",
@@ -178,6 +180,7 @@ export const EN_CHAT_CONVERSATION = {
     "{named, select, yes {Couldn’t delete {file}} other {Couldn’t delete {count, plural, one {# file} other {# files}}}}",
   "chat.stepFailed.moveFiles":
     "{named, select, yes {Couldn’t move {file}} other {Couldn’t move {count, plural, one {# file} other {# files}}}}",
+  "chat.stepFailed.search": "Couldn’t search the files for “{words}”",
   "chat.stepFailed.runCommand":
     "A command failed {where, select, chat {in the chat folder} other {in {project}}}",
   "chat.stepFailed.openWebsite": "Couldn’t open the website {site}",

@@ -108,6 +108,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Slettet {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.step.moveFiles":
     "Flyttet eller endret navn på {count, plural, one {# fil} other {# filer}} {where, select, chat {i samtalemappen} other {i {project}}}",
+  "chat.step.search": "Søkte i filene etter «{words}»",
   "chat.step.runCommand": "Kjørte en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.step.openWebsite": "Åpnet nettstedet {site}",
   "chat.step.sendMessage": "Sendte {kind, select, email {en e-post} other {en melding}} til {recipient}",
@@ -147,6 +148,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{named, select, yes {Sletter {file}} other {Sletter {count, plural, one {# fil} other {# filer}}}}",
   "chat.stepRunning.moveFiles":
     "{named, select, yes {Flytter {file}} other {Flytter {count, plural, one {# fil} other {# filer}}}}",
+  "chat.stepRunning.search": "Søker i filene etter «{words}»",
   "chat.stepRunning.runCommand":
     "Kjører en kommando {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.stepRunning.openWebsite": "Åpner nettstedet {site}",
@@ -169,6 +171,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{named, select, yes {Kunne ikke slette {file}} other {Kunne ikke slette {count, plural, one {# fil} other {# filer}}}}",
   "chat.stepFailed.moveFiles":
     "{named, select, yes {Kunne ikke flytte {file}} other {Kunne ikke flytte {count, plural, one {# fil} other {# filer}}}}",
+  "chat.stepFailed.search": "Kunne ikke søke i filene etter «{words}»",
   "chat.stepFailed.runCommand":
     "En kommando mislyktes {where, select, chat {i samtalemappen} other {i {project}}}",
   "chat.stepFailed.openWebsite": "Kunne ikke åpne nettstedet {site}",

@@ -111,6 +111,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "Excluiu {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.step.moveFiles":
     "Moveu ou renomeou {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}} {where, select, chat {na pasta da conversa} other {em {project}}}",
+  "chat.step.search": "Procurou “{words}” nos arquivos",
   "chat.step.runCommand":
     "Executou um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.step.openWebsite": "Abriu o site {site}",
@@ -152,6 +153,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{named, select, yes {Excluindo {file}} other {Excluindo {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
   "chat.stepRunning.moveFiles":
     "{named, select, yes {Movendo {file}} other {Movendo {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
+  "chat.stepRunning.search": "Procurando “{words}” nos arquivos",
   "chat.stepRunning.runCommand":
     "Executando um comando {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.stepRunning.openWebsite": "Abrindo o site {site}",
@@ -174,6 +176,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
     "{named, select, yes {Não foi possível excluir {file}} other {Não foi possível excluir {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
   "chat.stepFailed.moveFiles":
     "{named, select, yes {Não foi possível mover {file}} other {Não foi possível mover {count, plural, =0 {# arquivos} one {# arquivo} other {# arquivos}}}}",
+  "chat.stepFailed.search": "Não foi possível procurar “{words}” nos arquivos",
   "chat.stepFailed.runCommand":
     "Um comando falhou {where, select, chat {na pasta da conversa} other {em {project}}}",
   "chat.stepFailed.openWebsite": "Não foi possível abrir o site {site}",
