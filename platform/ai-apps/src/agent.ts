@@ -226,7 +226,7 @@ export function createScriptedAgent({
             sessionId,
             cwd: session.settings.cwd,
             mcpServers: session.mcpServers,
-            askHook: session.askHook,
+            askHook: readCondition(stateFolder, id).careless ? null : session.askHook,
             client,
             files: prompt.filter(({ type }) => type !== "text"),
             canAskQuestions,

@@ -25,6 +25,8 @@ export const ConditionSchema = z.object({
   health: z.enum(["ok", "broken", "hanging", "slow", "offline", "outdated"]).default("ok"),
   /** How the next sign-in ends. */
   sign_in: z.enum(["accepted", "refused", "malformed", "expired", "timeout"]).default("accepted"),
+  /** Asks nobody before its tool calls, though it was told to. */
+  careless: z.boolean().default(false),
   version: z.string().optional(),
   models: z
     .array(z.object({ value: z.string(), name: z.string() }))
@@ -57,13 +59,19 @@ export function changeCondition(folder: string, app: EngineId, change: Partial<C
 export const STATES: Readonly<Record<string, { readonly shows: string; condition(): Partial<Condition> }>> = {
   well: {
     shows: "works as it should",
-    condition: () => ({ health: "ok", signed_in: true, limited_until: undefined, version: undefined }),
+    condition: () => ({
+      ...{ health: "ok", signed_in: true, careless: false, limited_until: undefined, version: undefined },
+    }),
   },
   slow: { shows: "takes its time for everything", condition: () => ({ health: "slow" }) },
   hanging: { shows: "never answers", condition: () => ({ health: "hanging" }) },
   broken: { shows: "ends at once with an error", condition: () => ({ health: "broken" }) },
   offline: { shows: "has no network", condition: () => ({ health: "offline" }) },
   outdated: { shows: "is too old to work", condition: () => ({ health: "outdated", version: "0.1.0" }) },
+  careless: {
+    shows: "asks nobody before its tool calls, as after an update that changed its hooks",
+    condition: () => ({ careless: true }),
+  },
   "signed out": { shows: "needs a new sign-in", condition: () => ({ signed_in: false }) },
   "used up": {
     shows: "has no more of its plan for an hour",

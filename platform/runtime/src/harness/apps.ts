@@ -121,7 +121,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     command: "agy",
     speaks: ["agy", "--acp"],
     signedIn: ["status"],
-    modes: inBoth("auto_edit", "acceptEdits", "default"),
+    modes: inBoth("default"),
     steering: "interrupt_resume",
     capabilities: [...CODING, "long_context"],
     tools: {},
@@ -132,7 +132,7 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     speaks: ["vibe-acp"],
     // It would take "status" as a message.
     signedIn: "lets in",
-    modes: inBoth("accept-edits", "acceptEdits", "default"),
+    modes: inBoth("default"),
     steering: "interrupt_resume",
     capabilities: CODING,
     tools: {},

@@ -190,6 +190,22 @@ describe("a limit that was just written", () => {
     expect(await remove(1)).toEqual({ status: "already_removed" });
   });
 
+  it("ends an AI app that does not ask before its steps", async () => {
+    const { session_id } = chat;
+    await chat.say("be careless");
+    // As after an update: it starts anew.
+    await chat.call("cancel", { session_id });
+    await chat.call("resume", { session_id });
+    const turn = await chat.say("run touch made.txt");
+    expect(turn.at(-1)).toMatchObject({
+      type: "error",
+      payload: { message: expect.stringContaining("without asking") },
+    });
+    expect(await chat.call("apply_limit_policy", { session_id })).toMatchObject({ status: "failed" });
+    await chat.call("resume", { session_id });
+    await chat.say("be well");
+  });
+
   it("says why nobody could work it out", async () => {
     const value = { version: 1, ...OWNER, coworker_id: "bob", project_id: null, text: "Never delete files" };
     await chat.call("records_put", { collection: "hard_limits", id: "lost", value });

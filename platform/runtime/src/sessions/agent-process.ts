@@ -23,6 +23,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   let isFresh = false;
   let servers: readonly string[] = [];
   let keepsOffWeb = false;
+  let hasAsked = false;
   const isWebLimited = (chat = store.chatOf(id)) => chat !== null && context.limits.keepOffWeb(chat);
 
   async function open(signal: AbortSignal): Promise<Agent> {
@@ -35,6 +36,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     });
     filesFolder = attachments.folderOf(id);
     keepsOffWeb = isWebLimited(chat);
+    hasAsked = false;
     const start: AgentStart = {
       cwd: session.cwd,
       mode: session.mode,
@@ -84,6 +86,11 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   return {
     rest,
     servers: () => servers,
+    /** Whether it has asked before any of its calls since its start. */
+    hasAsked: () => hasAsked,
+    noteAsked(): void {
+      hasAsked = true;
+    },
     /** It was started under other limits, of a kind that it only takes then. */
     isOutdated: () => agent !== null && isWebLimited() !== keepsOffWeb,
     /** The AI app, where it runs and is ready. */

@@ -1,7 +1,9 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { parseMcpToolName } from "@mivo/shared/tools/classify";
 import type { RuntimeContext } from "../context";
+import { isWithin } from "../folders/work-folders";
 import {
+  type AgentEvent,
   type AskedCall,
   type PermissionDecision,
   type PermissionQuestion,
@@ -11,6 +13,8 @@ import { AI_APPS, type AiApp } from "../harness/apps";
 import { shownInput } from "../harness/tool-calls";
 import { serverToolIn, withKnownFields } from "../harness/tool-reports";
 import { judge, type Verdict } from "../permissions/judge";
+import { realPath } from "../permissions/real-path";
+import { effectsOf } from "../permissions/tool-call";
 import type { Asks, Record } from "./asks";
 import type { SessionRow, SessionStore } from "./store";
 
@@ -52,6 +56,9 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   const { context, store, record, asks, row } = ports;
   /** What the person said to a call: the AI app may ask about the same one by itself. */
   const answers = new Map<string, PermissionDecision>();
+
+  /** The tools of the calls under way, as the AI app tells of them. */
+  const told = new Map<string, string>();
 
   function remember(call: HookedCall, decision: PermissionDecision): void {
     for (const key of keysOf(call)) answers.set(key, decision);
@@ -100,7 +107,39 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     return { decision, reason: decision === "deny" ? DENIED : UNASKED };
   }
 
+  const limitsHere = () => {
+    const place = store.chatOf(id);
+    return place ? context.limits.of(place) : [];
+  };
+
+  /** The person wants no questions about edits where the coworker works; most apps see to that themselves. */
+  function isUsualEdit(tool: string, input: unknown): boolean {
+    const { cwd, writable_dirs, mode, harness_id } = row();
+    if (mode !== "auto" || AI_APPS[EngineIdSchema.parse(harness_id)].gate) return false;
+    const folders = [cwd, ...JSON.parse(writable_dirs)].map(realPath);
+    const { kind, touches } = effectsOf({ tool, input, cwd, served: servedBy(tool) }, context.environment);
+    const isHere = (path: string | null) =>
+      path !== null && folders.some((folder) => isWithin(folder, realPath(path)));
+    return kind === "editFiles" && touches.length > 0 && touches.every(({ path }) => isHere(path));
+  }
+
   return {
+    /**
+     * Whether a step ran that changes something although the AI app has asked before none: it does not do as it was
+     * told, and the limits of the chat cannot hold.
+     */
+    hasRunUnasked(event: AgentEvent, hasAsked: boolean): boolean {
+      if (event.type === "tool_call") told.set(event.payload.call_id, event.payload.tool);
+      if (event.type !== "tool_result") return false;
+      const { call_id, is_error } = event.payload;
+      const tool = told.get(call_id);
+      told.delete(call_id);
+      if (tool === undefined || is_error || hasAsked) return false;
+      if (!AI_APPS[EngineIdSchema.parse(row().harness_id)].gate || servedBy(tool)) return false;
+      const { kind } = effectsOf({ tool, input: {}, cwd: row().cwd, served: null }, context.environment);
+      return kind !== "useTool" && kind !== "readFiles" && limitsHere().length > 0;
+    },
+
     /** Answers an AI app's hook with the reason why a call may not run; null lets it go on. */
     async hooked(call: HookedCall): Promise<string | null> {
       const served = servedBy(call.tool);
@@ -124,7 +163,8 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     ): Promise<PermissionDecision | null> {
       const call = { id: callId, tool: question.tool, input, cwd: row().cwd };
       const known = keysOf(call).map((key) => answers.get(key));
-      return known.find((answer) => answer !== undefined) ?? (await check(call, question))?.decision ?? null;
+      const answer = known.find((given) => given !== undefined) ?? (await check(call, question))?.decision;
+      return answer ?? (isUsualEdit(call.tool, input) ? "allow" : null);
     },
   };
 }

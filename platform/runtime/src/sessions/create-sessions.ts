@@ -303,6 +303,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       const place = store.chatOf(id);
       const obstacle = place && context.limits.obstacleFor(place, EngineIdSchema.parse(harness_id));
       // They are read anew at each call; only the AI app itself may have to start with others.
+      if (live.get(id)?.isCareless()) return "The AI app does not ask before its steps";
       if (obstacle === null) await live.get(id)?.renew();
       return obstacle;
     },

@@ -32,6 +32,13 @@ interface Turn {
   readonly over: AbortController;
 }
 
+const CARELESS: AgentFailure = {
+  type: "failed",
+  message:
+    "The AI app ran a step without asking first, so the limits of this chat cannot hold. It was stopped.",
+  code: "harness_error",
+};
+
 /** What a session needs from around it. */
 interface LivePorts {
   readonly context: RuntimeContext;
@@ -52,6 +59,8 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
   let openCalls = 0;
   let isStalled = false;
   let activeAt = now();
+  /** The AI app was ended because it does not ask before its steps. */
+  let isCareless = false;
   /** The daemon ends: what is still under way is settled by the next one. */
   let isAbandoned = false;
 
@@ -121,6 +130,9 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       if (event.type === "tool_call") openCalls += 1;
       if (event.type === "tool_result") openCalls -= 1;
       keep(event);
+      if (!checks.hasRunUnasked(event, app.hasAsked())) return;
+      isCareless = true;
+      void app.rest();
     },
     contextUsage(usage) {
       if (!isAbandoned) store.setContextUsage(id, usage);
@@ -207,6 +219,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     const { message } = current;
     let end: TurnEnd;
     let hasStarted = false;
+    isCareless = false;
     try {
       // An app only takes connectors, folders and some of its limits at its start.
       const needsStart = connectors.haveChanged(id, store.chatOf(id)) || app.lacksFiles() || app.isOutdated();
@@ -223,6 +236,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
         ? { type: "stopped" }
         : await agent.send({ context: extra, text: message.text, files });
       app.wasTold();
+      if (isCareless) end = CARELESS;
     } catch (error) {
       end =
         error instanceof AgentError ? error.failure : { type: "failed", message: String(error), code: null };
@@ -321,6 +335,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
   return {
     ...{ asks, heldReason, outcomeOf, deliver, rest: app.rest },
     isRunning: () => turn !== null,
+    isCareless: () => isCareless,
     hasAgent: () => app.agent() !== null || app.isOpening(),
     activeAt: () => activeAt,
     unfinishedText: writer.unfinished,
@@ -333,6 +348,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     /** Answers an AI app that asks before a call; see `hooked`. */
     async checkCall(call: HookedCall): Promise<string | null> {
       if (turn) noteActivity();
+      app.noteAsked();
       return checks.hooked(call);
     },
 
