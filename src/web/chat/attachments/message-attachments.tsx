@@ -5,6 +5,7 @@ import { AutolinkText } from "../markdown/user-text";
 import { attachmentDisplayName } from "./display-name";
 import { AttachmentTile } from "./tile";
 
+/** What people call a document of the type; the names of others say it as well. */
 const TYPE_LABELS: ReadonlyMap<string, string> = new Map([
   ["application/pdf", "PDF"],
   ["application/vnd.openxmlformats-officedocument.wordprocessingml.document", "DOCX"],
@@ -43,11 +44,9 @@ export function MessageAttachments({ attachments }: { readonly attachments: read
               <span className="truncate">
                 <AutolinkText text={attachmentDisplayName({ kind, target })} />
               </span>
-              {uploaded && (
-                <span className="shrink-0 text-caption text-secondary">
-                  {TYPE_LABELS.get(uploaded.media_type) ?? uploaded.media_type}
-                </span>
-              )}
+              <span className="shrink-0 text-caption text-secondary empty:hidden">
+                {TYPE_LABELS.get(uploaded?.media_type ?? "")}
+              </span>
             </li>
           ))}
         </ul>

@@ -121,7 +121,11 @@ export function createUploadQueue(ports: QueuePorts): UploadQueue {
     }
     if (mediaType === null) return "wrongType";
     if (isTooLarge) return "tooLarge";
-    if (file.size === 0) return "empty";
+    if (file.size === 0) {
+      // One that is gone has no size either, but cannot be read.
+      await file.arrayBuffer();
+      return "empty";
+    }
 
     const preview = isPicture(file) ? ports.thumbnail(file) : Promise.resolve(null);
     void preview.then((url) => url !== null && change(id, { preview: url }));
