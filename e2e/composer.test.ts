@@ -92,9 +92,9 @@ it("leads from answer to answer and through their text by keyboard", async () =>
   expect(await focusedText()).toContain("I found both.");
   await page.keyboard.press("Alt+ArrowUp");
   expect(await focusedText()).toContain("The totals agree.");
-  await page.keyboard.press("Alt+ArrowUp");
   await page.keyboard.press("Shift+ArrowDown");
   expect(await selected()).toBe("The totals agree.");
+  await quoteButton().waitFor();
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   expect(await fieldIn("composer-quote").inputValue()).toBe("Hi\n\n> The totals agree.\n\n");

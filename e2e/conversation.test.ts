@@ -72,6 +72,23 @@ it("answers a first message, and the next one from where the person was typing",
   expect(await said("say Hello there").count()).toBe(1);
 });
 
+it("goes on with the model that the person chooses by keyboard", async () => {
+  const chip = mivo.page.getByRole("button", { name: /^AI app and model: / });
+  await chip.focus();
+  const before = await chip.textContent();
+  await mivo.page.keyboard.press("Enter");
+  const models = mivo.page.getByRole("menu").getByRole("menuitemradio");
+  await models.last().waitFor();
+  const chosen = await models.last().textContent();
+  await mivo.page.keyboard.press("End");
+  await mivo.page.keyboard.press("Enter");
+  await said(`Model changed to ${chosen}`).waitFor();
+  await expect.poll(() => chip.textContent()).toContain(chosen);
+  expect(await chip.textContent()).not.toBe(before);
+  await write("say Here I am");
+  await said("Here I am").waitFor();
+});
+
 it("keeps an open request in view when the person zooms", async () => {
   await write(`say ${"A very long line. ".repeat(200)}\nask permission touch never.txt`);
   const below = async () => {

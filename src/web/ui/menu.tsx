@@ -42,8 +42,9 @@ interface DropdownMenuProps {
   readonly open?: boolean;
   readonly onOpenChange?: (open: boolean) => void;
   readonly initialOpen?: boolean;
-  /** A trigger of the owner's, who then also opens the menu and places it with `popoverClassName`. */
+  /** A trigger of the owner's, who then also opens the menu. */
   readonly trigger?: ReactNode;
+  /** Places the menu of such a trigger inside the element around it. */
   readonly popoverClassName?: string;
   /** An area whose menu opens with the secondary mouse button or the keyboard, in place of a trigger. */
   readonly contextContent?: ReactNode;
@@ -65,6 +66,7 @@ export function DropdownMenu(props: DropdownMenuProps) {
   const popup = useRef<HTMLDivElement>(null);
   const descriptionId = useId();
   const isContextMenu = contextContent !== undefined;
+  const isInside = trigger !== undefined && props.popoverClassName !== undefined;
 
   // Everything outside an open dialog is out of reach, so the menu goes into the dialog it belongs to.
   const [layer, setLayer] = useState<Element | null>(null);
@@ -112,7 +114,7 @@ export function DropdownMenu(props: DropdownMenuProps) {
       popup={popup}
       container={container}
       opener={opener}
-      place={trigger ? null : (openedAt ?? placement)}
+      place={isInside ? null : (openedAt ?? placement)}
       onClose={() => setOpen(false)}
       id={props.id}
       label={props.menuLabel ?? caption ?? label}
@@ -156,7 +158,7 @@ export function DropdownMenu(props: DropdownMenuProps) {
       ) : (
         (trigger ?? <MenuTrigger {...props} items={items} open={open} onToggle={() => setOpen(!open)} />)
       )}
-      {trigger ? content : layer && createPortal(content, layer)}
+      {isInside ? content : layer && createPortal(content, layer)}
     </div>
   );
 }

@@ -337,6 +337,11 @@ export function createSessions(context: RuntimeContext): Sessions {
         refuseForAgent(error, row.harness_id);
       }
       if (fast !== undefined) recorder(id)([], () => store.change(id, { fast: fast ? 1 : 0 }));
+      const chat = store.chatOf(id);
+      const running = find(id).model;
+      if (!chat || !running || running === row.model || row.turns === 0) return;
+      const after_seq = store.eventsBefore(id, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0;
+      deliveries.noteModel(chat.id, { session_id: id, after_seq, turn: row.turns, model: running });
     },
   };
 }

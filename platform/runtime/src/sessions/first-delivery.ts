@@ -1,5 +1,5 @@
 import type { UploadedReference } from "@mivo/shared/records/attachment";
-import { type Chat, CurrentChatSchema } from "@mivo/shared/records/chat";
+import { type Chat, CurrentChatSchema, type HistoryEvent } from "@mivo/shared/records/chat";
 import { CoworkerSchema } from "@mivo/shared/records/coworker";
 import { ThreadSchema } from "@mivo/shared/records/thread";
 import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
@@ -26,6 +26,8 @@ function ownerOf(scope: string | undefined) {
 type FirstMessage = Pick<Outgoing, "key" | "attachments">;
 
 const referenceTo = ({ kind, attachment_id }: MessageFile): UploadedReference => ({ kind, attachment_id });
+
+type ModelChange = Extract<HistoryEvent, { readonly kind: "model_changed" }>;
 
 export type FirstDeliveries = ReturnType<typeof createFirstDeliveries>;
 
@@ -119,6 +121,19 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       return (
         CurrentChatSchema.safeParse(records.get("chats", id)?.value).data?.first_delivery_resets_at ?? null
       );
+    },
+
+    /** Marks in the chat from where on another model answers. */
+    noteModel(chatId: string, change: Omit<ModelChange, "kind">): void {
+      const isReplaced = ({ kind, session_id, after_seq }: HistoryEvent) =>
+        kind === "model_changed" && session_id === change.session_id && after_seq === change.after_seq;
+      changeChat(chatId, (chat) => ({
+        ...chat,
+        history_events: [
+          ...chat.history_events.filter((event) => !isReplaced(event)),
+          { kind: "model_changed", ...change },
+        ],
+      }));
     },
 
     settle(id: string, { key, text, attachments }: Outgoing, failure: AgentFailure | null): void {

@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { type ReactNode, useMemo } from "react";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
 import { composerState } from "../../stores/session-status";
@@ -13,8 +13,13 @@ import { composerSending, useComposerSend } from "./send";
 /** Nearly every message has arrived by then. */
 const SLOW_SENDING_MS = 5000;
 
+interface ChatComposerProps {
+  /** Tells who answers; it must stay the same element. */
+  readonly aside: ReactNode;
+}
+
 /** Where the person writes to the open chat's coworker. */
-export function ChatComposer() {
+export function ChatComposer({ aside }: ChatComposerProps) {
   const { text } = useI18n();
   const open = useOpenChat();
   const { chat, source, model, history, capacity, commands, draft, writing, delivery, running } = open;
@@ -59,6 +64,7 @@ export function ChatComposer() {
       sendDisabled,
       disabled: isDisabled,
       focusRequest,
+      aside,
     }),
     [
       text,
@@ -74,6 +80,7 @@ export function ChatComposer() {
       sendDisabled,
       isDisabled,
       focusRequest,
+      aside,
     ],
   );
   return (

@@ -76,6 +76,12 @@ export function MentionPicker({ mentions, memberIds, lead, onChange, ...composer
     field.current?.setSelectionRange(place, place);
   });
 
+  const list = useRef<HTMLDivElement>(null);
+  // Every letter may give the message box, above which the list stands, another height.
+  useLayoutEffect(() => {
+    if (list.current && box.current) placeAbove(list.current, box.current);
+  });
+
   const handleKey = (event: KeyboardEvent) => {
     if (!query || event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
@@ -96,7 +102,11 @@ export function MentionPicker({ mentions, memberIds, lead, onChange, ...composer
     // biome-ignore lint/a11y/noStaticElementInteractions: only notes that the focus has left what is in here.
     <div ref={box} className="relative min-w-0" onBlur={handleBlur}>
       {query && (
-        <div className="absolute inset-x-0 bottom-full z-(--z-menu) mb-space-4 flex max-h-[40vh] flex-col overflow-hidden rounded-lg border border-subtle bg-overlay p-space-4 shadow-overlay">
+        <div
+          ref={list}
+          popover="manual"
+          className="fixed inset-auto m-0 flex flex-col overflow-hidden rounded-lg border border-subtle bg-overlay p-space-4 text-primary shadow-overlay"
+        >
           <div
             id={listId}
             role="listbox"
@@ -159,6 +169,20 @@ export function MentionPicker({ mentions, memberIds, lead, onChange, ...composer
     </div>
   );
 }
+
+/** Shows the list over everything else, as wide as the message box. */
+function placeAbove(list: HTMLElement, box: HTMLElement): void {
+  const { left, top, width } = box.getBoundingClientRect();
+  if (!list.matches(":popover-open")) list.showPopover();
+  Object.assign(list.style, {
+    left: `${left}px`,
+    width: `${width}px`,
+    bottom: `${window.innerHeight - top + LIST_GAP}px`,
+    maxHeight: `${Math.min(top - 2 * LIST_GAP, window.innerHeight * 0.4)}px`,
+  });
+}
+
+const LIST_GAP = 4;
 
 /** What was selected in the text field before its latest edit; null where something else changed the text. */
 function useSelectionBeforeEdit(box: { readonly current: HTMLElement | null }) {

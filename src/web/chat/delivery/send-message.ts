@@ -1,6 +1,7 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { waitForModelChange } from "../../engines/models/change";
 import { startReplyTrace } from "../../report/reply-traces";
 import { keepUntilSent } from "../../stores/drafts";
 import { boundSession, type Message } from "../../stores/message";
@@ -48,6 +49,7 @@ export async function sendChatMessage(
       }
     }
     await hooks?.prepare?.();
+    await waitForModelChange(chatId);
     const pickUp =
       hooks &&
       ((target: string, state: SessionState) =>

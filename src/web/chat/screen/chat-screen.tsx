@@ -7,9 +7,12 @@ import { ChatComposer } from "../composer/chat-composer";
 import { type ChatPlace, OpenChatProvider, useOpenChat } from "../open/open-chat";
 import { WaitingAnnouncement } from "./announcement";
 import { useChatBanners } from "./banners";
+import { ChatEngineChip } from "./engine-chip";
 import { ChatLayout } from "./layout";
 import { ChatTranscript } from "./transcript";
 import { useWorkInProgress } from "./work-in-progress";
+
+const ENGINE_CHIP = <ChatEngineChip />;
 
 interface ScreenFrame {
   readonly platform: WindowPlatform;
@@ -44,7 +47,7 @@ function ChatParts(frame: ScreenFrame) {
       }
       sent={writing.sent}
       draftId={draftId}
-      composer={source.archived ? null : <ChatComposer />}
+      composer={source.archived ? null : <ChatComposer aside={ENGINE_CHIP} />}
     >
       <AttachmentOfferProvider draftId={draftId}>
         <ChatTranscript work={work} />

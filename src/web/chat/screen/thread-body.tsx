@@ -17,6 +17,7 @@ import { promptBubbleFor, type ThreadContext, TurnBody } from "../transcript/tur
 import { type HistoryRange, LiveTextFollower, VirtualTurnList } from "../transcript/turn-list";
 import type { EndedAs } from "../wording/step-runs";
 import { TurnFrame, useTurnFocus } from "./message-focus";
+import { ModelChangedNotice, type ModelChanges } from "./model-dividers";
 import { TrailingSection } from "./trailing";
 
 interface ThreadBodyProps {
@@ -39,6 +40,7 @@ interface ThreadBodyProps {
   readonly historyRange?: HistoryRange | undefined;
   readonly onSendNow?: ComponentProps<typeof TrailingSection>["onSendNow"];
   readonly focus?: TranscriptFocus;
+  readonly modelChanges?: ModelChanges;
   readonly onQuote?: ItemContext["onQuote"];
   /** Puts a message back into the composer whose answer the person stopped. */
   readonly onEditStopped?: ((message: TurnUserMessage, turn: TranscriptTurn) => void) | undefined;
@@ -95,7 +97,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
     () => (running ? { ...settledItems, running } : settledItems),
     [running, settledItems],
   );
-  const { onCancelMessage, onSendNow, onEditStopped, limitResumeKeys, historyRange } = props;
+  const { onCancelMessage, onSendNow, onEditStopped, modelChanges, limitResumeKeys, historyRange } = props;
   const thread = useMemo(
     (): ThreadContext => ({ initial: initialOf(agent), onCancelMessage, limitResumeKeys }),
     [agent, onCancelMessage, limitResumeKeys],
@@ -119,6 +121,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
         return (
           <>
             {moves}
+            <ModelChangedNotice models={modelChanges?.get(index)} />
             <Turn
               turn={turn}
               items={isLast ? items : settledItems}
@@ -126,6 +129,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
               focus={index === focus.focusTurn ? turnFocus : null}
               onEditStopped={isLast && canEdit ? onEditStopped : undefined}
             />
+            {isLast && <ModelChangedNotice models={modelChanges?.get(turns.length)} />}
           </>
         );
       return (
@@ -155,6 +159,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       turnFocus,
       canEdit,
       onEditStopped,
+      modelChanges,
     ],
   );
   return (

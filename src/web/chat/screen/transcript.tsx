@@ -11,6 +11,7 @@ import { chatSessionIds } from "../open/view-source";
 import { transcriptFocus } from "../transcript/model/focus";
 import { RovingFocusProvider } from "../transcript/quote/roving-focus";
 import { SendAgainContext } from "../transcript/send-again";
+import { useModelChanges } from "./model-dividers";
 import { HistoryMissingNote, NoteBox } from "./notes";
 import { useResendFailedTurn } from "./resend-failed-turn";
 import { useSendNowConfirm, useSteeringAction } from "./send-now";
@@ -30,6 +31,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
     (key: string, sessionId?: string) => cancelQueuedSend(chatId, key, sessionId),
     [chatId],
   );
+  const modelChanges = useModelChanges(chat, source, model.turns);
   const sendNow = useSteeringAction();
   const { ask: onSendNow, dialog } = useSendNowConfirm(
     sendNow.canInterrupt ? sendNow : undefined,
@@ -63,6 +65,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
           answers={answers}
           work={work}
           onCancelMessage={onCancelMessage}
+          modelChanges={modelChanges}
           onQuote={canWrite ? quote : undefined}
           onEditStopped={canWrite ? edit : undefined}
           onSendNow={onSendNow}

@@ -1,0 +1,108 @@
+import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
+import { useId } from "react";
+import type { I18n } from "../i18n/use-i18n";
+import { useI18n } from "../i18n/use-i18n";
+import { StatusBadge } from "../ui/badge";
+import { type MenuEntry, MenuItems, MenuSeparator } from "../ui/menu-items";
+import { aiAppName } from "./apps/names";
+import { EngineIcon } from "./list/icon";
+
+/** An AI app with what it offers. */
+export interface EngineGroup {
+  readonly id: string;
+  readonly outOfQuota: boolean;
+  readonly models: readonly ModelInfo[];
+  /** The models that the person switched off. */
+  readonly disabledModels?: readonly string[] | undefined;
+  readonly defaultModel: string | null;
+}
+
+/** An AI app and its model; "" leaves the choice to Mivo or to the app. */
+export interface EngineChoice {
+  readonly engine: string;
+  readonly model: string;
+  /** Mivo chooses the model, because the wanted one cannot run. */
+  readonly automaticModel?: boolean;
+}
+
+interface EngineMenuProps extends EngineChoice {
+  readonly engines: readonly EngineGroup[];
+  readonly disabled?: (engine: string, model: string) => boolean;
+  /** Missing while nothing can be chosen. */
+  readonly onChoose?: ((engine: string, model: string) => void) | undefined;
+  readonly onChosen: () => void;
+}
+
+interface EngineRow {
+  readonly model: string;
+  readonly label: string;
+  readonly isLowTier: boolean;
+}
+
+/** What can be chosen of an AI app; null where the person switched everything off. */
+export function engineRows(
+  { id, models, disabledModels = [], defaultModel }: EngineGroup,
+  { engine, model, automaticModel = false }: EngineChoice,
+  text: I18n["text"],
+): readonly EngineRow[] | null {
+  const offered = models.filter((one) => !disabledModels.includes(one.id));
+  if (models.length > 0 && offered.length === 0) return null;
+  const rows = offered.map((one) => ({
+    model: one.id,
+    label: one.name || one.id,
+    isLowTier: one.tier === "low",
+  }));
+  const isAutomatic = engine === id && automaticModel;
+  const usual = {
+    model: "",
+    label: text(isAutomatic ? "engines.field.automatic" : "engines.modelDefault"),
+    isLowTier: false,
+  };
+  const isGone = engine === id && model !== "" && !offered.some((one) => one.id === model);
+  return [
+    ...(defaultModel !== null && disabledModels.includes(defaultModel) ? [] : [usual]),
+    ...rows,
+    ...(isGone ? [{ model, label: model, isLowTier: false }] : []),
+  ];
+}
+
+/** The models of each AI app, in a menu. */
+export function EngineMenu({ engines, disabled, onChoose, onChosen, ...choice }: EngineMenuProps) {
+  const { text } = useI18n();
+  const headings = useId();
+  const groups = engines.flatMap((group) => {
+    const rows = engineRows(group, choice, text);
+    return rows ? [{ group, rows }] : [];
+  });
+  return groups.map(({ group: { id, outOfQuota }, rows }, index) => {
+    const quota = outOfQuota ? text("chat.engineMenu.outOfQuota") : undefined;
+    const items = rows.map(({ model, label, isLowTier }): MenuEntry => {
+      const isDisabled = !onChoose || disabled?.(id, model) === true;
+      return {
+        id: model,
+        label,
+        track: "chat.engineChip.dialog",
+        compact: true,
+        checked: choice.engine === id && choice.model === model,
+        disabled: isDisabled,
+        ...(quota !== undefined && !isDisabled && { mutedDescription: quota }),
+        ...(isLowTier && { badge: text("chat.engineMenu.lowTier"), badgeTone: "neutral" }),
+        onSelect: () => onChoose?.(id, model),
+      };
+    });
+    return (
+      <div key={id} role="presentation">
+        {index > 0 && <MenuSeparator />}
+        <p
+          id={`${headings}-${id}`}
+          className="flex items-center gap-space-8 px-space-8 py-space-6 font-semibold text-small"
+        >
+          <EngineIcon engine={id} size={16} />
+          {aiAppName(id)}
+          {quota && <StatusBadge tone="neutral" dot={false} label={quota} />}
+        </p>
+        <MenuItems items={items} caption={aiAppName(id)} onSelected={onChosen} />
+      </div>
+    );
+  });
+}

@@ -1,0 +1,162 @@
+import { callRuntimeTool, type RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
+import { useStoreSelector } from "../../hooks/use-store";
+import { currentRuntime } from "../../stores/current-runtime";
+import { onAppDataReset } from "../../stores/lifecycle";
+import { getSessionStatus, subscribeSessionStatuses } from "../../stores/sessions";
+import { isModelModeRefusal, modelBlockedInMode, showModelFallback } from "./rules";
+
+// Another model for a chat, from the moment the person wants it until its session runs it.
+
+export interface ModelChangeRequest {
+  readonly model: string;
+  readonly fast?: boolean | undefined;
+  readonly sessionId: string;
+  /** "sent": the Runtime has taken it. */
+  readonly state: "calling" | "sent" | "failed";
+  readonly requestId: string;
+  readonly runtimeCode?: RuntimeErrorData["code"] | undefined;
+}
+
+export interface ModelChangeStatus {
+  readonly model: string;
+  readonly state: "changing" | "failed";
+  readonly fast?: boolean | undefined;
+  readonly runtimeCode?: RuntimeErrorData["code"] | undefined;
+}
+
+type ChangingSession = Pick<SessionStatus, "session_id" | "model" | "fast" | "model_change">;
+
+/** By chat. */
+const changes = createExternalStore<ReadonlyMap<string, ModelChangeRequest>>(new Map());
+const inFlight = new Map<string, Promise<void>>();
+
+onAppDataReset(() => {
+  changes.set(new Map());
+  inFlight.clear();
+});
+
+export const modelChangeOf = (chatId: string): ModelChangeRequest | null =>
+  changes.getSnapshot().get(chatId) ?? null;
+
+export const useModelChange = (chatId: string): ModelChangeRequest | null =>
+  useStoreSelector(changes, (known) => known.get(chatId) ?? null);
+
+const setModelChange = (chatId: string, request: ModelChangeRequest) =>
+  setStoreEntry(changes, chatId, request);
+
+const keepModelChanges = (isKept: (chatId: string, request: ModelChangeRequest) => boolean) => {
+  const known = changes.getSnapshot();
+  const kept = new Map([...known].filter(([chatId, request]) => isKept(chatId, request)));
+  if (kept.size < known.size) changes.set(kept);
+};
+
+export const clearModelChange = (chatId: string): void => keepModelChanges((id) => id !== chatId);
+
+/** How far a session has come with another model; null when none is under way. */
+export function modelChangeStatus(
+  given: ModelChangeRequest | null,
+  { session_id, model, fast = false, model_change: change }: ChangingSession,
+): ModelChangeStatus | null {
+  const request = given?.sessionId === session_id ? given : null;
+  if (request?.state === "calling") return { model: request.model, state: "changing" };
+  if (request?.state === "failed")
+    return {
+      ...{ model: request.model, state: "failed" },
+      ...{ fast: request.fast, runtimeCode: request.runtimeCode },
+    };
+  if (change) {
+    const isOnlyOptions =
+      change.model === model &&
+      [change.effort_level, change.context_size, change.fast].some((option) => option !== undefined);
+    if (isOnlyOptions) return null;
+    if (request && request.model !== change.model) return { model: request.model, state: "changing" };
+    const state = change.state === "pending" ? "changing" : "failed";
+    return { model: change.model, state, fast: change.fast };
+  }
+  const isSettled =
+    !request || (request.model === model && (request.fast === undefined || request.fast === fast));
+  return isSettled ? null : { model: request.model, state: "changing" };
+}
+
+subscribeSessionStatuses(() => {
+  keepModelChanges((_, request) => {
+    const status = getSessionStatus(request.sessionId);
+    return (
+      request.state !== "sent" ||
+      status?.model !== request.model ||
+      modelChangeStatus(request, status) !== null
+    );
+  });
+});
+
+/** Null without a connection. */
+export async function setSessionModel(
+  sessionId: string,
+  model: string,
+  extra: { readonly fast?: boolean | undefined } = {},
+  deferRefusalReport?: (error: RuntimeErrorData) => boolean,
+): Promise<RuntimeCallResult<object> | null> {
+  const client = currentRuntime();
+  if (!client) return null;
+  const args = { session_id: sessionId, model, ...(extra.fast !== undefined && { fast: extra.fast }) };
+  return callRuntimeTool(
+    client,
+    sessionTools.set_model,
+    args,
+    {},
+    deferRefusalReport ? { deferRefusalReport } : {},
+  );
+}
+
+/** Gives a chat's running session another model. `onModeConflict` decides what happens when its mode rules that out. */
+export async function changeSessionModel(
+  chatId: string,
+  sessionId: string,
+  model: string,
+  fast?: boolean,
+  onModeConflict?: (mode: SessionMode) => void,
+): Promise<void> {
+  const change = runChange(chatId, sessionId, model, fast, onModeConflict);
+  inFlight.set(chatId, change);
+  await change;
+  if (inFlight.get(chatId) === change) inFlight.delete(chatId);
+}
+
+async function runChange(
+  chatId: string,
+  sessionId: string,
+  model: string,
+  fast: boolean | undefined,
+  onModeConflict: ((mode: SessionMode) => void) | undefined,
+): Promise<void> {
+  const status = getSessionStatus(sessionId);
+  if (status && modelBlockedInMode(status.harness, model, status.mode)) {
+    if (onModeConflict) onModeConflict(status.mode);
+    else showModelFallback(status.harness, model, status.mode);
+    return;
+  }
+  const request = { model, fast, sessionId, requestId: crypto.randomUUID() };
+  setModelChange(chatId, { ...request, state: "calling" });
+  const conflictOf = (error: RuntimeErrorData): SessionMode | null => {
+    const now = getSessionStatus(sessionId);
+    return onModeConflict && now && isModelModeRefusal(error, now.harness, model, now.mode) ? now.mode : null;
+  };
+  const result = await setSessionModel(sessionId, model, { fast }, (error) => conflictOf(error) !== null);
+  if (modelChangeOf(chatId)?.requestId !== request.requestId) return;
+  const conflict = result?.ok === false ? conflictOf(result.error) : null;
+  if (conflict) {
+    clearModelChange(chatId);
+    onModeConflict?.(conflict);
+  } else if (result?.ok) setModelChange(chatId, { ...request, state: "sent" });
+  else setModelChange(chatId, { ...request, state: "failed", runtimeCode: result?.error.code });
+}
+
+/** What the person sends next is meant for the model that they chose last. */
+export async function waitForModelChange(chatId: string): Promise<void> {
+  for (let change = inFlight.get(chatId); change; change = inFlight.get(chatId)) await change;
+}
