@@ -6,17 +6,16 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startInstallServer } from "../platform/ai-apps/src/install-server";
 import { type RunningMivo, startMivo } from "./mivo";
 
-let home: string;
+let folder: string;
 let server: Awaited<ReturnType<typeof startInstallServer>>;
 let mivo: RunningMivo;
 
 beforeAll(async () => {
-  home = await mkdtemp(join(tmpdir(), "mivo-ai-apps-"));
-  const stateFolder = join(home, "state");
+  folder = await mkdtemp(join(tmpdir(), "mivo-ai-apps-"));
+  const stateFolder = join(folder, "state");
   server = await startInstallServer({ program: resolve("dist/ai-apps/ai-apps.js"), stateFolder });
   const { close: _, ...sources } = server;
   vi.stubEnv("MIVO_DEV_ENGINES", JSON.stringify(sources));
-  vi.stubEnv("HOME", home);
   mivo = await startMivo();
   await mivo.page.evaluate(() => {
     window.heard = [];
@@ -28,7 +27,7 @@ afterAll(async () => {
   await mivo?.stop();
   await server?.close();
   vi.unstubAllEnvs();
-  await rm(home, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true });
 });
 
 declare global {

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtemp, readdir, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
@@ -46,6 +46,9 @@ export async function startMivo({
   const folder = data ?? (await mkdtemp(join(tmpdir(), "mivo-e2e-")));
   const socket =
     process.platform === "win32" ? `\\\\.\\pipe\\mivo-${process.pid}-${Date.now()}` : join(folder, "control");
+  // A new user has none of the AI apps, and none of the settings, of whoever runs the tests.
+  const home = join(folder, "home");
+  await mkdir(home, { recursive: true });
   const host = spawn(
     process.execPath,
     [
@@ -56,7 +59,7 @@ export async function startMivo({
       `--platform-url=${services}`,
       `--relay-url=${services}`,
     ],
-    { stdio: ["ignore", "pipe", "pipe"], env: { ...process.env, MIVO_DEV_SERVICES: services } },
+    { stdio: ["ignore", "pipe", "pipe"], env: { ...process.env, HOME: home, MIVO_DEV_SERVICES: services } },
   );
   let output = "";
   for (const stream of [host.stdout, host.stderr]) stream.on("data", (text) => (output += text));
