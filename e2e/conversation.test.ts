@@ -205,3 +205,10 @@ it("opens files by their place in the coworker's folder, and leads back to a mes
   await link("back").click();
   await mivo.page.locator("[data-focused-message]", { hasText: "say Look into" }).waitFor();
 });
+
+it("lets the person answer what a helper asks, in its card", async () => {
+  await write("delegate ask permission touch never.txt");
+  await button("Approve").click();
+  await mivo.page.getByRole("button", { name: "Ana’s helper: Thank you, that is done." }).waitFor();
+  await mivo.page.getByRole("button", { name: "Talking with a helper" }).waitFor();
+});

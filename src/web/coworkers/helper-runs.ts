@@ -5,6 +5,7 @@ import { useStore } from "../hooks/use-store";
 import type { I18n } from "../i18n/use-i18n";
 import { onAppDataReset } from "../stores/lifecycle";
 import { getHardLimits } from "../stores/records";
+import { anyAncestor, type ParentOf } from "../stores/session-parents";
 import { bumpTaskFilesRevision } from "./folders";
 
 // Sessions in which coworkers learn from a chat, beside the chats themselves.
@@ -95,6 +96,29 @@ export function helperWork(sessionId: string): HelperWork | undefined {
       return { coworkerId: compile.owner, projectId, chat: text, chatId: null, compile: true };
   }
   return undefined;
+}
+
+interface ChatLineage {
+  readonly chatIds: ReadonlySet<string>;
+  readonly runs: HelperRuns;
+  readonly parentOf: ParentOf;
+}
+
+/** The chat for which a session works: itself, the one it learns from, or the next one up. */
+export function rootChatOf(sessionId: string, { chatIds, runs, parentOf }: ChatLineage): string | null {
+  if (chatIds.has(sessionId)) return sessionId;
+  const learnsFrom = runs.helpers.get(sessionId)?.chatId;
+  if (learnsFrom && chatIds.has(learnsFrom)) return learnsFrom;
+  let root: string | null = null;
+  anyAncestor(
+    sessionId,
+    (id) => {
+      if (chatIds.has(id)) root = id;
+      return root !== null;
+    },
+    parentOf,
+  );
+  return root;
 }
 
 export function helperChatTitle(

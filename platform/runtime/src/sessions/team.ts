@@ -22,10 +22,11 @@ export async function startHelper(
   const { cwd, mode, group_id, depth, ...status } = statusOf(context, parent);
   if (depth >= MAX_DEPTH)
     refuse("session_limit_reached", "A helper's helper does its work itself", { limit: MAX_DEPTH });
-  return context.sessions.spawnHelper(parent, {
+  const started = await context.sessions.spawnHelper(parent, {
     ...{ cwd, mode, group_id, prompt },
     harness: harness ?? status.harness,
   });
+  return { session_id: started.session_id, harness: started.harness };
 }
 
 interface Teammate {

@@ -1,10 +1,13 @@
-import { memo } from "react";
+import { memo, type ReactNode } from "react";
 import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
 import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
 import { ChatComposer } from "../composer/chat-composer";
 import { type ChatPlace, OpenChatProvider, useOpenChat } from "../open/open-chat";
+import { chatSessionIds } from "../open/view-source";
+import { TranscriptPartsProvider, useTranscriptParts } from "../transcript/parts";
+import { ThreadParticipants } from "../transcript/thread-team/use-thread-team";
 import { WaitingAnnouncement } from "./announcement";
 import { useChatBanners } from "./banners";
 import { ChatEngineChip } from "./engine-chip";
@@ -23,14 +26,25 @@ interface ScreenFrame {
 export const ChatScreen = memo(function ChatScreen({ platform, narrow, ...place }: ScreenFrame & ChatPlace) {
   return (
     <OpenChatProvider {...place}>
-      <ChatParts platform={platform} narrow={narrow} />
+      <OpenTeam>
+        <ChatParts platform={platform} narrow={narrow} />
+      </OpenTeam>
     </OpenChatProvider>
   );
 });
 
+/** Gives the open chat's parts the helpers and teammates who take part in it. */
+function OpenTeam({ children }: { readonly children: ReactNode }) {
+  const { chatId, chat, source, model } = useOpenChat();
+  const { events, segments, outgoing } = source;
+  const sessionIds = chatSessionIds(chat, chatId);
+  const parts = useTranscriptParts({ chatId, sessionIds, events, segments, outgoing, model });
+  return <TranscriptPartsProvider parts={parts}>{children}</TranscriptPartsProvider>;
+}
+
 function ChatParts(frame: ScreenFrame) {
   const { text } = useI18n();
-  const { source, delivery, draft, writing } = useOpenChat();
+  const { chatId, source, delivery, draft, writing } = useOpenChat();
   const { banner, notice } = useChatBanners();
   const work = useWorkInProgress();
   const draftId = useReadOnly() || source.archived ? null : draft.id;
@@ -38,6 +52,7 @@ function ChatParts(frame: ScreenFrame) {
     <ChatLayout
       {...frame}
       title={source.title}
+      participants={<ThreadParticipants chatId={chatId} />}
       banner={banner}
       notice={notice && delivery.resumer.notice(notice, text("common.tryAgain"))}
       working={

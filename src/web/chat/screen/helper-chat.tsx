@@ -1,14 +1,24 @@
 import { useMemo } from "react";
+import { useHelperRuns } from "../../coworkers/helper-runs";
 import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
+import { useChatsView, useCoworkers, useProjects } from "../../stores/records";
 import { useSessionDecisions } from "../../stores/send-queue";
+import { sessionParentLookup } from "../../stores/session-parents";
 import { stopKind } from "../../stores/session-status";
+import { getSessionStatuses, useSessionList } from "../../stores/sessions";
+import { initialOf } from "../../ui/page-classes";
 import { usePermissionAnswers } from "../delivery/permission-reply";
 import { useCommandRetry } from "../open/command-retry";
 import { useLiveText } from "../open/live-text";
 import { useTranscript } from "../open/use-transcript";
-import { useChatModel } from "../open/view-source";
+import { type ChatViewSource, useChatModel } from "../open/view-source";
 import { useChatViewState } from "../open/view-state";
+import { MessageBubble } from "../transcript/bubbles";
+import { HelperTaskText } from "../transcript/helper-card";
+import { firstPersonMessageText } from "../transcript/helpers";
+import { TranscriptPartsProvider, useTranscriptParts } from "../transcript/parts";
+import { helperChatHeader } from "./helper-header";
 import { ChatLayout } from "./layout";
 import { ChatThreadBody } from "./thread-body";
 
@@ -28,11 +38,14 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
   const { source } = useChatViewState(shown, given, { historyReady: true, staged: false });
   const { status, events, harness } = source;
   const isRunning = status?.state === "running";
+  const task = firstPersonMessageText(events);
   const model = useTranscript({
     sessionId,
     harness,
     events,
     outgoing: NOTHING_QUEUED.messages,
+    // It stands above the conversation as the helper's task.
+    ...(task !== null && { firstMessage: task, firstMessageAppOwned: true }),
     decisions: useSessionDecisions(sessionId),
     streamed: useLiveText(sessionId, isRunning),
     showCoworkerReplies: true,
@@ -44,24 +57,52 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
   });
   const commands = useCommandRetry();
   const answers = usePermissionAnswers(sessionId, commands.run);
-  const agent = text("chat.helper.someone");
+  const { title, agent, place } = useHelperHeader(sessionId, source);
+  const parts = useTranscriptParts({
+    ...{ chatId: sessionId, sessionIds: [sessionId], events, model },
+    outgoing: NOTHING_QUEUED.messages,
+  });
   const isWorking = isRunning && !status.pending_permission && !status.pending_question;
   const work = useMemo(
     () => (isWorking ? { label: text("chat.working", { agent }), starting: false, action: null } : null),
     [isWorking, text, agent],
   );
   return (
-    <ChatLayout platform={platform} narrow={narrow} title={agent} sent={0}>
-      <ChatThreadBody
-        folder={status?.cwd}
-        model={model}
-        agent={agent}
-        running={isRunning || status?.state === "stalled"}
-        ended={status ? stopKind(status.state) : null}
-        locked={false}
-        answers={answers}
-        work={work}
-      />
+    <ChatLayout platform={platform} narrow={narrow} title={title} sent={0}>
+      {task !== null && (
+        <MessageBubble author="coworker" name={agent} initial={initialOf(agent)} leadLabel={place} text="">
+          <HelperTaskText task={task} text={text} />
+        </MessageBubble>
+      )}
+      <TranscriptPartsProvider parts={parts}>
+        <ChatThreadBody
+          harness={harness}
+          folder={status?.cwd}
+          model={model}
+          agent={agent}
+          running={isRunning || status?.state === "stalled"}
+          ended={status ? stopKind(status.state) : null}
+          locked={false}
+          answers={answers}
+          work={work}
+        />
+      </TranscriptPartsProvider>
     </ChatLayout>
   );
+}
+
+function useHelperHeader(sessionId: string, { harness, status, events }: ChatViewSource) {
+  const { text } = useI18n();
+  const { sessions } = useSessionList();
+  const runs = useHelperRuns();
+  const chats = useChatsView();
+  const coworkers = useCoworkers().map(({ id, value }) => ({ id, name: value.name }));
+  const title = events.findLast(({ type }) => type === "session_title");
+  return helperChatHeader({
+    ...{ sessionId, runs, chats, coworkers, harness, text },
+    projects: useProjects(),
+    parentOf: sessionParentLookup(sessions, getSessionStatuses()),
+    cwd: status?.cwd ?? "",
+    sessionTitle: title?.type === "session_title" ? title.payload.title : null,
+  });
 }

@@ -21,6 +21,8 @@ interface ChatLayoutProps {
   readonly platform: WindowPlatform;
   readonly narrow: boolean;
   readonly title: string;
+  /** Who takes part, where several do. */
+  readonly participants?: ReactNode;
   /** Stands above the transcript. */
   readonly banner?: BannerSpec | null;
   /** Stands above the composer. */
@@ -41,13 +43,24 @@ const COLUMN_CLASS =
 
 /** The frame of every chat. */
 export function ChatLayout(props: ChatLayoutProps) {
-  const { title, banner = null, notice = null, composer, draftId = null, working, sent, children } = props;
+  const {
+    title,
+    participants,
+    banner = null,
+    notice = null,
+    composer,
+    draftId = null,
+    working,
+    sent,
+    children,
+  } = props;
   const { text } = useI18n();
   const isReadOnly = useReadOnly();
   return (
     <ComposerDropZone draftId={draftId} className="absolute inset-0 flex min-h-0 flex-col">
       <ChatHeader platform={props.platform} narrow={props.narrow}>
         <ChatTitle title={title} />
+        {participants}
       </ChatHeader>
       <TranscriptScroller
         label={text("chat.transcript")}

@@ -13,8 +13,10 @@ import type { ItemContext } from "../transcript/item-list";
 import type { TranscriptFocus } from "../transcript/model/focus";
 import type { TranscriptModel, TranscriptTurn, TurnUserMessage } from "../transcript/model/model";
 import { transcriptTurnKey } from "../transcript/model/turn-keys";
+import { useOpenParts } from "../transcript/parts";
 import { promptBubbleFor, type ThreadContext, TurnBody } from "../transcript/turn-body";
 import { type HistoryRange, LiveTextFollower, VirtualTurnList } from "../transcript/turn-list";
+import { TurnNeighbours } from "../transcript/turn-neighbours";
 import type { EndedAs } from "../wording/step-runs";
 import { TurnFrame, useTurnFocus } from "./message-focus";
 import { ModelChangedNotice, type ModelChanges } from "./model-dividers";
@@ -22,6 +24,8 @@ import { TrailingSection } from "./trailing";
 
 interface ThreadBodyProps {
   readonly model: TranscriptModel;
+  /** The AI app; empty until it is known. */
+  readonly harness: string;
   /** Where the coworker works, and its relative links begin. */
   readonly folder: string | undefined;
   /** The coworker's name. */
@@ -55,6 +59,7 @@ const NO_SWITCHES: NonNullable<TranscriptModel["switches"]> = [];
 export function ChatThreadBody(props: ThreadBodyProps) {
   const {
     model,
+    harness,
     folder,
     agent,
     running,
@@ -97,10 +102,16 @@ export function ChatThreadBody(props: ThreadBodyProps) {
     () => (running ? { ...settledItems, running } : settledItems),
     [running, settledItems],
   );
+  const isLead = useOpenParts().team.lead !== null;
   const { onCancelMessage, onSendNow, onEditStopped, modelChanges, limitResumeKeys, historyRange } = props;
   const thread = useMemo(
-    (): ThreadContext => ({ initial: initialOf(agent), onCancelMessage, limitResumeKeys }),
-    [agent, onCancelMessage, limitResumeKeys],
+    (): ThreadContext => ({
+      initial: initialOf(agent),
+      leadLabel: isLead ? text("newChat.lead") : undefined,
+      onCancelMessage,
+      limitResumeKeys,
+    }),
+    [agent, isLead, text, onCancelMessage, limitResumeKeys],
   );
 
   const endsWithSwitch = switches.some(({ beforeTurn }) => beforeTurn === turns.length);
@@ -122,13 +133,21 @@ export function ChatThreadBody(props: ThreadBodyProps) {
           <>
             {moves}
             <ModelChangedNotice models={modelChanges?.get(index)} />
-            <Turn
-              turn={turn}
+            <TurnNeighbours
+              index={index}
+              isLast={isLast}
+              harness={harness}
               items={isLast ? items : settledItems}
-              thread={thread}
-              focus={index === focus.focusTurn ? turnFocus : null}
-              onEditStopped={isLast && canEdit ? onEditStopped : undefined}
-            />
+            >
+              <Turn
+                turn={turn}
+                index={index}
+                items={isLast ? items : settledItems}
+                thread={thread}
+                focus={index === focus.focusTurn ? turnFocus : null}
+                onEditStopped={isLast && canEdit ? onEditStopped : undefined}
+              />
+            </TurnNeighbours>
             {isLast && <ModelChangedNotice models={modelChanges?.get(turns.length)} />}
           </>
         );
@@ -152,6 +171,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       items,
       settledItems,
       thread,
+      harness,
       work,
       onCancelMessage,
       onSendNow,
@@ -182,6 +202,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
 
 interface TurnProps {
   readonly turn: TranscriptTurn;
+  readonly index: number;
   readonly items: ItemContext;
   readonly thread: ThreadContext;
   readonly focus: ComponentProps<typeof TurnFrame>["focus"];
@@ -192,7 +213,7 @@ interface TurnProps {
 const stoppedMessage = ({ stoppedByPerson, items, user }: TranscriptTurn): TurnUserMessage | undefined =>
   stoppedByPerson && (items.findLast((item) => item.type === "input")?.message ?? user ?? undefined);
 
-const Turn = memo(function Turn({ turn, items, thread, focus, onEditStopped }: TurnProps) {
+const Turn = memo(function Turn({ turn, index, items, thread, focus, onEditStopped }: TurnProps) {
   const { user } = turn;
   const editing = onEditStopped && stoppedMessage(turn);
   const editAction = (message: TurnUserMessage) =>
@@ -212,7 +233,14 @@ const Turn = memo(function Turn({ turn, items, thread, focus, onEditStopped }: T
             editAction={user === editing && editAction(user)}
           />
         ))}
-      <TurnBody thread={thread} turn={turn} items={items} editing={editing} editAction={editAction} />
+      <TurnBody
+        thread={thread}
+        turn={turn}
+        index={index}
+        items={items}
+        editing={editing}
+        editAction={editAction}
+      />
     </TurnFrame>
   );
 });

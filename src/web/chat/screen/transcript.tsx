@@ -56,6 +56,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
       {history.missing && <HistoryMissingNote />}
       <RovingFocusProvider>
         <ChatThreadBody
+          harness={source.harness}
           folder={status?.cwd}
           model={model}
           agent={agent}

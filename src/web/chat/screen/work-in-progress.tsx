@@ -9,6 +9,7 @@ import { useReadOnly } from "../../ui/read-only";
 import { useMovingTo } from "../delivery/continuation/under-way";
 import type { WorkInProgress } from "../notices/working-indicator";
 import { useOpenChat } from "../open/open-chat";
+import { useOthersAtWork } from "./others-at-work";
 import { StopButton } from "./stop-button";
 
 /** Most chats are there before anybody could read that they are being loaded. */
@@ -26,6 +27,7 @@ export function useWorkInProgress(): WorkInProgress | null {
   const { starting } = delivery;
   const movingTo = useMovingTo(open.chatId);
   const isActive = starting || movingTo !== null || capacity.full || (open.running && !open.turnFinished);
+  const others = useOthersAtWork(isActive);
   const isUpdating = useOutlasts(
     history.loading || (!isReadOnly && !history.ready && history.failed === null),
     LOADING_SHOWN_AFTER_MS,
@@ -36,8 +38,16 @@ export function useWorkInProgress(): WorkInProgress | null {
       ? movingTo === ""
         ? text("chat.continuation.progress.title")
         : text("chat.engineChip.switching", { engine: aiAppName(movingTo) })
-      : workingLabel(text, agent, delivery.startCue, false, null, open.writesText);
+      : workingLabel(
+          text,
+          agent,
+          delivery.startCue,
+          others.awaited !== null,
+          others.awaited,
+          open.writesText,
+        );
   const { waitsForPerson } = open;
+  const isTold = others.teammate !== null && others.awaited === null;
   // The Runtime may take a while to stop what is under way.
   const [stopped, setStopped] = useState<number | null>(null);
   const stopping = isActive && stopped === writing.sent && delivery.failure === null;
@@ -48,14 +58,15 @@ export function useWorkInProgress(): WorkInProgress | null {
     setStopped(writing.sent);
     writing.resume();
     commands.clear();
-    delivery.resumer.stop();
+    if (isActive) delivery.resumer.stop();
+    else others.stop();
   });
   const work = useMemo((): WorkInProgress | null => {
     if (isUpdating) return { label, starting: false, action: null };
-    if (!isActive || isReadOnly || archived) return null;
-    const action = <StopButton agent={agent} onStop={stop} disabled={stopping} />;
+    if ((!isActive && !others.active) || isReadOnly || archived) return null;
+    const action = <StopButton agent={others.teammate ?? agent} onStop={stop} disabled={stopping} />;
     if (stopping) return { label: text("chat.stopping"), starting: false, action };
-    return { label: waitsForPerson ? null : label, starting, action };
+    return { label: waitsForPerson || isTold ? null : label, starting, action };
   }, [
     text,
     isUpdating,
@@ -64,6 +75,9 @@ export function useWorkInProgress(): WorkInProgress | null {
     archived,
     stopping,
     waitsForPerson,
+    isTold,
+    others.active,
+    others.teammate,
     starting,
     label,
     agent,

@@ -14,6 +14,7 @@ import { PermissionGroup, type PermissionHandlers } from "./permission/card";
 import { QuotableMessage } from "./quote/quotable-message";
 import { StepBody, StepRun } from "./step-card";
 import type { TaskNames } from "./step-notes";
+import { TeamExcerpts } from "./team-excerpts";
 import { TeamMessageBody } from "./team-message";
 import { TextItem } from "./text-item";
 
@@ -128,6 +129,16 @@ export const TranscriptItemView = memo(function TranscriptItemView({
       );
     case "ending":
       return <EndingNote item={item} text={text} />;
+    case "talk":
+      return (
+        <TeamExcerpts
+          excerpts={item.excerpts}
+          lead={item.lead}
+          agent={agent}
+          text={text}
+          formatTime={formatTime}
+        />
+      );
     // The turn draws saved tasks itself; what a coworker learned has no notice yet.
     case "savedTask":
     case "history":

@@ -13,6 +13,7 @@ import type {
   TranscriptTurn,
   TurnUserMessage,
 } from "./model/model";
+import { useItemsWithTalk } from "./parts";
 
 /** What a chat's turns are drawn with, besides what their items need. It must stay the same object. */
 export interface ThreadContext {
@@ -29,6 +30,8 @@ export interface ThreadContext {
 interface TurnBodyProps {
   readonly thread: ThreadContext;
   readonly turn: TranscriptTurn;
+  /** Which of the chat's turns it is. */
+  readonly index?: number;
   readonly items: ItemContext;
   /** The message that the person can change and send again. */
   readonly editing?: TurnUserMessage | undefined;
@@ -64,9 +67,10 @@ const isRun = (piece: InlineItem | readonly TranscriptItem[]): piece is readonly
 
 /** What the coworker did for one message of the person. */
 export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
-  const { thread, turn, items, editing, editAction } = props;
+  const { thread, turn, index: turnIndex = -1, items, editing, editAction } = props;
   const { agent, text, taskNames } = items;
-  const pieces = useMemo(() => splitTurn(turn.items), [turn.items]);
+  const shown = useItemsWithTalk(turn.items, turnIndex);
+  const pieces = useMemo(() => splitTurn(shown), [shown]);
   const notes = endNotes(turn, items);
   const bubble = (key: string, children: ReactNode) => (
     <MessageBubble

@@ -186,6 +186,9 @@ export function isPostTool(name: string): boolean {
   return name === "post" || name.endsWith("__post");
 }
 
+/** The id of the message that the result of a `post` tells of. */
+export const messageIdIn = (output: string): string | null => MESSAGE_ID_IN_TEXT.exec(output)?.[0] ?? null;
+
 /** The messages that the events announce, each with the number of the last event that does. */
 export function messageSeqMap(events: readonly SessionEvent[]): ReadonlyMap<string, number> {
   const seqs = new Map<string, number>();
@@ -194,8 +197,8 @@ export function messageSeqMap(events: readonly SessionEvent[]): ReadonlyMap<stri
     if (event.type === "message") seqs.set(event.payload.message_id, event.seq);
     else if (event.type === "tool_call" && isPostTool(event.payload.tool)) posts.add(event.payload.call_id);
     else if (event.type === "tool_result" && posts.has(event.payload.call_id)) {
-      const messageId = MESSAGE_ID_IN_TEXT.exec(event.payload.output)?.[0];
-      if (messageId !== undefined) seqs.set(messageId, event.seq);
+      const messageId = messageIdIn(event.payload.output);
+      if (messageId !== null) seqs.set(messageId, event.seq);
     }
   }
   return seqs;

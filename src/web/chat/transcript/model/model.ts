@@ -14,6 +14,7 @@ import type { ToolFacts } from "../../tools/facts";
 import { createTranscriptBuilder } from "./builder";
 import type { EngineQuestion } from "./engine-questions";
 import type { SessionPlace } from "./file-roles";
+import type { MailExchange } from "./mail";
 
 // What a chat's screen shows: turns, each with at most one message that opened it and the coworker's work.
 // Whatever did not change stays the same object from one model to the next.
@@ -113,7 +114,8 @@ export type TranscriptItem =
   | InputItem
   | EndingItem
   | SavedTaskItem
-  | HistoryItem;
+  | HistoryItem
+  | TalkItem;
 
 /** Names the live text whose words a view adds to its item. */
 export interface LiveMark {
@@ -179,6 +181,14 @@ export interface EndingItem extends ItemPlace {
 export interface SavedTaskItem extends ItemPlace {
   readonly type: "savedTask";
   readonly taskId: string;
+}
+
+/** What the coworker wrote with others. */
+export interface TalkItem extends ItemPlace {
+  readonly type: "talk";
+  readonly excerpts: readonly MailExchange[];
+  /** The name of the thread's lead, where the chat is theirs. */
+  readonly lead: string | null;
 }
 
 export interface HistoryItem extends ItemPlace {

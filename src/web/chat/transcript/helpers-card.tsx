@@ -1,0 +1,74 @@
+import { memo, useEffect } from "react";
+import { aiAppName } from "../../engines/apps/names";
+import { chatHash } from "../../router/hashes";
+import { useSessionDecisions } from "../../stores/send-queue";
+import { useSessionEvents } from "../../stores/session-events";
+import { useSessionStatus } from "../../stores/sessions";
+import { retainFollowedSessions } from "../../sync/session-follower";
+import { LINK_BUTTON_CLASSES } from "../../ui/button";
+import { NavLink } from "../../ui/nav-link";
+import { useTranscript } from "../open/use-transcript";
+import { HelperCard } from "./helper-card";
+import { buildHelperTranscript, type HelperSession, helperSessionState, helperTitle } from "./helpers";
+import { type ItemContext, TranscriptItemList } from "./item-list";
+import { PermissionGroup } from "./permission/card";
+
+interface HelperSessionCardProps {
+  readonly helper: HelperSession;
+  /** The AI app of the chat. */
+  readonly parentHarness: string;
+  readonly items: ItemContext;
+}
+
+/** What a helper with a session of its own does. Its events are followed while the card is in the page. */
+export const HelperSessionCard = memo(function HelperSessionCard(props: HelperSessionCardProps) {
+  const { helper, parentHarness, items } = props;
+  const { sessionId, harness } = helper;
+  const { agent, text } = items;
+  useEffect(() => retainFollowedSessions(sessionId), [sessionId]);
+  const events = useSessionEvents(sessionId);
+  const status = useSessionStatus(sessionId);
+  const model = useTranscript({
+    ...{ sessionId, harness, events, outgoing: [] },
+    decisions: useSessionDecisions(sessionId),
+    ...(status && {
+      openRequestId: status.pending_permission?.request_id ?? null,
+      pendingQuestion: status.pending_question ?? null,
+      cwd: status.cwd,
+    }),
+  });
+  const { steps, ask } = buildHelperTranscript(model);
+  const title = helperTitle(events);
+  const state = status ? helperSessionState(status, events) : "done";
+  const own: ItemContext = {
+    ...items,
+    running: state === "working",
+    ended: state === "stopped" ? state : null,
+  };
+  return (
+    <HelperCard
+      title={
+        title === null
+          ? text("chat.helperCard.untitled", { agent })
+          : text("chat.helperCard.session", { agent, title })
+      }
+      state={state}
+      engine={harness === parentHarness ? null : aiAppName(harness)}
+      ask={ask && <PermissionGroup {...own} permission={ask} target={sessionId} />}
+      text={text}
+    >
+      {steps.length === 0 ? (
+        <p className="text-caption text-secondary">{text("chat.helperCard.noSteps")}</p>
+      ) : (
+        <TranscriptItemList {...own} items={steps} />
+      )}
+      <NavLink
+        href={chatHash(sessionId)}
+        track="shell.open.helperChat"
+        className={`self-start ${LINK_BUTTON_CLASSES}`}
+      >
+        {text("chat.helperCard.open")}
+      </NavLink>
+    </HelperCard>
+  );
+});

@@ -1,0 +1,141 @@
+import { createContext, type ReactNode, useCallback, useContext, useMemo } from "react";
+import { useStableValue } from "../../hooks/stable-value";
+import { useStoreSelector } from "../../hooks/use-store";
+import { useI18n } from "../../i18n/use-i18n";
+import type { EventLog } from "../../stores/event-log";
+import { chatsStore, coworkersStore } from "../../stores/records";
+import type { OutgoingEntry } from "../../stores/send-queue";
+import { usePendingInteractions } from "../../stores/session-messages";
+import { type SessionList, sessionListStore, useStatusesOf } from "../../stores/sessions";
+import { type HelperSession, listHelperSessions } from "./helpers";
+import {
+  coworkerMailLines,
+  hasRelayedMessages,
+  listChatParties,
+  type MailExchange,
+  type TeamTalk,
+} from "./model/mail";
+import type { TalkItem, TranscriptItem, TranscriptModel, TranscriptSegment } from "./model/model";
+import { coworkerNames, NO_TEAM, type ThreadTeamView, useThreadTeam } from "./thread-team/use-thread-team";
+
+// What a chat shows beside its own work: its helpers, and what its coworker wrote with others.
+
+export interface TranscriptParts {
+  readonly helpers: readonly HelperSession[];
+  readonly talk: TeamTalk;
+  readonly team: ThreadTeamView;
+}
+
+const NO_TALK: TeamTalk = { byTurn: [], tail: [], waitingFor: null };
+const NO_PARTS: TranscriptParts = { helpers: [], talk: NO_TALK, team: NO_TEAM };
+
+interface PartsInput {
+  readonly chatId: string;
+  readonly sessionIds: readonly string[];
+  readonly events: EventLog;
+  readonly segments?: readonly TranscriptSegment[] | undefined;
+  readonly outgoing: readonly OutgoingEntry[];
+  readonly model: Pick<TranscriptModel, "turns">;
+}
+
+export function useTranscriptParts(input: PartsInput): TranscriptParts {
+  const helpers = useHelperSessions(input);
+  const talk = useTeamTalk(input);
+  const team = useThreadTeam(input);
+  return useMemo(() => ({ helpers, talk, team }), [helpers, talk, team]);
+}
+
+const ownSessions = ({ chatId, events, segments }: PartsInput) => segments ?? [{ sessionId: chatId, events }];
+
+/** The sessions that work for those of the chat. */
+function useHelperSessions(input: PartsInput): readonly HelperSession[] {
+  const joinedIds = input.sessionIds.join();
+  const selectHelpers = useCallback(
+    ({ sessions }: SessionList) => {
+      const ids = joinedIds.split(",");
+      return sessions.filter(({ parent_session_id: id }) => id !== null && ids.includes(id));
+    },
+    [joinedIds],
+  );
+  const listed = useStoreSelector(sessionListStore, selectHelpers);
+  const logs = ownSessions(input).map(({ events }) => events);
+  return useStableValue(listHelperSessions(listed, input.sessionIds, logs));
+}
+
+function useTeamTalk(input: PartsInput): TeamTalk {
+  const { chatId, model } = input;
+  const { text } = useI18n();
+  const coworkers = useStoreSelector(coworkersStore, coworkerNames);
+  const parties = useStoreSelector(
+    chatsStore,
+    useCallback((chats) => listChatParties(chatId, { chats, coworkers }), [chatId, coworkers]),
+  );
+  const messages = usePendingInteractions();
+  const partyIds = parties.map(({ sessionId }) => sessionId);
+  const known = useStatusesOf(partyIds);
+  const sessions = ownSessions(input);
+  const ids = new Set(partyIds);
+  const mail = [...messages.values()].filter(({ from }) => from !== null && ids.has(from));
+  // Most coworkers work alone.
+  const isAlone = mail.length === 0 && !sessions.some(({ events }) => hasRelayedMessages(events));
+  const talk = isAlone
+    ? NO_TALK
+    : coworkerMailLines({
+        ...{ parties, mail, helperName: text("chat.team.helper") },
+        statuses: new Map(known.flatMap((status) => (status ? [[status.session_id, status]] : []))),
+        segments: sessions.map(({ sessionId, events }) => ({
+          ...{ sessionId, events },
+          turnCount: input.segments
+            ? model.turns.filter(({ origin }) => origin?.sessionId === sessionId).length
+            : model.turns.length,
+        })),
+      });
+  return useStableValue(talk);
+}
+
+const PartsContext = createContext(NO_PARTS);
+
+/** Gives a transcript's turns what belongs to them; they are drawn again only when that changes. */
+export function TranscriptPartsProvider({
+  parts,
+  children,
+}: {
+  readonly parts: TranscriptParts;
+  readonly children: ReactNode;
+}) {
+  return <PartsContext value={parts}>{children}</PartsContext>;
+}
+
+const NO_EXCERPTS: readonly MailExchange[] = [];
+
+/** What the coworker did in a turn, with what it wrote to others in its place. */
+export function useItemsWithTalk(items: readonly TranscriptItem[], turn: number): readonly TranscriptItem[] {
+  const { talk, team } = useContext(PartsContext);
+  const excerpts = talk.byTurn[turn] ?? NO_EXCERPTS;
+  return useMemo(() => withTalk(items, excerpts, team.lead), [items, excerpts, team.lead]);
+}
+
+/** A lead's exchanges stand together behind its work, all others where they took place. */
+export function withTalk(
+  items: readonly TranscriptItem[],
+  excerpts: readonly MailExchange[],
+  lead: string | null,
+): readonly TranscriptItem[] {
+  if (excerpts.length === 0) return items;
+  const talkItem = (shown: readonly MailExchange[], seq: number): TalkItem => ({
+    ...{ type: "talk", key: `talk-${shown[0]?.key}`, seq, excerpts: shown, lead },
+  });
+  if (lead !== null) return [...items, talkItem(excerpts, Number.MAX_SAFE_INTEGER)];
+  const placed = excerpts.map((excerpt) =>
+    talkItem([excerpt], excerpt.seq < 0 ? Number.MAX_SAFE_INTEGER : excerpt.seq),
+  );
+  return [...items, ...placed].sort((a, b) => a.seq - b.seq);
+}
+
+/** The helpers that were started in a turn; those of a turn that does not show stand behind the last one. */
+export function useHelpersOfTurn(turn: number, isLast: boolean): readonly HelperSession[] {
+  const { helpers } = useContext(PartsContext);
+  return helpers.filter((helper) => helper.turn === turn || (isLast && helper.turn > turn));
+}
+
+export const useOpenParts = (): TranscriptParts => useContext(PartsContext);

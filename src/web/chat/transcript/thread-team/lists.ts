@@ -1,0 +1,161 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { stripMessageMarkers } from "@mivo/shared/runtime/protocol/message-markers";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { EventLog } from "../../../stores/event-log";
+import { isPersonCancel } from "../../../stores/turn-ends";
+import { initialOf } from "../../../ui/page-classes";
+import type { MailExchange, TeamTalk } from "../model/mail";
+import type { MessageAttachments } from "../model/model";
+import { mergeTurnTexts } from "../model/texts";
+import { readSession, type Turn } from "../model/turns";
+
+// A thread's lead works with others, each in a chat of their own. The lead's chat also shows what those wrote there,
+// and what the person wrote to them.
+
+/** Another chat of the thread, with its coworker. */
+export interface ThreadChat {
+  readonly id: string;
+  readonly value: Pick<Chat, "session_ids" | "active_session_id" | "started_by_message_id" | "coworker_id">;
+  /** The coworker's. */
+  readonly name: string;
+}
+
+export interface WorkingParticipant {
+  readonly key: string;
+  readonly sessionId: string;
+  readonly name: string;
+  readonly initial: string;
+  readonly startedAt: number;
+}
+
+/** Stands before this turn of the lead; behind the last one it is their number. */
+interface PlacedAmongTurns {
+  readonly key: string;
+  readonly beforeTurn: number;
+}
+
+export interface ParticipantReply extends PlacedAmongTurns {
+  readonly name: string;
+  readonly initial: string;
+  readonly text: string;
+  readonly stoppedByPerson?: true;
+}
+
+export interface AddressedMessage extends PlacedAmongTurns {
+  readonly text: string;
+  readonly personText?: string;
+  readonly attachments?: MessageAttachments;
+}
+
+/** Teammates whom the person, not the lead, brought into the thread. */
+const isOwnChat = ({ value }: ThreadChat): boolean => value.started_by_message_id === null;
+
+export const workingParticipants = (
+  chats: readonly ThreadChat[],
+  statuses: ReadonlyMap<string, SessionStatus>,
+): readonly WorkingParticipant[] =>
+  chats.filter(isOwnChat).flatMap(({ id, value, name }) => {
+    const sessionId = value.active_session_id;
+    const status = statuses.get(sessionId);
+    if (status?.state !== "running") return [];
+    return { key: id, sessionId, name, initial: initialOf(name), startedAt: status.started_at };
+  });
+
+/** Whom the chat's stop button stops while the lead itself rests. */
+export const latestWorkingParticipant = (
+  participants: readonly WorkingParticipant[],
+): WorkingParticipant | null =>
+  participants.reduce<WorkingParticipant | null>(
+    (latest, each) => (latest === null || each.startedAt >= latest.startedAt ? each : latest),
+    null,
+  );
+
+/** `leadTurns`: those of the lead's own chat. */
+const placeAmong =
+  (leadTurns: readonly Turn[]) =>
+  (at: number): number => {
+    const next = leadTurns.findIndex(({ events: [first] }) => first !== undefined && first.at > at);
+    return next === -1 ? leadTurns.length : next;
+  };
+
+type Logs = ReadonlyMap<string, EventLog>;
+
+const sessionsOf = (chats: readonly ThreadChat[], logs: Logs) =>
+  chats.flatMap((chat) =>
+    chat.value.session_ids.flatMap((sessionId) => {
+      const log = logs.get(sessionId);
+      return log ? [{ chat, sessionId, turns: readSession(log).turns }] : [];
+    }),
+  );
+
+const NO_BREAKS: ReadonlySet<number> = new Set();
+const inTime = (a: { readonly at: number }, b: { readonly at: number }) => a.at - b.at;
+
+export function participantReplies(
+  chats: readonly ThreadChat[],
+  logs: Logs,
+  leadTurns: readonly Turn[],
+): readonly ParticipantReply[] {
+  const beforeTurn = placeAmong(leadTurns);
+  return sessionsOf(chats.filter(isOwnChat), logs)
+    .flatMap(({ chat: { name }, sessionId, turns }) =>
+      turns.flatMap(({ events }) => {
+        const stop = events.find(isPersonCancel);
+        const times = new Map(events.map(({ seq, at }) => [seq, at]));
+        const written = mergeTurnTexts(events, NO_BREAKS).filter(({ text }) => text.trim() !== "");
+        const texts = written.length === 0 && stop ? [{ seq: stop.seq, text: "" }] : written;
+        return texts.map(({ seq, text }, index) => ({
+          at: times.get(seq) ?? 0,
+          key: `${sessionId}:${seq}`,
+          ...{ name, initial: initialOf(name), text: text.trim() },
+          ...(stop && index === texts.length - 1 && { stoppedByPerson: true as const }),
+        }));
+      }),
+    )
+    .sort(inTime)
+    .map(({ at, ...reply }) => ({ ...reply, beforeTurn: beforeTurn(at) }));
+}
+
+/** `knownKeys`: the messages that the lead's chat shows anyway. One that went to several teammates shows once. */
+export function addressedMessages(
+  chats: readonly ThreadChat[],
+  logs: Logs,
+  leadTurns: readonly Turn[],
+  knownKeys: ReadonlySet<string>,
+): readonly AddressedMessage[] {
+  const beforeTurn = placeAmong(leadTurns);
+  const taken = new Set(knownKeys);
+  return sessionsOf(chats, logs)
+    .flatMap(({ sessionId, turns }) =>
+      turns.flatMap(({ events }) =>
+        events.flatMap((event) => {
+          if (event.type !== "user_message") return [];
+          const { key, source, sender_session_id, text, person_text, attachments } = event.payload;
+          const isOpening = source === "spawn";
+          if (sender_session_id || source === "notification" || isOpening) return [];
+          return {
+            ...{ at: event.at, key: key ?? `${sessionId}:${event.seq}` },
+            text: stripMessageMarkers(text).message,
+            ...(person_text !== undefined && { personText: person_text }),
+            ...(attachments && { attachments }),
+          };
+        }),
+      ),
+    )
+    .sort(inTime)
+    .filter(({ key }) => !taken.has(key) && taken.add(key))
+    .map(({ at, ...message }) => ({ ...message, beforeTurn: beforeTurn(at) }));
+}
+
+/** Each exchange, followed by those within it. */
+export const flattenExcerpts = (excerpts: readonly MailExchange[]): readonly MailExchange[] =>
+  excerpts.flatMap((excerpt) => [excerpt, ...flattenExcerpts(excerpt.nested)]);
+
+/** Those who are at work on what they were asked. */
+export function waitingForNames({ byTurn, tail }: Pick<TeamTalk, "byTurn" | "tail">): ReadonlySet<string> {
+  const working = [...byTurn.flat(), ...tail].filter(
+    // The mark of a report says that the coworker itself is at work on it.
+    ({ mark, report }) => mark.kind === "working" && !report,
+  );
+  return new Set(working.map(({ otherName }) => otherName));
+}

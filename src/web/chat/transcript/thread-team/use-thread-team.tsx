@@ -1,0 +1,145 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { useCallback, useEffect } from "react";
+import { useStableValue } from "../../../hooks/stable-value";
+import { useStoreSelector } from "../../../hooks/use-store";
+import { useI18n } from "../../../i18n/use-i18n";
+import type { EventLog } from "../../../stores/event-log";
+import { chatsStore, coworkersStore, threadsStore, useChatValue } from "../../../stores/records";
+import type { OutgoingEntry } from "../../../stores/send-queue";
+import { useSessionLogs } from "../../../stores/session-events";
+import { useStatusesOf } from "../../../stores/sessions";
+import { retainFollowedSessions } from "../../../sync/session-follower";
+import { Avatar } from "../../../ui/avatar";
+import { initialOf } from "../../../ui/page-classes";
+import type { TranscriptSegment } from "../model/model";
+import { readSession } from "../model/turns";
+import {
+  type AddressedMessage,
+  addressedMessages,
+  latestWorkingParticipant,
+  type ParticipantReply,
+  participantReplies,
+  type ThreadChat,
+  type WorkingParticipant,
+  workingParticipants,
+} from "./lists";
+
+/** What the others in a thread do, as the chat of its lead shows it. */
+export interface ThreadTeamView {
+  /** The lead's name; null in every other chat. */
+  readonly lead: string | null;
+  readonly addressed: readonly AddressedMessage[];
+  readonly replies: readonly ParticipantReply[];
+  readonly working: readonly WorkingParticipant[];
+  /** Whom the chat's stop button stops while the lead itself rests. */
+  readonly stopTeammate: WorkingParticipant | null;
+}
+
+export const NO_TEAM: ThreadTeamView = {
+  lead: null,
+  addressed: [],
+  replies: [],
+  working: [],
+  stopTeammate: null,
+};
+
+interface ThreadInput {
+  readonly chatId: string;
+  readonly events: EventLog;
+  readonly segments?: readonly TranscriptSegment[] | undefined;
+  readonly outgoing: readonly OutgoingEntry[];
+}
+
+const threadPlace = ({ thread_id, coworker_id }: Chat) => ({ threadId: thread_id, coworkerId: coworker_id });
+
+interface ThreadMembers {
+  readonly leadId: string;
+  /** The chats of the thread, with the names of their coworkers. */
+  readonly chats: readonly ThreadChat[];
+}
+
+/** Who works in the chat's thread; null for a chat outside any. */
+function useThreadMembers(chatId: string): ThreadMembers | null {
+  const threadId = useChatValue(chatId, threadPlace)?.threadId ?? null;
+  const { text } = useI18n();
+  const unknown = text("chat.team.unknownSender");
+  const leadId = useStoreSelector(
+    threadsStore,
+    useCallback((threads) => threads.find(({ id }) => id === threadId)?.value.lead_coworker_id, [threadId]),
+  );
+  const names = useStoreSelector(coworkersStore, coworkerNames);
+  const selectChats = useCallback(
+    (rows: readonly { readonly id: string; readonly value: Chat }[]): readonly ThreadChat[] =>
+      (threadId === null ? [] : rows)
+        .filter(({ value }) => value.thread_id === threadId)
+        .map(({ id, value: { session_ids, active_session_id, started_by_message_id, coworker_id } }) => ({
+          id,
+          value: { session_ids, active_session_id, started_by_message_id, coworker_id },
+          name: names.find((coworker) => coworker.id === coworker_id)?.name ?? unknown,
+        })),
+    [threadId, names, unknown],
+  );
+  const chats = useStoreSelector(chatsStore, selectChats);
+  return leadId === undefined ? null : { leadId, chats };
+}
+
+export const coworkerNames = (
+  rows: readonly { readonly id: string; readonly value: { readonly name: string } }[],
+) => rows.map(({ id, value }) => ({ id, name: value.name }));
+
+const NOBODY: readonly ThreadChat[] = [];
+
+export function useThreadTeam({ chatId, events, segments, outgoing }: ThreadInput): ThreadTeamView {
+  const members = useThreadMembers(chatId);
+  const own = members?.chats.find(({ id }) => id === chatId);
+  const isLead = own !== undefined && own.value.coworker_id === members?.leadId;
+  const others = isLead ? members.chats.filter(({ id }) => id !== chatId) : NOBODY;
+  const ids = others.flatMap(({ value }) => value.session_ids);
+  const joinedIds = ids.join();
+  useEffect(() => retainFollowedSessions(joinedIds), [joinedIds]);
+  const logs = useSessionLogs(ids);
+  const statuses = useStatusesOf(ids);
+  return useStableValue(isLead ? teamOf() : NO_TEAM);
+
+  function teamOf(): ThreadTeamView {
+    const readings = (segments ?? [{ events }]).map((segment) => readSession(segment.events));
+    const turns = readings.flatMap((reading) => reading.turns);
+    const known = new Set([
+      ...outgoing.map(({ message }) => message.key),
+      ...readings.flatMap(({ messages }) => [...messages.keys()]),
+    ]);
+    const logOf = new Map(ids.flatMap((id, index) => (logs[index] ? [[id, logs[index]] as const] : [])));
+    const working = workingParticipants(
+      others,
+      new Map(statuses.flatMap((status) => (status ? [[status.session_id, status] as const] : []))),
+    );
+    return {
+      lead: own?.name ?? null,
+      addressed: addressedMessages(others, logOf, turns, known),
+      replies: participantReplies(others, logOf, turns),
+      working,
+      stopTeammate: latestWorkingParticipant(working),
+    };
+  }
+}
+
+/** Everybody who works in the chat's thread, the lead first. */
+export function ThreadParticipants({ chatId }: { readonly chatId: string }) {
+  const { text } = useI18n();
+  const members = useThreadMembers(chatId);
+  if (!members) return null;
+  const names = new Map(members.chats.map(({ value, name }) => [value.coworker_id, name]));
+  const lead = names.get(members.leadId);
+  const others = [...names].filter(([id]) => id !== members.leadId);
+  const shown = lead === undefined ? others : [[members.leadId, lead] as const, ...others];
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: it groups pictures, not form fields.
+    <span role="group" aria-label={text("chat.thread.participants")} className="flex shrink-0 gap-space-4">
+      {shown.map(([id, name]) => (
+        <span key={id} role="img" aria-label={name} title={name} className="flex">
+          <Avatar size="sm" initial={initialOf(name)} />
+        </span>
+      ))}
+    </span>
+  );
+}

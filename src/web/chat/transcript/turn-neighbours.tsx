@@ -1,0 +1,62 @@
+import { memo, type ReactNode } from "react";
+import { initialOf } from "../../ui/page-classes";
+import { MessageBubble } from "./bubbles";
+import { HelperSessionCard } from "./helpers-card";
+import type { ItemContext } from "./item-list";
+import { useHelpersOfTurn, useOpenParts } from "./parts";
+import { TypingIndicator } from "./status-lines";
+import type { AddressedMessage, ParticipantReply } from "./thread-team/lists";
+import { UserMessage } from "./user-message";
+
+interface TurnNeighboursProps {
+  /** Which of the chat's turns it is. */
+  readonly index: number;
+  readonly isLast: boolean;
+  readonly harness: string;
+  readonly items: ItemContext;
+  /** The turn itself. */
+  readonly children: ReactNode;
+}
+
+/** A turn with what others did around it: the coworker's helpers, and in a thread the other teammates. */
+export function TurnNeighbours({ index, isLast, harness, items, children }: TurnNeighboursProps) {
+  const helpers = useHelpersOfTurn(index, isLast);
+  const { addressed, replies, working } = useOpenParts().team;
+  const before = [...addressed, ...replies].filter(({ beforeTurn }) => beforeTurn === index);
+  const after = isLast ? [...addressed, ...replies].filter(({ beforeTurn }) => beforeTurn > index) : [];
+  return (
+    <>
+      {before.map((entry) => (
+        <ThreadEntry key={entry.key} entry={entry} items={items} />
+      ))}
+      {children}
+      {helpers.map((helper) => (
+        <HelperSessionCard key={helper.sessionId} helper={helper} parentHarness={harness} items={items} />
+      ))}
+      {after.map((entry) => (
+        <ThreadEntry key={entry.key} entry={entry} items={items} />
+      ))}
+      {isLast &&
+        working.map(({ key, name }) => (
+          <MessageBubble key={key} author="coworker" name={name} initial={initialOf(name)} text="">
+            <TypingIndicator label={items.text("chat.working", { agent: name })} />
+          </MessageBubble>
+        ))}
+    </>
+  );
+}
+
+interface ThreadEntryProps {
+  readonly entry: AddressedMessage | ParticipantReply;
+  readonly items: ItemContext;
+}
+
+/** What the person wrote to a teammate, or a teammate to the person. */
+const ThreadEntry = memo(function ThreadEntry({ entry, items: { text } }: ThreadEntryProps) {
+  if (!("name" in entry)) return <UserMessage message={entry} text={text} />;
+  return (
+    <MessageBubble author="coworker" name={entry.name} initial={entry.initial} text={entry.text}>
+      {entry.stoppedByPerson && <p className="text-caption text-secondary">{text("chat.stoppedReply")}</p>}
+    </MessageBubble>
+  );
+});
