@@ -33,10 +33,10 @@ it("is loaded anew when a part that it needs went away with an update", async ()
   const languages = mivo.page.getByRole("combobox", { name: "Language" });
   await languages.waitFor();
   await updatePage();
+  await mivo.page.evaluate(() => Object.assign(window, { isOldPage: true }));
   await languages.selectOption("nb-NO");
-  await mivo.page.getByText("Mivo was updated").waitFor();
-  expect(await mivo.page.getAttribute("html", "lang")).toBe("en");
-  await mivo.page.getByRole("button", { name: "Reload now" }).click();
+  // It says why, and reloads by itself after a few seconds.
   await mivo.page.getByRole("combobox", { name: "Språk" }).waitFor();
+  expect(await mivo.page.evaluate(() => "isOldPage" in window)).toBe(false);
   await mivo.stop();
 });
