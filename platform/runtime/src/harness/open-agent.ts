@@ -17,6 +17,7 @@ import type { AiApp } from "./apps";
 import type { Beside } from "./beside";
 import { type Child, startChild } from "./child";
 import { readFailure } from "./failure";
+import { fenceAround } from "./fence";
 import type { Gated } from "./gates";
 import { openConversation } from "./open-conversation";
 import { type LaunchCommand, streamOf } from "./protocol";
@@ -39,7 +40,9 @@ export async function openAgent(
 ): Promise<Agent> {
   const beside = (await (await app.beside?.())?.(start)) ?? {};
   const gate = (start.gate && app.gate?.(start.gate, env)) ?? {};
-  const child = startChild(path, [...args, ...(gate.args ?? []), ...(beside.args ?? [])], {
+  const fence = start.gate?.hides ? await fenceAround(start.gate.hides) : [];
+  const [program = path, ...words] = [...fence, path, ...args, ...(gate.args ?? []), ...(beside.args ?? [])];
+  const child = startChild(program, words, {
     cwd: start.cwd,
     env: { ...env, ...gate.env, ...beside.env },
   });

@@ -43,6 +43,10 @@ export function createBindingLimits(database: Database, notices: Notices) {
       value: HardLimitSchema.parse(JSON.parse(value_json)),
     }));
 
+  const selectAny = database.prepare(
+    `SELECT 1 FROM app_records WHERE collection = '${LIMITS}' AND value_json IS NOT NULL LIMIT 1`,
+  );
+
   /** Why the limits cannot hold for an AI app, in words that callers know; null where they do. */
   function obstacleFor(place: WorkPlace, app: EngineId): string | null {
     let limits: readonly StoredLimit[];
@@ -60,6 +64,8 @@ export function createBindingLimits(database: Database, notices: Notices) {
 
   return {
     ...{ of, obstacleFor },
+    /** Whether the person has set any, for whomever. */
+    exist: () => selectAny.get() !== undefined,
     /** Whether a limit speaks of the web, so that searches which nobody here is asked about are out of the question. */
     keepOffWeb: (place: WorkPlace) =>
       of(place).some(

@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
@@ -216,6 +224,20 @@ describe("a limit that was just written", () => {
       }),
     );
   });
+});
+
+it.skipIf(!existsSync("/usr/bin/bwrap"))("keeps the Runtime's store from scripts, too", async () => {
+  const chat = await openChat("fenced", "claude", scripted);
+  await chat.limit("mow", "Never mow", { commands: ["mow"] });
+  const { directory } = chat.daemon.context;
+  const look = `ls ${directory}; echo x > ${directory}/coworkers/x; echo y > ${directory}/store.db; ls ${directory}/coworkers`;
+  writeFileSync(join(work, "look.sh"), look);
+  const turn = await chat.say("run sh look.sh", "allow");
+  const said = JSON.stringify(turn.filter(({ type }) => type === "tool_result"));
+  expect(said).toMatch(/coworkers.*scratch/);
+  expect(said).not.toMatch(/daemon|store\.db-|secrets/);
+  expect(existsSync(join(directory, "coworkers/x"))).toBe(true);
+  await chat.daemon.stop();
 });
 
 describe.each(APPS)("%s", (_, run, open) => {

@@ -22,9 +22,13 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   /** The AI app lost the conversation and has to be told what it was about. */
   let isFresh = false;
   let servers: readonly string[] = [];
-  let keepsOffWeb = false;
   let hasAsked = false;
-  const isWebLimited = (chat = store.chatOf(id)) => chat !== null && context.limits.keepOffWeb(chat);
+  /** What an AI app takes of the limits at its start only. */
+  const limitsAtStart = (chat = store.chatOf(id)) => ({
+    keepsOffWeb: chat !== null && context.limits.keepOffWeb(chat),
+    hides: context.limits.exist() ? context.directory : null,
+  });
+  let startedWith = limitsAtStart();
 
   async function open(signal: AbortSignal): Promise<Agent> {
     const session = row();
@@ -35,7 +39,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       waits: () => record([], () => {}),
     });
     filesFolder = attachments.folderOf(id);
-    keepsOffWeb = isWebLimited(chat);
+    startedWith = limitsAtStart(chat);
     hasAsked = false;
     const start: AgentStart = {
       cwd: session.cwd,
@@ -48,7 +52,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       gate: {
         url: context.coworkerEndpoint(id).gate,
         folder: join(context.directory, "hooks"),
-        keepsOffWeb,
+        ...startedWith,
       },
       variables: chat?.project_id ? context.projectSecrets.variables(chat.project_id) : {},
       connectors: forStart.servers,
@@ -92,7 +96,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       hasAsked = true;
     },
     /** It was started under other limits, of a kind that it only takes then. */
-    isOutdated: () => agent !== null && isWebLimited() !== keepsOffWeb,
+    isOutdated: () => agent !== null && JSON.stringify(limitsAtStart()) !== JSON.stringify(startedWith),
     /** The AI app, where it runs and is ready. */
     agent: () => agent,
     isOpening: () => opening !== null,
