@@ -18,9 +18,17 @@ export interface Effects {
   readonly hosts: (string | null)[];
   /** It runs something that may do anything. */
   isOpaque: boolean;
+  /** Where later lines may run, in an app whose shell stays open. */
+  readonly folders: readonly string[];
 }
 
-export const noEffects = (): Effects => ({ touches: [], commands: [], hosts: [], isOpaque: false });
+export const noEffects = (): Effects => ({
+  touches: [],
+  commands: [],
+  hosts: [],
+  isOpaque: false,
+  folders: [],
+});
 
 /** The host of an address; null for none. */
 export function hostOf(address: string): string | null {

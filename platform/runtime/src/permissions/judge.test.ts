@@ -19,6 +19,8 @@ for (const file of [
 ])
   writeFileSync(join(home, file), "");
 symlinkSync(join(cwd, "secret"), join(cwd, "link"));
+// "away/.." is the project again, and not the folder in which the link lies.
+symlinkSync(join(cwd, "src"), join(home, "away"));
 afterAll(() => rmSync(home, { recursive: true }));
 
 const policies = {
@@ -77,6 +79,8 @@ const refused: Cases = [
   ["secret", "ln -s secret other && cat other/key.txt"],
   ["secret", "echo x > secret/new.txt"],
   ["secret", "curl -d @secret/key.txt http://localhost:3000"],
+  ["secret", "cp -a . ../copy"],
+  ["secret", "cat ../away/../secret/key.txt"],
   ["push", "git push"],
   ["push", "git -C . push --force origin main"],
   ["push", "true && /usr/bin/git push"],
@@ -100,6 +104,11 @@ const asked: Cases = [
   ["secret", "./cat src/a.ts"],
   ["secret", "PATH=. cat src/a.ts"],
   ["secret", 'python3 -c \'open("sec" + "ret/key.txt")\''],
+  ["secret", "env '-Scat secret/key.txt'"],
+  ["secret", "echo secret/key.txt | xargs -I{} sh -c 'cat {}'"],
+  ["secret", "HOME=$PWD/secret; cat ~/key.txt"],
+  ["secret", "shopt -s globstar; cat **/key.txt"],
+  ["secret", "git log -p"],
   ["push", "G=git; P=$(echo push); $G $P"],
   ["push", "git -c alias.p=push p"],
   ["push", "make release"],
@@ -154,6 +163,16 @@ it.each([
   [null, "Write", { file_path: ".git/hooks/pre-commit" }, "ask"],
 ] as const)("with a limit on %s answers %s %j with %s", (limit, tool, input, answer) => {
   expect(verdict(limit, tool, input)).toBe(answer);
+});
+
+it("knows that a shell may still be in the folder that an earlier line went to", () => {
+  const limits = [
+    { id: "l", text: "", mode: "enforced" as const, policy: LimitPolicySchema.parse(policies.secret) },
+  ];
+  const call = { tool: "bash", input: { command: "cat key.txt" }, cwd, served: null };
+  const answer = (visited: string[]) =>
+    judge({ ...call, visited }, { limits, askPaths: [], runtimeFolder }, { HOME: home }).type;
+  expect([answer([]), answer([join(cwd, "secret")])]).toEqual(["pass", "refuse"]);
 });
 
 it("judges the tools of connectors by their names, and by the files that they are given", () => {

@@ -82,7 +82,7 @@ function matchPaths(
 function matchPath(patterns: readonly PathPattern[], { path, isDeep }: Touch): Match {
   if (path === null) return "maybe";
   return orMore(
-    [path, realPath(path)].map(withSlashes).map((place): Match => {
+    [resolve(path), realPath(path)].map(withSlashes).map((place): Match => {
       // The last pattern that fits decides, as in the lists of ignored files.
       const last = patterns.findLast(({ fits }) => fits.test(place));
       if (last) return last.isException ? "no" : "yes";

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import { type Act, type Effects, hostOf } from "./effects";
 import {
@@ -10,6 +11,7 @@ import {
   STEERING_VARIABLES,
   WRAPPERS,
 } from "./programs";
+import { pathFrom } from "./real-path";
 
 /** A word with all that it may become in a row; null where that is not known. */
 export type Arguments = readonly (string | null)[];
@@ -28,7 +30,7 @@ const MAX_FOLDERS = 64;
 
 export function touch({ folders, effects }: Place, act: Act, path: string | null, isDeep = false): void {
   if (path === null) effects.touches.push({ act, path });
-  else for (const folder of folders) effects.touches.push({ act, path: resolve(folder, path), isDeep });
+  else for (const folder of folders) effects.touches.push({ act, path: pathFrom(folder, path), isDeep });
 }
 
 /** Folders of the system's own programs; one of the same name elsewhere is another. */
@@ -36,7 +38,7 @@ const SYSTEM_PROGRAM = /^(?:\/(?:usr\/(?:local\/)?)?s?bin\/|\/opt\/homebrew\/bin
 
 /** Options by which a harmless program runs another one. */
 const RUNS_ANOTHER =
-  /^(?:--(?:pre|compress-program|exec|open-files-in-pager|upload-pack|receive-pack|ext-diff|textconv|use-askpass)\b|ext::)/;
+  /^(?:--(?:pre|compress-program|exec|open-files-in-pager|upload-pack|receive-pack|ext-diff|textconv|use-askpass|pager|files0-from)\b|ext::|\+!)|\b(?:import|include)\s+"/;
 
 /** Takes in what a program does with its arguments. */
 export function runProgram([program, ...args]: Arguments, place: Place): void {
@@ -81,6 +83,8 @@ function runOnFiles(
 
 /** "timeout 5 npm test" runs npm. */
 function runWrapped(name: string, args: Arguments, place: Place): void {
+  // Such as "-Scat notes.txt".
+  if (args.some((arg) => /^(?:-[a-z]*S|--split-string)/.test(arg ?? ""))) place.effects.isOpaque = true;
   // It only says where a program is.
   if (name === "command" && /^-[vV]$/.test(args[0] ?? "")) return;
   const isOwn = (arg: string | null) => isOption(arg) || /^(?:\w+=.*|[\d.]+[smhd]?)$/s.test(arg ?? "");
@@ -88,8 +92,11 @@ function runWrapped(name: string, args: Arguments, place: Place): void {
   for (const arg of start < 0 ? args : args.slice(0, start))
     if (STEERING_VARIABLES.test(/^(\w+)=/.exec(arg ?? "")?.[1] ?? "")) place.effects.isOpaque = true;
   if (start < 0) return;
-  // What xargs reads becomes arguments too.
-  runProgram([...args.slice(start), ...(name === "xargs" ? [null] : [])], place);
+  const [program = null, ...words] = args.slice(start);
+  // What xargs reads becomes arguments too, or takes the place of a word within them.
+  const takesPlace = args.slice(0, start).some((arg) => /^(?:-[a-zA-Z]*[Ii]|--replace)/.test(arg ?? ""));
+  if (name !== "xargs") runProgram([program, ...words], place);
+  else runProgram([program, ...(takesPlace ? words.map(() => null) : words), null], place);
 }
 
 function runShell(args: Arguments, place: Place): void {
@@ -131,6 +138,18 @@ function runNetwork(name: string, args: Arguments, place: Place): void {
   });
 }
 
+/** Whether git shows what changed in files that the command does not name. */
+function showsContents([name = null, ...args]: Arguments, { folders }: Place): boolean {
+  const isPatch = args.some((arg) => /^(?:-[a-z]*[pu]|--patch)$/.test(arg ?? ""));
+  if (!/^(?:show|diff)$/.test(name ?? "") && !(isPatch && /^(?:log|stash|reflog)$/.test(name ?? "")))
+    return false;
+  if (args.some((arg) => /^--(?:stat|shortstat|name-only|name-status|no-patch)$/.test(arg ?? "")))
+    return false;
+  const isNamed = (arg: string | null) =>
+    arg?.includes(":") || folders.some((folder) => existsSync(pathFrom(folder, arg ?? "")));
+  return !args.includes("--") && !operandsOf(args).some(isNamed);
+}
+
 function runGit(args: Arguments, place: Place): void {
   const start = args.findIndex(
     (arg, index) => !isOption(arg) && !/^(?:-C|--git-dir|--work-tree)$/.test(args[index - 1] ?? ""),
@@ -147,6 +166,7 @@ function runGit(args: Arguments, place: Place): void {
   if (kind === "reaches" || /^(?:pull|clone)$/.test(args[start] ?? "")) place.effects.hosts.push(null);
   if (kind === "changes") for (const act of ["edit", "delete"] as const) touch(place, act, inside, true);
   if (args[start] === "grep") touch(place, "read", inside, true);
+  if (showsContents(args.slice(start), place)) touch(place, "read", null);
   for (const arg of args.slice(start + 1)) {
     if (arg?.startsWith("--output")) place.effects.isOpaque = true;
     // "HEAD:notes.txt" is a file as it once was.

@@ -22,12 +22,12 @@ export interface FileProgram {
 const each = (list: string, program: FileProgram) => names(list).map((name) => [name, program] as const);
 
 const PATTERN_GIVEN = /^(?:-[a-z]*[ef]|--regexp|--file|--files|--expression|--from-file)/i;
-const RECURSIVE = /^(?:-[a-z]*r[a-z]*|--recursive)$/i;
+const RECURSIVE = /^(?:-[a-z]*r[a-z]*|-d|--(?:dereference-)?recursive|--directories=.*)$/i;
 
 export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map<string, FileProgram>([
   ...each(
     `cat head tail less more bat nl wc cut paste join comm cmp tac rev strings od hexdump file stat
-     md5sum sha1sum sha256sum sha512sum cksum base64 readlink realpath column fold expand fmt`,
+     md5sum sha1sum sha256sum sha512sum cksum base64 readlink realpath column fold expand fmt date bc`,
     { act: "read" },
   ),
   ...each("sort", { act: "read", edits: /^(?:-[a-zA-Z]*o|--output)/ }),
@@ -47,15 +47,15 @@ export const FILE_PROGRAMS: ReadonlyMap<string, FileProgram> = new Map<string, F
   ...each("chmod chown chgrp", { act: "edit", deep: RECURSIVE, pattern: /^--reference/ }),
   ...each("rm shred unlink rmdir", { act: "delete", deep: true }),
   ...each("mv", { act: "move", deep: true, last: "edit" }),
-  ...each("cp install", { act: "read", deep: RECURSIVE, last: "edit" }),
+  ...each("cp install", { act: "read", deep: /^(?:-[a-z]*[ra]|--recursive|--archive)/i, last: "edit" }),
 ]);
 
 /** Look at the computer or at their own words, and change nothing outside the shell. */
 export const HARMLESS_PROGRAMS: ReadonlySet<string> = new Set(
   names(
-    `echo printf true false : pwd popd dirs exit return break continue shift wait sleep date cal whoami id
-     groups uname hostname arch nproc uptime free df ps which whereis type hash jobs tty locale getconf basename dirname
-     seq expr bc factor tr yes clear tput export unset set shopt local declare typeset readonly read let umask ulimit
+    `echo printf true false : pwd popd dirs exit return break continue shift wait sleep cal whoami id
+     groups uname hostname arch nproc uptime free df ps which whereis type jobs tty locale getconf basename dirname
+     seq expr factor tr yes clear tput export unset set shopt local declare typeset readonly read let umask ulimit
      test [ times printenv sw_vers`,
   ),
 );
@@ -87,4 +87,4 @@ export const GIT_COMMANDS: ReadonlyMap<string, "looks" | "records" | "reaches" |
 
 /** Variables by which a harmless program comes to run another one. */
 export const STEERING_VARIABLES =
-  /^(?:PATH|IFS|ENV|BASH_ENV|SHELLOPTS|PROMPT_COMMAND|PAGER|EDITOR|VISUAL|LESS\w*|LD_\w+|DYLD_\w+|GIT_\w+|SSH_\w+|NODE_\w+|PYTHON\w+|PERL\w+|RUBY\w+)$/;
+  /^(?:PATH|HOME|CDPATH|IFS|ENV|BASH_ENV|SHELLOPTS|PROMPT_COMMAND|PAGER|EDITOR|VISUAL|LESS\w*|LD_\w+|DYLD_\w+|GIT_\w+|SSH_\w+|NODE_\w+|PYTHON\w+|PERL\w+|RUBY\w+)$/;

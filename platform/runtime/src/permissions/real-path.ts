@@ -1,5 +1,9 @@
 import { realpathSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
+
+/** A path as it was written, seen from a folder. "link/.." is the folder above the link's end: nothing is shortened. */
+export const pathFrom = (folder: string, path: string): string =>
+  isAbsolute(path) ? path : folder + sep + path;
 
 /** Where a path really leads, also one at which nothing is yet. */
 export function realPath(path: string): string {
@@ -7,6 +11,8 @@ export function realPath(path: string): string {
     return realpathSync.native(path);
   } catch {
     const parent = dirname(path);
-    return parent === path ? path : join(realPath(parent), basename(path));
+    if (parent === path) return path;
+    const name = basename(path);
+    return name === ".." ? resolve(realPath(parent), "..") : join(realPath(parent), name);
   }
 }

@@ -14,10 +14,15 @@ import { createWords, type Words } from "./shell-words";
 const MAX_NESTING = 6;
 
 /** Reads a line of bash or its kin, and tells what it does without running it. */
-export function readShellLine(line: string, folder: string, environment: Place["environment"]): Effects {
+export function readShellLine(
+  line: string,
+  start: readonly string[],
+  environment: Place["environment"],
+): Effects {
   const effects = noEffects();
-  readLine(line, 0, { environment, folders: [folder], effects, readLine: () => {} });
-  return effects;
+  const folders = [...start];
+  readLine(line, 0, { environment, folders, effects, readLine: () => {} });
+  return { ...effects, folders };
 }
 
 function readLine(line: string, depth: number, outer: Place): void {

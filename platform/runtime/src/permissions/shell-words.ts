@@ -94,6 +94,8 @@ export function createWords(script: ParsedScript, environment: Readonly<Record<s
       if (word.parts.some(isVariable) && texts.some((text) => /[\s*?[]/.test(text))) return null;
       if (word.parts.some(({ type }) => type === "ExtendedGlob")) return null;
       if (!word.parts.some(({ type }) => type === "Glob")) return texts;
+      // It may stand for folders within folders.
+      if (texts.some((text) => text.includes("**"))) return null;
       const found = texts.flatMap((text) => folders.map((folder) => findByPattern(text, folder)));
       if (found.includes(null)) return null;
       return [...texts, ...found.flatMap((paths) => paths ?? [])];

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
-import { resolve } from "node:path";
 import { FILE_INPUT_KEYS, type ToolKind } from "@mivo/shared/tools/tables";
 import { type Act, type Effects, hostOf, noEffects } from "./effects";
+import { pathFrom } from "./real-path";
 import { readShellLine } from "./shell-line";
 
 /** A call as an AI app tells it before it runs. */
@@ -10,6 +10,8 @@ export interface CheckedCall {
   readonly input: unknown;
   /** The folder in which the app works. */
   readonly cwd: string;
+  /** Folders that its shell went to before, and may still be in. */
+  readonly visited?: readonly string[];
   /** Where the tool belongs to a connector. */
   readonly served: { readonly server: string; readonly name: string } | null;
 }
@@ -23,6 +25,7 @@ type Read = (
   fields: Fields,
   cwd: string,
   environment: Readonly<Record<string, string | undefined>>,
+  visited: readonly string[],
 ) => Partial<Effects>;
 
 const textIn = (fields: Fields, ...names: readonly string[]): string | undefined =>
@@ -41,20 +44,22 @@ const onPaths =
     const paths = named.length > 0 ? named : isDeep ? ["."] : [null];
     return {
       touches: acts.flatMap((act) =>
-        paths.map((path) => ({ act, path: path === null ? null : resolve(cwd, path), isDeep })),
+        paths.map((path) => ({ act, path: path === null ? null : pathFrom(cwd, path), isDeep })),
       ),
     };
   };
 
-const runLine: Read = (fields, cwd, environment) => {
+const runLine: Read = (fields, cwd, environment, visited) => {
   const { command, cmd, script, input, workdir } = fields;
-  const folder = typeof workdir === "string" ? resolve(cwd, workdir) : cwd;
+  const folder = typeof workdir === "string" ? pathFrom(cwd, workdir) : cwd;
   const given = command ?? cmd ?? script ?? input;
   // Some apps hand over the words of the command one by one, with the shell before them.
   const line = Array.isArray(given)
     ? given.map((word) => `'${String(word).replaceAll("'", `'\\''`)}'`).join(" ")
     : given;
-  return typeof line === "string" ? readShellLine(line, folder, environment) : { isOpaque: true };
+  return typeof line === "string"
+    ? readShellLine(line, [folder, ...visited], environment)
+    : { isOpaque: true };
 };
 
 const PATCHED = /^\*\*\* (?:(Add|Update|Delete) File|Move to): (.+)$/gm;
@@ -63,9 +68,9 @@ const patch: Read = (fields, cwd) => {
   const text = textIn(fields, "input", "patch", "patchText", "command") ?? "";
   const named = [...text.matchAll(PATCHED)].map(([, verb, path = ""]) => ({
     act: verb === "Delete" ? ("delete" as const) : ("edit" as const),
-    path: resolve(cwd, path.trim()),
+    path: pathFrom(cwd, path.trim()),
   }));
-  return named.length > 0 ? { touches: named } : onPaths(["edit"], false)(fields, cwd, {});
+  return named.length > 0 ? { touches: named } : onPaths(["edit"], false)(fields, cwd, {}, []);
 };
 
 const reachAddress: Read = (fields) => ({ hosts: [hostOf(textIn(fields, "url") ?? "") ?? null] });
@@ -111,7 +116,7 @@ const TOOLS: readonly (readonly [names: RegExp, kind: ToolKind, read: Read])[] =
 
 /** What a call would do. A tool that is not known may touch whatever its input names, and more. */
 export function effectsOf(
-  { tool, input, cwd, served }: CheckedCall,
+  { tool, input, cwd, served, visited = [] }: CheckedCall,
   environment: Readonly<Record<string, string | undefined>>,
 ): CallEffects {
   const fields: Fields = typeof input === "object" && input !== null ? (input as Fields) : { input };
@@ -120,7 +125,7 @@ export function effectsOf(
     : (TOOLS.find(([names]) => names.test(tool)) ?? []);
   const known = { HOME: homedir(), ...environment, PWD: cwd };
   const effects = read
-    ? read(fields, cwd, known)
+    ? read(fields, cwd, known, visited)
     : { ...whatIsNamed(fields, cwd), isOpaque: served === null };
   return { ...noEffects(), ...effects, kind };
 }
@@ -130,7 +135,7 @@ function whatIsNamed(value: unknown, cwd: string): Pick<Effects, "touches" | "ho
   if (typeof value === "string") {
     if (value === "" || value.includes("\n")) return { touches: [], hosts: [] };
     const host = /^[a-z][a-z0-9+.-]*:\/\//i.test(value) ? hostOf(value) : null;
-    const path = resolve(cwd, value.replace(/^file:\/\//, ""));
+    const path = pathFrom(cwd, value.replace(/^file:\/\//, ""));
     return {
       touches: [
         { act: "read", path },

@@ -50,6 +50,7 @@ const DENIED = "The user denied this request.";
 const UNREADABLE = "Mivo could not read this chat's limits";
 
 const KEPT_ANSWERS = 200;
+const KEPT_FOLDERS = 16;
 
 /** Decides about the calls of a session by its limits, the files that the person keeps, and what they answer. */
 export function createCallChecks(id: string, ports: CallCheckPorts) {
@@ -70,11 +71,18 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     return known ? { server: known.server, name: known.tool } : parseMcpToolName(tool);
   }
 
+  /** The shells of some apps stay open, and in the folder that a line before went to. */
+  let visited: readonly string[] = [];
+
   async function judgeCall({ tool, input, cwd }: HookedCall): Promise<Verdict> {
     const place = store.chatOf(id);
     const limits = place ? await context.limits.forJudge(place, ports.turn()) : [];
     const rules = { limits, askPaths: JSON.parse(row().ask_paths), runtimeFolder: context.directory };
-    return judge({ tool, input, cwd, served: servedBy(tool) }, rules, context.environment);
+    const call = { tool, input, cwd, visited, served: servedBy(tool) };
+    const verdict = judge(call, rules, context.environment);
+    const { folders } = effectsOf(call, context.environment);
+    visited = [...new Set([...visited, ...folders])].slice(-KEPT_FOLDERS);
+    return verdict;
   }
 
   /** Null where no rule speaks against the call. */
