@@ -28,7 +28,7 @@ it("lets a person work with the real OpenCode", async () => {
     const message = `tool write ${JSON.stringify({ filePath: "plan.md", content: "Water the plants" })}`;
     await page.getByRole("textbox", { name: "Message Ana" }).fill(message);
     await page.keyboard.press("Enter");
-    await page.getByText("The tool answered:").waitFor({ timeout: 60_000 });
+    await page.getByText("The tool answered:").waitFor({ timeout: 150_000 });
     await page.getByRole("button", { name: "Wrote to plan.md" }).waitFor();
     const runtime = await mivo.runtimeFolder();
     const made = (await readdir(runtime, { recursive: true })).find((path) => basename(path) === "plan.md");
