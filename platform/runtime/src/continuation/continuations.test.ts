@@ -117,6 +117,8 @@ it("goes on in another AI app with what the limit of the first one left unanswer
   await expect(call("send", { session_id: id, message: "say more" })).rejects.toMatchObject({
     data: { code: "invalid_state", details: { target_session_id: target } },
   });
+  // What asked for it stands in the first session.
+  expect(await typesOf(target)).not.toContain("message_delivery");
   await call("send", { session_id: target, message: "say more" });
   await until(async () => expect(await saidIn(target)).toEqual(["the painting is done", "more"]));
   expect(await call("status", { session_id: target })).toMatchObject({ continued_from: { session_id: id } });

@@ -313,8 +313,7 @@ export function createContinuations(context: RuntimeContext): Continuations {
       if (event.type !== "user_message") continue;
       const { text, person_text, attachments, sender_session_id } = event.payload;
       return {
-        // The person's own message stays where it stands; this one only has the work go on.
-        ...{ key: randomUUID(), text, personText: person_text ?? null, isFirst: true },
+        ...{ key: randomUUID(), text, personText: person_text ?? null, isFirst: true, goesOn: true },
         attachments: attachments ?? [],
         ...(sender_session_id !== undefined && { sender: sender_session_id }),
       };

@@ -176,7 +176,8 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       number,
       message,
       stop: null,
-      wasRead: !wasHeld,
+      // The person hears only of their own messages that they were read.
+      wasRead: !wasHeld || message.goesOn === true,
       ended: Promise.resolve(),
       over: new AbortController(),
     };

@@ -56,6 +56,8 @@ export interface Outgoing {
   readonly attachments: readonly MessageFile[];
   /** The session that sent it; the person's messages have none. */
   readonly sender?: string;
+  /** It has work go on that was asked for in an earlier session, where the message itself stands. */
+  readonly goesOn?: true;
 }
 
 interface HeldMessage extends Outgoing {
@@ -300,8 +302,8 @@ export function createSessionStore(database: Database, now: () => number) {
     addTurnUsage: (id: string, usage: TurnUsage) => void sql.addTurnUsage.run({ ...usage, id, at: now() }),
 
     hold(id: string, message: Outgoing): void {
-      const { key, text, personText, isFirst, attachments, sender } = message;
-      const context = JSON.stringify({ personText, isFirst, sender });
+      const { key, text, personText, isFirst, attachments, sender, goesOn } = message;
+      const context = JSON.stringify({ personText, isFirst, sender, goesOn });
       sql.hold.run({ id, key, text, at: now(), context, attachments: JSON.stringify(attachments) });
       keepSendKey(id, message);
     },

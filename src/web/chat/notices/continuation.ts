@@ -223,6 +223,8 @@ function waysOut(
 
 interface ChatContext {
   readonly agent: string;
+  /** The AI app that the chat is with. */
+  readonly engine: string;
   readonly folder: string | undefined;
   readonly events: EventLog;
   readonly chooseModel?: (() => void) | undefined;
@@ -230,8 +232,6 @@ interface ChatContext {
 
 export interface ContinuationBanner {
   readonly banner: BannerSpec | null;
-  /** It is about the person's next message, and stands where they write that. */
-  readonly isForComposer: boolean;
   /** The chat takes no messages until its move has ended. */
   readonly switching: boolean;
 }
@@ -245,36 +245,47 @@ export function useContinuationBanner(chatId: string, context: ChatContext): Con
     ...{ active_session_id, pending_continuation },
   }));
   const known = useContinuation(chatId);
-  if (!chat) return { banner: null, isForComposer: false, switching: false };
+  if (!chat) return { banner: null, switching: false };
   const switching = blocksWork(chat, known);
   const isOutdated = known?.operation && known.operation.session_id !== chat.active_session_id && !switching;
   const state = isOutdated ? null : known;
-  const reason = (state?.operation ?? state?.selection ?? chat.pending_continuation?.start)?.reason;
+  const start = state?.selection ?? chat.pending_continuation?.start;
+  const reason = (state?.operation ?? start)?.reason;
   const banner = continuationBanner(state, i18n.text, {
     ...context,
     ...(canRetryChatContinuation(chatId) && { retry: () => void retryChatContinuation(chatId) }),
     canChoose: canChooseChatContinuation(chat, state),
     choice: engines,
   });
-  const limit = banner && limitOf(state?.error ?? state?.operation?.failure);
-  const limited = limit && rateLimitFromError(limit, harnesses, "continuation");
-  const told = limited
-    ? { ...banner, ...rateLimitMessage(i18n, context.agent, limited, "continue"), icon: "clock" as const }
-    : banner;
-  const reached =
-    switching && reason === "quota" && told?.tone !== "error" && findRateLimitNotice(context.events);
+  const { agent } = context;
+  if (banner?.tone === "error") {
+    const failure = state?.error ?? state?.operation?.failure;
+    const limit = failure && limitOf(failure);
+    const limited = limit && rateLimitFromError(limit, harnesses, "continuation");
+    if (limited)
+      return {
+        banner: { ...banner, ...rateLimitMessage(i18n, agent, limited, "continue"), icon: "clock" },
+        switching,
+      };
+    const wanted = reason === "manual" && state?.refusal !== "selection" ? start?.harness : null;
+    if (!wanted || OWN_WORDS.has(failure?.code ?? "")) return { banner, switching };
+    const title = i18n.text("chat.switchFailed.title", { engine: aiAppName(wanted) });
+    const detail = i18n.text("chat.switchFailed.body", { agent, current: aiAppName(context.engine) });
+    return { banner: { ...banner, title, detail }, switching };
+  }
+  const reached = switching && reason === "quota" ? findRateLimitNotice(context.events) : null;
   // What the person chose to do shows with the coworker's work.
-  const isShown = reason !== "manual" || told?.tone === "error";
-  if (!reached) return { banner: isShown ? told : null, isForComposer: reason === "quota", switching };
+  if (!reached) return { banner: reason === "manual" ? null : banner, switching };
   const engine = aiAppName(reached.payload.harness);
-  const title = i18n.text("errors.engine.rateLimited.title", { engine, agent: context.agent });
+  const title = i18n.text("errors.engine.rateLimited.title", { engine, agent });
   const detail = i18n.text("chat.continuation.progress.body");
-  return { banner: { tone: "neutral", title, detail, icon: "clock" }, isForComposer: true, switching };
+  return { banner: { tone: "neutral", title, detail, icon: "clock" }, switching };
 }
 
-const limitOf = (
-  failure: { readonly code: string; readonly details?: unknown } | null | undefined,
-): RuntimeErrorData | null =>
-  failure?.code === "no_harness_available"
+/** Failures that say more than that the chat is still where it was. */
+const OWN_WORDS: ReadonlySet<string> = new Set(["cwd_not_allowed", "no_harness_available"]);
+
+const limitOf = (failure: { readonly code: string; readonly details?: unknown }): RuntimeErrorData | null =>
+  failure.code === "no_harness_available"
     ? { code: failure.code, message: "", details: (failure.details ?? {}) as Record<string, unknown> }
     : null;

@@ -10,7 +10,7 @@ import { useUnconfirmedDraftRetry } from "../composer/unconfirmed-draft";
 import type { ChatBlock } from "../delivery/chat-delivery";
 import { useChatNotice } from "../notices/chat-notice";
 import { commandErrorBanner, sessionStateBanner } from "../notices/command-error";
-import { type ContinuationBanner, useContinuationBanner } from "../notices/continuation";
+import { useContinuationBanner } from "../notices/continuation";
 import { relayBusyBanner } from "../notices/relay-busy";
 import type { CommandRetry } from "../open/command-retry";
 import type { ChatHistoryState } from "../open/history-state";
@@ -33,7 +33,7 @@ interface BannerFacts {
   /** Does again what failed. */
   readonly onRetry?: (() => void) | undefined;
   /** That the chat moves to another AI app, or could not. */
-  readonly move?: Pick<ContinuationBanner, "banner" | "isForComposer">;
+  readonly move?: BannerSpec | null;
   /** That the history could not be read. */
   readonly history: BannerSpec | null;
 }
@@ -58,10 +58,7 @@ export function chatBanners(text: I18n["text"], facts: BannerFacts): ChatBanners
   const { chatId, agent, folder, notice, block, failure, commands, waitSeconds, onRetry, history } = facts;
   const { move } = facts;
   // What the AI app had to say that the chat is leaving counts no more.
-  if (move?.banner)
-    return move.isForComposer
-      ? { banner: null, notice: move.banner }
-      : { banner: move.banner, notice: history };
+  if (move) return { banner: null, notice: move };
   const state =
     notice ??
     (failure
@@ -106,7 +103,9 @@ export function useChatBanners(): ChatBanners {
   const { chatId, source, delivery, commands, history, queue } = open;
   const { agent, status, archived, harness } = source;
   const resend = useUnconfirmedDraftRetry(composerSending(open), history.ready, source.events);
-  const move = useContinuationBanner(chatId, { agent, folder: status?.cwd, events: open.activeEvents });
+  const move = useContinuationBanner(chatId, {
+    ...{ agent, engine: harness, folder: status?.cwd, events: open.activeEvents },
+  });
   const notice = useChatNotice({
     chatId,
     harness,
@@ -120,7 +119,7 @@ export function useChatBanners(): ChatBanners {
   });
   return chatBanners(text, {
     chatId,
-    move,
+    move: move.banner,
     agent,
     folder: status?.cwd,
     // It names the AI app, which may not be known yet.
