@@ -10,7 +10,7 @@ import { setBridgeSource } from "../src/web/device/bridge";
 import { testPage } from "../src/web/device/testing";
 import { accountStore } from "../src/web/stores/account";
 import { startRecordTables } from "../src/web/stores/record-tables";
-import { useRuntimeSession as startRuntimeSession } from "../src/web/sync/session-controller";
+import { startRuntimeSession } from "../src/web/sync/session-controller";
 
 export interface LiveStores {
   readonly owner: { readonly user_id: string; readonly organization_id: string };

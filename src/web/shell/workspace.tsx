@@ -9,8 +9,7 @@ import { useWebConnectionProblem } from "../runtime/computer-presence";
 import { setSessionRestartHandler, startRecordTables } from "../stores/record-tables";
 import { useRegionSettingSync } from "../stores/region-record";
 import { installLineageRepair } from "../sync/history-replay";
-import { useRuntimeSession as startRuntimeSession } from "../sync/session-controller";
-import { startStartupSpan } from "../telemetry/traces";
+import { useRuntimeSession } from "../sync/use-runtime-session";
 import { useReadOnly } from "../ui/read-only";
 import { MainLayout } from "./layout";
 import { restartRuntimeSession, retryRuntimeConnection, runtimeRetryCount } from "./runtime-retry";
@@ -39,7 +38,7 @@ function WorkspaceScreen() {
 function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly owner: RecordOwner }) {
   const retries = useStore(runtimeRetryCount);
   useEffect(() => startRecordTables({ user_id, organization_id }), [user_id, organization_id]);
-  useEffect(() => startRuntimeSession({ refresh: retries > 0, startSpan: startStartupSpan }), [retries]);
+  useRuntimeSession(retries);
   useEngineErrorLog();
   useEffect(() => {
     setSessionRestartHandler(restartRuntimeSession);

@@ -25,7 +25,7 @@ import { startRecordTables } from "../stores/record-tables";
 import { draftsStore } from "../stores/records";
 import { getSessionEvents } from "../stores/session-events";
 import { getSessions } from "../stores/sessions";
-import { type RuntimeSessionOptions, useRuntimeSession } from "./session-controller";
+import { type RuntimeSessionOptions, startRuntimeSession } from "./session-controller";
 import { focusChat } from "./session-follower";
 
 const eventually = (check: () => void) => vi.waitFor(check);
@@ -126,7 +126,7 @@ it("loses and doubles nothing when the daemon dies in mid-stream, the computer s
   const session = insertSession(daemon.context.database);
   // Otherwise the page would start its AI app ahead of the next message, and there is none here.
   daemon.context.database.prepare("UPDATE sessions SET state = 'cancelled'").run();
-  stop = useRuntimeSession(options);
+  stop = startRuntimeSession(options);
   await isLoaded();
   expect(getSessions().map(({ session_id }) => session_id)).toEqual([session]);
   focusChat(session);
@@ -158,7 +158,7 @@ it("loses and doubles nothing when the daemon dies in mid-stream, the computer s
 it("reads everything once after an outage", async () => {
   let mayHear = Promise.resolve();
   let hear = () => {};
-  stop = useRuntimeSession({
+  stop = startRuntimeSession({
     ...options,
     open: (url, on) =>
       openSocket(url, { ...on, onMessage: (text) => void mayHear.then(() => on.onMessage(text)) }, WebSocket),
@@ -183,7 +183,7 @@ it.each(["hangs", "fails"] as const)("shows everything else while the list of AI
   harnessLists = [fate, "fails"];
   const session = insertSession(daemon.context.database);
   const leave = startRecordTables({ user_id: "mia", organization_id: "acme" });
-  stop = useRuntimeSession(options);
+  stop = startRuntimeSession(options);
   await eventually(() => expect(getSessions()).toMatchObject([{ session_id: session }]));
   expect(tablesLoaded(TABLES)).toBe(true);
   expect(getHarnessState().loaded).toBe(false);
@@ -202,7 +202,7 @@ it("shows nothing of the account that left while its records were being read", a
     }
   })();
   let leave = startRecordTables(owner("mia"));
-  stop = useRuntimeSession(options);
+  stop = startRuntimeSession(options);
   await eventually(() => expect(currentRuntime()).not.toBeNull());
   leave();
   leave = startRecordTables(owner("noa"));
@@ -214,7 +214,7 @@ it("shows nothing of the account that left while its records were being read", a
 
 it("reads the Runtime's state again once the person has left a form, and for a session that it did not know", async () => {
   let loads = 0;
-  stop = useRuntimeSession(options);
+  stop = startRuntimeSession(options);
   await isLoaded();
   const stopCounting = onRuntimeChange(() => {
     if (currentRuntime() !== null) loads += 1;

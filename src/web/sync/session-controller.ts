@@ -69,7 +69,7 @@ const scheduleTimeout: Schedule = (callback, ms) => {
  * Connects the page with the Runtime and keeps all that it shows of it up to date, through sleeps, restarts and lost
  * connections. There is one at a time; the returned function stops it.
  */
-export function useRuntimeSession(options: RuntimeSessionOptions = {}): () => void {
+export function startRuntimeSession(options: RuntimeSessionOptions = {}): () => void {
   const { schedule = scheduleTimeout, open = (url, on) => openSocket(url, on, WebSocket) } = options;
   installPagePort();
   let isStopped = false;

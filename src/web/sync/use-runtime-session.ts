@@ -1,0 +1,8 @@
+import { useEffect } from "react";
+import { startStartupSpan } from "../telemetry/traces";
+import { startRuntimeSession } from "./session-controller";
+
+/** Keeps the page connected with the Runtime while the calling component is there; anew with each retry. */
+export function useRuntimeSession(retries: number): void {
+  useEffect(() => startRuntimeSession({ refresh: retries > 0, startSpan: startStartupSpan }), [retries]);
+}
