@@ -10,7 +10,7 @@ import { installScriptedApps } from "../platform/runtime/src/harness/testing";
 import { connectClient, type TestClient } from "../platform/runtime/src/testing";
 import { startServices } from "../platform/services/src/server";
 import { READY_MARK } from "../src/web/telemetry/traces";
-import { addLongChat, lastWords } from "./long-chats";
+import { addLongChat, addTurns, lastWords } from "./long-chats";
 import { type RunningMivo, startMivo } from "./mivo";
 import { signInWithCoworker } from "./sign-in";
 
@@ -50,6 +50,11 @@ async function openCold(page: Page, chatId: string, turns: number): Promise<numb
 async function scroll(page: Page): Promise<number[]> {
   await page.locator("[data-virtual-turns]").hover();
   await page.mouse.wheel(0, -100);
+  return readFrames(page, SCROLLED_FRAMES, PIXELS_PER_FRAME);
+}
+
+/** How long each of the next frames takes, while the open chat is scrolled up by so many pixels a frame. */
+function readFrames(page: Page, frames: number, pixelsPerFrame: number): Promise<number[]> {
   return page.evaluate(
     ([frames, pixels]) =>
       new Promise<number[]>((resolve) => {
@@ -57,13 +62,13 @@ async function scroll(page: Page): Promise<number[]> {
         const times: number[] = [];
         const step = (now: number) => {
           times.push(now);
-          view?.scrollBy(0, -pixels);
+          if (pixels > 0) view?.scrollBy(0, -pixels);
           if (times.length <= frames) requestAnimationFrame(step);
           else resolve(times.slice(1).map((time, index) => time - (times[index] ?? 0)));
         };
         requestAnimationFrame(step);
       }),
-    [SCROLLED_FRAMES, PIXELS_PER_FRAME] as const,
+    [frames, pixelsPerFrame] as const,
   );
 }
 
@@ -88,6 +93,42 @@ async function measureChats({ page }: RunningMivo, chats: ReadonlyMap<number, st
       "frame, 95th percentile (ms)": Number(share(frames.get(turns) ?? [], 0.95).toFixed(1)),
     })),
   );
+}
+
+const WRITING_SECONDS = 5;
+const PIECES_PER_SECOND = 200;
+
+/** Has the coworker write a long formatted answer into the open chat, and looks again and again at how the page keeps up. */
+async function measureWriting({ page }: RunningMivo) {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
+  const busyTime = async () => {
+    const { metrics } = await devtools.send("Performance.getMetrics");
+    return 1000 * (metrics.find(({ name }) => name === "TaskDuration")?.value ?? Number.NaN);
+  };
+  await page
+    .getByRole("textbox", { name: "Message Ana" })
+    .fill(`markdown 1000 times, ${PIECES_PER_SECOND} per second`);
+  await page.keyboard.press("Enter");
+  await page.getByText("A small report").first().waitFor();
+  const rows = [];
+  for (let round = 1; round <= ROUNDS; round += 1) {
+    const busyBefore = await busyTime();
+    const times = await readFrames(page, WRITING_SECONDS * 60, 0);
+    const busy = (await busyTime()) - busyBefore;
+    await devtools.send("HeapProfiler.collectGarbage");
+    const { usedSize } = await devtools.send("Runtime.getHeapUsage");
+    rows.push({
+      "frame, median (ms)": Number(median(times).toFixed(1)),
+      "frame, 95th percentile (ms)": Number(share(times, 0.95).toFixed(1)),
+      "work per frame (ms)": Number((busy / times.length).toFixed(1)),
+      "memory (MB)": Number((usedSize / 1e6).toFixed(1)),
+    });
+  }
+  console.log(
+    `\nAn answer arrives at ${PIECES_PER_SECOND} pieces a second in a chat of ${Math.max(...LENGTHS)} turns`,
+  );
+  console.table(rows);
 }
 
 /** When the page last painted, in milliseconds since the epoch. */
@@ -179,7 +220,17 @@ export async function measureSpeed(): Promise<void> {
     await runtime.client.close();
 
     await measureChats(mivo, chats);
+    const runtimeFolder = await mivo.runtimeFolder();
     await mivo.stop();
+
+    // Only a chat that a coworker began can go on.
+    const longest = Math.max(...LENGTHS);
+    addTurns(runtimeFolder, longest, like.active_session_id);
+    mivo = await start();
+    await openCold(mivo.page, like.active_session_id, longest);
+    await measureWriting(mivo);
+    await mivo.stop();
+
     await measureStart(async () => {
       mivo = await start();
       return mivo;

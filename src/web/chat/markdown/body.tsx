@@ -2,24 +2,16 @@ import { memo, useId } from "react";
 import { featureOff } from "../../device/bridge";
 import { type ElementRenderers, MarkdownContent } from "./content";
 import { markdownComponents, type TablePart } from "./elements";
-import type { SourceRange } from "./markup";
 import type { FootnoteLabels } from "./parse";
 import { readMarkdownOnce } from "./read-texts";
-import { revealSourceRange } from "./reveal";
-import { FocusedMessage, type MessageFocus } from "./search-marks";
-
-/** The part of a text to set off. */
-export interface Reveal {
-  readonly source: SourceRange;
-  readonly focus: MessageFocus;
-}
+import { type Reveal, revealSourceRange } from "./reveal";
+import { FocusedMessage } from "./search-marks";
 
 interface MarkdownBodyProps extends FootnoteLabels {
   readonly text: string;
   readonly tablePart?: TablePart;
   /** The text is a piece of a long code block. */
   readonly codePart?: boolean;
-  /** It must stay the same object while it says the same. */
   readonly reveal?: Reveal | undefined;
 }
 

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { createTextCutter } from "./long-text";
+import { createTextCutter, definitionsIn, withDefinitions } from "./long-text";
 
 const paragraph = `${"word ".repeat(60)}\n\n`;
 const code = `\`\`\`\n${paragraph.repeat(80)}\`\`\`\n\n`;
@@ -9,14 +9,27 @@ it("cuts a long text as it grows, between its blocks and each part of it once", 
   const cut = createTextCutter();
   let before: readonly string[] = [];
   for (let length = 0; length < text.length; length += 5000) {
-    const { settled, rest } = cut(text.slice(0, length));
+    const { settled, rest } = cut(text.slice(0, length), false);
     expect(settled.join("") + rest).toBe(text.slice(0, length));
     expect(settled.slice(0, before.length)).toEqual(before);
     before = settled;
   }
-  const { settled, rest } = cut(text);
+  const { settled, rest } = cut(text, true);
   expect(settled.length).toBeGreaterThan(5);
   expect(rest.length).toBeLessThan(33_000);
   for (const piece of settled) expect(piece.split("```").length % 2).toBe(1);
-  expect(cut("Another text")).toEqual({ settled: [], rest: "Another text" });
+  expect(cut("Another text", true)).toMatchObject({ settled: [], rest: "Another text" });
+});
+
+it("gives what cannot be cut a piece of its own, also at the end", () => {
+  const text = `Intro\n\n${code}Then\n\n${code}`;
+  const { settled, rest } = createTextCutter()(text, true);
+  expect([...settled, rest]).toEqual(["Intro\n\n", code, "Then\n\n", code]);
+});
+
+it("gives a piece what it names and another one defines", () => {
+  const text = "See [a][one].\n\n[Two][two]\n\n[one]: /one\n[two]: /two\n";
+  expect(withDefinitions("See [a][one].\n\n", definitionsIn(text))).toBe(
+    "See [a][one].\n\n\n\n[one]: /one\n",
+  );
 });

@@ -1,25 +1,31 @@
-import { type FenceLine, fenceAfter, linesOf } from "./streaming";
+import { type FenceLine, fenceAfter, isTableRowCandidate, linesOf } from "./streaming";
 
-/** About how many characters a piece of a long text has: some screens full. */
-const PIECE_CHARS = 16_000;
-/** A text without a place to cut it is cut where a line ends. */
-const LONGEST_PIECE_CHARS = 4 * PIECE_CHARS;
+/** About how many characters a piece of a long text has: a screen full, which is read and drawn within a frame or two. */
+const PIECE_CHARS = 4_000;
+/** Longer ones are held up by what cannot be cut, such as a code block. */
+export const LONG_PIECE_CHARS = 2 * PIECE_CHARS;
+/** A text without room between its blocks is cut where a line begins. */
+const DENSE_PIECE_CHARS = 1.5 * PIECE_CHARS;
+/** Cutting more at once would hold up the page. */
+const MOST_PIECES_AT_ONCE = 64;
 
 export interface CutText {
   /** Pieces that no longer change. */
   readonly settled: readonly string[];
   /** What is left: all of a text of common length. */
   readonly rest: string;
+  /** There is more to cut, with the next call. */
+  readonly unfinished: boolean;
 }
 
 /**
  * Cuts a text that may grow into pieces that can be drawn each by itself. What has been cut is not read again, so that
  * the work per call does not grow with the text.
  */
-export function createTextCutter(): (text: string) => CutText {
+export function createTextCutter(): (text: string, isComplete: boolean) => CutText {
   let settled: readonly string[] = [];
   let settledLength = 0;
-  return (text) => {
+  return (text, isComplete) => {
     const last = settled.at(-1) ?? "";
     if (!text.startsWith(last, settledLength - last.length)) {
       settled = [];
@@ -27,8 +33,11 @@ export function createTextCutter(): (text: string) => CutText {
     }
     let rest = text.slice(settledLength);
     const cut: string[] = [];
-    while (rest.length > 2 * PIECE_CHARS) {
-      const end = endOfPiece(rest);
+    // What comes of a long text that is complete is cut on, so that no piece takes much longer than the others.
+    const longest = () =>
+      isComplete && settledLength + cut.length > 0 ? DENSE_PIECE_CHARS : LONG_PIECE_CHARS;
+    while (rest.length > longest() && cut.length < MOST_PIECES_AT_ONCE) {
+      const end = endOfPiece(rest, isComplete);
       if (end === null) break;
       // A slice would keep in memory all of the text that it was cut from, as it was then.
       cut.push(structuredClone(rest.slice(0, end)));
@@ -36,19 +45,43 @@ export function createTextCutter(): (text: string) => CutText {
     }
     if (cut.length > 0) settled = [...settled, ...cut];
     settledLength = text.length - rest.length;
-    return { settled, rest };
+    return { settled, rest, unfinished: cut.length === MOST_PIECES_AT_ONCE && rest.length > longest() };
   };
 }
 
-/** Where the first top-level block after a piece's length begins; null while it may still come. */
-function endOfPiece(text: string): number | null {
+/** Where the next piece begins; null while that may still come. A block that is long itself gets a piece of its own. */
+function endOfPiece(text: string, isComplete: boolean): number | null {
   let fence: FenceLine | null = null;
   let afterBlank = false;
+  let block = 0;
   for (const { text: line, start } of linesOf(text)) {
-    if (!fence && start >= PIECE_CHARS && afterBlank && /^\S/.test(line)) return start;
-    if (!fence && start >= LONGEST_PIECE_CHARS) return start;
+    const isOutermost = !fence && /^\S/.test(line);
+    if (isOutermost && afterBlank) {
+      if (start >= PIECE_CHARS) return block > 0 && start - block > PIECE_CHARS ? block : start;
+      block = start;
+    }
+    if (isOutermost && start >= DENSE_PIECE_CHARS && !isTableRowCandidate(line)) return start;
     fence = fenceAfter(fence, line);
     afterBlank = line.trim() === "";
   }
-  return null;
+  return isComplete && block > 0 && text.length - block > PIECE_CHARS ? block : null;
+}
+
+/** A link's target, or a footnote, that stands apart: the text may name it anywhere. */
+export interface Definition {
+  readonly label: string;
+  readonly text: string;
+}
+
+const DEFINITION = /^ {0,3}\[([^\]\n]+)\]:.*$/gm;
+
+export const definitionsIn = (text: string): readonly Definition[] =>
+  Array.from(text.matchAll(DEFINITION), ([definition, label = ""]) => ({ label, text: definition }));
+
+/** A piece of a text with what it names and other pieces define. */
+export function withDefinitions(piece: string, definitions: readonly Definition[]): string {
+  const missing = definitions.filter(
+    ({ label, text }) => piece.includes(`[${label}]`) && !piece.includes(text),
+  );
+  return missing.length === 0 ? piece : `${piece}\n\n${missing.map(({ text }) => text).join("\n")}\n`;
 }

@@ -61,19 +61,25 @@ it("leads to a footnote without leaving the screen", async () => {
   expect(new Set(ids).size).toBe(ids.length);
 });
 
-it("cuts a long document in a worker, under the page's own policy", async () => {
+it("draws a long code block piece by piece, as a worker cut it under the page's own policy", async () => {
   // With its clock at rest, the page gives the worker all the time that a busy computer needs.
-  const patient = await gallery.newPage();
+  const patient = await gallery.newPage({ permissions: ["clipboard-read", "clipboard-write"] });
   await patient.clock.install({ time: 0 });
   await patient.clock.pauseAt(1000);
-  await patient.goto(galleryAddress({ only: ["markdown", "notices"] }));
-  const state = patient.getByText("A long document:");
-  await expect.poll(() => state.textContent()).toBe("A long document: read in 15 blocks");
+  await patient.goto(galleryAddress({ only: ["markdown"] }));
+  const code = patient.locator("#long-code");
+  await code.getByText("readOrder(128)").waitFor();
+  expect(await code.getByText("readOrder(129)").count()).toBe(0);
+  await patient.clock.resume();
+  await code.getByText("readOrder(400)").waitFor();
+  await code.getByRole("button", { name: "Copy code" }).click();
+  const copied = () => patient.evaluate(() => navigator.clipboard.readText());
+  await expect.poll(async () => (await copied()).split("\n").length).toBe(401);
   await patient.close();
 });
 
 it("keeps what is drawn while the text grows", async () => {
-  const arriving = samples().locator(".mivo-markdown").last();
+  const arriving = samples().locator("[data-markdown-density]").last();
   await arriving.getByText("Writing a table…").waitFor();
   await page.getByRole("button", { name: "Write", exact: true }).click();
   const heading = await arriving.getByText("What differs").elementHandle();

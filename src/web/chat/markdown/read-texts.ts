@@ -10,8 +10,13 @@ const KEPT_CHARACTERS = 200_000;
 const trees = new Map<string, Root>();
 let characters = 0;
 
+/** In which blocks the page can draw a long text, as the markdown worker found out; null: in none. */
+const blocks = new Map<string, readonly string[] | null>();
+const MOST_KEPT_BLOCKS = 8;
+
 onAppDataReset(() => {
   trees.clear();
+  blocks.clear();
   characters = 0;
 });
 
@@ -30,3 +35,11 @@ export function readMarkdownOnce(text: string): Root {
 }
 
 export const hasReadMarkdown = (text: string): boolean => trees.has(text);
+
+export const knownBlocks = (text: string): readonly string[] | null | undefined => blocks.get(text);
+
+export function keepBlocks(text: string, found: readonly string[] | null): void {
+  blocks.set(text, found);
+  const [oldest] = blocks.keys();
+  if (blocks.size > MOST_KEPT_BLOCKS && oldest !== undefined) blocks.delete(oldest);
+}

@@ -3,7 +3,7 @@ import { renderToStaticMarkup } from "react-dom/server";
 import { describe, expect, it } from "vitest";
 import { MarkdownContent } from "./content";
 import { nodeText } from "./markup";
-import { revealSourceRange } from "./reveal";
+import { revealInPieces, revealSourceRange } from "./reveal";
 import { searchTerms, splitSearchWords } from "./search-marks";
 
 describe("searched words", () => {
@@ -70,4 +70,17 @@ describe("the message that was found", () => {
     expect(html).toBe("<p>total</p>[<p>A <strong>*Total*</strong>.</p><pre>the *total* = 1\n</pre>]");
     expect(copied).toEqual(["the total = 1\n"]);
   });
+});
+
+it("leads to the first searched word of a message that is drawn in pieces", () => {
+  const ref = { current: null };
+  const terms = searchTerms("word");
+  expect(
+    revealInPieces(["a word", "begins", " a word", "word"], { start: 8, end: 19 }, { terms, ref }),
+  ).toEqual([
+    undefined,
+    { source: { start: 2, end: 6 }, focus: { terms } },
+    { source: { start: 0, end: 7 }, focus: { terms, ref } },
+    undefined,
+  ]);
 });

@@ -1,5 +1,17 @@
 import type { MarkupElement, MarkupNode, MarkupStep, MarkupTag, SourceRange } from "./markup";
-import { SEARCH_MARK_CLASS, type SearchTerms, splitSearchWords } from "./search-marks";
+import {
+  type FocusLook,
+  type MessageFocus,
+  SEARCH_MARK_CLASS,
+  type SearchTerms,
+  splitSearchWords,
+} from "./search-marks";
+
+/** The part of a text to set off. */
+export interface Reveal {
+  readonly source: SourceRange;
+  readonly focus: FocusLook;
+}
 
 /** The node with its searched words marked. */
 export function markSearchTerms(node: MarkupNode, terms: SearchTerms): readonly MarkupNode[] {
@@ -68,3 +80,29 @@ export const revealSourceRange =
     };
     return [...nodes.slice(0, first), reveal, ...nodes.slice(behind)];
   };
+
+/** What to set off in each piece of a text that is drawn in pieces; `range` counts from the start of the text. */
+export function revealInPieces(
+  pieces: readonly string[],
+  range: SourceRange,
+  { terms, ref }: Pick<MessageFocus, "terms" | "ref">,
+): readonly (Reveal | undefined)[] {
+  let pieceStart = 0;
+  const sources = pieces.map((piece) => {
+    const start = Math.max(0, range.start - pieceStart);
+    const end = Math.min(piece.length, range.end - pieceStart);
+    pieceStart += piece.length;
+    return start < end ? { start, end } : null;
+  });
+  const hasWord = (source: SourceRange | null, index: number) =>
+    source !== null &&
+    splitSearchWords(pieces[index]?.slice(source.start, source.end) ?? "", terms).some(
+      ({ marked }) => marked,
+    );
+  // The person is led to the first of the words that they searched for.
+  const withWord = sources.findIndex(hasWord);
+  const led = withWord >= 0 ? withWord : sources.findIndex((source) => source !== null);
+  return sources.map((source, index) =>
+    source ? { source, focus: index === led ? { terms, ref } : { terms } } : undefined,
+  );
+}

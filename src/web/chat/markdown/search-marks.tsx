@@ -3,12 +3,16 @@ import { createContext, Fragment, type ReactNode, type RefObject } from "react";
 /** Normalised words, which match without accents and in any case, but only as a whole. */
 export type SearchTerms = ReadonlySet<string>;
 
-/** The message that a search or a link led to. */
-export interface MessageFocus {
-  readonly seq: number;
+/** How a message is set off, or a part of it. */
+export interface FocusLook {
   readonly terms: SearchTerms;
-  /** Where the message stands, once it is drawn. */
-  readonly ref: RefObject<HTMLDivElement | null>;
+  /** Where the person is led, once that is drawn. */
+  readonly ref?: RefObject<HTMLDivElement | null>;
+}
+
+/** The message that a search or a link led to. */
+export interface MessageFocus extends Required<FocusLook> {
+  readonly seq: number;
 }
 
 /** For the views of one turn: the message in it that somebody was led to. */
@@ -69,7 +73,7 @@ export function highlightSearchWords(text: string, terms: SearchTerms | null, cl
 }
 
 interface FocusedMessageProps {
-  readonly focus: Pick<MessageFocus, "ref" | "terms">;
+  readonly focus: FocusLook;
   /** The person wrote it. */
   readonly person?: boolean;
   readonly children: ReactNode;

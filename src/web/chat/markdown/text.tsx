@@ -2,10 +2,15 @@ import type { Settings } from "@mivo/shared/records/settings";
 import { useMemo, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { useSettings } from "../../stores/records";
-import { MarkdownBody, type Reveal } from "./body";
+import { MarkdownBody } from "./body";
 import type { TablePart } from "./elements";
 import type { FootnoteLabels } from "./parse";
+import type { Reveal } from "./reveal";
 import { createStreamSplitter, type StreamedText } from "./streaming";
+
+/** What a piece of a text begins with, which decides how far it stands from the one before; a paragraph is the rule. */
+export const beginsWith = (piece: string): "heading" | "block" | undefined =>
+  /^#{1,6}\s/.test(piece) ? "heading" : /^(?:```|~~~|\||>|---)/.test(piece) ? "block" : undefined;
 
 interface MarkdownTextProps {
   readonly text: string;
@@ -33,18 +38,24 @@ export function Markdown({
   return labels ? <MarkdownText {...props} labels={labels} /> : <MessageMarkdown {...props} />;
 }
 
-export function MessageMarkdown(
-  props: Omit<MarkdownTextProps, "labels" | "spacing" | "writing" | "writingCode">,
-) {
+/** What a chat's texts call their footnotes. */
+export function useMarkdownLabels(): FootnoteLabels {
   const { text } = useI18n();
-  const { display_density } = useSettings();
-  const labels = useMemo(
+  return useMemo(
     () => ({
       footnotes: text("chat.markdown.footnotes"),
       backReference: text("chat.markdown.backToReference", { n: "{n}" }),
     }),
     [text],
   );
+}
+
+export function MessageMarkdown(
+  props: Omit<MarkdownTextProps, "labels" | "spacing" | "writing" | "writingCode">,
+) {
+  const { text } = useI18n();
+  const { display_density } = useSettings();
+  const labels = useMarkdownLabels();
   return (
     <MarkdownText
       {...props}
@@ -64,10 +75,17 @@ export function MarkdownText(props: MarkdownTextProps) {
   const { pieces, open }: StreamedText = streaming ? splitStream(text) : { pieces: [text], open: null };
   const placeholder = open === "table" ? props.writing : open === "code" ? props.writingCode : undefined;
   return (
-    <div className="mivo-markdown" data-markdown-density={spacing}>
+    <div
+      className="mivo-markdown"
+      data-markdown-density={spacing}
+      data-begins={pieces[0] && beginsWith(pieces[0])}
+    >
       {(reveal ? [pieces.join("")] : pieces).map((piece, index) => (
+        // An element of its own, because the browser looks at all that stands beside what is new.
         // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only added, and the last one keeps its elements when it settles.
-        <MarkdownBody key={index} text={piece} {...labels} reveal={reveal} />
+        <div key={index} className="mivo-markdown" data-begins={beginsWith(piece)}>
+          <MarkdownBody text={piece} {...labels} reveal={reveal} />
+        </div>
       ))}
       {placeholder !== undefined && <p className="text-secondary">{placeholder}</p>}
     </div>

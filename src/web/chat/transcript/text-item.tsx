@@ -1,28 +1,65 @@
-import { useContext, useMemo, useState } from "react";
+import { startTransition, useContext, useEffect, useMemo, useState } from "react";
 import { useLiveTextEntry } from "../../stores/live-text";
-import type { Reveal } from "../markdown/body";
-import { createTextCutter } from "../markdown/long-text";
-import { MessageFocusContext } from "../markdown/search-marks";
-import { MessageMarkdown } from "../markdown/text";
+import { useSettings } from "../../stores/records";
+import { estimatedHeight, LongMarkdown } from "../markdown/long-markdown";
+import {
+  createTextCutter,
+  type Definition,
+  definitionsIn,
+  LONG_PIECE_CHARS,
+  withDefinitions,
+} from "../markdown/long-text";
+import { type Reveal, revealInPieces } from "../markdown/reveal";
+import { FocusedMessage, MessageFocusContext } from "../markdown/search-marks";
+import { beginsWith, MessageMarkdown } from "../markdown/text";
 import type { TextEntry } from "./model/model";
 import { NearView } from "./near-view";
 
+const NO_DEFINITIONS: readonly Definition[] = [];
+
 /** What a coworker wrote. Only this is drawn again while more of it arrives. */
 export function TextItem({ item }: { readonly item: TextEntry }) {
-  const { text, streaming, live } = item;
+  const { streaming, live, sources } = item;
+  const { display_density } = useSettings();
   const entry = useLiveTextEntry(live?.sessionId ?? null);
-  const tail = entry && entry.messageId === live?.messageId ? entry.text : "";
-  const reveal = useReveal(item);
+  const text = item.text + (entry && entry.messageId === live?.messageId ? entry.text : "");
   const [cut] = useState(createTextCutter);
-  const { settled, rest } = cut(text + tail);
-  const end = <MessageMarkdown text={rest} streaming={streaming} reveal={reveal} />;
-  if (settled.length === 0) return end;
+  const { settled, rest, unfinished } = cut(text, !streaming);
+  const [, cutMore] = useState({});
+  useEffect(() => {
+    if (!unfinished) return;
+    const timer = setTimeout(() => startTransition(() => cutMore({})));
+    return () => clearTimeout(timer);
+  });
+  const [seenFrom] = useState(streaming ? settled.length : Number.POSITIVE_INFINITY);
+  const isCut = settled.length > 0;
+  const definitions = useMemo(
+    () => (isCut && !streaming ? definitionsIn(text) : NO_DEFINITIONS),
+    [isCut, streaming, text],
+  );
+  const focus = useContext(MessageFocusContext);
+  const source = focus && sources.find(({ seq }) => seq === focus.seq);
+  const reveals = focus && source ? revealInPieces([...settled, rest], source, focus) : [];
+
+  const end = unfinished ? (
+    <div style={{ height: estimatedHeight(rest) }} />
+  ) : (
+    <TextPiece text={rest} definitions={definitions} streaming={streaming} reveal={reveals[settled.length]} />
+  );
+  if (!isCut) return end;
   return (
-    <div className="flex flex-col gap-space-12">
+    <div className="mivo-markdown" data-markdown-density={display_density}>
       {settled.map((piece, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only added.
-        <NearView key={index} estimate={estimatedHeight(piece)}>
-          <MessageMarkdown text={piece} />
+        <NearView
+          // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only added.
+          key={index}
+          estimate={estimatedHeight(piece)}
+          begins={beginsWith(piece)}
+          // What settles under the person's eyes has been drawn already.
+          startsNear={index >= seenFrom}
+          isWanted={reveals[index]?.focus.ref !== undefined}
+        >
+          <TextPiece text={piece} definitions={definitions} reveal={reveals[index]} />
         </NearView>
       ))}
       {end}
@@ -30,14 +67,22 @@ export function TextItem({ item }: { readonly item: TextEntry }) {
   );
 }
 
-/** The part of a text to which a search or a link led. */
-function useReveal({ sources }: TextEntry): Reveal | undefined {
-  const focus = useContext(MessageFocusContext);
-  const source = focus && sources.find(({ seq }) => seq === focus.seq);
-  return useMemo(() => (focus && source ? { source, focus } : undefined), [focus, source]);
+interface TextPieceProps {
+  readonly text: string;
+  /** Of the whole text. */
+  readonly definitions: readonly Definition[];
+  readonly streaming?: boolean;
+  readonly reveal: Reveal | undefined;
 }
 
-const CHARS_PER_LINE = 90;
-const LINE_HEIGHT = 24;
-
-const estimatedHeight = ({ length }: string): number => Math.ceil(length / CHARS_PER_LINE) * LINE_HEIGHT;
+function TextPiece({ text, definitions, streaming = false, reveal }: TextPieceProps) {
+  const complete = useMemo(() => withDefinitions(text, definitions), [text, definitions]);
+  if (streaming || text.length <= LONG_PIECE_CHARS)
+    return <MessageMarkdown text={complete} streaming={streaming} reveal={reveal} />;
+  if (!reveal) return <LongMarkdown text={text} />;
+  return (
+    <FocusedMessage focus={reveal.focus}>
+      <LongMarkdown text={text} />
+    </FocusedMessage>
+  );
+}
