@@ -24,7 +24,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   let servers: readonly string[] = [];
   let hasAsked = false;
   /** What an AI app takes of the limits at its start only. */
-  const limitsAtStart = (chat = store.chatOf(id)) => ({
+  const limitsAtStart = (chat = store.workplaceOf(id)) => ({
     keepsOffWeb: chat !== null && context.limits.keepOffWeb(chat),
     hides: context.limits.exist() ? context.directory : null,
   });
@@ -33,7 +33,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   async function open(signal: AbortSignal): Promise<Agent> {
     const session = row();
     let opened: Agent | null = null;
-    const chat = store.chatOf(id);
+    const chat = store.workplaceOf(id);
     const forStart = await connectors.forStart({
       ...{ session: id, chat, cwd: session.cwd, signal },
       waits: () => record([], () => {}),

@@ -75,7 +75,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   let visited: readonly string[] = [];
 
   async function judgeCall({ tool, input, cwd }: HookedCall): Promise<Verdict> {
-    const place = store.chatOf(id);
+    const place = store.workplaceOf(id);
     const limits = place ? await context.limits.forJudge(place, ports.turn()) : [];
     const rules = { limits, askPaths: JSON.parse(row().ask_paths), runtimeFolder: context.directory };
     const call = { tool, input, cwd, visited, served: servedBy(tool) };
@@ -116,7 +116,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   }
 
   const limitsHere = () => {
-    const place = store.chatOf(id);
+    const place = store.workplaceOf(id);
     return place ? context.limits.of(place) : [];
   };
 

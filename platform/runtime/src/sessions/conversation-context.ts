@@ -26,9 +26,15 @@ export function passInstructions(records: Records, from: string, to: string): vo
   if (instructions) records.put(INSTRUCTIONS, to, instructions.value);
 }
 
+/** Who the session's coworker is and what it has to keep to, as `keepInstructions` keeps it. */
+export function instructionsOf(records: Records, id: string): string | null {
+  const kept = records.get(INSTRUCTIONS, id)?.value;
+  return typeof kept === "string" ? kept : null;
+}
+
 /** What an AI app is told before the first message of a conversation: who it is, and what was said before. */
 export function conversationContext(records: Records, store: SessionStore, id: string): string | null {
-  const instructions = records.get(INSTRUCTIONS, id)?.value;
+  const instructions = instructionsOf(records, id);
   const handOff = store.handOffTo(id);
   // The last one is the turn that is just beginning.
   const earlier = store.lastTurns(id, RECALLED_TURNS + 1).slice(0, -1);
@@ -36,7 +42,7 @@ export function conversationContext(records: Records, store: SessionStore, id: s
     ({ prompt, reply }) => `They wrote:\n${cut(prompt)}\n\nYou answered:\n${cut(reply ?? "(nothing)")}`,
   );
   const parts = [
-    ...(typeof instructions === "string" ? [instructions] : []),
+    ...(instructions === null ? [] : [instructions]),
     ...(handOff
       ? [`You go on with work that began with another AI app. This is its hand-off:\n\n${handOff}`]
       : []),

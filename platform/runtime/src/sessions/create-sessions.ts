@@ -8,6 +8,7 @@ import type { SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/too
 import type { RuntimeContext } from "../context";
 import { refuseForAgent } from "../harness/create-harnesses";
 import { refuse } from "../refusal";
+import { instructionsOf } from "./conversation-context";
 import { createFirstDeliveries } from "./first-delivery";
 import { failInterrupted } from "./interrupted";
 import { createLiveSession, type LiveSession } from "./live-session";
@@ -209,11 +210,17 @@ export function createSessions(context: RuntimeContext): Sessions {
     unfinishedText: (id) => live.get(id)?.unfinishedText() ?? null,
 
     spawn: (request) => spawn(request),
-    spawnHelper(parent, request) {
+    async spawnHelper(parent, request) {
       const row = find(parent);
+      const place = store.workplaceOf(parent);
+      const app = EngineIdSchema.safeParse(request.harness);
+      const obstacle = place && app.success ? context.limits.obstacleFor(place, app.data) : null;
+      if (obstacle !== null) refuse("forbidden", obstacle);
+      const instructions = instructionsOf(context.records, parent);
       return spawn(
         {
           ...{ ...request, isolation: "shared", deliver: "push", app_scope: store.scopeOf(parent) },
+          ...(instructions !== null && { instructions }),
           writable_dirs: JSON.parse(row.writable_dirs),
           ask_paths: JSON.parse(row.ask_paths),
         },
@@ -300,14 +307,14 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
     async applyLimits(id) {
       const { harness_id } = find(id);
-      const place = store.chatOf(id);
+      const place = store.workplaceOf(id);
       const obstacle = place && context.limits.obstacleFor(place, EngineIdSchema.parse(harness_id));
       // They are read anew at each call; only the AI app itself may have to start with others.
       if (live.get(id)?.isCareless()) return "The AI app does not ask before its steps";
       if (obstacle === null) await live.get(id)?.renew();
       return obstacle;
     },
-    placeOf: (id) => store.chatOf(id),
+    placeOf: store.workplaceOf,
     answerPermission(id, reply) {
       find(id);
       liveSession(id).answerPermission(reply);

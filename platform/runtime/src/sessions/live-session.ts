@@ -223,7 +223,8 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     isCareless = false;
     try {
       // An app only takes connectors, folders and some of its limits at its start.
-      const needsStart = connectors.haveChanged(id, store.chatOf(id)) || app.lacksFiles() || app.isOutdated();
+      const needsStart =
+        connectors.haveChanged(id, store.workplaceOf(id)) || app.lacksFiles() || app.isOutdated();
       if (app.agent() && needsStart) await app.rest();
       const agent = await ready();
       // The next daemon delivers a first message that was not taken yet.

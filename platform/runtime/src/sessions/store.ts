@@ -234,6 +234,8 @@ export function createSessionStore(database: Database, now: () => number) {
     ),
   };
 
+  const chatOf = (id: string): ChatPlace | null => sql.chat.get({ id }) ?? null;
+
   const keepSendKey = (id: string, { key, text }: Outgoing) =>
     void sql.insertSendKey.run(id, key, hashOf(text));
 
@@ -287,7 +289,16 @@ export function createSessionStore(database: Database, now: () => number) {
     },
 
     /** The chat that the session belongs to; the first session of a chat has its id. */
-    chatOf: (id: string): ChatPlace | null => sql.chat.get({ id }) ?? null,
+    chatOf,
+    /** The chat whose rules and connectors hold for the session: a helper works for the chat that it came from. */
+    workplaceOf(id: string): ChatPlace | null {
+      for (let session: string | null = id; session !== null; ) {
+        const chat = chatOf(session);
+        if (chat) return chat;
+        session = sql.session.get(session)?.parent_session_id ?? null;
+      }
+      return null;
+    },
 
     /** What the session was told of the work that it goes on with. */
     handOffTo: (id: string): string | null => sql.handOff.get(id)?.handoff ?? null,

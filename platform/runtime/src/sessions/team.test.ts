@@ -1,9 +1,11 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-message";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
@@ -94,4 +96,20 @@ it("gives a teammate in the same project what a coworker writes, and nobody else
   expect(read).toMatchObject({ from: ana, to: bo, kind: "request", body: "say The report is ready" });
   await until(async () => expect((await saidIn(ana)).join()).toContain("There is no teammate Kim"));
   expect(await relayedTo(other)).toEqual([]);
+});
+
+it("holds a helper, and its helper, to the limits of the coworker that they work for", async () => {
+  const policy = LimitPolicySchema.parse({ commands: ["touch"] });
+  const limit = { version: 1, ...owner, coworker_id: "limits-Ana", project_id: null, text: "Touch nothing" };
+  daemon.context.records.put("hard_limits", "touch", { ...limit, mode: "enforced", policy } as JsonValue);
+  const ana = await coworkerIn("limits", "Ana", "delegate delegate run touch made.txt");
+  await until(async () => {
+    const listed = await client.call("runtime_admin", { action: "sessions" });
+    const sessions = listed.sessions as SessionListEntry[];
+    const childOf = (id?: string) => sessions.find((entry) => entry.parent_session_id === id)?.session_id;
+    const grandchild = childOf(childOf(ana));
+    const events = grandchild === undefined ? [] : await eventsOf(grandchild);
+    expect(events.find(({ type }) => type === "tool_refused")?.payload).toMatchObject({ reason: limit.text });
+  });
+  expect(existsSync(join(home, "made.txt"))).toBe(false);
 });
