@@ -196,6 +196,21 @@ it("leaves the chat where it is when the move is cancelled or fails", async () =
 });
 const keyOfRefusal = ({ session_id, request_id }: Start) => ({ session_id, request_id });
 
+it("chooses among the AI apps that are left, once for each usage limit", async () => {
+  const id = await begin("say one");
+  const quota = { reason: "quota", trigger_seq: 7, harness: null } as const;
+  // Its plan is used up since the first test.
+  const alone = startOf(id, "vibe", quota);
+  await move(id, alone);
+  await untilPhase(alone, "failed");
+  const given = startOf(id, "vibe", { ...quota, candidate_harnesses: ["vibe", "codex"] });
+  await move(id, given);
+  expect(await untilPhase(given, "complete")).toMatchObject({
+    ...{ reason: "quota", selected: { harness: "codex", model: null } },
+  });
+  expect(await read(alone)).toMatchObject({ phase: "abandoned" });
+});
+
 it("goes on with a move after the Runtime was restarted", async () => {
   const id = await begin("say one");
   await call("send", { session_id: id, message: "wait" });

@@ -1,5 +1,9 @@
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { currentRuntime } from "../../../stores/current-runtime";
 import { findChat } from "../../../stores/records";
 import { getSessionStatus } from "../../../stores/sessions";
+import { chatCommandFailed } from "../outcome";
 import { keepCurrentChatApp } from "./cancel";
 import { canChooseChatContinuation, canKeepCurrentApp } from "./rules";
 import { type ContinuationChoice, retryChatContinuation, startChatContinuation } from "./start";
@@ -12,11 +16,27 @@ interface EngineChoice {
   readonly fast?: boolean;
 }
 
+/** Gives the first message, which waits for its AI app's quota, to another one. */
+async function handOffFirstMessage(
+  chatId: string,
+  key: string,
+  { harness, model }: EngineChoice,
+): Promise<void> {
+  const client = currentRuntime();
+  if (!client || getSessionStatus(chatId)?.harness === harness) return;
+  const request = { session_id: chatId, key, harness, model };
+  const result = await callRuntimeTool(client, sessionTools.app_handoff_first_delivery, request);
+  if (!result.ok) chatCommandFailed(chatId, result.error);
+}
+
 /** Lets the chat go on with another AI app, or with a model for which its AI app needs a new session. */
-export async function switchChatEngine(id: string, { harness, model, fast }: EngineChoice): Promise<void> {
+export async function switchChatEngine(id: string, wanted: EngineChoice): Promise<void> {
+  const { harness, model, fast } = wanted;
   const chat = findChat(id);
   if (!chat) return;
-  const { active_session_id: session_id } = chat.value;
+  const { active_session_id: session_id, first_delivery_state, pending_first_message_key } = chat.value;
+  if (first_delivery_state === "quota" && pending_first_message_key !== undefined)
+    return handOffFirstMessage(session_id, pending_first_message_key, wanted);
   const status = getSessionStatus(session_id);
   const state = states.get(chat.id);
   const isReplacing = canChooseChatContinuation(chat.value, state);

@@ -1,0 +1,75 @@
+import type { RoutingCandidate } from "@mivo/shared/runtime/protocol/tools";
+import { expect, it } from "vitest";
+import { testPage } from "../../device/testing";
+import type { ChatContinuationState, ContinuationOperation } from "../delivery/continuation/store";
+import { continuationBanner } from "./continuation";
+
+testPage();
+
+const OPERATION = {
+  phase: "compacting",
+  reason: "manual",
+  request_id: "r",
+  failure: null,
+} as ContinuationOperation;
+const IDLE: ChatContinuationState = {
+  ...{ operation: null, refusal: null, error: null, selection: null },
+  ...{ starting: false, retrying: false, cancelling: false, startRefused: false },
+};
+const SELECTION = {
+  ...{ request_id: "r", reason: "manual", harness: null, candidate_harnesses: ["codex", "cursor"] },
+} as unknown as ChatContinuationState["selection"];
+const candidates = (reasons: Readonly<Record<string, RoutingCandidate["reason"]>>) => ({
+  code: "no_harness_available" as const,
+  message: "",
+  details: { candidates: Object.entries(reasons).map(([id, reason]) => ({ id, reason, eligible: false })) },
+});
+const failed = (phase: ContinuationOperation["phase"]) => ({ ...OPERATION, phase });
+const words = (key: string, values?: Readonly<Record<string, unknown>>) =>
+  values?.engine === undefined ? key : `${key} ${values.engine}`;
+
+it.each<[string, Partial<ChatContinuationState>, object | null]>([
+  ["nothing under way", {}, null],
+  ["a move that is over", { operation: failed("complete") }, null],
+  [
+    "a move under way",
+    { operation: OPERATION },
+    { tone: "neutral", title: "chat.continuation.progress.title", icon: "clock" },
+  ],
+  [
+    "a usage limit that moves it",
+    { operation: { ...OPERATION, reason: "quota" } },
+    { detail: "chat.continuation.quota.body" },
+  ],
+  [
+    "another try at a failed one",
+    { operation: failed("failed"), retrying: true },
+    { tone: "neutral", detail: "chat.continuation.progress.body" },
+  ],
+  [
+    "a failure",
+    { operation: failed("failed") },
+    {
+      ...{ tone: "error", detail: "chat.continuation.failed.body" },
+      ...{ action: { track: "chat.continuation.retry" }, extra: { track: "chat.engineError.chooseModel" } },
+    },
+  ],
+  [
+    "an app that is missing, and one that the person turned off",
+    { error: candidates({ codex: "not_installed", cursor: "disabled" }), selection: SELECTION },
+    { detail: "chat.continuation.noApp.missing ChatGPT", extra: { track: "chat.rateLimit.chooseApp" } },
+  ],
+  [
+    "an app that the person does not work with",
+    { refusal: "selection", selection: SELECTION },
+    {
+      detail: "chat.continuation.noApp.unselected Cursor",
+      extra: { track: "newChat.ineligible.openEngines" },
+    },
+  ],
+])("tells of %s", (_case, state, expected) => {
+  const context = { agent: "Ana", retry: () => {}, chooseModel: () => {}, choice: ["codex"] };
+  const banner = continuationBanner({ ...IDLE, ...state }, words as never, context);
+  if (expected) expect(banner).toMatchObject(expected);
+  else expect(banner).toBeNull();
+});
