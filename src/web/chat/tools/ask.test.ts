@@ -94,7 +94,7 @@ describe("a request to run a command", () => {
       type: "runCommand",
       place: inProject,
       description: "Lists files",
-      actions: [action("list"), action("delete", "a.txt")],
+      actions: [action("delete", "a.txt"), action("list")],
       more: false,
       also: action("delete", "a.txt"),
       preview: { type: "command", text: command, cut: false },

@@ -225,8 +225,7 @@ export function describeCommandAsk(
     type: "runCommand",
     place: actions.find((action) => action.place.where === "beyond")?.place ?? base.place,
     description,
-    actions:
-      actions.length > ASK_ACTION_LIMIT ? mostTellingFirst(actions).slice(0, ASK_ACTION_LIMIT) : actions,
+    actions: mostTellingFirst(actions).slice(0, ASK_ACTION_LIMIT),
     more: actions.length > ASK_ACTION_LIMIT,
     also: description === null ? null : (change ?? null),
     preview: { type: "command", text: withHiddenShown(command), cut },
@@ -290,14 +289,15 @@ function inputDescription(toolInput: ToolInputFields): string | null {
   return description !== null && cutAtField(toolInput, "description") ? `${description}…` : description;
 }
 
-/** Deletions and what leaves the project first, then other changes, then what only reads. */
+/** Deletions and what leaves the project first; where not all can be named, what only reads comes last. */
 function mostTellingFirst(actions: readonly PlacedAction[]): readonly PlacedAction[] {
+  const isCut = actions.length > ASK_ACTION_LIMIT;
   const rank = ({ intent, place }: PlacedAction) => {
     const leaves = place.where === "outside" || place.where === "beyond";
     if (intent === "delete") return leaves ? 0 : 1;
     const reads = READ_ONLY_INTENTS.has(intent);
     if (leaves) return reads ? 3 : 2;
-    return reads ? 5 : 4;
+    return isCut && reads ? 5 : 4;
   };
   return actions.toSorted((a, b) => rank(a) - rank(b));
 }
