@@ -196,6 +196,12 @@ const SCENES: readonly Scene[] = [
     play: (turn, [, text = ""]) => turn.say(text),
   },
   {
+    usage: "call this <title>",
+    shows: "an app that names the conversation",
+    pattern: /^call this (.+)$/i,
+    play: (turn, [, title = ""]) => turn.report({ sessionUpdate: "session_info_update", title }),
+  },
+  {
     usage: "think",
     shows: "thoughts before the answer",
     pattern: /^think(?: about (.+))?$/i,

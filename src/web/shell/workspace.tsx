@@ -1,6 +1,7 @@
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { useEffect } from "react";
+import { followSessionTitles } from "../chat/delivery/titles";
 import { useEngineErrorLog } from "../chat/notices/engine-error-log";
 import { guardLazyImport } from "../device/app-updated";
 import { useStore } from "../hooks/use-store";
@@ -46,6 +47,7 @@ function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly
   }, []);
   useRegionSettingSync();
   useEffect(followMovingChats, []);
+  useEffect(followSessionTitles, []);
   return null;
 }
 

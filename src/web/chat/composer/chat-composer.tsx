@@ -8,6 +8,7 @@ import { useOpenChat } from "../open/open-chat";
 import { useArrivedDraft } from "./arrived-draft";
 import { DraftComposer } from "./draft-composer";
 import type { FocusRequest } from "./input";
+import { ChatModeControl } from "./mode-picker";
 import { composerSending, useComposerSend } from "./send";
 
 /** Nearly every message has arrived by then. */
@@ -17,6 +18,8 @@ interface ChatComposerProps {
   /** Tells who answers; it must stay the same element. */
   readonly aside: ReactNode;
 }
+
+const MODE_CONTROL = <ChatModeControl />;
 
 /** Where the person writes to the open chat's coworker. */
 export function ChatComposer({ aside }: ChatComposerProps) {
@@ -64,6 +67,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       sendDisabled,
       disabled: isDisabled,
       focusRequest,
+      mode: MODE_CONTROL,
       aside,
     }),
     [

@@ -24,6 +24,7 @@ import { childStop, linkChildStop } from "../../stores/stops";
 import { deliveryConfirmed } from "./confirm";
 import { recoverChatLineage } from "./continuation/lineage";
 import { settleBrainstormFlavour } from "./flavour";
+import { waitForChatMode } from "./mode/change";
 import {
   chatCommandFailed,
   isFirstDeliveryPending,
@@ -38,6 +39,8 @@ import { doneSessionModeDelta } from "./session-options";
 import { refreshSessionStatus } from "./status-check";
 import { consumeThreadContext } from "./thread/context";
 import { checkSessionWorkspace } from "./workspace";
+
+const MODE_NOT_READY: RuntimeErrorData = { code: "invalid_state", message: "The chat mode is not ready" };
 
 /** A message on its way from the chat's send queue to a session. */
 export interface Delivery {
@@ -79,6 +82,7 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   if (stopped) return stopped;
   const client = currentRuntime();
   if (!client) return bound === undefined ? refused(NO_ANSWER) : unconfirmed();
+  if (bound === undefined && !(await waitForChatMode(chatId))) return refused(MODE_NOT_READY);
 
   const tool = deliveryTool(target, message);
   const refusal = await checkSessionWorkspace(target, tool !== "steer");

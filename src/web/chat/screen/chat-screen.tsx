@@ -4,6 +4,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
 import { ChatComposer } from "../composer/chat-composer";
+import { isTrainingChat } from "../delivery/titles";
 import { type ChatPlace, OpenChatProvider, useOpenChat } from "../open/open-chat";
 import { chatSessionIds } from "../open/view-source";
 import { TranscriptPartsProvider, useTranscriptParts } from "../transcript/parts";
@@ -44,7 +45,7 @@ function OpenTeam({ children }: { readonly children: ReactNode }) {
 
 function ChatParts(frame: ScreenFrame) {
   const { text } = useI18n();
-  const { chatId, source, delivery, draft, writing } = useOpenChat();
+  const { chatId, chat, source, delivery, draft, writing } = useOpenChat();
   const { banner, notice } = useChatBanners();
   const work = useWorkInProgress();
   const draftId = useReadOnly() || source.archived ? null : draft.id;
@@ -53,6 +54,7 @@ function ChatParts(frame: ScreenFrame) {
       {...frame}
       title={source.title}
       participants={<ThreadParticipants chatId={chatId} />}
+      {...(chat && !isTrainingChat(chat) && { renames: chatId })}
       banner={banner}
       notice={notice && delivery.resumer.notice(notice, text("common.tryAgain"))}
       working={

@@ -23,6 +23,8 @@ interface ChatLayoutProps {
   readonly title: string;
   /** Who takes part, where several do. */
   readonly participants?: ReactNode;
+  /** The chat whose title the person can change. */
+  readonly renames?: string;
   /** Stands above the transcript. */
   readonly banner?: BannerSpec | null;
   /** Stands above the composer. */
@@ -59,7 +61,7 @@ export function ChatLayout(props: ChatLayoutProps) {
   return (
     <ComposerDropZone draftId={draftId} className="absolute inset-0 flex min-h-0 flex-col">
       <ChatHeader platform={props.platform} narrow={props.narrow}>
-        <ChatTitle title={title} />
+        <ChatTitle title={title} chatId={props.renames} />
         {participants}
       </ChatHeader>
       <TranscriptScroller

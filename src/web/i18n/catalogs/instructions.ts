@@ -1,7 +1,8 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 
 // Coworkers are told these in the words of the person's language, with their own name for {agent} and the browser
-// extension's for {engine}: both stand in every language exactly so.
+// extension's for {engine}: both stand in every language exactly so. A chat keeps the title of the language that it was
+// made in, so that has to be known in each.
 
 const english = {
   "chat.views.example.title": "NCS fields · 2025 oil production",
@@ -18,6 +19,7 @@ const english = {
   "chat.browser.extension": "{agent} uses {engine}, which needs its extension in your browser. Get it:",
   "chat.mode.auto": "Ask when needed",
   "chat.mode.yolo": "Act without asking",
+  "newChat.title": "New chat",
 } as const;
 
 const norwegian: Readonly<Record<keyof typeof english, string>> = {
@@ -35,6 +37,7 @@ const norwegian: Readonly<Record<keyof typeof english, string>> = {
   "chat.browser.extension": "{agent} bruker {engine}, som trenger utvidelsen sin i nettleseren. Hent den:",
   "chat.mode.auto": "Spør ved behov",
   "chat.mode.yolo": "Handle uten å spørre",
+  "newChat.title": "Ny samtale",
 };
 
 const portuguese: Readonly<Record<keyof typeof english, string>> = {
@@ -52,6 +55,7 @@ const portuguese: Readonly<Record<keyof typeof english, string>> = {
   "chat.browser.extension": "{agent} usa o {engine}, que precisa da extensão no seu navegador. Instale:",
   "chat.mode.auto": "Perguntar quando precisar",
   "chat.mode.yolo": "Agir sem perguntar",
+  "newChat.title": "Nova conversa",
 };
 
 export const INSTRUCTION_MESSAGES = { en: english, "nb-NO": norwegian, "pt-BR": portuguese };

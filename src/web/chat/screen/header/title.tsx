@@ -1,5 +1,90 @@
+import { SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
+import { useLayoutEffect, useRef, useState } from "react";
+import { useI18n } from "../../../i18n/use-i18n";
+import { BaseButton } from "../../../ui/button";
 import { PageTitle } from "../../../ui/page-chrome";
+import { useReadOnly } from "../../../ui/read-only";
+import { renameChatByText } from "../../delivery/titles";
 
-export function ChatTitle({ title }: { readonly title: string }) {
-  return <PageTitle title={title} hint={title} className="min-w-0 truncate font-semibold text-subheading" />;
+const TITLE_CLASSES = "min-w-0 truncate font-semibold text-subheading";
+
+interface ChatTitleProps {
+  readonly title: string;
+  /** The chat that the person can rename here. */
+  readonly chatId?: string | undefined;
+}
+
+/** A chat's title, which becomes a field when the person presses it. */
+export function ChatTitle({ title, chatId }: ChatTitleProps) {
+  const { text } = useI18n();
+  const [editing, setEditing] = useState<{ readonly chatId: string; readonly value: string } | null>(null);
+  if (useReadOnly() || chatId === undefined)
+    return <PageTitle title={title} hint={title} className={TITLE_CLASSES} />;
+  if (editing?.chatId === chatId)
+    return (
+      <PageTitle title={title} editing>
+        <TitleRenameInput
+          label={text("chat.menu.rename")}
+          value={editing.value}
+          onChange={(value) => setEditing({ chatId, value })}
+          onCancel={() => setEditing(null)}
+          onCommit={() => {
+            setEditing(null);
+            if (editing.value !== title) void renameChatByText(chatId, editing.value);
+          }}
+        />
+      </PageTitle>
+    );
+  return (
+    <PageTitle title={title} className="min-w-0">
+      <BaseButton
+        track="chat.menu.rename"
+        label={text("chat.header.renameTitle", { title })}
+        title={title}
+        onClick={() => setEditing({ chatId, value: title })}
+        className={`-mx-space-6 max-w-full rounded-md px-space-6 text-left enabled:hover:bg-raised ${TITLE_CLASSES}`}
+      >
+        <span className="block truncate">{title}</span>
+      </BaseButton>
+    </PageTitle>
+  );
+}
+
+interface TitleRenameInputProps {
+  readonly label: string;
+  readonly value: string;
+  readonly onChange: (value: string) => void;
+  readonly onCommit: () => void;
+  readonly onCancel: () => void;
+}
+
+/** A title while it is typed. Leaving the field keeps what was typed. */
+function TitleRenameInput({ label, value, onChange, onCommit, onCancel }: TitleRenameInputProps) {
+  const field = useRef<HTMLInputElement>(null);
+  const isOver = useRef(false);
+  useLayoutEffect(() => {
+    field.current?.focus();
+    field.current?.select();
+  }, []);
+  const end = (how: () => void) => {
+    if (isOver.current) return;
+    isOver.current = true;
+    how();
+  };
+  return (
+    <input
+      ref={field}
+      aria-label={label}
+      value={value}
+      maxLength={SESSION_TITLE_MAX}
+      onChange={(event) => onChange(event.target.value)}
+      onBlur={() => end(onCommit)}
+      onKeyDown={(event) => {
+        if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+        event.preventDefault();
+        end(event.key === "Enter" ? onCommit : onCancel);
+      }}
+      className="-mx-space-6 h-control-sm w-full max-w-measure-narrow min-w-0 rounded-md border border-strong bg-surface px-space-6 font-semibold text-primary text-subheading pointer-coarse:text-field-touch"
+    />
+  );
 }

@@ -3,7 +3,6 @@ export const EN_NEW_CHAT = {
     "{agent}, the lead, reads every message, uses the project memory and brings in other teammates. To reach someone else, @mention them.",
   // Also the title of a chat without one of its own: a chat that bears it, in any language, counts as
   // untitled.
-  "newChat.title": "New chat",
   "newChat.heading": "New chat with {agent}",
   "newChat.body":
     "Tell {agent} what you need in your own words, the way you’d ask a colleague. Or pick one of the tasks below that {agent} already knows.",

@@ -4,7 +4,6 @@ import type { Translation } from "../join";
 export const NB_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
   "newChat.threadBody":
     "{agent}, prosjektlederen, leser alle meldinger, bruker prosjektminnet og henter inn andre teamkolleger. For å nå noen andre, bruk @omtale.",
-  "newChat.title": "Ny samtale",
   "newChat.heading": "Ny samtale med {agent}",
   "newChat.body":
     "Fortell {agent} med egne ord hva du trenger, slik du ville spurt en kollega. Eller velg en av oppgavene nedenfor som {agent} allerede kan.",

@@ -4,7 +4,6 @@ import type { Translation } from "../join";
 export const PT_NEW_CHAT: Translation<typeof EN_NEW_CHAT> = {
   "newChat.threadBody":
     "{agent}, que lidera o projeto, lê todas as mensagens, usa a memória do projeto e chama outros colegas de equipe. Para falar com outra pessoa, use @menção.",
-  "newChat.title": "Nova conversa",
   "newChat.heading": "Nova conversa com {agent}",
   "newChat.body":
     "Diga a {agent} do que você precisa com suas palavras, como pediria a um colega. Ou escolha abaixo uma das tarefas que {agent} já sabe fazer.",

@@ -1,0 +1,82 @@
+import { LOCAL_RECORD_ID, ownerScopedKey } from "@mivo/shared/records/owner-scope";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
+import { connectClient } from "../../../../platform/runtime/src/testing";
+import { currentRuntime } from "../../stores/current-runtime";
+import { createMessage } from "../../stores/message";
+import { saveRecord } from "../../stores/record-write";
+import { findChat, getChats, getCoworkers } from "../../stores/records";
+import { getSessionStatus } from "../../stores/sessions";
+import { focusChat } from "../../sync/session-follower";
+import { saveChatMode } from "./mode/change";
+import { sendChatMessage } from "./send-message";
+import { createPersonalChatStarter } from "./start/personal";
+import type { Row } from "./start/planner";
+import { followSessionTitles, renameChatByText } from "./titles";
+
+// What a person chooses for a chat beside its messages, with a whole Runtime.
+
+let stores: LiveStores;
+let stopFollowing: () => void;
+let chatId: string;
+
+const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
+const send = async (text: string) =>
+  expect(await sendChatMessage(chatId, createMessage(text), 1, {})).toEqual({ ok: true });
+const title = () => findChat(chatId)?.value.title;
+const status = () => getSessionStatus(chatId);
+
+beforeAll(async () => {
+  stores = await startLiveStores();
+  await until(() => expect(currentRuntime()).not.toBeNull());
+  const coworker = { version: 1 as const, ...stores.owner, name: "Ada", engine: null, model: null };
+  const id = crypto.randomUUID();
+  await until(async () => expect(await saveRecord("coworkers", id, coworker)).toBe(true));
+  stopFollowing = followSessionTitles();
+});
+afterAll(async () => {
+  stopFollowing();
+  await stores.stop();
+});
+
+beforeEach(async () => {
+  const runtime = currentRuntime();
+  if (!runtime) throw new Error("The Runtime is gone");
+  const planner = createPersonalChatStarter(() => getCoworkers()[0] as Row<"coworkers">);
+  const request = { prompt: "say hello", engine: "claude", model: null, chats: getChats(), coworkers: [] };
+  const started = await planner.run(runtime, request);
+  if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);
+  chatId = started.sessionId;
+  await until(() => expect(findChat(chatId)).toBeDefined());
+  focusChat(chatId);
+  await until(() => expect(status()?.state).toBe("done"));
+});
+
+it("is called by its first message, then as its session calls itself, and in the end as the person does", async () => {
+  expect(title()).toBe("say hello");
+  await send("call this Greetings");
+  await until(() => expect(title()).toBe("Greetings"));
+  await renameChatByText(chatId, "  Plan \nand more");
+  await send("call this Farewells");
+  await until(() => expect(status()).toMatchObject({ state: "done", turns: 3 }));
+  expect(findChat(chatId)?.value).toMatchObject({ title: "Plan", title_renamed: true });
+  await renameChatByText(chatId, " \n");
+  expect(title()).toBe("Plan");
+});
+
+it("takes another mode while its coworker works, once this computer allows it", async () => {
+  await send("wait");
+  await until(() => expect(status()).toMatchObject({ state: "running", mode: "auto" }));
+  const chat = () => findChat(chatId)?.value;
+  expect(await saveChatMode(chatId, "yolo")).toBe("failed");
+  expect(chat()?.mode).toBeUndefined();
+
+  const account = { scope: ownerScopedKey("settings", LOCAL_RECORD_ID, stores.owner), offline: false };
+  const { client, call } = await connectClient(stores.runtime());
+  await call("app_machine_policy", { action: "account", account });
+  await client.close();
+  const choices = [saveChatMode(chatId, "yolo"), saveChatMode(chatId, "auto"), saveChatMode(chatId, "yolo")];
+  expect((await Promise.all(choices)).at(-1)).toBe("applied");
+  expect(status()).toMatchObject({ state: "running", mode: "yolo" });
+  expect(chat()).toMatchObject({ mode: "yolo", yolo_confirmed: true });
+});

@@ -1,0 +1,109 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import {
+  clearModelChange,
+  modelChangeOf,
+  setSessionModel,
+  waitForModelChange,
+} from "../../../engines/models/change";
+import { defaultModelForMode, modelBlockedInMode, showModelFallback } from "../../../engines/models/rules";
+import { currentRuntime, onRuntimeChange } from "../../../stores/current-runtime";
+import { getModelCatalogues } from "../../../stores/models";
+import { activeSessionOf, subscribeChats } from "../../../stores/records";
+import { getSessionStatus, subscribeSessionStatuses } from "../../../stores/sessions";
+import { waitForChatSwitch } from "../continuation/read";
+import { continuationBlocksWork } from "../continuation/rules";
+import { startChatContinuation } from "../continuation/start";
+
+// Some models run only where nobody asks, so that another one has to take over when the person wants to be asked.
+
+export interface BlockedModel {
+  readonly status: SessionStatus;
+  readonly model: string;
+}
+
+/** The model that keeps the chat's session from working in the mode: the one it runs or is about to run. */
+export function modelChangeNeeded(
+  chatId: string,
+  { active_session_id }: Pick<Chat, "active_session_id">,
+  mode: SessionMode,
+): BlockedModel | null {
+  const status = getSessionStatus(active_session_id);
+  if (!status) return null;
+  const request = modelChangeOf(chatId);
+  const wanted = request?.sessionId === active_session_id && request.state !== "failed" && request.model;
+  const pending = status.model_change?.state === "pending" && status.model_change.model;
+  const model = wanted || pending || status.model;
+  return model && modelBlockedInMode(status.harness, model, mode) ? { status, model } : null;
+}
+
+/** Waits until the session has come so far, or nobody wants to know any more. */
+export function waitForSessionStatus(
+  sessionId: string,
+  isWanted: () => boolean,
+  hasCome: (status: SessionStatus) => boolean,
+): Promise<void> {
+  return new Promise((resolve) => {
+    const look = () => {
+      const status = getSessionStatus(sessionId);
+      if (isWanted() && status && !hasCome(status)) return;
+      for (const stop of subscriptions) stop();
+      resolve();
+    };
+    const subscriptions = [subscribeSessionStatuses(look), subscribeChats(look), onRuntimeChange(look)];
+    look();
+  });
+}
+
+/**
+ * Gives the session its AI app's own model, or the chat another session where the app cannot change it. False where
+ * neither worked.
+ */
+export async function ensureModelFitsMode(
+  chatId: string,
+  { status, model }: BlockedModel,
+  mode: SessionMode,
+  isWanted: () => boolean,
+): Promise<boolean> {
+  const { session_id: session, harness } = status;
+  await waitForModelChange(chatId);
+  if (!isWanted()) return true;
+  const client = currentRuntime();
+  if (!client) return false;
+  const usual = defaultModelForMode(harness, mode);
+  const canSwitch = getModelCatalogues().byHarness.get(harness)?.model_switch === true;
+  if (usual !== null && canSwitch && isOpenSessionState(getSessionStatus(session)?.state ?? status.state)) {
+    const change = modelChangeOf(chatId);
+    const result = await setSessionModel(session, usual);
+    if (!isWanted()) return true;
+    if (result?.ok) {
+      const isSettled = (now: SessionStatus) =>
+        (now.model === usual && !now.model_change) ||
+        now.model_change?.state === "refused" ||
+        !isOpenSessionState(now.state);
+      await waitForSessionStatus(session, () => isWanted() && currentRuntime() === client, isSettled);
+      if (!isWanted()) return true;
+      const now = getSessionStatus(session);
+      if (now?.model === usual && !now.model_change) {
+        if (modelChangeOf(chatId) === change) clearModelChange(chatId);
+        showModelFallback(harness, model, mode);
+        return true;
+      }
+    }
+    if (currentRuntime() !== client) return false;
+  }
+  await startChatContinuation(
+    chatId,
+    {
+      ...{ contract_version: 1, action: "start", session_id: session, request_id: crypto.randomUUID() },
+      ...{ reason: "manual", trigger_seq: null, candidate_harnesses: [harness], harness, model: null },
+      ...{ requires: ["code"], browser: status.browser === true, mode },
+    },
+    { force: true },
+  );
+  if (continuationBlocksWork(chatId) && !(await waitForChatSwitch(chatId))) return false;
+  if (activeSessionOf(chatId) === session) return false;
+  showModelFallback(harness, model, mode);
+  return true;
+}
