@@ -205,20 +205,17 @@ function MenuTrigger({
       {variant === "quiet" ? (
         <>
           {icon && <Icon name={icon} size={12} />}
-          {!iconOnly && (
-            <>
-              <span
-                data-menu-label
-                data-mode-fold-part="label"
-                className={`truncate ${icon ? "ml-space-6" : ""}`}
-              >
-                {label}
-              </span>
-              <span data-mode-fold-part="chevron" className="flex shrink-0">
-                {chevron}
-              </span>
-            </>
-          )}
+          {/* Hidden and not left out, so that it can be measured whether there is room for it. */}
+          <span
+            data-menu-label
+            data-mode-fold-part="label"
+            className={`truncate ${icon ? "ml-space-6" : ""} ${iconOnly ? "hidden" : ""}`}
+          >
+            {label}
+          </span>
+          <span data-mode-fold-part="chevron" className={iconOnly ? "hidden" : "flex shrink-0"}>
+            {chevron}
+          </span>
         </>
       ) : (
         <>

@@ -54,11 +54,12 @@ function footerWidths(footer: HTMLElement): FooterWidths {
   const widthOf = (element: HTMLElement | null) => element?.getBoundingClientRect().width ?? 0;
 
   const mode = find("[data-footer-item=mode]");
+  const foldParts = [...(mode?.querySelectorAll<HTMLElement>("[data-mode-fold-part]") ?? [])];
+  for (const part of foldParts) part.classList.remove("hidden");
   const chip = widthOf(find("[data-footer-item=chip]"));
   const modelWidth = widthOf(model);
   const full = { hint: widthOf(find("[data-footer-item=hint]")), mode: widthOf(mode) };
-  for (const part of mode?.querySelectorAll<HTMLElement>("[data-mode-fold-part]") ?? [])
-    part.style.display = "none";
+  for (const part of foldParts) part.style.display = "none";
   const modeIcon = widthOf(mode);
   copy.remove();
 

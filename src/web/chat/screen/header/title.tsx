@@ -36,13 +36,13 @@ export function ChatTitle({ title, chatId }: ChatTitleProps) {
       </PageTitle>
     );
   return (
-    <PageTitle title={title} className="min-w-0">
+    <PageTitle title={title} className="-ml-space-6 min-w-0">
       <BaseButton
         track="chat.menu.rename"
         label={text("chat.header.renameTitle", { title })}
         title={title}
         onClick={() => setEditing({ chatId, value: title })}
-        className={`-mx-space-6 max-w-full rounded-md px-space-6 text-left enabled:hover:bg-raised ${TITLE_CLASSES}`}
+        className={`max-w-full rounded-md px-space-6 text-left enabled:hover:bg-raised ${TITLE_CLASSES}`}
       >
         <span className="block truncate">{title}</span>
       </BaseButton>
@@ -84,7 +84,7 @@ function TitleRenameInput({ label, value, onChange, onCommit, onCancel }: TitleR
         event.preventDefault();
         end(event.key === "Enter" ? onCommit : onCancel);
       }}
-      className="-mx-space-6 h-control-sm w-full max-w-measure-narrow min-w-0 rounded-md border border-strong bg-surface px-space-6 font-semibold text-primary text-subheading pointer-coarse:text-field-touch"
+      className="-ml-space-6 h-control-sm w-full max-w-measure-narrow min-w-0 rounded-md border border-strong bg-surface px-space-6 font-semibold text-primary text-subheading pointer-coarse:text-field-touch"
     />
   );
 }
