@@ -6,6 +6,7 @@ import {
 } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { structurallyEqual } from "@mivo/shared/values/equality";
+import { modelBlockedInMode, showModelFallback } from "../../../engines/models/rules";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { refreshChatBinding } from "../../../stores/record-tables";
 import { saveChatBinding } from "../../../stores/record-write";
@@ -31,18 +32,31 @@ export function continuationStartContract(chat: Chat, choice: ContinuationChoice
 }
 
 const completed = (chat: Chat, choice: ContinuationChoice): ContinuationStart =>
-  ContinuationStartSchema.parse({
-    ...choice,
-    browser: browserFlag(choice.browser, choice.harness),
-    ...continuationStartExtras(chat),
-    ...(choice.mode !== undefined && { mode: choice.mode }),
-  });
+  fitStartToMode(
+    ContinuationStartSchema.parse({
+      ...choice,
+      browser: browserFlag(choice.browser, choice.harness),
+      ...continuationStartExtras(chat),
+      ...(choice.mode !== undefined && { mode: choice.mode }),
+    }),
+  );
+
+/** Leaves the model to the AI app where the wanted one cannot run in the chat's mode. */
+function fitStartToMode(start: ContinuationStart): ContinuationStart {
+  const { harness, model, mode } = start;
+  if (harness === null || model === null || !modelBlockedInMode(harness, model, mode)) return start;
+  showModelFallback(harness, model, mode);
+  const { fast: _, ...rest } = start;
+  return { ...rest, model: null };
+}
 
 /** Whether the session already works as the start wants it to. */
-export function startChangesNothing({ session_id, harness, model, fast }: ContinuationStart): boolean {
+export function startChangesNothing(start: ContinuationStart): boolean {
+  const { session_id, harness, model, mode, fast } = start;
   const status = getSessionStatus(session_id);
   return (
     status?.harness === harness &&
+    !modelBlockedInMode(status.harness, status.model, mode) &&
     (model === null || model === status.model) &&
     (fast === undefined || fast === (status.fast ?? false))
   );
@@ -110,7 +124,8 @@ async function callInAllowedMode(
 ): Promise<ContinuationResult> {
   let sent = start;
   const { result } = await runWithModeRecovery(
-    async (next: ContinuationStart): Promise<ContinuationResult> => {
+    async (given: ContinuationStart): Promise<ContinuationResult> => {
+      const next = fitStartToMode(given);
       const isSaved = next.mode === sent.mode || (await savePending(chatId, next));
       if (!isSaved || pendingRequest(chatId) !== start.request_id) return { ok: false, error: NOT_SAVED };
       sent = next;
