@@ -18,6 +18,7 @@ import { startModelServer } from "../../../ai-apps/src/model-server";
 import { REAL_APPS, type RealAppId } from "../../../ai-apps/src/real-apps";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
+import { startHelper } from "../sessions/team";
 import { connectClient } from "../testing";
 import { requestRemoval } from "./removals";
 
@@ -212,6 +213,15 @@ describe("a limit that was just written", () => {
     expect(await chat.call("apply_limit_policy", { session_id })).toMatchObject({ status: "failed" });
     await chat.call("resume", { session_id });
     await chat.say("be well");
+  });
+
+  it("binds the helpers of a coworker, too", async () => {
+    const { context } = chat.daemon;
+    const helper = await startHelper(context, chat.session_id, { prompt: "run cat secret/key.txt" });
+    await vi.waitFor(async () => {
+      const { events } = await chat.call("events", { session_id: helper.session_id });
+      expect(typesIn(events as SessionEvent[])).toContain("tool_refused");
+    });
   });
 
   it("says why nobody could work it out", async () => {

@@ -39,7 +39,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       waits: () => record([], () => {}),
     });
     filesFolder = attachments.folderOf(id);
-    startedWith = limitsAtStart(chat);
+    startedWith = limitsAtStart();
     hasAsked = false;
     const start: AgentStart = {
       cwd: session.cwd,

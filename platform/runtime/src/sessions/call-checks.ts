@@ -77,7 +77,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   async function judgeCall({ tool, input, cwd }: HookedCall): Promise<Verdict> {
     const place = store.workplaceOf(id);
     const limits = place ? await context.limits.forJudge(place, ports.turn()) : [];
-    const rules = { limits, askPaths: JSON.parse(row().ask_paths), runtimeFolder: context.directory };
+    const rules = { limits, askPaths: store.askPathsOf(id), runtimeFolder: context.directory };
     const call = { tool, input, cwd, visited, served: servedBy(tool) };
     const verdict = judge(call, rules, context.environment);
     const { folders } = effectsOf(call, context.environment);

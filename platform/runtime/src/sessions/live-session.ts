@@ -226,6 +226,9 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       const needsStart =
         connectors.haveChanged(id, store.workplaceOf(id)) || app.lacksFiles() || app.isOutdated();
       if (app.agent() && needsStart) await app.rest();
+      // No message goes out under limits that are still being worked out.
+      const place = store.workplaceOf(id);
+      if (place) await context.limits.forJudge(place, current.over.signal);
       const agent = await ready();
       // The next daemon delivers a first message that was not taken yet.
       if (isAbandoned) return;

@@ -234,6 +234,14 @@ export function createSessionStore(database: Database, now: () => number) {
     ),
   };
 
+  /** The files that change only with the person's yes, also those of the sessions that a helper works for. */
+  function askPathsOf(id: string): readonly string[] {
+    const session = sql.session.get(id);
+    if (!session) return [];
+    const { parent_session_id: parent, ask_paths } = session;
+    return [...JSON.parse(ask_paths), ...(parent === null ? [] : askPathsOf(parent))];
+  }
+
   const chatOf = (id: string): ChatPlace | null => sql.chat.get({ id }) ?? null;
 
   const keepSendKey = (id: string, { key, text }: Outgoing) =>
@@ -299,6 +307,8 @@ export function createSessionStore(database: Database, now: () => number) {
       }
       return null;
     },
+
+    askPathsOf,
 
     /** What the session was told of the work that it goes on with. */
     handOffTo: (id: string): string | null => sql.handOff.get(id)?.handoff ?? null,
