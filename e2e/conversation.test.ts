@@ -73,18 +73,22 @@ it("answers a first message, and the next one from where the person was typing",
 });
 
 it("goes on with the model that the person chooses by keyboard", async () => {
-  const chip = mivo.page.getByRole("button", { name: /^AI app and model: / });
+  const { page } = mivo;
+  const chip = page.getByRole("button", { name: /^AI app and model: / });
   await chip.focus();
-  const before = await chip.textContent();
-  await mivo.page.keyboard.press("Enter");
-  const models = mivo.page.getByRole("menu").getByRole("menuitemradio");
-  await models.last().waitFor();
-  const chosen = await models.last().textContent();
-  await mivo.page.keyboard.press("End");
-  await mivo.page.keyboard.press("Enter");
+  await page.keyboard.press("Enter");
+  // The menu opens at the model that answers now.
+  await page.getByRole("menuitemradio", { checked: true }).and(page.locator(":focus")).waitFor();
+  const own = page.getByRole("group").filter({ has: page.locator("[aria-checked=true]") });
+  const others = own.last().locator("[aria-disabled=false][aria-checked=false]");
+  const chosen = await others.first().textContent();
+  for (let steps = 0; steps < 40; steps += 1) {
+    if (await others.first().evaluate((item) => item === document.activeElement)) break;
+    await page.keyboard.press("ArrowDown");
+  }
+  await page.keyboard.press("Enter");
   await said(`Model changed to ${chosen}`).waitFor();
   await expect.poll(() => chip.textContent()).toContain(chosen);
-  expect(await chip.textContent()).not.toBe(before);
   await write("say Here I am");
   await said("Here I am").waitFor();
 });

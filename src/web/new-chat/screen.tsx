@@ -8,6 +8,7 @@ import { StopButton } from "../chat/screen/stop-button";
 import { MessageBubble } from "../chat/transcript/bubbles";
 import type { StartFailure } from "../coworkers/start-result";
 import type { WindowPlatform } from "../device/platform";
+import { NewChatEngineChip } from "../engines/chip-new-chat";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useStoreSelector } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
@@ -19,6 +20,7 @@ import { initialOf, SCREEN_TITLE_CLASS } from "../ui/page-classes";
 import { useReadOnly } from "../ui/read-only";
 import { dismissToast, showErrorToast } from "../ui/toasts";
 import { BelowTitleBar } from "../window/chrome";
+import { useNewChatEngine } from "./engine-choice";
 import { startFailureBanner, startFailureToast } from "./failure-copy";
 import { usePersonalChatStart } from "./start";
 
@@ -66,7 +68,9 @@ function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker
   const isReadOnly = useReadOnly();
   const isPhone = useCompactHeader();
   const agent = coworker.value.name;
-  const { draft, start, state } = usePersonalChatStart(coworker);
+  const { chooseModel, ...choice } = useNewChatEngine(coworker.value);
+  const { engine, model, automaticModel } = choice;
+  const { draft, start, state } = usePersonalChatStart(coworker, choice);
   const failure = state.phase === "writing" ? state.failure : null;
   useStartFailureToast(failure, start.send);
 
@@ -79,6 +83,11 @@ function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker
   });
 
   const isStarting = state.phase === "starting";
+  const choose = useStableCallback(chooseModel);
+  const chip = useMemo(
+    () => <NewChatEngineChip {...{ engine, model, automaticModel }} onChoose={choose} />,
+    [engine, model, automaticModel, choose],
+  );
   const isHeld = state.phase === "held";
   const composer = useMemo(
     () => ({
@@ -90,15 +99,16 @@ function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker
       sendLabel: text("chat.composer.send"),
       sendDisabled: isStarting,
       focusRequest,
+      aside: chip,
       ...(isHeld && { pendingLabel: text("newChat.held") }),
     }),
-    [text, agent, isReadOnly, draft, start, isStarting, isHeld, focusRequest],
+    [text, agent, isReadOnly, draft, start, isStarting, isHeld, focusRequest, chip],
   );
   const notice =
     failure &&
     startFailureBanner(i18n, failure, {
       agent,
-      engine: coworker.value.engine,
+      engine: engine || null,
       onRetry: start.send,
       onNewFolder: start.sendToNewFolder,
     });

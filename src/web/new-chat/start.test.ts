@@ -53,7 +53,12 @@ function openScreen(change: (planner: PersonalChatStarter) => PersonalChatStarte
   const changed = change(createPersonalChatStarter(getCoworker));
   const run = vi.fn(changed.run);
   const planner = { ...changed, run };
-  const start = createNewChatStart({ draftId: draftId(), draft, planner, getCoworker });
+  const start = createNewChatStart({
+    draftId: draftId(),
+    draft,
+    planner,
+    getEngine: () => ({ engine: "", model: "" }),
+  });
   const end = start.show();
   leave.push(end);
   return {

@@ -9,6 +9,7 @@ import type { PersonalChatStarter, Row } from "../chat/delivery/start/planner";
 import { createStartAbandoner } from "../chat/delivery/thread/abandon";
 import { type DraftActions, useDraftActions } from "../chat/open/draft-actions";
 import type { StartFailure } from "../coworkers/start-result";
+import type { EngineChoice } from "../engines/engine-menu";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useStore } from "../hooks/use-store";
 import { openStartedChat } from "../router/router";
@@ -69,10 +70,11 @@ interface NewChat {
   readonly draftId: string;
   readonly draft: DraftActions;
   readonly planner: PersonalChatStarter;
-  readonly getCoworker: () => Row<"coworkers">;
+  /** The AI app and model to start with; "" leaves the choice to the Runtime. */
+  readonly getEngine: () => Pick<EngineChoice, "engine" | "model">;
 }
 
-export function createNewChatStart({ draftId, draft, planner, getCoworker }: NewChat): NewChatStart {
+export function createNewChatStart({ draftId, draft, planner, getEngine }: NewChat): NewChatStart {
   const state = createExternalStore(WRITING);
   const step = (event: NewChatStartEvent) => state.set(newChatStartStep(state.getSnapshot(), event));
   const abandoner = createStartAbandoner();
@@ -116,7 +118,7 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
     await abandoner.settled();
     if (signal.aborted) return null;
 
-    const { engine, model } = getCoworker().value;
+    const { engine, model } = getEngine();
     const references = referencesOf(draft.read().attachments);
     const run = planner.run(client, {
       key,
@@ -126,8 +128,8 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
       ...(inNewFolder && {
         replaceMissingFolder: () => draft.reserveSendKey(message, crypto.randomUUID()),
       }),
-      engine,
-      model,
+      engine: engine || null,
+      model: model || null,
       chats: getChats(),
       coworkers: getCoworkers(),
     });
@@ -198,14 +200,18 @@ export function createNewChatStart({ draftId, draft, planner, getCoworker }: New
 }
 
 /** The start of a chat with one coworker alone, from the screen that shows its draft. */
-export function usePersonalChatStart(coworker: Row<"coworkers">) {
+export function usePersonalChatStart(
+  coworker: Row<"coworkers">,
+  engine: Pick<EngineChoice, "engine" | "model">,
+) {
   const draftId = personalDraftKey(coworker.id);
   const draft = useDraftActions(draftId);
   const getCoworker = useStableCallback(() => coworker);
+  const getEngine = useStableCallback(() => engine);
   const start = useMemo(() => {
     const planner = createPersonalChatStarter(getCoworker);
-    return createNewChatStart({ draftId, draft, planner, getCoworker });
-  }, [draftId, draft, getCoworker]);
+    return createNewChatStart({ draftId, draft, planner, getEngine });
+  }, [draftId, draft, getCoworker, getEngine]);
   useEffect(() => start.show(), [start]);
   return { draftId, draft, start, state: useStore(start.state) };
 }

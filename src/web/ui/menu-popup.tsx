@@ -120,7 +120,8 @@ export function MenuPopup({
       popover={place ? "manual" : undefined}
       data-component="menu"
       aria-label={label}
-      onPointerOver={focusItemUnder}
+      // A pointer that rests where the menu opens or scrolls chooses nothing.
+      onPointerMove={focusItemUnder}
       // The key that opened a context menu may still ask for the system's own.
       onContextMenu={(event) => place && "left" in place && event.preventDefault()}
       // To React the menu is inside whatever holds its trigger, which may be something to press itself.

@@ -1,12 +1,14 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { aiAppName } from "../../engines/apps/names";
 import { EngineChip } from "../../engines/chip";
+import { useChatEngineGroups } from "../../engines/eligibility";
 import { EngineMenu } from "../../engines/engine-menu";
 import { engineModelLabel } from "../../engines/models/label";
 import { useI18n } from "../../i18n/use-i18n";
-import { useHarnesses } from "../../stores/harnesses";
-import { useDisabledModels, useModelCatalogues } from "../../stores/models";
+import { useRuntimeClient } from "../../stores/current-runtime";
+import { useModelCatalogues } from "../../stores/models";
 import { useReadOnly } from "../../ui/read-only";
+import { useMovingTo } from "../delivery/continuation/under-way";
 import { useOpenChat } from "../open/open-chat";
 import { useModelChip, useModelFailureNotice } from "./model-chip";
 
@@ -18,45 +20,39 @@ export function ChatEngineChip() {
 
 function SessionEngineChip({ status }: { readonly status: SessionStatus }) {
   const { text } = useI18n();
-  const { chatId, source } = useOpenChat();
-  const isReadOnly = useReadOnly();
+  const { chatId, source, delivery } = useOpenChat();
   const { harness } = status;
   const chip = useModelChip(chatId, status);
   useModelFailureNotice(chip, status, source.agent);
+  const groups = useChatEngineGroups(harness);
   const { byHarness, errors } = useModelCatalogues();
-  const catalogue = byHarness.get(harness);
-  const disabledModels = useDisabledModels().get(harness);
-  const outOfQuota = useHarnesses().harnesses.some(
-    ({ id, routing_reason }) => id === harness && routing_reason === "rate_limited",
-  );
-  const models = catalogue?.models ?? [];
-  const group = {
-    id: harness,
-    outOfQuota,
-    models,
-    disabledModels,
-    defaultModel: catalogue?.default_model ?? null,
-  };
+  const movingTo = useMovingTo(chatId);
+  const client = useRuntimeClient();
+  const isReadOnly = useReadOnly();
+  const canChoose = client !== null && !isReadOnly && !delivery.firstDeliveryPending;
+
+  const models = byHarness.get(harness)?.models ?? [];
   const label = engineModelLabel(aiAppName(harness), harness, chip.model, models, text);
+  const busyText =
+    chip.changing || movingTo === harness
+      ? text("chat.engineChip.modelChanging")
+      : movingTo && text("chat.engineChip.switching", { engine: aiAppName(movingTo) });
   return (
     <EngineChip
-      text={chip.changing ? text("chat.engineChip.modelChanging") : label}
+      text={busyText || label}
       dialogLabel={text("chat.engineChip.dialog")}
       engine={harness}
-      warning={!catalogue && errors.has(harness)}
-      busy={chip.changing}
+      warning={!byHarness.has(harness) && errors.has(harness)}
+      busy={chip.changing || movingTo !== null}
     >
       {(close) => (
         <EngineMenu
-          engines={[group]}
+          engines={groups}
           engine={harness}
           model={chip.model}
-          disabled={(_, model) => model === ""}
-          onChoose={
-            chip.canChoose && !isReadOnly
-              ? (_, model) => model !== chip.model && chip.choose(model)
-              : undefined
-          }
+          // What the AI app would choose by itself is nothing that its session could change to.
+          disabled={(engine, model) => engine === harness && model === ""}
+          onChoose={canChoose ? chip.choose : undefined}
           onChosen={close}
         />
       )}

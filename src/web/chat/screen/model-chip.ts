@@ -7,50 +7,84 @@ import {
   modelChangeStatus,
   useModelChange,
 } from "../../engines/models/change";
-import { defaultModelForMode, modelName, showModelFallback } from "../../engines/models/rules";
+import {
+  defaultModelForMode,
+  modelBlockedInMode,
+  modelName,
+  showModelFallback,
+} from "../../engines/models/rules";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
-import { useModelCatalogues } from "../../stores/models";
+import { getModelCatalogues } from "../../stores/models";
+import { findChat } from "../../stores/records";
 import { getSessionStatus } from "../../stores/sessions";
 import { dismissToast, showErrorToast } from "../../ui/toasts";
+import { switchChatEngine } from "../delivery/continuation/choose";
+import { canChooseChatContinuation } from "../delivery/continuation/rules";
+import { states } from "../delivery/continuation/store";
 import { resumeChat } from "../delivery/resume";
+import { chatMode } from "../delivery/session-options";
 
 export interface ModelChip {
   /** The model that answers, or is about to. */
   readonly model: string;
   readonly change: ModelChangeStatus | null;
   readonly changing: boolean;
-  /** The AI app can go on with another model. */
-  readonly canChoose: boolean;
-  readonly choose: (model: string, fast?: boolean) => void;
+  /** "" leaves the model to the AI app. */
+  readonly choose: (engine: string, model: string, fast?: boolean) => void;
 }
 
-/** The model of a chat's session, and how to change it. */
+/** The model of a chat's session, and how to go on with another one or with another AI app. */
 export function useModelChip(chatId: string, status: SessionStatus): ModelChip {
-  const request = useModelChange(chatId);
-  const catalogue = useModelCatalogues().byHarness.get(status.harness);
-  const change = modelChangeStatus(request, status);
+  const change = modelChangeStatus(useModelChange(chatId), status);
   const changing = change?.state === "changing";
-
-  /** The AI app's own choice takes the place of a model that the chat's mode rules out. */
-  const fallBack = (model: string) => (mode: SessionMode) => {
-    const { harness, session_id, model: current } = getSessionStatus(status.session_id) ?? status;
-    showModelFallback(harness, model, mode);
-    const usual = defaultModelForMode(harness, mode);
-    if (usual !== null && usual !== current) void changeSessionModel(chatId, session_id, usual);
-  };
-  const choose = useStableCallback(async (model: string, fast?: boolean) => {
-    // Only a session that takes messages takes another model.
-    if (!isOpenSessionState(status.state) && !(await resumeChat(chatId)).ok) return;
-    await changeSessionModel(chatId, status.session_id, model, fast, fallBack(model));
-  });
   return {
     model: (changing ? change.model : status.model) ?? "",
     change,
     changing,
-    canChoose: catalogue?.model_switch === true && !changing,
-    choose: (model, fast) => void choose(model, fast),
+    choose: useStableCallback(
+      (engine, model, fast) => void chooseForChat(chatId, status, engine, model, fast),
+    ),
   };
+}
+
+async function chooseForChat(
+  chatId: string,
+  { session_id, harness, model: current, state }: SessionStatus,
+  engine: string,
+  model: string,
+  fast?: boolean,
+): Promise<void> {
+  const chat = findChat(chatId)?.value;
+  const isMoveOpen = canChooseChatContinuation(chat, states.get(chatId));
+  const canSwitch = getModelCatalogues().byHarness.get(harness)?.model_switch === true;
+  if (engine !== harness || isMoveOpen || !canSwitch) {
+    const mode = chatMode(chat);
+    const isBlocked = modelBlockedInMode(engine, model, mode);
+    if (isBlocked) showModelFallback(engine, model, mode);
+    const wanted = model === "" || isBlocked ? null : model;
+    return switchChatEngine(chatId, { harness: engine, model: wanted, ...(fast !== undefined && { fast }) });
+  }
+  if (model === current && fast === undefined) return;
+  // Only a session that takes messages takes another model.
+  if (!isOpenSessionState(state) && !(await resumeChat(chatId)).ok) return;
+  await changeSessionModel(chatId, session_id, model, fast, (mode) =>
+    takeUsualModel(chatId, session_id, harness, model, mode),
+  );
+}
+
+/** The AI app's own choice takes the place of a model that the chat's mode rules out. */
+function takeUsualModel(
+  chatId: string,
+  sessionId: string,
+  harness: string,
+  model: string,
+  mode: SessionMode,
+) {
+  showModelFallback(harness, model, mode);
+  const usual = defaultModelForMode(harness, mode);
+  if (usual === null) return void switchChatEngine(chatId, { harness, model: null });
+  if (usual !== getSessionStatus(sessionId)?.model) void changeSessionModel(chatId, sessionId, usual);
 }
 
 /** Says that a change of the model failed, until another one begins or the person leaves the chat. */
@@ -66,7 +100,7 @@ export function useModelFailureNotice({ change, choose }: ModelChip, status: Ses
           key: "chat.modelFailed.body",
           values: { agent, current: current ? modelName(harness, current) : text("engines.modelDefault") },
         },
-        retry: () => choose(model, fast),
+        retry: () => choose(harness, model, fast),
         ...(runtimeCode && { report: { code: runtimeCode } }),
       },
     );
