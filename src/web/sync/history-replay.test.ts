@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { testPage } from "../device/testing";
 import { resetAppData } from "../stores/lifecycle";
 import { putCachedRecord } from "../stores/records";
+import { appendSessionEvents } from "../stores/session-events";
 import { getHistoryLoadState, historyLoadFailure } from "../stores/session-history";
 import { replayChatHistory } from "./history-replay";
 
@@ -81,4 +82,7 @@ it("tells a link to a message that is gone from one to a message that is there",
   expect(await open([{ ...message, seq: 8 }])).toEqual(["failed", "continuation_history.session_not_found"]);
   expect(callsOf("continuation_history")).toBe(0);
   expect(await open([message])).toEqual([undefined, undefined]);
+  // A message that the page holds already needs no looking up.
+  appendSessionEvents(CHAT, [{ type: "done", seq: 7, at: 0, payload: { summary: null } }]);
+  expect(await open([])).toEqual([undefined, undefined]);
 });

@@ -132,7 +132,10 @@ async function replayLineage(
   };
   const gate = async () =>
     isLive() &&
-    (!anchor || anchor.isTodo || (await readChatPages(tools, id, anchor.sessionId, anchor.seq))) &&
+    (!anchor ||
+      anchor.isTodo ||
+      isLoaded(anchor) ||
+      (await readChatPages(tools, id, anchor.sessionId, anchor.seq))) &&
     isLive();
 
   try {
@@ -155,6 +158,10 @@ async function replayLineage(
     reportHandledError(error, { site: "runtime.continuation-history", sessionId: id });
   }
 }
+
+/** The page has the message already. */
+const isLoaded = ({ sessionId, seq }: Anchor): boolean =>
+  getSessionEvents(sessionId).findLast((event) => event.seq <= seq)?.seq === seq;
 
 /** Asks the whole question before the first page only. */
 function once(gate: () => Promise<boolean>, isLive: () => boolean): () => Promise<boolean> {
