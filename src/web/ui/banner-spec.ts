@@ -15,4 +15,6 @@ export interface BannerSpec {
   readonly extra?: BannerAction;
   readonly alternatives?: readonly BannerAction[];
   readonly report?: ReportStart;
+  /** The action updates Claude Code, and the banner goes with the need for that. */
+  readonly claudeFolderUpdate?: true;
 }

@@ -1,17 +1,24 @@
+import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { LOCAL_RECORD_ID, ownerScopedKey } from "@mivo/shared/records/owner-scope";
+import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
 import { connectClient } from "../../../../platform/runtime/src/testing";
 import { currentRuntime } from "../../stores/current-runtime";
 import { createMessage } from "../../stores/message";
 import { saveRecord } from "../../stores/record-write";
-import { findChat, getChats, getCoworkers } from "../../stores/records";
+import { activeSessionOf, findChat, getChats, getCoworkers } from "../../stores/records";
+import { getSendQueue } from "../../stores/send-queue";
 import { getSessionStatus } from "../../stores/sessions";
 import { focusChat } from "../../sync/session-follower";
 import { saveChatMode } from "./mode/change";
 import { sendChatMessage } from "./send-message";
 import { createPersonalChatStarter } from "./start/personal";
 import type { Row } from "./start/planner";
+import { stopChat } from "./stop";
 import { followSessionTitles, renameChatByText } from "./titles";
 
 // What a person chooses for a chat beside its messages, with a whole Runtime.
@@ -79,4 +86,37 @@ it("takes another mode while its coworker works, once this computer allows it", 
   expect((await Promise.all(choices)).at(-1)).toBe("applied");
   expect(status()).toMatchObject({ state: "running", mode: "yolo" });
   expect(chat()).toMatchObject({ mode: "yolo", yolo_confirmed: true });
+});
+
+it("goes on where its project's folder has moved to, once the person said where that is", async () => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-project-")));
+  const [before, after] = [join(home, "before"), join(home, "after")];
+  mkdirSync(before);
+  const projectId = crypto.randomUUID();
+  const project = { version: 1 as const, ...stores.owner, name: "Plans", folder: before, group_id: null };
+  expect(await saveRecord("projects", projectId, project)).toBe(true);
+  const started = await callRuntimeTool(currentRuntime() as RuntimeCaller, sessionTools.spawn, {
+    ...{ cwd: before, harness: "claude" },
+    first_delivery: {
+      ...{ coworker_id: getCoworkers()[0]?.id ?? "", project_id: projectId, thread_id: null },
+      ...{ message: "say hello", title: "Hello" },
+    },
+  });
+  if (!started.ok) throw new Error(started.error.message);
+  chatId = started.data.session_id;
+  await until(() => expect(findChat(chatId)).toBeDefined());
+  focusChat(chatId);
+  await until(() => expect(status()?.state).toBe("done"));
+  expect(await stopChat(chatId)).toEqual({ ok: true });
+
+  renameSync(before, after);
+  const message = createMessage("say where");
+  expect(await sendChatMessage(chatId, message, 1, {})).toMatchObject({
+    error: { code: "invalid_params", details: { reason: "cwd_missing" } },
+  });
+  expect(await saveRecord("projects", projectId, { ...project, folder: after }, project)).toBe(true);
+  expect(await sendChatMessage(chatId, message, 1, {})).toEqual({ ok: true });
+  expect(getSessionStatus(activeSessionOf(chatId))?.cwd).toBe(after);
+  expect(getSendQueue(chatId).recovered).toBe("folder");
+  rmSync(home, { recursive: true });
 });

@@ -24,6 +24,7 @@ import { childStop, linkChildStop } from "../../stores/stops";
 import { deliveryConfirmed } from "./confirm";
 import { recoverChatLineage } from "./continuation/lineage";
 import { settleBrainstormFlavour } from "./flavour";
+import { restartInProjectFolder } from "./folder-restart";
 import { waitForChatMode } from "./mode/change";
 import {
   chatCommandFailed,
@@ -143,6 +144,8 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
     return settle(delivery, target);
   if (isUncertain(result)) return unconfirmed();
   if (bound === undefined && (await recoverChatLineage(chatId, target, client, error))) return again();
+  if (bound === undefined && (await restartInProjectFolder(chatId, target, client, error)))
+    return withRecoveredKept(chatId, again);
   if (error.code !== "session_busy") return refused(error);
   leaveQueue();
   if (!isFirstDeliveryPending(error)) markQueueRefused(chatId, dones, target);

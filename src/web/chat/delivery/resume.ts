@@ -9,6 +9,7 @@ import { activeSessionOf } from "../../stores/records";
 import { childStop, pendingStop, setPendingStop } from "../../stores/stops";
 import { recoverChatLineage } from "./continuation/lineage";
 import { continuationBlocksWork } from "./continuation/rules";
+import { restartInProjectFolder } from "./folder-restart";
 import {
   CANCELLED_RESULT,
   CONTINUATION_PENDING,
@@ -85,6 +86,7 @@ async function resume(
     if (!result.ok) {
       // The chat goes on in another session, where nothing has to be resumed for it.
       if (await recoverChatLineage(chatId, session, client, result.error)) return { ok: true };
+      if (await restartInProjectFolder(chatId, session, client, result.error)) return { ok: true };
       if (!result.dispatchSkipped || !purpose) return chatCommandFailed(chatId, result.error);
       const stopped = await stopOutcome(chatId, purpose.id);
       if (stopped) return stopped;

@@ -3,6 +3,6 @@ import type { BannerSpec } from "../../ui/banner-spec";
 
 export function BannerSlot({ banner }: { readonly banner: BannerSpec | null }) {
   if (!banner) return null;
-  const { retryable: _, ...shown } = banner;
+  const { retryable: _, claudeFolderUpdate: _update, ...shown } = banner;
   return <Banner {...shown} />;
 }

@@ -1,6 +1,7 @@
 import { type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
 import {
+  isCwdMissing,
   isHarnessNotSelected,
   isOwnershipRefusal,
   OUT_OF_RESOURCES_TEXTS,
@@ -21,6 +22,14 @@ import { SEND_QUEUE_LIMIT, type SendQueue } from "../../stores/send-queue";
 import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
 import type { ChatBlock } from "../delivery/chat-delivery";
+import { claudeUpdateBanner } from "./claude-update";
+import {
+  chatProject,
+  chooseFolderAgainAction,
+  folderMissingBanner,
+  nativeFoldersUnavailable,
+} from "./folder-again";
+import { copilotPolicyBanner } from "./policy-refusal";
 
 // What a person is told when a command of theirs failed.
 
@@ -155,7 +164,12 @@ export function commandErrorBanner(
   const code = codeOf(error);
   const reason = reasonOf(error);
   const details = detailsOf(error);
+  if (reason === "claude_update_required") return claudeUpdateBanner(text);
   if (reason === "claude_account_mismatch") return claudeAccountMismatchBanner(text, sessionId);
+  if (reason === "copilot_mcp_policy_blocked") return copilotPolicyBanner(text, onChooseModel);
+  const project =
+    typeof error !== "string" && isCwdMissing(error) && sessionId !== undefined && chatProject(sessionId);
+  if (project) return folderMissingBanner(text, agent, sessionId, project);
   if (code === "delivery_uncertain")
     return { tone: "neutral", title: text("chat.steering.uncertain"), icon: "clock" };
   const harness = details?.harness;
@@ -184,9 +198,8 @@ export function commandErrorBanner(
     title,
     icon: "triangle-alert",
     // Its text sends the person to a folder picker, which only the desktop has.
-    ...(!(asksForPicker && (featureOff("nativePicker") || featureOff("trust"))) && {
-      detail: text(keys.body, values),
-    }),
+    ...(!(asksForPicker && nativeFoldersUnavailable()) && { detail: text(keys.body, values) }),
+    ...(asksForPicker && !nativeFoldersUnavailable() && { extra: chooseFolderAgainAction(text) }),
     ...(keys.retryable === false && { retryable: false }),
     ...(!isOwnership && { report: { title, code, key: keys.title } }),
     ...(phase === "start" &&

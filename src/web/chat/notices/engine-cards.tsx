@@ -25,6 +25,7 @@ import { Disclosure, RawText } from "../transcript/disclosure";
 import { lastAttempt, lastUserText } from "../transcript/model/turn-errors";
 import { claudeAccountMismatchBanner, commandErrorBanner } from "./command-error";
 import { classifyEngineError, type EngineErrorClass } from "./engine-error";
+import { copilotPolicyBanner } from "./policy-refusal";
 
 // What a chat says when its AI app could not do the coworker's work.
 
@@ -177,9 +178,7 @@ export function usePolicyCard({ events, status, archived, running }: ChatNoticeI
   const isBlocked =
     status?.failure?.reason === "copilot_mcp_policy_blocked" ||
     classifyEngineError(events)?.kind === "policyBlocked";
-  return isBlocked
-    ? { tone: "error", title: text("engines.detail.copilotPolicy"), icon: "triangle-alert" }
-    : null;
+  return isBlocked ? copilotPolicyBanner(text) : null;
 }
 
 interface EngineSignIn {

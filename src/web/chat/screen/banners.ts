@@ -9,6 +9,7 @@ import { composerSending } from "../composer/send";
 import { useUnconfirmedDraftRetry } from "../composer/unconfirmed-draft";
 import type { ChatBlock } from "../delivery/chat-delivery";
 import { useChatNotice } from "../notices/chat-notice";
+import { useClaudeFolderUpdate } from "../notices/claude-update";
 import { commandErrorBanner, sessionStateBanner } from "../notices/command-error";
 import { useContinuationBanner } from "../notices/continuation";
 import { relayBusyBanner } from "../notices/relay-busy";
@@ -117,7 +118,8 @@ export function useChatBanners(): ChatBanners {
     running: open.running || delivery.starting || move.switching,
     dones: open.dones,
   });
-  return chatBanners(text, {
+  const withUpdate = useClaudeFolderUpdate();
+  const { banner, notice: shown } = chatBanners(text, {
     chatId,
     move: move.banner,
     agent,
@@ -134,4 +136,5 @@ export function useChatBanners(): ChatBanners {
     onRetry: delivery.retryFirstMessage ?? resend,
     history: historyBanner(text, chatId, history),
   });
+  return { banner, notice: withUpdate(shown) };
 }

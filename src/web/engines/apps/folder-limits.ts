@@ -11,6 +11,7 @@ const FIRST_WITH_LIMITS = [2, 1, 295];
 export const FOLDER_LIMITS_NEED_UPDATE: RuntimeErrorData = {
   code: "harness_feature_unavailable",
   message: `Claude Code ${FIRST_WITH_LIMITS.join(".")} or later is required for folder limits`,
+  details: { reason: "claude_update_required" },
 };
 
 /** Whether folder limits are written on this computer. */

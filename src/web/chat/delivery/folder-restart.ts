@@ -1,0 +1,37 @@
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { isCwdMissing, type RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { readWorkspaceSkills } from "../../coworkers/start-checks";
+import { activeSessionOf, findChat, getProjects } from "../../stores/records";
+import { setSendRecovered } from "../../stores/send-queue";
+import { getSessionStatus } from "../../stores/sessions";
+import { waitForChatSwitch } from "./continuation/read";
+import { startChatContinuation } from "./continuation/start";
+
+/**
+ * After a refusal: true where the session's folder is gone and the chat now goes on in the one that its project has
+ * moved to. A session never changes its folder, so that takes a new one.
+ */
+export async function restartInProjectFolder(
+  chatId: string,
+  session: string,
+  client: RuntimeCaller,
+  error: RuntimeErrorData,
+): Promise<boolean> {
+  const chat = findChat(chatId)?.value;
+  const status = getSessionStatus(session);
+  if (!isCwdMissing(error) || !status || chat?.active_session_id !== session || chat.pending_continuation)
+    return false;
+  const project = getProjects().find(({ id }) => id === chat.project_id)?.value;
+  if (!project || project.archived || project.folder === status.cwd) return false;
+  const skills = await readWorkspaceSkills(client, chat.coworker_id, project.folder);
+  if (skills && "skillReadError" in skills) return false;
+  const { harness, model } = status;
+  await startChatContinuation(chatId, {
+    ...{ contract_version: 1, action: "start", session_id: session, request_id: crypto.randomUUID() },
+    ...{ reason: "manual", trigger_seq: null, candidate_harnesses: [harness], harness, model },
+    ...{ requires: [], browser: status.browser === true, destination_folder: project.folder },
+  });
+  if (!(await waitForChatSwitch(chatId)) || activeSessionOf(chatId) === session) return false;
+  setSendRecovered(chatId, "folder");
+  return true;
+}

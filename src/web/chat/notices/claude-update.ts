@@ -1,0 +1,73 @@
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { installEngine } from "../../engines/actions/install";
+import { claudeTooOldForLimits } from "../../engines/apps/folder-limits";
+import { refreshHarnesses } from "../../engines/apps/harness-refresher";
+import { aiAppName } from "../../engines/apps/names";
+import { useStore } from "../../hooks/use-store";
+import { type I18n, useI18n } from "../../i18n/use-i18n";
+import { useHarnesses } from "../../stores/harnesses";
+import type { BannerSpec } from "../../ui/banner-spec";
+
+// A chat's folder limits hold only with a recent Claude Code, which the person can get from where they are told so.
+
+type ClaudeUpdate = "idle" | "updating" | "updateNeeded" | "failed";
+const claudeUpdate = createExternalStore<ClaudeUpdate>("idle");
+
+export async function updateClaudeForFolders(): Promise<void> {
+  if (claudeUpdate.getSnapshot() === "updating") return;
+  claudeUpdate.set("updating");
+  try {
+    const { failed, opened } = await installEngine("claude");
+    if (failed || opened) return claudeUpdate.set("failed");
+    await refreshHarnesses(true, false, { check: "claude" });
+    claudeUpdate.set("updateNeeded");
+  } catch (error) {
+    reportHandledError(error, { site: "chat.folder-limits.update" });
+    claudeUpdate.set("failed");
+  }
+}
+
+const CLAUDE = { engine: aiAppName("claude") };
+
+export function claudeUpdateBanner(text: I18n["text"]): BannerSpec {
+  return {
+    tone: "error",
+    title: text("errors.command.claude_update_required.title"),
+    detail: text("errors.command.claude_update_required.body"),
+    icon: "triangle-alert",
+    retryable: false,
+    claudeFolderUpdate: true,
+    action: {
+      label: text("composer.imageRecovery.update", CLAUDE),
+      track: "composer.imageRecovery.update",
+      variant: "primary",
+      onClick: () => void updateClaudeForFolders(),
+    },
+  };
+}
+
+/** Shows in such a banner how far the update is; nothing is left to say once Claude Code is recent enough. */
+export function useClaudeFolderUpdate(): (banner: BannerSpec | null) => BannerSpec | null {
+  const { text } = useI18n();
+  const update = useStore(claudeUpdate);
+  // Which version there is stands in the list of AI apps.
+  useHarnesses();
+  return (banner) => {
+    if (!banner?.claudeFolderUpdate || !banner.action) return banner;
+    const { action } = banner;
+    if (update === "updating")
+      return {
+        tone: "neutral",
+        title: text("composer.imageRecovery.updating", CLAUDE),
+        icon: "clock",
+        action: { ...action, busy: true },
+      };
+    if (!claudeTooOldForLimits()) return null;
+    if (update === "idle") return banner;
+    const again = { ...banner, action: { ...action, label: text("composer.imageRecovery.retry") } };
+    return update === "failed"
+      ? { ...again, detail: text("composer.imageRecovery.updateFailed", CLAUDE) }
+      : again;
+  };
+}

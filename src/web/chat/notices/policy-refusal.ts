@@ -1,0 +1,22 @@
+import type { I18n } from "../../i18n/use-i18n";
+import { navigate } from "../../router/router";
+import type { BannerSpec } from "../../ui/banner-spec";
+
+/** The person's organisation keeps GitHub Copilot from working with Mivo. */
+export function copilotPolicyBanner(
+  text: I18n["text"],
+  onChoose: () => void = () => navigate("#/settings/engines"),
+): BannerSpec {
+  return {
+    tone: "error",
+    title: text("engines.detail.copilotPolicy"),
+    icon: "triangle-alert",
+    retryable: false,
+    action: {
+      label: text("chat.rateLimit.chooseApp"),
+      track: "chat.rateLimit.chooseApp",
+      variant: "primary",
+      onClick: onChoose,
+    },
+  };
+}
