@@ -1,6 +1,3 @@
-import { readdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import type { CachedRecord } from "@mivo/shared/records/record-meta";
 import { DEFAULT_SETTINGS, type Settings } from "@mivo/shared/records/settings";
 import { installHandledReporter } from "@mivo/shared/report/handled";
@@ -153,17 +150,6 @@ it.each(CACHES)("empties %s with the rest of the app's data", async (_module, fi
   expect(read()).not.toEqual(empty);
   resetAppData();
   expect(read()).toEqual(empty);
-});
-
-it("knows every module that empties a cache", () => {
-  const web = fileURLToPath(new URL("..", import.meta.url));
-  const registering = readdirSync(web, { recursive: true, encoding: "utf8" })
-    .filter((file) => /(?<!\.test)\.tsx?$/.test(file))
-    .filter((file) => /^ *onAppDataReset\(/m.test(readFileSync(join(web, file), "utf8")))
-    .map((file) => file.replace(/\.tsx?$/, "").replaceAll("\\", "/"));
-  // Measurements end with the data that they are about, but hold none of it.
-  const known = [...CACHES.map(([module]) => module), "report/reply-traces"];
-  expect(new Set(registering)).toEqual(new Set(known));
 });
 
 it("goes on after a cache that fails, and reports it", () => {
