@@ -144,7 +144,7 @@ export function createScriptedAgent({
         },
         agentCapabilities: {
           loadSession: true,
-          promptCapabilities: { image: true, embeddedContext: true },
+          promptCapabilities: { image: !readCondition(stateFolder, id).blind, embeddedContext: true },
           mcpCapabilities: { http: true },
           sessionCapabilities: { list: {}, resume: {}, close: {}, delete: {} },
           auth: { status: {} },

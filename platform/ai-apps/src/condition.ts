@@ -27,6 +27,8 @@ export const ConditionSchema = z.object({
   sign_in: z.enum(["accepted", "refused", "malformed", "expired", "timeout"]).default("accepted"),
   /** Asks nobody before its tool calls, though it was told to. */
   careless: z.boolean().default(false),
+  /** Takes no pictures. */
+  blind: z.boolean().default(false),
   version: z.string().optional(),
   models: z
     .array(z.object({ value: z.string(), name: z.string() }))
@@ -60,7 +62,8 @@ export const STATES: Readonly<Record<string, { readonly shows: string; condition
   well: {
     shows: "works as it should",
     condition: () => ({
-      ...{ health: "ok", signed_in: true, careless: false, limited_until: undefined, version: undefined },
+      ...{ health: "ok", signed_in: true, careless: false, limited_until: undefined },
+      ...{ blind: false, version: undefined },
     }),
   },
   slow: { shows: "takes its time for everything", condition: () => ({ health: "slow" }) },
@@ -72,6 +75,7 @@ export const STATES: Readonly<Record<string, { readonly shows: string; condition
     shows: "asks nobody before its tool calls, as after an update that changed its hooks",
     condition: () => ({ careless: true }),
   },
+  blind: { shows: "sees no pictures", condition: () => ({ blind: true, version: "0.9.0" }) },
   "signed out": { shows: "needs a new sign-in", condition: () => ({ signed_in: false }) },
   "used up": {
     shows: "has no more of its plan for an hour",

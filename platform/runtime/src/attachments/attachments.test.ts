@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { changeCondition } from "../../../ai-apps/src/condition";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
 import { connectClient, type TestClient } from "../testing";
@@ -152,11 +153,12 @@ it("refuses a piece that is damaged, or not the next one", async () => {
   ).toMatchObject({ state: "canceled" });
 });
 
+async function put(name: string, media_type: string, data: Buffer) {
+  const ref = await call("attachment_put", { name, media_type, data_base64: data.toString("base64") });
+  return { kind: ref.kind, attachment_id: ref.id };
+}
+
 it("gives an AI app the pictures and files of a message, also in the middle of a chat, and shows them there", async () => {
-  const put = async (name: string, media_type: string, data: Buffer) => {
-    const ref = await call("attachment_put", { name, media_type, data_base64: data.toString("base64") });
-    return { kind: ref.kind, attachment_id: ref.id };
-  };
   const photo = await picture(40, 30, "png");
   const attachments = [
     await put("../dots.png", "image/png", photo),
@@ -193,6 +195,17 @@ it("gives an AI app the pictures and files of a message, also in the middle of a
   const gone = [{ kind: "image", attachment_id: "att_0199f2a0-0000-7000-8000-000000000001" }];
   const refused = call("send", { session_id, message: "files", attachments: gone });
   await expect(refused).rejects.toMatchObject({ data: { code: "path_not_found" } });
+});
+
+it("keeps pictures from an AI app that does not see them, and nothing else", async () => {
+  changeCondition(join(home, "state"), "codex", { blind: true });
+  const { session_id } = await call("spawn", { cwd: home, harness: "codex", prompt: "say hi" });
+  const image = await put("sea.png", "image/png", await picture(40, 30, "png"));
+  await expect(call("send", { session_id, message: "Look", attachments: [image] })).rejects.toMatchObject({
+    data: { code: "images_not_supported", details: { harness: "codex" } },
+  });
+  const plan = await put("plan.pdf", "application/pdf", pdf);
+  await call("send", { session_id, message: "Read", attachments: [plan] });
 });
 
 it("removes what neither a message nor a draft refers to, after a day", async () => {

@@ -144,6 +144,7 @@ export interface Agent {
   /** Null when the AI app names no models. */
   readonly model: string | null;
   readonly models: AgentModels;
+  readonly takesPictures: boolean;
   send(message: AgentMessage): Promise<TurnEnd>;
   /** Asks the AI app to end its turn; `send` then answers "stopped". */
   interrupt(): void;

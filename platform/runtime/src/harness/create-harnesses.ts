@@ -210,7 +210,9 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       );
       const { all, effortLevels } = agent.models;
       const effort = effortLevels.length > 0 ? { supported_effort_levels: [...effortLevels] } : {};
-      const { capabilities } = AI_APPS[id];
+      const capabilities = AI_APPS[id].capabilities.filter(
+        (able) => able !== "vision" || agent?.takesPictures,
+      );
       const output: ModelsOutput = {
         ...{ harness: id, adapter: id, capabilities },
         models: all.map((model) => ({ ...model, ...effort })),

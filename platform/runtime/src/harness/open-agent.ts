@@ -183,6 +183,7 @@ async function converse(
     conversation: sessionId,
     startedFresh,
     unsupportedConnectors,
+    takesPictures: opened.takesPictures,
     get model() {
       return settings.model();
     },

@@ -130,11 +130,21 @@ export function createSessions(context: RuntimeContext): Sessions {
     return output;
   }
 
+  async function seesPictures(id: string): Promise<boolean> {
+    try {
+      return (await context.harnesses.models(find(id).harness_id)).capabilities.includes("vision");
+    } catch {
+      // An app that cannot be asked says itself what is wrong once it gets the message.
+      return true;
+    }
+  }
+
   async function send(request: SendRequest, sender?: string): Promise<SendAnswer> {
     const { session_id: id, message, key = randomUUID(), mode, history_content: history, steer } = request;
     find(id);
     requireMode(context, mode);
     const attachments = await context.attachments.give(id, request);
+    const isUnseen = attachments.some(({ kind }) => kind === "image") && !(await seesPictures(id));
     const earlier = store.acceptedBefore(id, { key, text: message });
     if (earlier === "same") return liveSession(id).outcomeOf(key);
     if (earlier) {
@@ -142,6 +152,11 @@ export function createSessions(context: RuntimeContext): Sessions {
     }
     context.continuations.requireWorkIn(id);
     const row = findOpen(id);
+    if (isUnseen)
+      refuse("images_not_supported", "The AI app sees no pictures", {
+        harness: row.harness_id,
+        model: row.model,
+      });
     const held = store.held(id);
     if (held.some(({ isFirst }) => isFirst)) {
       refuse("session_busy", "The first message is still waiting for delivery", {

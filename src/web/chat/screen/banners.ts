@@ -16,6 +16,7 @@ import { relayBusyBanner } from "../notices/relay-busy";
 import type { CommandRetry } from "../open/command-retry";
 import type { ChatHistoryState } from "../open/history-state";
 import { useOpenChat } from "../open/open-chat";
+import { isImageRefusal } from "./model-images";
 
 interface BannerFacts {
   readonly chatId: string;
@@ -130,7 +131,8 @@ export function useChatBanners(): ChatBanners {
     block: history.unread && delivery.banner !== "archived" ? "none" : delivery.banner,
     queued: open.capacity.count,
     recovered: queue.recovered,
-    failure: delivery.failure,
+    // The composer says more about that.
+    failure: isImageRefusal(delivery.failure) ? null : delivery.failure,
     commands,
     waitSeconds: useRelayWaitSeconds(),
     onRetry: delivery.retryFirstMessage ?? resend,

@@ -13,6 +13,7 @@ import { WaitingAnnouncement } from "./announcement";
 import { useChatBanners } from "./banners";
 import { ChatEngineChip } from "./engine-chip";
 import { ChatLayout } from "./layout";
+import { ImageRecoveryBanner } from "./model-images";
 import { ChatTranscript } from "./transcript";
 import { useWorkInProgress } from "./work-in-progress";
 
@@ -64,7 +65,14 @@ function ChatParts(frame: ScreenFrame) {
       }
       sent={writing.sent}
       draftId={draftId}
-      composer={source.archived ? null : <ChatComposer aside={ENGINE_CHIP} />}
+      composer={
+        source.archived ? null : (
+          <>
+            <ImageRecoveryBanner />
+            <ChatComposer aside={ENGINE_CHIP} />
+          </>
+        )
+      }
     >
       <AttachmentOfferProvider draftId={draftId}>
         <ChatTranscript work={work} />

@@ -1,0 +1,122 @@
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { aiAppName } from "../../engines/apps/names";
+import { MODEL_SEPARATOR } from "../../engines/models/label";
+import { seesImages, visionModels } from "../../engines/models/vision";
+import { useI18n } from "../../i18n/use-i18n";
+import { navigate } from "../../router/router";
+import { useDraftAttachments } from "../../stores/drafts";
+import { useHarnesses } from "../../stores/harnesses";
+import { useModelCatalogues } from "../../stores/models";
+import { useSettings } from "../../stores/records";
+import { setSendFailure } from "../../stores/send-queue";
+import { Button } from "../../ui/button";
+import { DropdownMenu } from "../../ui/menu";
+import { useReadOnly } from "../../ui/read-only";
+import { composerSending, useComposerSend } from "../composer/send";
+import { useMovingTo } from "../delivery/continuation/under-way";
+import { useOpenChat } from "../open/open-chat";
+import { useModelChip } from "./model-chip";
+
+/** The AI app refused a message for its pictures. */
+export const isImageRefusal = (failure: { readonly code: string } | null): boolean =>
+  failure?.code === "images_not_supported";
+
+/** Says that the open chat's model does not see the pictures that go with the next message, and what helps. */
+export function ImageRecoveryBanner() {
+  const { source, draft, queue } = useOpenChat();
+  const hasImages = useDraftAttachments(draft.id).some(({ uploaded }) => uploaded?.kind === "image");
+  const { byHarness } = useModelCatalogues();
+  const isReadOnly = useReadOnly();
+  const { status } = source;
+  if (!status || !hasImages || isReadOnly) return null;
+  const isRefused = isImageRefusal(queue.failure);
+  if (!isRefused && seesImages(byHarness.get(status.harness), status.model)) return null;
+  return <ImageRecovery status={status} refused={isRefused} />;
+}
+
+interface ImageRecoveryProps {
+  readonly status: SessionStatus;
+  /** The message was sent and waits; otherwise the person is still writing it. */
+  readonly refused: boolean;
+}
+
+function ImageRecovery({ status, refused }: ImageRecoveryProps) {
+  const { text } = useI18n();
+  const open = useOpenChat();
+  const { chatId, draft, writing } = open;
+  const { choose } = useModelChip(chatId, status);
+  const send = useComposerSend({ ...composerSending(open), beforeSend: writing.noteSent });
+  const choices = visionModels(
+    useHarnesses().harnesses,
+    useModelCatalogues().byHarness,
+    useSettings().engines,
+  );
+  const movingTo = useMovingTo(chatId);
+
+  const sendAgain = () => {
+    setSendFailure(chatId, null);
+    send();
+  };
+  const removeImages = () => {
+    draft.setAttachments(draft.read().attachments.filter(({ uploaded }) => uploaded?.kind !== "image"));
+    sendAgain();
+  };
+  if (movingTo !== null)
+    return (
+      <p role="status" className={CARD_CLASS}>
+        {text("composer.imageRecovery.progress", { engine: aiAppName(movingTo || status.harness) })}
+      </p>
+    );
+  const engine = aiAppName(status.harness);
+  return (
+    <div className={CARD_CLASS}>
+      <p role="alert" className="min-w-0 flex-1 basis-aside">
+        {text(choices.length > 0 ? "composer.imageRecovery.refused" : "composer.imageRecovery.unavailable", {
+          engine,
+        })}
+      </p>
+      {choices.length > 0 ? (
+        <DropdownMenu
+          variant="primary"
+          above
+          track="composer.imageRecovery.continue"
+          label={text("composer.imageRecovery.continue")}
+          caption={text("composer.imageRecovery.choices")}
+          items={choices.map((choice) => ({
+            id: `${choice.engine}/${choice.model}`,
+            label: aiAppName(choice.engine) + MODEL_SEPARATOR + choice.name,
+            track: "composer.imageRecovery.continue",
+            onSelect() {
+              choose(choice.engine, choice.model);
+              // It goes out once the chat has moved.
+              if (refused) sendAgain();
+              else writing.resume();
+            },
+          }))}
+        />
+      ) : (
+        <>
+          <Button
+            variant="primary"
+            size="sm"
+            track="composer.imageRecovery.removeAndSend"
+            onClick={removeImages}
+          >
+            {text("composer.imageRecovery.removeAndSend")}
+          </Button>
+          <Button
+            variant="secondary"
+            size="sm"
+            track="composer.imageRecovery.settings"
+            onClick={() => navigate("#/settings/engines")}
+          >
+            {text("composer.imageRecovery.settings")}
+          </Button>
+        </>
+      )}
+    </div>
+  );
+}
+
+const CARD_CLASS =
+  "flex flex-wrap items-center gap-x-space-16 gap-y-space-8 rounded-lg border border-subtle bg-surface p-space-14 text-small";
