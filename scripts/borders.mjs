@@ -12,7 +12,7 @@ const AREAS = [
   ["telemetry", "router"],
   ["ui"],
   ["stores"],
-  ["report", "window", "runtime"],
+  ["report", "window", "runtime", "updates"],
   ["engines", "limits", "coworkers", "tasks", "needs-you", "marketplace"],
   ["sync", "account"],
   ["chat/markdown", "chat/tools"],

@@ -7,7 +7,7 @@ import {
   readComputerUseNotice,
   rememberComputerUse,
 } from "../runtime/computer-use";
-import { acceptUpdateStatus, isBuildStale, readUpdateStatus } from "../shell/update-status";
+import { acceptUpdateStatus, isBuildStale, readUpdateStatus } from "../updates/update-status";
 import { bridgeOf, featureOff, readAppVersion, setBridgeSource } from "./bridge";
 import { isConnection, readConnection, reconnectRuntime } from "./connection";
 import { testPage } from "./testing";

@@ -7,8 +7,8 @@ import { useTablesLoaded } from "../stores/loaded";
 import { useFirstRun, useFirstRunKnown, useFirstRunMerged, useRecordsError } from "../stores/records";
 import { savedRecordsShownStore } from "../stores/saved-records";
 import { useReadOnly } from "../ui/read-only";
+import { isInstallingUpdate, useDesktopUpdate } from "../updates/desktop-update";
 import { type AppData, type AppState, appData } from "./app-screen";
-import { isInstallingUpdate, useDesktopUpdate } from "./desktop-update";
 import { unreachableCode } from "./unreachable";
 
 type ConnectionState = Pick<AppState, "connected" | "unreachable" | "outdated">;

@@ -7,6 +7,7 @@ import { askBridge, bridgeOf } from "../device/bridge";
 import { openOutside } from "../device/open-outside";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
+import { DOWNLOAD_PAGE_URLS } from "../router/homepage";
 import type { WebConnectionProblem } from "../runtime/computer-presence";
 import type { RecordsError } from "../stores/records";
 import { trackUsage } from "../telemetry/usage";
@@ -18,7 +19,6 @@ import { MascotIllustration, MascotMark } from "../ui/mascot/pictures";
 import { noticeParts } from "../ui/notice-parts";
 import { SCREEN_BODY_CLASS, SCREEN_TITLE_CLASS } from "../ui/page-classes";
 import { CenteredBelowTitleBar } from "../window/chrome";
-import { DOWNLOAD_PAGE_URLS } from "./homepage";
 import { missingResource } from "./unreachable";
 
 /** Draws what stands between two "**" in bold. */
