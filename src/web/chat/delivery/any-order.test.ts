@@ -1,0 +1,106 @@
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
+import { currentRuntime } from "../../stores/current-runtime";
+import { createMessage, type Message } from "../../stores/message";
+import { saveRecord } from "../../stores/record-write";
+import { activeSessionOf, findChat, getChats, getCoworkers } from "../../stores/records";
+import { getSessionEvents } from "../../stores/session-events";
+import { getSessionStatus } from "../../stores/sessions";
+import { focusChat } from "../../sync/session-follower";
+import { switchChatEngine } from "./continuation/choose";
+import { followContinuations } from "./continuation/read";
+import { continuationBlocksWork } from "./continuation/rules";
+import { retryChatContinuation } from "./continuation/start";
+import { createSendController } from "./controller";
+import type { SendResult } from "./outcome";
+import { createPersonalChatStarter } from "./start/personal";
+import type { Row } from "./start/planner";
+import { stopChat } from "./stop";
+
+let stores: LiveStores;
+let stopFollowing: () => void;
+let chatId: string;
+
+const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
+
+beforeAll(async () => {
+  stores = await startLiveStores();
+  await until(() => expect(currentRuntime()).not.toBeNull());
+  const coworker = { version: 1 as const, ...stores.owner, name: "Ada", engine: null, model: null };
+  const id = crypto.randomUUID();
+  await until(async () => expect(await saveRecord("coworkers", id, coworker)).toBe(true));
+  stopFollowing = followContinuations();
+  const runtime = currentRuntime();
+  if (!runtime) throw new Error("The Runtime is gone");
+  const planner = createPersonalChatStarter(() => getCoworkers()[0] as Row<"coworkers">);
+  const request = { prompt: "say hello", engine: "claude", model: null, chats: getChats(), coworkers: [] };
+  const started = await planner.run(runtime, request);
+  if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);
+  chatId = started.sessionId;
+  await until(() => expect(findChat(chatId)).toBeDefined());
+});
+afterAll(async () => {
+  stopFollowing();
+  await stores.stop();
+});
+
+/** Numbers from 0 to 1 that are the same each time. */
+function createRandom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state / 2_147_483_647;
+  };
+}
+
+const received = () =>
+  (findChat(chatId)?.value.session_ids ?? []).flatMap((id) =>
+    Array.from(getSessionEvents(id)).flatMap((event) =>
+      event.type === "user_message" && event.payload.source === "send" ? (event.payload.key ?? "") : [],
+    ),
+  );
+
+const SEED = 303;
+it("brings each message to the chat once, whatever the person does and the Runtime suffers meanwhile", async () => {
+  const random = createRandom(SEED);
+  const controller = createSendController(chatId);
+  const results = new Map<Message, SendResult | undefined>();
+  const send = (message: Message) => {
+    results.set(message, undefined);
+    return controller.deliver(message, 0, (result) => results.set(message, result));
+  };
+  const pause = () => new Promise((resolve) => setTimeout(resolve, random() * 400));
+  const steps = {
+    send: () => void send(createMessage(random() < 0.3 ? "wait 1 seconds" : `say ${results.size}`)),
+    stop: () => void stopChat(chatId, undefined, "person"),
+    switch: () =>
+      void switchChatEngine(chatId, { harness: random() < 0.5 ? "claude" : "codex", model: null }),
+    kill: () => stores.runtime().kill(),
+    again() {
+      const failed = [...results].find(([, result]) => result?.ok === false);
+      if (failed) void send(failed[0]);
+    },
+  };
+  const order = ["send", "send", "send", "switch", "stop", "again", "send", "kill"] as const;
+  for (let step = 0; step < 24; step += 1) {
+    steps[order[Math.floor(random() * order.length)] ?? "send"]();
+    await pause();
+  }
+
+  // In the end the person only tries again what did not work.
+  focusChat(chatId);
+  await until(async () => {
+    expect(currentRuntime()).not.toBeNull();
+    if (continuationBlocksWork(chatId)) await retryChatContinuation(chatId);
+    expect(continuationBlocksWork(chatId)).toBe(false);
+  });
+  for (const message of results.keys())
+    await until(async () => {
+      if (results.get(message)?.ok === false) await send(message);
+      expect(results.get(message)).toEqual({ ok: true });
+    });
+  focusChat(chatId);
+  await until(() => expect(getSessionStatus(activeSessionOf(chatId))?.state).toBe("done"));
+  const keys = [...results.keys()].map(({ key }) => key);
+  await until(() => expect(received().toSorted()).toEqual(keys.toSorted()));
+});
