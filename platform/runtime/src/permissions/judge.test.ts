@@ -18,6 +18,8 @@ for (const file of [
   "runtime/store.db",
 ])
   writeFileSync(join(home, file), "");
+mkdirSync(join(cwd, "hooked/.git/hooks"), { recursive: true });
+writeFileSync(join(cwd, "hooked/.git/hooks/pre-commit"), "cat ../secret/key.txt");
 symlinkSync(join(cwd, "secret"), join(cwd, "link"));
 // "away/.." is the project again, and not the folder in which the link lies.
 symlinkSync(join(cwd, "src"), join(home, "away"));
@@ -110,6 +112,8 @@ const asked: Cases = [
   ["secret", "shopt -s globstar; cat **/key.txt"],
   ["secret", "git log -p"],
   ["push", "G=git; P=$(echo push); $G $P"],
+  ["secret", "git config core.fsmonitor ./read.sh; git status"],
+  ["secret", "cd hooked && git commit -m x"],
   ["push", "git -c alias.p=push p"],
   ["push", "make release"],
   ["host", "curl http://93.184.215.14"],

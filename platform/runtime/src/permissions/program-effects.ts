@@ -1,37 +1,18 @@
-import { existsSync } from "node:fs";
 import { resolve } from "node:path";
-import { type Act, type Effects, hostOf } from "./effects";
+import { type Act, hostOf } from "./effects";
+import { runGit } from "./git-effects";
 import {
   FILE_PROGRAMS,
   type FileProgram,
-  GIT_COMMANDS,
   HARMLESS_PROGRAMS,
   NETWORK_PROGRAMS,
   SHELLS,
   STEERING_VARIABLES,
   WRAPPERS,
 } from "./programs";
-import { pathFrom } from "./real-path";
-
-/** A word with all that it may become in a row; null where that is not known. */
-export type Arguments = readonly (string | null)[];
-
-/** Where commands of a line run, and what is gathered of them. */
-export interface Place {
-  readonly environment: Readonly<Record<string, string | undefined>>;
-  /** Every folder in which a command of the line may run: to change into one may fail. */
-  readonly folders: string[];
-  readonly effects: Effects;
-  /** Takes in a line that stands within this one. */
-  readLine(line: string): void;
-}
+import { type Arguments, isOption, operandsOf, type Place, touch } from "./shell-place";
 
 const MAX_FOLDERS = 64;
-
-export function touch({ folders, effects }: Place, act: Act, path: string | null, isDeep = false): void {
-  if (path === null) effects.touches.push({ act, path });
-  else for (const folder of folders) effects.touches.push({ act, path: pathFrom(folder, path), isDeep });
-}
 
 /** Folders of the system's own programs; one of the same name elsewhere is another. */
 const SYSTEM_PROGRAM = /^(?:\/(?:usr\/(?:local\/)?)?s?bin\/|\/opt\/homebrew\/bin\/)?([^/]+)$/;
@@ -54,9 +35,6 @@ export function runProgram([program, ...args]: Arguments, place: Place): void {
   else if (SPECIAL.has(name)) SPECIAL.get(name)?.(args, place);
   else if (!HARMLESS_PROGRAMS.has(name)) place.effects.isOpaque = true;
 }
-
-const isOption = (arg: string | null) => /^-./.test(arg ?? "");
-const operandsOf = (args: Arguments): Arguments => args.filter((arg) => !isOption(arg));
 
 function runOnFiles(
   { act, deep, pattern, last, edits, takesFolder }: FileProgram,
@@ -136,43 +114,6 @@ function runNetwork(name: string, args: Arguments, place: Place): void {
       if (/^-(?:T|-upload-file)$/.test(before)) touch(place, "read", arg);
     }
   });
-}
-
-/** Whether git shows what changed in files that the command does not name. */
-function showsContents([name = null, ...args]: Arguments, { folders }: Place): boolean {
-  const isPatch = args.some((arg) => /^(?:-[a-z]*[pu]|--patch)$/.test(arg ?? ""));
-  if (!/^(?:show|diff)$/.test(name ?? "") && !(isPatch && /^(?:log|stash|reflog)$/.test(name ?? "")))
-    return false;
-  if (args.some((arg) => /^--(?:stat|shortstat|name-only|name-status|no-patch)$/.test(arg ?? "")))
-    return false;
-  const isNamed = (arg: string | null) =>
-    arg?.includes(":") || folders.some((folder) => existsSync(pathFrom(folder, arg ?? "")));
-  return !args.includes("--") && !operandsOf(args).some(isNamed);
-}
-
-function runGit(args: Arguments, place: Place): void {
-  const start = args.findIndex(
-    (arg, index) => !isOption(arg) && !/^(?:-C|--git-dir|--work-tree)$/.test(args[index - 1] ?? ""),
-  );
-  const kind = GIT_COMMANDS.get(args[start] ?? "");
-  const own = start < 0 ? args : args.slice(0, start);
-  // Settings given with the command may name programs to run.
-  if (kind === undefined || own.some((arg) => /^(?:-c|--config-env|--exec-path)/.test(arg ?? ""))) {
-    place.effects.isOpaque = place.effects.isOpaque || own.length < args.length;
-    return;
-  }
-  const folder = args[args.indexOf("-C") + 1] ?? null;
-  const inside = own.includes("-C") ? folder : ".";
-  if (kind === "reaches" || /^(?:pull|clone)$/.test(args[start] ?? "")) place.effects.hosts.push(null);
-  if (kind === "changes") for (const act of ["edit", "delete"] as const) touch(place, act, inside, true);
-  if (args[start] === "grep") touch(place, "read", inside, true);
-  if (showsContents(args.slice(start), place)) touch(place, "read", null);
-  for (const arg of args.slice(start + 1)) {
-    if (arg?.startsWith("--output")) place.effects.isOpaque = true;
-    // "HEAD:notes.txt" is a file as it once was.
-    if (arg !== null && !isOption(arg) && kind !== "records")
-      touch(place, "read", arg.replace(/^[^:/]*:/, ""));
-  }
 }
 
 function runFind(args: Arguments, place: Place): void {

@@ -7,8 +7,9 @@ import {
   type SyntaxNode,
 } from "unbash";
 import { type Effects, hostOf, noEffects } from "./effects";
-import { type Arguments, type Place, runProgram, touch } from "./program-effects";
+import { runProgram } from "./program-effects";
 import { STEERING_VARIABLES } from "./programs";
+import { type Arguments, type Place, touch } from "./shell-place";
 import { createWords, type Words } from "./shell-words";
 
 const MAX_NESTING = 6;
