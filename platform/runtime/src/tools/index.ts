@@ -6,6 +6,7 @@ import { fileHandlers } from "./files";
 import { folderHandlers } from "./folders";
 import { harnessAccountHandlers } from "./harness-accounts";
 import { harnessHandlers } from "./harnesses";
+import { lifecycleHandlers } from "./lifecycle";
 import { limitHandlers } from "./limits";
 import { marketplaceHandlers } from "./marketplace";
 import { recordHandlers } from "./records";
@@ -19,6 +20,7 @@ export const TOOLS: readonly Tool[] = [
   ...recordHandlers,
   ...syncHandlers,
   ...sessionHandlers,
+  ...lifecycleHandlers,
   ...continuationHandlers,
   ...teamHandlers,
   ...harnessHandlers,

@@ -194,8 +194,10 @@ interface EngineSignIn {
   readonly start: (() => void) | null;
 }
 
+const TURN_ENDS: ReadonlySet<string> = new Set(["done", "error", "rate_limited"]);
+
 /** Whether the chat's AI app lacks its sign-in, by what it said last and by the list of AI apps. */
-export function useEngineSignIn({ harness, events, failure, dones }: ChatNoticeInput): EngineSignIn {
+export function useEngineSignIn({ harness, events, failure }: ChatNoticeInput): EngineSignIn {
   const { harnesses } = useHarnesses();
   const isLoggingIn = useEngineInstallFinish().get(harness)?.state === "loggingIn";
   const signedInAt = useStoreSelector(settingsStore, (settings) => settings?.signed_in_at?.[harness] ?? 0);
@@ -206,11 +208,12 @@ export function useEngineSignIn({ harness, events, failure, dones }: ChatNoticeI
   const failedNow = isAdded && (refused || (missing !== null && missing.at > signedInAt));
   const isListed = app !== undefined && (app.routing_reason === "not_logged_in" || app.logged_in === false);
   const signedOut = isAdded && (failedNow || isListed);
+  const lastEnd = events.findLast(({ type }) => TURN_ENDS.has(type))?.seq;
   // The list may be older than what happened here: the person may have signed in since, or out.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another turn tells more.
   useEffect(() => {
     if (signedOut) void refreshHarnesses(true, false, { check: harness });
-  }, [signedOut, harness, dones]);
+  }, [signedOut, harness, lastEnd]);
   const engine = EngineIdSchema.safeParse(harness).data;
   return {
     signedOut,

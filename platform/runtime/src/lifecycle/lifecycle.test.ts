@@ -1,0 +1,100 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { installScriptedApps } from "../harness/testing";
+import { connectClient, type TestClient } from "../testing";
+
+const owner = { organization_id: "o", user_id: "u" };
+const app_scope = '["o","u","local"]';
+let home: string;
+let daemon: Daemon;
+let call: TestClient["call"];
+
+beforeAll(async () => {
+  home = mkdtempSync(join(tmpdir(), "mivo-lifecycle-"));
+  const environment = { ...(await installScriptedApps(home)), HOME: home, XDG_DATA_HOME: join(home, "data") };
+  daemon = (await startDaemon({ directory: join(home, "runtime"), environment })) as Daemon;
+  ({ call } = await connectClient(daemon));
+  for (const id of ["ada", "bo"]) {
+    const value = { version: 1, ...owner, name: id, engine: "claude", model: null };
+    await call("records_put", { collection: "coworkers", id, value });
+  }
+});
+afterAll(async () => {
+  await daemon.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const change = (target: string, action: string, id: string, confirmed = false) =>
+  call("app_lifecycle", { target, action, id, confirmed });
+const stored = (collection: string, id: string) =>
+  daemon.context.records.get(collection, id)?.value as Record<string, unknown> | undefined;
+const stateOf = async (session_id: string) => (await call("status", { session_id })).state;
+const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
+
+async function startChat(message: string, place: object = {}) {
+  const { chat_id, folder } = await call("prepare_chat", { key: crypto.randomUUID() });
+  const first = { coworker_id: "ada", project_id: null, thread_id: null, title: "Hi", message, ...place };
+  const chat = { cwd: folder, scratch_chat_id: chat_id, harness: "claude", app_scope, first_delivery: first };
+  await call("spawn", chat);
+  return { id: String(chat_id), folder: String(folder) };
+}
+
+it("archives a chat once nothing in it waits for the person and they know that work stops, and brings it back", async () => {
+  const { id } = await startChat("run rm notes.txt");
+  await until(async () => expect((await call("status", { session_id: id })).pending_permission).toBeTruthy());
+  expect(await change("chat", "archive", id, true)).toEqual({ state: "blocked", chat_id: id });
+  const { pending_permission: asked } = await call("status", { session_id: id });
+  const { request_id } = asked as { request_id: string };
+  await call("send", { session_id: id, permission_reply: { request_id, decision: "deny" } });
+  await until(async () => expect(await stateOf(id)).toBe("done"));
+
+  await call("send", { session_id: id, message: "wait" });
+  await until(async () => expect(await stateOf(id)).toBe("running"));
+  const todo = { coworker_id: "ada", project_id: null, title: "Call", details: null, request_id: "1" };
+  const value = { version: 1, ...owner, ...todo, session_id: id, after_seq: 1, created_at: "2027-01-01" };
+  await call("records_put", { collection: "user_tasks", id: "todo", value });
+  expect(await change("chat", "archive", id)).toEqual({ state: "confirm" });
+  expect(await stateOf(id)).toBe("running");
+  expect(await change("chat", "archive", id, true)).toEqual({ state: "done", dismissed: 1 });
+  expect([stored("chats", id)?.archived, stored("user_tasks", "todo"), await stateOf(id)]).toEqual([
+    ...[true, undefined],
+    "cancelled",
+  ]);
+  expect(await change("chat", "restore", id)).toEqual({ state: "done", dismissed: 0 });
+  expect(stored("chats", id)?.archived).toBe(false);
+});
+
+it("removes a chat for good, but leaves its folder in the trash", async () => {
+  const { id, folder } = await startChat("write notes.txt: hello");
+  await until(async () => expect(await stateOf(id)).toBe("done"));
+  expect(await change("chat", "remove", id, true)).toEqual({ state: "done", dismissed: 0 });
+  expect([stored("chats", id), existsSync(folder)]).toEqual([undefined, false]);
+  if (process.platform === "linux")
+    expect(readdirSync(join(home, "data/Trash/files", id))).toContain("notes.txt");
+  expect(await change("chat", "remove", id, true)).toEqual({ state: "done", dismissed: 0 });
+});
+
+it("forgets a project without touching its folder, and a coworker without what was said", async () => {
+  const folder = join(home, "plans");
+  mkdirSync(folder);
+  daemon.context.workFolders.choose(folder);
+  const project = { version: 1, ...owner, name: "Plans", folder, group_id: null, lead_coworker_id: "bo" };
+  await call("records_put", { collection: "projects", id: "plans", value: project });
+  const [thread_id, place] = [crypto.randomUUID(), { project_id: "plans" }];
+  const led = await startChat("say hi", { ...place, coworker_id: "bo", thread_id });
+  const other = await startChat("say hi", place);
+  for (const { id } of [led, other]) await until(async () => expect(await stateOf(id)).toBe("done"));
+
+  expect(await change("coworker", "remove", "bo", true)).toEqual({ state: "done", dismissed: 0 });
+  expect(stored("coworkers", "bo")).toBeUndefined();
+  expect(stored("chats", led.id)?.archived).toBe(true);
+  expect(stored("projects", "plans")).toMatchObject({ lead_coworker_id: "ada", lead_promoted: true });
+
+  expect(await change("project", "remove", "plans", true)).toEqual({ state: "done", dismissed: 0 });
+  const left = [stored("projects", "plans"), stored("chats", other.id), stored("threads", thread_id)];
+  expect(left).toEqual([undefined, undefined, undefined]);
+  expect(existsSync(folder)).toBe(true);
+});
