@@ -1,13 +1,16 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
+import { appLifecycle } from "../../runtime/lifecycle";
 import { useRelayWaitSeconds } from "../../runtime/relay-waits";
 import type { SendQueue } from "../../stores/send-queue";
 import { historyLoadFailure } from "../../stores/session-history";
 import { focusChat } from "../../sync/session-follower";
 import type { BannerSpec } from "../../ui/banner-spec";
+import { showErrorToast } from "../../ui/toasts";
 import { composerSending } from "../composer/send";
 import { useUnconfirmedDraftRetry } from "../composer/unconfirmed-draft";
 import type { ChatBlock } from "../delivery/chat-delivery";
+import { isTrainingChat } from "../delivery/titles";
 import { useChatNotice } from "../notices/chat-notice";
 import { useClaudeFolderUpdate } from "../notices/claude-update";
 import { commandErrorBanner, sessionStateBanner } from "../notices/command-error";
@@ -71,6 +74,30 @@ export function chatBanners(text: I18n["text"], facts: BannerFacts): ChatBanners
   return showsComposerNotice(facts)
     ? { banner: null, notice: shown ?? history }
     : { banner: shown, notice: history };
+}
+
+/** Says that the chat is archived, with the way back. */
+function archivedBanner(text: I18n["text"], chatId: string): BannerSpec {
+  const restore = async () => {
+    const { state } = await appLifecycle("chat", "restore", chatId);
+    if (state !== "done")
+      showErrorToast(
+        { key: "manage.failed.title" },
+        { detail: { key: "manage.failed.body" }, retry: restore },
+      );
+  };
+  return {
+    tone: "neutral",
+    title: text("chat.archived.title"),
+    detail: text("chat.archived.body"),
+    icon: "archive",
+    action: {
+      label: text("common.unarchive"),
+      track: "common.unarchive",
+      variant: "secondary",
+      onClick: () => void restore(),
+    },
+  };
 }
 
 /** Says that a chat's history could not be read, with another try. */
@@ -138,5 +165,6 @@ export function useChatBanners(): ChatBanners {
     onRetry: delivery.retryFirstMessage ?? resend,
     history: historyBanner(text, chatId, history),
   });
-  return { banner, notice: withUpdate(shown) };
+  const isArchived = archived && open.chat !== null && !isTrainingChat(open.chat);
+  return { banner, notice: withUpdate(shown) ?? (isArchived ? archivedBanner(text, chatId) : null) };
 }

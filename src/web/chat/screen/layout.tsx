@@ -61,8 +61,9 @@ export function ChatLayout(props: ChatLayoutProps) {
   return (
     <ComposerDropZone draftId={draftId} className="absolute inset-0 flex min-h-0 flex-col">
       <ChatHeader platform={props.platform} narrow={props.narrow}>
-        <ChatTitle title={title} chatId={props.renames} />
-        {participants}
+        <ChatTitle title={title} chatId={props.renames}>
+          {participants}
+        </ChatTitle>
       </ChatHeader>
       <TranscriptScroller
         label={text("chat.transcript")}

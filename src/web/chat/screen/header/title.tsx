@@ -1,10 +1,12 @@
 import { SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
-import { useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useStableCallback } from "../../../hooks/stable-callback";
 import { useI18n } from "../../../i18n/use-i18n";
 import { BaseButton } from "../../../ui/button";
-import { PageTitle } from "../../../ui/page-chrome";
+import { PageTitle, useHeaderAction } from "../../../ui/page-chrome";
 import { useReadOnly } from "../../../ui/read-only";
 import { renameChatByText } from "../../delivery/titles";
+import { ChatMenu } from "./menu";
 
 const TITLE_CLASSES = "min-w-0 truncate font-semibold text-subheading";
 
@@ -12,41 +14,66 @@ interface ChatTitleProps {
   readonly title: string;
   /** The chat that the person can rename here. */
   readonly chatId?: string | undefined;
+  /** Stands beside the title. */
+  readonly children?: ReactNode;
 }
 
-/** A chat's title, which becomes a field when the person presses it. */
-export function ChatTitle({ title, chatId }: ChatTitleProps) {
-  const { text } = useI18n();
-  const [editing, setEditing] = useState<{ readonly chatId: string; readonly value: string } | null>(null);
-  if (useReadOnly() || chatId === undefined)
-    return <PageTitle title={title} hint={title} className={TITLE_CLASSES} />;
-  if (editing?.chatId === chatId)
+/** A chat's title, which the person can change, with what else can be done with the chat. */
+export function ChatTitle({ title, chatId, children }: ChatTitleProps) {
+  const isReadOnly = useReadOnly();
+  if (isReadOnly || chatId === undefined)
     return (
+      <>
+        <PageTitle title={title} hint={title} className={TITLE_CLASSES} />
+        {children}
+      </>
+    );
+  return (
+    <RenamableTitle key={chatId} title={title} chatId={chatId}>
+      {children}
+    </RenamableTitle>
+  );
+}
+
+function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly chatId: string }) {
+  const { text } = useI18n();
+  const [typed, setTyped] = useState<string | null>(null);
+  const rename = useStableCallback(() => setTyped(title));
+  const menu = useMemo(() => <ChatMenu chatId={chatId} onRename={rename} />, [chatId, rename]);
+  const isInBar = useHeaderAction(menu);
+  const heading =
+    typed === null ? (
+      <PageTitle title={title} className="-ml-space-6 min-w-0">
+        <BaseButton
+          track="chat.menu.rename"
+          label={text("chat.header.renameTitle", { title })}
+          title={title}
+          onClick={rename}
+          className={`max-w-full rounded-md px-space-6 text-left enabled:hover:bg-raised ${TITLE_CLASSES}`}
+        >
+          <span className="block truncate">{title}</span>
+        </BaseButton>
+      </PageTitle>
+    ) : (
       <PageTitle title={title} editing>
         <TitleRenameInput
           label={text("chat.menu.rename")}
-          value={editing.value}
-          onChange={(value) => setEditing({ chatId, value })}
-          onCancel={() => setEditing(null)}
+          value={typed}
+          onChange={setTyped}
+          onCancel={() => setTyped(null)}
           onCommit={() => {
-            setEditing(null);
-            if (editing.value !== title) void renameChatByText(chatId, editing.value);
+            setTyped(null);
+            if (typed !== title) void renameChatByText(chatId, typed);
           }}
         />
       </PageTitle>
     );
   return (
-    <PageTitle title={title} className="-ml-space-6 min-w-0">
-      <BaseButton
-        track="chat.menu.rename"
-        label={text("chat.header.renameTitle", { title })}
-        title={title}
-        onClick={() => setEditing({ chatId, value: title })}
-        className={`max-w-full rounded-md px-space-6 text-left enabled:hover:bg-raised ${TITLE_CLASSES}`}
-      >
-        <span className="block truncate">{title}</span>
-      </BaseButton>
-    </PageTitle>
+    <>
+      {heading}
+      {children}
+      {!isInBar && <div className="ml-auto">{menu}</div>}
+    </>
   );
 }
 
