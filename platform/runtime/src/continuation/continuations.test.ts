@@ -104,6 +104,9 @@ it("goes on in another AI app with what the limit of the first one left unanswer
   changeCondition(join(home, "state"), "vibe", STATES["used up"]?.condition() ?? {});
   await call("send", { session_id: id, message: "say the painting is done" });
   await until(async () => expect(await typesOf(id)).toContain("rate_limited"));
+  await call("send", { session_id: id, message: "say the gate is next" });
+  const limits = async () => (await typesOf(id)).filter((type) => type === "rate_limited");
+  await until(async () => expect(await limits()).toHaveLength(2));
   const given = startOf(id, "codex");
   await move(id, given);
 
@@ -113,14 +116,16 @@ it("goes on in another AI app with what the limit of the first one left unanswer
   expect(await chatOf(id)).toMatchObject({
     ...{ active_session_id: target, session_ids: [id, target], pending_continuation: null },
   });
-  await until(async () => expect(await saidIn(target)).toEqual(["the painting is done"]));
+  await until(async () => expect(await saidIn(target)).toEqual(["the painting is done", "the gate is next"]));
   await expect(call("send", { session_id: id, message: "say more" })).rejects.toMatchObject({
     data: { code: "invalid_state", details: { target_session_id: target } },
   });
   // What asked for it stands in the first session.
   expect(await typesOf(target)).not.toContain("message_delivery");
   await call("send", { session_id: target, message: "say more" });
-  await until(async () => expect(await saidIn(target)).toEqual(["the painting is done", "more"]));
+  await until(async () =>
+    expect(await saidIn(target)).toEqual(["the painting is done", "the gate is next", "more"]),
+  );
   expect(await call("status", { session_id: target })).toMatchObject({ continued_from: { session_id: id } });
 
   const entries: HistoryPage["entries"][number][] = [];
@@ -135,7 +140,8 @@ it("goes on in another AI app with what the limit of the first one left unanswer
   const messages = entries.flatMap((entry) =>
     entry.kind === "event" && entry.type === "user_message" ? JSON.parse(entry.payload_json).text : [],
   );
-  expect(messages).toEqual(["say I like blue", "say the painting is done", "say more"]);
+  const asked = ["say I like blue", "say the painting is done", "say the gate is next", "say more"];
+  expect(messages).toEqual(asked);
   expect(entries.filter(({ kind }) => kind !== "event")).toMatchObject([
     { kind: "segment", session_id: id, opener_seq: null },
     { kind: "continuation", target_committed: true },

@@ -6,6 +6,7 @@ import {
   ContinuationFailureSchema,
   type ContinuationStatus,
 } from "@mivo/shared/runtime/protocol/continuation-status";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { HistoryPage } from "@mivo/shared/runtime/protocol/tools/continuation";
 import type { JsonValue } from "@mivo/shared/values/json";
@@ -306,19 +307,26 @@ export function createContinuations(context: RuntimeContext): Continuations {
   }
   const lastSeq = (session: string) => store.eventsBefore(session, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0;
 
-  /** What the session was asked last, where that came to no end: neither the AI app nor the person ended it. */
+  /** All that the session was asked since its last answer, as one message; the person ended nothing of it either. */
   function lastUnanswered(session: string): Outgoing | null {
+    const asked: Extract<SessionEvent, { type: "user_message" }>["payload"][] = [];
     for (const event of eventsBackwards(session)) {
-      if (event.type === "done" || event.type === "interrupted") return null;
-      if (event.type !== "user_message") continue;
-      const { text, person_text, attachments, sender_session_id } = event.payload;
-      return {
-        ...{ key: randomUUID(), text, personText: person_text ?? null, isFirst: true, goesOn: true },
-        attachments: attachments ?? [],
-        ...(sender_session_id !== undefined && { sender: sender_session_id }),
-      };
+      if (event.type === "done" || event.type === "interrupted") break;
+      if (event.type === "user_message") asked.unshift(event.payload);
     }
-    return null;
+    const last = asked.at(-1);
+    if (!last) return null;
+    const { sender_session_id: sender } = last;
+    // One that was sent again stands there twice.
+    const joined = (texts: readonly string[]) => [...new Set(texts)].join("\n\n");
+    return {
+      // The person's own messages stay where they stand; this one only has the work go on.
+      ...{ key: randomUUID(), isFirst: true, goesOn: true },
+      text: joined(asked.map(({ text }) => text)),
+      personText: joined(asked.map(({ text, person_text }) => person_text ?? text)),
+      attachments: asked.flatMap(({ attachments }) => attachments ?? []),
+      ...(sender !== undefined && { sender }),
+    };
   }
 
   /** Resolves once the session has no turn under way. */

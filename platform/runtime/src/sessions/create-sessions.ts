@@ -253,7 +253,11 @@ export function createSessions(context: RuntimeContext): Sessions {
       await context.harnesses.route({ harness, mode, requires: [], scope: store.scopeOf(id) });
       const [app] = await context.harnesses.list({ harness });
       const resetsAt = app?.quota?.unknown?.resets_at ?? null;
-      // Its own AI app may have got quota again while the other one was looked at.
+      // Its own AI app may run already, or be about to.
+      const session = liveSession(id);
+      if (session.hasAgent()) await session.warm().catch(() => {});
+      await session.rest();
+      // And it may have got quota again meanwhile.
       requireWaiting();
       recorder(id)([], () => {
         store.change(id, { harness_id: harness, model, state: resetsAt === null ? "running" : "done" });

@@ -517,6 +517,8 @@ describe("a new chat", () => {
     const session_id = String(
       (await client.call("spawn", { cwd: home, harness: "cursor", first_delivery })).session_id,
     );
+    // The page gets the AI app of an open chat ready.
+    await client.call("resume", { session_id, warm: true });
     const to = { session_id, key, harness: "claude", model: null };
     expect(await client.call("app_handoff_first_delivery", to)).toEqual({ state: "ready" });
     await until(async () => expect(await saidIn(session_id)).toEqual(["hi"]));

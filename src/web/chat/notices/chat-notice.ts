@@ -3,11 +3,15 @@ import { type ChatNoticeInput, useEngineErrorCard, usePolicyCard, useSignedOutCa
 import { useRateLimitNotice } from "./rate-limit";
 
 /** The one thing that the chat's AI app has to say about the last turn. */
-export function useChatNotice(input: ChatNoticeInput): BannerSpec | null {
+export function useChatNotice(
+  input: ChatNoticeInput,
+  /** Opens the choice of AI apps, where there is another one. */
+  chooseApp: (() => void) | null,
+): BannerSpec | null {
   const error = useEngineErrorCard(input);
   const policy = usePolicyCard(input);
   const signedOut = useSignedOutCard(input);
-  const limit = useRateLimitNotice(input);
+  const limit = useRateLimitNotice(input, chooseApp);
   if (error?.retryable === false) return error;
   // What kept the last message from being sent matters more.
   return policy ?? signedOut ?? (input.failure ? null : (limit ?? error));

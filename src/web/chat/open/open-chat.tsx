@@ -42,6 +42,14 @@ export interface OpenChat extends ChatScreenData, ChatViewState, ChatPlace {
   readonly waitsForPerson: boolean;
   readonly writing: Writing;
   readonly limits: ChatLimits;
+  readonly engineMenu: EngineMenuRequests;
+}
+
+/** The menu of AI apps and models. */
+export interface EngineMenuRequests {
+  /** Rises each time that something else on the screen opens the menu. */
+  readonly count: number;
+  readonly open: () => void;
 }
 
 /** The person's place in the composer. */
@@ -91,6 +99,7 @@ function useOpened(place: ChatPlace): OpenChat {
   const delivery = useChatDelivery(source, { ...data, chatId }, waitsForPerson, commands);
 
   const limits = useChatLimits(chat);
+  const engineMenu = useEngineMenuRequests();
   const streamed = useLiveText(activeId, running);
   const model = useTranscript({
     sessionId: activeId,
@@ -113,8 +122,13 @@ function useOpened(place: ChatPlace): OpenChat {
   });
   const draft = useDraftActions(chatDraftKey(chatId));
   const writesText = streamed !== null;
-  const acting = { draft, commands, answers, delivery, writing, limits };
+  const acting = { draft, commands, answers, delivery, writing, limits, engineMenu };
   return { ...data, ...view, ...place, ...acting, model, running, writesText, waitsForPerson };
+}
+
+function useEngineMenuRequests(): EngineMenuRequests {
+  const [count, setCount] = useState(0);
+  return useMemo(() => ({ count, open: () => setCount((before) => before + 1) }), [count]);
 }
 
 function useWriting(cameByLink: boolean, questionId: string | undefined): Writing {

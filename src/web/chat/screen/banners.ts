@@ -1,4 +1,5 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { useChatEngineGroups } from "../../engines/eligibility";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
 import { appLifecycle } from "../../runtime/lifecycle";
 import { useRelayWaitSeconds } from "../../runtime/relay-waits";
@@ -15,6 +16,7 @@ import { useChatNotice } from "../notices/chat-notice";
 import { useClaudeFolderUpdate } from "../notices/claude-update";
 import { commandErrorBanner, sessionStateBanner } from "../notices/command-error";
 import { useContinuationBanner } from "../notices/continuation";
+import { limitResumeNotice } from "../notices/quota-handoff";
 import { relayBusyBanner } from "../notices/relay-busy";
 import type { CommandRetry } from "../open/command-retry";
 import type { ChatHistoryState } from "../open/history-state";
@@ -127,25 +129,33 @@ function historyBanner(
 
 /** What the open chat has to say, above the transcript and above the composer. */
 export function useChatBanners(): ChatBanners {
-  const { text } = useI18n();
+  const i18n = useI18n();
+  const { text } = i18n;
   const open = useOpenChat();
-  const { chatId, source, delivery, commands, history, queue } = open;
+  const { chatId, chat, source, delivery, commands, history, queue, engineMenu } = open;
   const { agent, status, archived, harness } = source;
+  const hasOtherApps = useChatEngineGroups(harness).length > 1;
+  const chooseApp = hasOtherApps ? engineMenu.open : null;
   const resend = useUnconfirmedDraftRetry(composerSending(open), history.ready, source.events);
   const move = useContinuationBanner(chatId, {
     ...{ agent, engine: harness, folder: status?.cwd, events: open.activeEvents },
+    chooseModel: engineMenu.open,
   });
-  const notice = useChatNotice({
-    chatId,
-    harness,
-    agent,
-    events: open.activeEvents,
-    status,
-    failure: delivery.failure,
-    archived,
-    running: open.running || delivery.starting || move.switching,
-    dones: open.dones,
-  });
+  const notice = useChatNotice(
+    {
+      chatId,
+      harness,
+      agent,
+      events: open.activeEvents,
+      status,
+      failure: delivery.failure,
+      archived,
+      running: open.running || delivery.starting || move.switching,
+      dones: open.dones,
+    },
+    chooseApp,
+  );
+  const waits = limitResumeNotice(i18n, chat, { agent, engine: harness, chooseApp });
   const withUpdate = useClaudeFolderUpdate();
   const { banner, notice: shown } = chatBanners(text, {
     chatId,
@@ -153,7 +163,7 @@ export function useChatBanners(): ChatBanners {
     agent,
     folder: status?.cwd,
     // It names the AI app, which may not be known yet.
-    notice: harness === "" ? null : notice,
+    notice: harness === "" ? null : (waits ?? notice),
     // Whether a session stopped or was only interrupted stands in its events.
     block: history.unread && delivery.banner !== "archived" ? "none" : delivery.banner,
     queued: open.capacity.count,

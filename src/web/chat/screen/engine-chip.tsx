@@ -20,7 +20,7 @@ export function ChatEngineChip() {
 
 function SessionEngineChip({ status }: { readonly status: SessionStatus }) {
   const { text } = useI18n();
-  const { chatId, source, delivery } = useOpenChat();
+  const { chatId, source, delivery, engineMenu } = useOpenChat();
   const { harness } = status;
   const chip = useModelChip(chatId, status);
   useModelFailureNotice(chip, status, source.agent);
@@ -44,6 +44,7 @@ function SessionEngineChip({ status }: { readonly status: SessionStatus }) {
       engine={harness}
       warning={!byHarness.has(harness) && errors.has(harness)}
       busy={chip.changing || movingTo !== null}
+      openRequest={engineMenu.count}
     >
       {(close) => (
         <EngineMenu

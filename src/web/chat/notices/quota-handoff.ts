@@ -1,0 +1,41 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { aiAppName } from "../../engines/apps/names";
+import type { I18n } from "../../i18n/use-i18n";
+import { isSameDay } from "../../i18n/when";
+import type { BannerAction } from "../../ui/banner";
+import type { BannerSpec } from "../../ui/banner-spec";
+
+/** Leads to the chat's choice of AI apps, where another one could do the work. */
+export const chooseAppAction = (text: I18n["text"], onClick: () => void): BannerAction => ({
+  label: text("chat.rateLimit.chooseApp"),
+  track: "chat.rateLimit.chooseApp",
+  variant: "secondary",
+  onClick,
+});
+
+interface WaitingFor {
+  /** The coworker's name. */
+  readonly agent: string;
+  readonly engine: string;
+  readonly chooseApp: (() => void) | null;
+}
+
+/** Says when the first message goes out that waits for its AI app's quota. */
+export function limitResumeNotice(
+  { text, formatTime, formatDate }: I18n,
+  chat: Pick<Chat, "archived" | "first_delivery_state" | "first_delivery_resets_at"> | null,
+  { agent, engine, chooseApp }: WaitingFor,
+  now = new Date(),
+): BannerSpec | null {
+  const resetsAt = chat?.first_delivery_state === "quota" && !chat.archived && chat.first_delivery_resets_at;
+  if (!resetsAt) return null;
+  const reset = new Date(resetsAt);
+  const values = { agent, time: formatTime(reset), date: formatDate(reset) };
+  return {
+    tone: "neutral",
+    icon: "clock",
+    title: text(isSameDay(reset, now) ? "chat.limitResume.startAt" : "chat.limitResume.startOn", values),
+    detail: text("chat.limitResume.startBody", { engine: aiAppName(engine) }),
+    ...(chooseApp && { action: chooseAppAction(text, chooseApp) }),
+  };
+}
