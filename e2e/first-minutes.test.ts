@@ -137,7 +137,8 @@ it("hides the window when it is closed, and shows it again from the tray", async
 
 it("leaves nothing of the account once the person signed out", async () => {
   await mivo.page.getByRole("link", { name: "Settings" }).click();
-  await mivo.page.getByRole("button", { name: "Sign out" }).click();
+  await mivo.page.getByRole("button", { name: "Manage" }).click();
+  await mivo.page.getByRole("menuitem", { name: "Sign out" }).click();
   await mivo.page.getByRole("button", { name: "Continue in browser" }).waitFor();
   expect(await mivo.page.content()).not.toContain("ada@example.com");
   await mivo.stop();

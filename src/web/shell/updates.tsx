@@ -12,6 +12,7 @@ import { NavLink } from "../ui/nav-link";
 import { SCREEN_BODY_CLASS } from "../ui/page-classes";
 import { performUpdate, type UpdateAction, useDesktopUpdate } from "../updates/desktop-update";
 import { DesktopDownloadLink } from "../updates/download-link";
+import { FailedDownload } from "../updates/failed-download";
 import { ManualUpdateNotice } from "../updates/manual-notice";
 import { isBuildStale } from "../updates/update-status";
 import { FramedPage } from "../window/chrome";
@@ -76,36 +77,6 @@ function OfferBanner({ title, detail, action, busy }: Offer) {
         availableReadOnly: true,
         onClick: () => void performUpdate(action),
       }}
-    />
-  );
-}
-
-function FailedDownload({ url, pending }: { readonly url: string; readonly pending: boolean }) {
-  const { text } = useI18n();
-  const key = "updateReady.failed.download.title";
-  const title = text(key);
-  return (
-    <Banner
-      tone="error"
-      icon="triangle-alert"
-      title={title}
-      detail={
-        <span className="flex flex-wrap items-center gap-space-12">
-          {text("updateReady.failed.download.detail")}
-          <Button
-            variant="secondary"
-            size="sm"
-            track="updateReady.retry"
-            disabled={pending}
-            availableReadOnly
-            onClick={() => void performUpdate("download")}
-          >
-            {text("updateReady.retry")}
-          </Button>
-          <DesktopDownloadLink url={url} />
-        </span>
-      }
-      report={{ title, code: key, key }}
     />
   );
 }

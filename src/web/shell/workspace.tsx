@@ -7,6 +7,7 @@ import { guardLazyImport } from "../device/app-updated";
 import { useStore } from "../hooks/use-store";
 import { useHasLeaveGuard } from "../router/leave-guards";
 import { useWebConnectionProblem } from "../runtime/computer-presence";
+import { useLoginItemSync } from "../settings/login-item";
 import { setSessionRestartHandler, startRecordTables } from "../stores/record-tables";
 import { useRegionSettingSync } from "../stores/region-record";
 import { installLineageRepair } from "../sync/history-replay";
@@ -46,6 +47,7 @@ function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly
     return () => setSessionRestartHandler(() => {});
   }, []);
   useRegionSettingSync();
+  useLoginItemSync();
   useEffect(followMovingChats, []);
   useEffect(followSessionTitles, []);
   return null;

@@ -22,6 +22,7 @@ const updateStore = createExternalStore<DesktopUpdate>({ status: { state: "disab
 let pushes = 0;
 let lastNotified: number | null = null;
 
+export const getDesktopUpdate = updateStore.getSnapshot;
 export const useDesktopUpdate = (): DesktopUpdate => useStore(updateStore);
 
 export const isInstallingUpdate = ({ status }: DesktopUpdate): boolean => status.state === "ready";

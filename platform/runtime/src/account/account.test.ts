@@ -38,7 +38,20 @@ it("keeps whose account it is, for the one who read the last selection", async (
   });
   expect(await localAccount({ kind: "read" })).toEqual({ version: 1, account: ada });
   expect(await call("schedule_account", { account: ada })).toEqual({ ok: true });
-  expect(await call("app_system_locale", { system_locale: "nb-NO" })).toEqual({});
+});
+
+it("keeps the computer's locale beside the region that the person chose", async () => {
+  const region = { collection: "settings", id: "device-region" };
+  const system = (system_locale: string) => call("app_system_locale", { system_locale });
+  expect(await system("nb-NO")).toEqual({});
+  expect((await call("records_get", region)).value).toEqual({ region: "system", system_locale: "nb-NO" });
+  await call("records_put", { ...region, value: { region: "pt-BR", system_locale: "nb-NO" } });
+  await system("en-US");
+  await system("en-US");
+  expect(await call("records_get", region)).toMatchObject({
+    value: { region: "pt-BR", system_locale: "en-US" },
+    version: 3,
+  });
 });
 
 it("lists the folders of an account's own projects and coworkers", async () => {

@@ -1,4 +1,5 @@
 import { accountTools } from "@mivo/shared/runtime/protocol/tools/account";
+import { storeSystemLocale } from "../account/device-region";
 import { accountFolders, readLocalAccount, selectLocalAccount } from "../account/local-account";
 import { serveTools } from "./tool";
 
@@ -45,8 +46,9 @@ export const accountHandlers = serveTools(accountTools, {
   },
   app_system_locale: {
     description: "How the person's computer writes dates and numbers",
-    run({ system_locale }, { context: { desktop } }) {
+    run({ system_locale }, { context: { desktop, records } }) {
       desktop.tell({ systemLocale: system_locale });
+      storeSystemLocale(records, system_locale);
       return {};
     },
   },

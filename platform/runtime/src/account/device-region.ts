@@ -1,0 +1,13 @@
+import { DEVICE_REGION_ID, DeviceRegionSchema } from "@mivo/shared/records/device-region";
+import type { Records } from "../records/records";
+
+/** Keeps with the person's choice of a region what their computer uses, which counts until they choose. */
+export function storeSystemLocale(records: Records, systemLocale: string): void {
+  const known = DeviceRegionSchema.safeParse(records.get("settings", DEVICE_REGION_ID)?.value).data;
+  if (known?.system_locale === systemLocale) return;
+  const next = DeviceRegionSchema.safeParse({
+    region: known?.region ?? "system",
+    system_locale: systemLocale,
+  });
+  if (next.success) records.put("settings", DEVICE_REGION_ID, next.data);
+}

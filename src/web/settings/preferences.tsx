@@ -1,0 +1,183 @@
+import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import { type ReactNode, useId, useState } from "react";
+import { useEnterKeyMode } from "../chat/composer/send-key";
+import { featureOff } from "../device/bridge";
+import { useI18n } from "../i18n/use-i18n";
+import { allowYolo } from "../runtime/folders";
+import { useSettings } from "../stores/records";
+import { ConfirmDialog } from "../ui/dialog";
+import { SegmentedControl } from "../ui/segmented";
+import { Select } from "../ui/select";
+import { SettingsDialogRow } from "../ui/settings-dialog";
+import { SettingsRow } from "../ui/settings-row";
+import { Switch } from "../ui/switch";
+import { setTheme, type ThemePreference, useTheme } from "../ui/theme";
+import { changeSettings, changeSettingsOrTell } from "./change";
+import { LanguagePicker } from "./language-picker";
+import { RegionPicker } from "./region-picker";
+import { SettingsSaveFailedLine } from "./save-notice";
+
+const LIST_CLASSES = "divide-y divide-subtle rounded-lg border border-subtle bg-surface";
+
+/** How Mivo looks and behaves for this person. */
+export function PreferencesSection() {
+  const { text } = useI18n();
+  return (
+    <>
+      <AppearanceSetting />
+      <HeadedSection title={text("settings.preferences.title")}>
+        <div className={LIST_CLASSES}>
+          <SettingsRow icon="globe" label={text("settings.language.title")}>
+            <LanguagePicker inRow />
+          </SettingsRow>
+          <SettingsRow icon="clock" label={text("settings.region.title")}>
+            <RegionPicker />
+          </SettingsRow>
+          <EnterKeySetting />
+          <DensitySetting />
+          {!featureOff("loginItem") && <StartAtLoginSetting />}
+          {!featureOff("engineSettings") && (
+            <SettingsDialogRow message="settings.advanced.title" icon="shield" width="wide">
+              <AdvancedSettings />
+            </SettingsDialogRow>
+          )}
+        </div>
+      </HeadedSection>
+    </>
+  );
+}
+
+interface HeadedSectionProps {
+  readonly title: string;
+  readonly children: ReactNode;
+}
+
+function HeadedSection({ title, children }: HeadedSectionProps) {
+  const titleId = useId();
+  return (
+    <section aria-labelledby={titleId} className="flex flex-col gap-space-8">
+      <h2 id={titleId} className="font-semibold text-secondary text-small">
+        {title}
+      </h2>
+      {children}
+    </section>
+  );
+}
+
+const THEMES: readonly ThemePreference[] = ["system", "light", "dark"];
+
+function AppearanceSetting() {
+  const { text } = useI18n();
+  const { preference } = useTheme();
+  const title = text("settings.appearance.title");
+  return (
+    <HeadedSection title={title}>
+      <SegmentedControl
+        label={title}
+        track="settings.appearance.title"
+        reportValue
+        previews
+        value={preference}
+        options={THEMES.map((value) => ({ value, label: text(`settings.appearance.${value}`) }))}
+        onChange={(value) => setTheme(value, localStorage, document)}
+      />
+    </HeadedSection>
+  );
+}
+
+function EnterKeySetting() {
+  const { text } = useI18n();
+  const label = text("settings.enterKey.title");
+  return (
+    <SettingsRow icon="keyboard" label={label}>
+      <Select
+        label={label}
+        track="settings.enterKey.title"
+        reportValue
+        look="raised"
+        value={useEnterKeyMode()}
+        onChange={(value) =>
+          void changeSettingsOrTell({ enter_key: value === "newline" ? "newline" : "send" })
+        }
+      >
+        <option value="send">{text("settings.enterKey.send")}</option>
+        <option value="newline">{text("settings.enterKey.newline")}</option>
+      </Select>
+    </SettingsRow>
+  );
+}
+
+function DensitySetting() {
+  const { text } = useI18n();
+  return (
+    <Switch
+      icon="rows"
+      label={text("settings.density.compact")}
+      track="settings.density.compact"
+      checked={useSettings().display_density === "compact"}
+      onChange={(compact) =>
+        void changeSettingsOrTell({ display_density: compact ? "compact" : "comfortable" })
+      }
+    />
+  );
+}
+
+function StartAtLoginSetting() {
+  const { text } = useI18n();
+  return (
+    <Switch
+      icon="power"
+      label={text("settings.startAtLogin.label")}
+      track="settings.startAtLogin.label"
+      checked={useSettings().start_at_login}
+      onChange={(start_at_login) => void changeSettingsOrTell({ start_at_login })}
+    />
+  );
+}
+
+function AdvancedSettings() {
+  const { text } = useI18n();
+  const { default_mode } = useSettings();
+  const [asks, setAsks] = useState(false);
+  const [hasFailed, setHasFailed] = useState(false);
+  const label = text("settings.advanced.defaultMode");
+
+  async function saveMode(mode: SessionMode) {
+    setAsks(false);
+    const isSaved = await changeSettings({ default_mode: mode });
+    // The Runtime reads this computer's rules anew for it.
+    if (isSaved && mode === "yolo") await allowYolo();
+    setHasFailed(!isSaved);
+  }
+  return (
+    <>
+      <div className={LIST_CLASSES}>
+        <SettingsRow icon="shield-check" label={label}>
+          <Select
+            label={label}
+            track="settings.advanced.defaultMode"
+            reportValue
+            look="raised"
+            value={default_mode}
+            onChange={(value) => (value === "yolo" ? setAsks(true) : void saveMode("auto"))}
+          >
+            <option value="auto">{text("chat.mode.auto")}</option>
+            <option value="yolo">{text("chat.mode.yolo")}</option>
+          </Select>
+        </SettingsRow>
+      </div>
+      {hasFailed && <SettingsSaveFailedLine />}
+      <ConfirmDialog
+        open={asks}
+        title={text("settings.advanced.yoloConfirmTitle")}
+        body={text("settings.advanced.yoloConfirmBody")}
+        cancelLabel={text("common.cancel")}
+        cancelTrack="common.cancel"
+        confirmLabel={text("settings.advanced.yoloConfirm")}
+        confirmTrack="settings.advanced.yoloConfirm"
+        onCancel={() => setAsks(false)}
+        onConfirm={() => void saveMode("yolo")}
+      />
+    </>
+  );
+}
