@@ -1,5 +1,6 @@
-import type { HardLimit, LimitPolicy } from "@mivo/shared/records/hard-limit";
+import type { LimitPolicy } from "@mivo/shared/records/hard-limit";
 import type { readAgentFile } from "../runtime/agent-files";
+import { compileLimit, type LimitRecord } from "./compile";
 import { hardLimitAdrPath, limitAppliesTo } from "./records";
 
 /** A limit that applies, but whose text cannot be read. */
@@ -11,10 +12,6 @@ export interface MissingLimit {
 
 // What a coworker is told of its limits.
 
-export interface LimitRow {
-  readonly id: string;
-  readonly value: HardLimit;
-}
 type FileReply = Awaited<ReturnType<typeof readAgentFile>>;
 type FailedRead = Extract<FileReply, { readonly ok: false }>;
 
@@ -30,26 +27,36 @@ export function limitReadFailure({ error, reported }: FailedRead): FileReadFailu
 const isEmptyPolicy = ({ kind: _kind, ...patterns }: LimitPolicy): boolean =>
   Object.values(patterns).every((list) => list.length === 0);
 
-const list = (heading: string, limits: readonly LimitRow[]): string =>
+const list = (heading: string, limits: readonly LimitRecord[]): string =>
   limits.length === 0 ? "" : [heading, ...limits.map(({ value }) => `- ${value.text}`)].join("\n");
 
-/** The limits of a coworker outside projects; "" where it has none. */
+/** The limits of a coworker outside projects; "" where it has none. A file that is missing is written anew. */
 export async function collectLimitsText(
   coworkerId: string,
-  limits: readonly LimitRow[],
+  limits: readonly LimitRecord[],
   read: (path: string) => Promise<FileReply>,
+  compile: typeof compileLimit = compileLimit,
 ): Promise<string | FileReadFailure | MissingLimit> {
   const own = limits.filter(({ value }) => limitAppliesTo(value, coworkerId, null));
   const texts: string[] = [];
-  for (const { id, value } of own) {
-    // The Runtime enforces patterns by itself; what they cannot say stands in a file.
-    if (!value.policy || !isEmptyPolicy(value.policy)) continue;
-    const file = await read(value.adr_path ?? hardLimitAdrPath(`coworkers/${coworkerId}`, id));
+  // The Runtime enforces patterns by itself; what they cannot say stands in a file.
+  const isInWords = ({ value: { policy } }: LimitRecord) => policy !== null && isEmptyPolicy(policy);
+  const readFile = ({ id, value }: LimitRecord) =>
+    read(value.adr_path ?? hardLimitAdrPath(`coworkers/${coworkerId}`, id));
+  for (const limit of own) {
+    const { id } = limit;
+    if (!isInWords(limit)) continue;
+    let file = await readFile(limit);
+    if (!file.ok && file.error === "not_found") {
+      const rebuilt = await compile(limit, coworkerId);
+      if (rebuilt === "removed" || (rebuilt && !isInWords(rebuilt))) continue;
+      if (rebuilt) file = await readFile(rebuilt);
+    }
     if (file.ok) texts.push(file.text);
     else if (file.error !== "not_found") return limitReadFailure(file);
     else return { limit: id, owner: coworkerId };
   }
-  const asksFirst = ({ value }: LimitRow) => value.mode === "ask_first";
+  const asksFirst = ({ value }: LimitRecord) => value.mode === "ask_first";
   return [
     ...texts,
     list(

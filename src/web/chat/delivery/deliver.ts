@@ -8,6 +8,7 @@ import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { type SendOutcome, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { sendLimitsRefusal } from "../../limits/chat-gates";
 import { currentRuntime } from "../../stores/current-runtime";
 import { clearArrived } from "../../stores/drafts";
 import { launchAccepted, launchStopped } from "../../stores/launches";
@@ -86,7 +87,8 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   if (bound === undefined && !(await waitForChatMode(chatId))) return refused(MODE_NOT_READY);
 
   const tool = deliveryTool(target, message);
-  const refusal = await checkSessionWorkspace(target, tool !== "steer");
+  const refusal =
+    (await checkSessionWorkspace(target, tool !== "steer")) ?? (await sendLimitsRefusal(target));
   const stoppedMeanwhile = await stopOutcome(chatId, entryId);
   if (stoppedMeanwhile) return stoppedMeanwhile;
   const change = changeOf(delivery, target);

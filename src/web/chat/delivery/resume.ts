@@ -3,6 +3,7 @@ import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { resumeLimitsRefusal } from "../../limits/chat-gates";
 import { currentRuntime } from "../../stores/current-runtime";
 import { type LaunchEntry, launchOnce } from "../../stores/launches";
 import { activeSessionOf } from "../../stores/records";
@@ -66,7 +67,7 @@ async function resume(
     if (stopFailure) return chatCommandFailed(chatId, stopFailure);
     const client = currentRuntime();
     if (!client) return offlineFailure(chatId);
-    const refusal = await checkSessionWorkspace(session);
+    const refusal = (await checkSessionWorkspace(session)) ?? (await resumeLimitsRefusal(session, signal));
     if (refusal) return chatCommandFailed(chatId, refusal);
 
     const canDispatch = () => {

@@ -92,6 +92,10 @@ const REASON_KEYS: Readonly<Record<string, CommandErrorKeys>> = {
     title: "errors.command.invalid_state.title",
     body: "errors.command.attachmentCopyUnreadable.body",
   },
+  "harness_feature_unavailable limits_not_compiled": {
+    title: "limits.compile.title",
+    body: "limits.compile.body",
+  },
 };
 
 const START_FAILED = "errors.command.harness_error.start.title";

@@ -1,9 +1,9 @@
 import type { Coworker } from "@mivo/shared/records/coworker";
 import { getTextLocale } from "../../i18n/store";
+import type { LimitRecord } from "../../limits/compile";
 import {
   collectLimitsText,
   type FileReadFailure,
-  type LimitRow,
   limitReadFailure,
   limitsTextOrNone,
   type MissingLimit,
@@ -28,7 +28,7 @@ import {
 /** Where instructions find what is the coworker's own. */
 export interface AgentFileAccess {
   readonly read: (path: string) => ReturnType<typeof readAgentFile>;
-  readonly limits: () => readonly LimitRow[];
+  readonly limits: () => readonly LimitRecord[];
 }
 
 export const agentContextReaders: AgentFileAccess = { read: readAgentFile, limits: getHardLimits };

@@ -16,7 +16,7 @@ export const FOLDER_LIMITS_NEED_UPDATE: RuntimeErrorData = {
 
 /** Whether folder limits are written on this computer. */
 export const folderLimitsApply = (): boolean =>
-  isWindowsPlatform() && bridgeOf()?.features.hardLimits === true;
+  bridgeOf()?.features.hardLimits === true && isWindowsPlatform();
 
 /** Whether Claude is known to be missing or older than folder limits need it. */
 export function claudeTooOldForLimits(): boolean {

@@ -4,6 +4,7 @@ import {
   contextReadFailure,
 } from "../../../coworkers/instructions/session";
 import { readWorkspaceSkills, verifyChatScratch, withSkillDirs } from "../../../coworkers/start-checks";
+import { limitsRefusal } from "../../../limits/chat-gates";
 import { firstDeliveryFields } from "./fields";
 import type { ChatStartPlanner, Row } from "./planner";
 import { checkReservedChat, inspectSyncProvider } from "./reserved-chat";
@@ -34,6 +35,9 @@ export function createFolderChatStartPlanner(
     }
 
     const coworker = getCoworker();
+    const owner = { coworkerId: coworker.id, projectId: null };
+    const notReady = await limitsRefusal(owner);
+    if (notReady) return { ok: false, kind: "runtime", error: notReady };
     const provider = chatId === null ? null : await inspectSyncProvider(client, chatId, spawnKey);
     let limitContext: string | undefined;
     const instructions = await buildPersonalInstructions(readers, coworker, provider, (text) => {
@@ -45,7 +49,7 @@ export function createFolderChatStartPlanner(
       const { launchFailure, ...details } = skills;
       return { ...(launchFailure ?? { ok: false, kind: "files" }), ...details };
     }
-    const settings = await spawnSettings(request, { coworkerId: coworker.id, projectId: null }, client);
+    const settings = await spawnSettings(request, owner, client);
     if (!settings) return { ok: false, kind: "files" };
 
     const groupId = coworker.value.personal_group_id;

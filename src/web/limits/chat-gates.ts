@@ -1,0 +1,128 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
+import { claudeHarnessVersion } from "@mivo/shared/runtime/protocol/app-api";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { useCallback } from "react";
+import { bridgeOf } from "../device/bridge";
+import {
+  CLAUDE_DISCOVERY_FAILED,
+  claudeDiscoveryFailed,
+  waitForClaudeDiscovery,
+} from "../engines/apps/claude-discovery";
+import {
+  claudeTooOldForLimits,
+  FOLDER_LIMITS_NEED_UPDATE,
+  folderLimitsApply,
+} from "../engines/apps/folder-limits";
+import { useStoreSelector } from "../hooks/use-store";
+import { currentRuntime } from "../stores/current-runtime";
+import { getHarnesses } from "../stores/harnesses";
+import { findChat, hardLimitsStore } from "../stores/records";
+import { findSession } from "../stores/sessions";
+import { limitAdapter } from "./adapters";
+import { requireSessionStatus } from "./apply-policy";
+import {
+  compileLimit,
+  type LimitRecord,
+  limitsLoaded,
+  refreshHardLimitRecord,
+  uncompiledLimits,
+} from "./compile";
+import type { LimitScope } from "./links";
+import { scopeOf } from "./verify";
+import { waitUntil } from "./wait-until";
+
+// No chat takes up work before the limits that bind it are known and worked out.
+
+/** Answers work whose limits are not ready. */
+export const LIMITS_NOT_READY: RuntimeErrorData = {
+  code: "harness_feature_unavailable",
+  message: "The chat's limits are not compiled",
+  details: { reason: "limits_not_compiled" },
+};
+
+/** Waits until all limits of the place are worked out, which is tried once more where it had failed; null then. */
+export async function limitsRefusal(
+  scope: LimitScope,
+  signal?: AbortSignal,
+): Promise<RuntimeErrorData | null> {
+  if (!(await limitsLoaded(signal))) return currentRuntime() ? LIMITS_NOT_READY : NO_ANSWER;
+  const compiled = uncompiledLimits(scope).map((limit) => compileLimit(limit, scope.coworkerId));
+  const aborted = waitUntil({ decide: () => undefined, sources: [], otherwise: null, signal });
+  await Promise.race([Promise.all(compiled), aborted]);
+  return uncompiledLimits(scope).length > 0 ? LIMITS_NOT_READY : null;
+}
+
+export type LimitCompileState = "waiting" | "failed" | null;
+
+/** How far the limits of a place are; null once they are all worked out. */
+export function limitCompileState(scope: LimitScope, limits?: readonly LimitRecord[]): LimitCompileState {
+  const missing = uncompiledLimits(scope, limits);
+  if (missing.length === 0) return null;
+  return missing.some(({ value }) => value.compile?.state === "failed") ? "failed" : "waiting";
+}
+
+export function useLimitCompileState(coworkerId: string | null, projectId: string | null): LimitCompileState {
+  const select = useCallback(
+    (limits: readonly LimitRecord[]) =>
+      coworkerId === null ? null : limitCompileState({ coworkerId, projectId }, limits),
+    [coworkerId, projectId],
+  );
+  return useStoreSelector(hardLimitsStore, select);
+}
+
+/** Has those worked out once more that failed. */
+export async function retryLimitCompile(scope: LimitScope): Promise<void> {
+  await Promise.all(uncompiledLimits(scope).map((limit) => refreshHardLimitRecord(limit)));
+}
+
+/** Why the session of a chat cannot work within its limits; null where it can. */
+async function restorePolicy(
+  sessionId: string,
+  harness: string,
+  chat: Chat,
+  signal?: AbortSignal,
+): Promise<RuntimeErrorData | null> {
+  const isClaudeKnown = () => claudeHarnessVersion(getHarnesses()) !== undefined;
+  if (
+    harness === "claude" &&
+    folderLimitsApply() &&
+    !isClaudeKnown() &&
+    !(await waitForClaudeDiscovery(sessionId))
+  )
+    return claudeDiscoveryFailed(sessionId) ? CLAUDE_DISCOVERY_FAILED : NO_ANSWER;
+  const refusal = await limitsRefusal(scopeOf(chat), signal);
+  if (refusal) return refusal;
+  const needsVersion = limitAdapter(harness) === "claude" && folderLimitsApply();
+  return needsVersion && (!isClaudeKnown() || claudeTooOldForLimits()) ? FOLDER_LIMITS_NEED_UPDATE : null;
+}
+
+async function harnessOf(sessionId: string): Promise<string | null> {
+  const listed = findSession(sessionId);
+  if (listed) return listed.harness;
+  const client = currentRuntime();
+  return client && (await requireSessionStatus(client, sessionId)).harness;
+}
+
+const chatOfSession = (sessionId: string): Chat | undefined => {
+  const chat = findChat(sessionId)?.value;
+  return chat?.active_session_id === sessionId ? chat : undefined;
+};
+
+/** Why a message cannot go to a session. Only limits on folders are written before the AI app starts to work. */
+export async function sendLimitsRefusal(sessionId: string): Promise<RuntimeErrorData | null> {
+  const chat = folderLimitsApply() ? chatOfSession(sessionId) : undefined;
+  if (!chat || (await harnessOf(sessionId)) !== "claude") return null;
+  return restorePolicy(sessionId, "claude", chat);
+}
+
+/** Why a session cannot take up work again. */
+export async function resumeLimitsRefusal(
+  sessionId: string,
+  signal?: AbortSignal,
+): Promise<RuntimeErrorData | null> {
+  const chat = bridgeOf()?.features.hardLimits === true ? chatOfSession(sessionId) : undefined;
+  if (!chat) return null;
+  const harness = await harnessOf(sessionId);
+  return harness === null ? NO_ANSWER : restorePolicy(sessionId, harness, chat, signal);
+}
