@@ -26,6 +26,8 @@ const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Na
   connector: settings,
   "connector-browse": settings,
   engines: settings,
+  new: lazyComponent(async () => (await import("../new-chat/project-screen")).ProjectNewChatScreen),
+  "new-project": lazyComponent(async () => (await import("../projects/new-project-screen")).NewProjectScreen),
   settings,
   "settings-about": settings,
   "settings-report": settings,

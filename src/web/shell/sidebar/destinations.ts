@@ -23,6 +23,13 @@ export interface SidebarCoworker {
   readonly chats: readonly SidebarChat[];
 }
 
+export interface SidebarProject {
+  readonly id: string;
+  readonly name: string;
+  readonly folder: string;
+  readonly chats: readonly SidebarChat[];
+}
+
 export interface SidebarModel {
   readonly coworkers: readonly SidebarCoworker[];
   /** The new-chat screen that fits where the person is. */
@@ -44,41 +51,59 @@ const sidebarChat = memoizeByObject(
   }),
 );
 
-/** Coworkers by name, each with the chats that are not put away, the newest first. */
+/** The chats that are not put away, by whom or where they are with, the newest first. */
+function chatsByPlace(
+  chats: readonly ChatViewRow[],
+  placeOf: (chat: ChatViewRow["value"]) => string | null,
+): (id: string) => readonly SidebarChat[] {
+  const byPlace = new Map<string | null, ChatViewRow[]>();
+  for (const chat of chats) {
+    if (chat.value.archived) continue;
+    const place = placeOf(chat.value);
+    const known = byPlace.get(place);
+    if (known) known.push(chat);
+    else byPlace.set(place, [chat]);
+  }
+  return (id) =>
+    (byPlace.get(id) ?? []).toSorted((a, b) => (b.created_at ?? 0) - (a.created_at ?? 0)).map(sidebarChat);
+}
+
+const byName = (a: { readonly name: string }, b: { readonly name: string }) => a.name.localeCompare(b.name);
+
+/** Coworkers by name, each with its chats outside projects. */
 function coworkersWithChats(
   coworkers: readonly Coworker[],
   chats: readonly ChatViewRow[],
 ): readonly SidebarCoworker[] {
-  const byCoworker = new Map<string, ChatViewRow[]>();
-  for (const chat of chats) {
-    if (chat.value.archived) continue;
-    const { coworker_id } = chat.value;
-    const known = byCoworker.get(coworker_id);
-    if (known) known.push(chat);
-    else byCoworker.set(coworker_id, [chat]);
-  }
-  return coworkers
-    .map(({ id, value: { name } }) => ({
-      id,
-      name,
-      chats: (byCoworker.get(id) ?? [])
-        .toSorted((a, b) => (b.created_at ?? 0) - (a.created_at ?? 0))
-        .map(sidebarChat),
-    }))
-    .toSorted((a, b) => a.name.localeCompare(b.name));
+  const chatsWith = chatsByPlace(chats, (chat) => (chat.project_id === null ? chat.coworker_id : null));
+  return coworkers.map(({ id, value: { name } }) => ({ id, name, chats: chatsWith(id) })).toSorted(byName);
+}
+
+/** The projects that are not put away, by name, with the chats in them. */
+export function useSidebarProjects(): readonly SidebarProject[] {
+  const projects = useProjects();
+  const chats = useChatsView();
+  return useMemo(() => {
+    const chatsIn = chatsByPlace(chats, ({ project_id }) => project_id);
+    return projects
+      .filter(({ value }) => !value.archived)
+      .map(({ id, value: { name, folder } }) => ({ id, name, folder, chats: chatsIn(id) }))
+      .toSorted(byName);
+  }, [projects, chats]);
 }
 
 export function useSidebarModel(route: CurrentRoute): SidebarModel {
   const coworkers = useCoworkers();
   const chats = useChatsView();
-  const projects = useProjects();
+  const projects = useSidebarProjects();
   const listed = useMemo(() => coworkersWithChats(coworkers, chats), [coworkers, chats]);
   const newChat = useMemo(
     () =>
       sidebarTargetForRoute(
         route,
         projects,
-        listed.map(({ id }) => ({ id, projectIds: [] })),
+        // Whoever works with the person does so in every project.
+        listed.map(({ id }) => ({ id, projectIds: projects.map((project) => project.id) })),
         chats.map(({ id, value: { project_id: projectId, coworker_id: coworkerId, archived } }) => ({
           id,
           projectId,
