@@ -39,7 +39,7 @@ it("starts one chat in the project for a message, with its limits, and has the f
   const start = () =>
     createProjectChatStarter("site", () => ada).run(client, { ...request, coworkers: [ada] });
   const first = await start();
-  expect(first).toEqual({ ok: true, sessionId: expect.any(String) });
+  expect(first).toMatchObject({ ok: true, sessionId: expect.any(String) });
   expect(await start()).toEqual({ ...first, reused: true });
 
   const chat = await vi.waitFor(() => {

@@ -4,7 +4,7 @@ import type { CurrentRoute } from "../../router/router";
 import { shownChatTitle } from "../../stores/chat-title";
 import type { ChatViewRow } from "../../stores/chats-view";
 import { memoizeByObject } from "../../stores/memo";
-import { useChatsView, useCoworkers, useProjects } from "../../stores/records";
+import { useChatsView, useCoworkers, useProjects, useThreads } from "../../stores/records";
 import { type StatusDescriptor, sessionStatusDescriptor } from "../../stores/session-status";
 import { useSessionStatus } from "../../stores/sessions";
 import { sidebarTargetForRoute } from "../../window/menu-commands";
@@ -79,17 +79,21 @@ function coworkersWithChats(
   return coworkers.map(({ id, value: { name } }) => ({ id, name, chats: chatsWith(id) })).toSorted(byName);
 }
 
-/** The projects that are not put away, by name, with the chats in them. */
+/** The projects that are not put away, by name, with the chats in them. A thread is listed once, as its lead's chat. */
 export function useSidebarProjects(): readonly SidebarProject[] {
   const projects = useProjects();
   const chats = useChatsView();
+  const threads = useThreads();
   return useMemo(() => {
-    const chatsIn = chatsByPlace(chats, ({ project_id }) => project_id);
+    const leads = new Map(threads.map(({ id, value }) => [id, value.lead_coworker_id]));
+    const isListed = ({ thread_id, coworker_id }: ChatViewRow["value"]) =>
+      thread_id === null || (leads.get(thread_id) ?? coworker_id) === coworker_id;
+    const chatsIn = chatsByPlace(chats, (chat) => (isListed(chat) ? chat.project_id : null));
     return projects
       .filter(({ value }) => !value.archived)
       .map(({ id, value: { name, folder } }) => ({ id, name, folder, chats: chatsIn(id) }))
       .toSorted(byName);
-  }, [projects, chats]);
+  }, [projects, chats, threads]);
 }
 
 export function useSidebarModel(route: CurrentRoute): SidebarModel {

@@ -5,6 +5,7 @@ import {
   contextReadFailure,
 } from "../../../coworkers/instructions/session";
 import { readWorkspaceSkills, withSkillDirs } from "../../../coworkers/start-checks";
+import { limitsRefusal } from "../../../limits/chat-gates";
 import { getCoworkers } from "../../../stores/records";
 import { attachmentSpawnKey, firstDeliveryFields } from "./fields";
 import type { ChatStartPlanner, Row } from "./planner";
@@ -14,13 +15,18 @@ import { startOnce } from "./start-once";
 
 /** Starts a coworker's chat in a thread of a project: a new thread, which it then leads, or one that it joins. */
 export function createThreadStartPlanner(
-  getProject: () => Row<"projects">,
+  getProject: () => Row<"projects"> | undefined,
   getCoworker: () => Row<"coworkers">,
   thread: { readonly id: string; readonly value: Thread } | null = null,
 ): ChatStartPlanner {
   const ownKey = crypto.randomUUID();
   return startOnce(async (client, request) => {
     const coworker = getCoworker();
+    let project = getProject();
+    if (!project) return { ok: false, kind: "data" };
+    const owner = { coworkerId: coworker.id, projectId: project.id };
+    const notReady = await limitsRefusal(owner);
+    if (notReady) return { ok: false, kind: "runtime", error: notReady };
     const key = request.key ?? ownKey;
     const threadId = thread?.id ?? key;
     // A message may go to several coworkers, each of whom starts a session for it.
@@ -34,17 +40,22 @@ export function createThreadStartPlanner(
       .map(({ value }) => nameOf(value.coworker_id));
     const lead = thread && nameOf(thread.value.lead_coworker_id);
 
-    let project: Row<"projects">;
     let limitContext: string | undefined;
-    let instructions: Awaited<ReturnType<typeof buildThreadInstructions>>;
-    do {
-      project = getProject();
-      const situation = { project, lead, teammates: [...new Set(teammates)] };
-      instructions = await buildThreadInstructions(agentContextReaders, coworker, situation, (text) => {
-        limitContext = text;
-      });
-      // The folder that they name may have moved meanwhile.
-    } while (typeof instructions === "string" && getProject().value.folder !== project.value.folder);
+    const instructionsFor = (place: Row<"projects">) =>
+      buildThreadInstructions(
+        agentContextReaders,
+        coworker,
+        { project: place, lead, teammates: [...new Set(teammates)] },
+        (text) => {
+          limitContext = text;
+        },
+      );
+    let instructions = await instructionsFor(project);
+    // The folder that they name may have moved meanwhile.
+    for (let now = getProject(); now && now.value.folder !== project.value.folder; now = getProject()) {
+      project = now;
+      instructions = await instructionsFor(project);
+    }
     if (typeof instructions !== "string") return contextReadFailure(instructions);
 
     const cwd = project.value.folder;
@@ -53,7 +64,7 @@ export function createThreadStartPlanner(
       const { launchFailure, ...details } = skills;
       return { ...(launchFailure ?? { ok: false, kind: "files" }), ...details };
     }
-    const settings = await spawnSettings(request, { coworkerId: coworker.id, projectId: project.id }, client);
+    const settings = await spawnSettings(request, owner, client);
     if (!settings) return { ok: false, kind: "files" };
     const place = {
       ...{ coworker_id: coworker.id, project_id: project.id, thread_id: threadId },
