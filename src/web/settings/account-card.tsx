@@ -38,22 +38,20 @@ export function AccountCard() {
             </p>
           )}
         </div>
-        <div className="ml-auto flex">
-          <DropdownMenu
-            label={text("settings.account.manage")}
-            track="settings.account.manage"
-            textTrigger
-            busy={isLeaving}
-            items={[
-              {
-                label: text("common.signOut"),
-                track: "common.signOut",
-                availableReadOnly: true,
-                onSelect: () => void signOut(),
-              },
-            ]}
-          />
-        </div>
+        <DropdownMenu
+          label={text("settings.account.manage")}
+          track="settings.account.manage"
+          textTrigger
+          busy={isLeaving}
+          items={[
+            {
+              label: text("common.signOut"),
+              track: "common.signOut",
+              availableReadOnly: true,
+              onSelect: () => void signOut(),
+            },
+          ]}
+        />
       </div>
       {offline && (
         <p role="status" className="text-secondary text-small">

@@ -1,7 +1,6 @@
 import { memo, type ReactNode } from "react";
 import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
-import { ScheduleLoginWatcher } from "../../tasks/start-at-login";
 import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
 import { ChatComposer } from "../composer/chat-composer";
@@ -79,7 +78,6 @@ function ChatParts(frame: ScreenFrame) {
         <ChatTranscript work={work} />
       </AttachmentOfferProvider>
       <WaitingAnnouncement />
-      {chat && !isTrainingChat(chat) && <ScheduleLoginWatcher coworkerId={chat.coworker_id} />}
     </ChatLayout>
   );
 }
