@@ -22,6 +22,7 @@ const AREAS = [
   ["chat/attachments"],
   ["chat/transcript", "chat/notices", "chat/composer"],
   ["chat/screen"],
+  ["projects"],
   ["new-chat", "settings", "dictation"],
   ["shell"],
   [".", "gallery"],

@@ -30,15 +30,6 @@ export const limitsOf = (
 export const uncompiledLimits = (scope: LimitScope, limits?: readonly LimitRecord[]) =>
   limitsOf(scope, limits).filter(({ value }) => value.policy === null);
 
-export type LimitCompileState = "waiting" | "failed" | null;
-
-/** How far the limits of a place are; null once they are all worked out. */
-export function limitCompileState(scope: LimitScope, limits?: readonly LimitRecord[]): LimitCompileState {
-  const missing = uncompiledLimits(scope, limits);
-  if (missing.length === 0) return null;
-  return missing.some(({ value }) => value.compile?.state === "failed") ? "failed" : "waiting";
-}
-
 /** What says which limits there are, and for whom. */
 const NEEDED: readonly Table[] = ["hard_limits", "coworkers", "threads"];
 

@@ -35,9 +35,10 @@ export async function collectLimitsText(
   coworkerId: string,
   limits: readonly LimitRecord[],
   read: (path: string) => Promise<FileReply>,
+  projectId: string | null = null,
   compile: typeof compileLimit = compileLimit,
 ): Promise<string | FileReadFailure | MissingLimit> {
-  const own = limits.filter(({ value }) => limitAppliesTo(value, coworkerId, null));
+  const own = limits.filter(({ value }) => limitAppliesTo(value, coworkerId, projectId));
   const texts: string[] = [];
   // The Runtime enforces patterns by itself; what they cannot say stands in a file.
   const isInWords = ({ value: { policy } }: LimitRecord) => policy !== null && isEmptyPolicy(policy);

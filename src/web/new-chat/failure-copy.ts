@@ -1,12 +1,15 @@
 import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { Row } from "../chat/delivery/start/planner";
 import { commandErrorBanner } from "../chat/notices/command-error";
+import { chooseFolderAgainAction, nativeFoldersUnavailable } from "../chat/notices/folder-again";
 import { isLaunchFolderMissing, type StartFailure } from "../coworkers/start-result";
 import { quotaNotice } from "../engines/apps/quota-notice";
 import { rateLimitFromError } from "../engines/apps/rate-limits";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { I18n } from "../i18n/use-i18n";
 import { getHarnesses } from "../stores/harnesses";
+import { saveRecord } from "../stores/record-write";
 import type { BannerSpec } from "../ui/banner-spec";
 import type { ToastText } from "../ui/toasts";
 
@@ -36,6 +39,8 @@ export function startFailureToast(failure: StartFailure): FailureToast | null {
     case "draft":
       return { title: { key: "newChat.draftSaveFailed.title" }, detail: "newChat.draftSaveFailed.body" };
     case "data":
+      if (failure.beforeStart)
+        return { title: { key: "newChat.leadSaveFailed.title" }, detail: "newChat.leadSaveFailed.body" };
       return { title: { key: "newChat.saveFailed.title" }, detail: "newChat.saveFailed.body" };
   }
 }
@@ -55,13 +60,15 @@ interface Retries {
   readonly engine: string | null;
   readonly onRetry: () => void;
   readonly onNewFolder: () => void;
+  /** The project that the chat will be in. */
+  readonly project?: Row<"projects"> | undefined;
 }
 
 /** The banner of what the Runtime refused, or of a folder that cannot be worked in; null for other failures. */
 export function startFailureBanner(
   i18n: I18n,
   failure: StartFailure,
-  { agent, engine, onRetry, onNewFolder }: Retries,
+  { agent, engine, onRetry, onNewFolder, project }: Retries,
 ): BannerSpec | null {
   const { text } = i18n;
   const retry = {
@@ -72,10 +79,16 @@ export function startFailureBanner(
   if (failure.kind === "runtime") {
     const limit = rateLimitFromError(failure.error, getHarnesses(), "chatStart", engine);
     if (limit) return quotaNotice(i18n, { agent, limit, short: true, onRetry });
-    const banner = commandErrorBanner(text, failure.error, { agent, phase: "start" });
+    const banner = commandErrorBanner(text, failure.error, {
+      agent,
+      phase: "start",
+      folder: project?.value.folder,
+    });
     return banner.retryable === false || banner.action ? banner : { ...banner, action: retry };
   }
   if (failure.kind !== "folder") return null;
+  if (project && failure.reason === "cwd_missing")
+    return { ...projectFolderBanner(text, project, onRetry), action: retry };
   const isMissing = isLaunchFolderMissing(failure);
   const key = isMissing ? "newChat.personalFolderMissing" : "newChat.folderFailed";
   const title = text(`${key}.title`);
@@ -93,5 +106,28 @@ export function startFailureBanner(
           onClick: onNewFolder,
         }
       : retry,
+  };
+}
+
+/** Lets the person say where the project is now, which has the chat start there. */
+function projectFolderBanner(
+  text: I18n["text"],
+  { id, value }: Row<"projects">,
+  onRetry: () => void,
+): BannerSpec {
+  const key = "newChat.projectFolderMissing.title";
+  const title = text(key);
+  const canChoose = !nativeFoldersUnavailable();
+  return {
+    tone: "error",
+    icon: "triangle-alert",
+    title,
+    detail: text(canChoose ? "newChat.projectFolderMissing.body" : "newChat.projectFolderMissing.webBody"),
+    report: { title, code: key, key },
+    ...(canChoose && {
+      extra: chooseFolderAgainAction(text, async (folder) => {
+        if (await saveRecord("projects", id, { ...value, folder }, value)) onRetry();
+      }),
+    }),
   };
 }

@@ -2,7 +2,7 @@ import type { Attachment } from "@mivo/shared/records/attachment";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
-import { useEffect, useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { resumeChat } from "../chat/delivery/resume";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { PersonalChatStarter, Row } from "../chat/delivery/start/planner";
@@ -12,10 +12,17 @@ import type { StartFailure } from "../coworkers/start-result";
 import type { EngineChoice } from "../engines/engine-menu";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useStore } from "../hooks/use-store";
+import { createProjectChatStarter } from "../projects/chat-start";
 import { openStartedChat } from "../router/router";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { referencesOf } from "../stores/draft";
-import { clearArrived, draftsLoaded, moveDraftToChat, personalDraftKey } from "../stores/drafts";
+import {
+  clearArrived,
+  draftsLoaded,
+  moveDraftToChat,
+  newChatDraftKey,
+  personalDraftKey,
+} from "../stores/drafts";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, getChats, getCoworkers, subscribeChats } from "../stores/records";
 
@@ -199,19 +206,40 @@ export function createNewChatStart({ draftId, draft, planner, getEngine }: NewCh
   };
 }
 
-/** The start of a chat with one coworker alone, from the screen that shows its draft. */
+export type NewChatStarting = ReturnType<typeof useNewChatStart>;
+
+/** The start of a chat, from the screen that shows its draft. */
+function useNewChatStart(
+  draftId: string,
+  planner: PersonalChatStarter,
+  engine: Pick<EngineChoice, "engine" | "model">,
+) {
+  const draft = useDraftActions(draftId);
+  const getEngine = useStableCallback(() => engine);
+  const start = useMemo(
+    () => createNewChatStart({ draftId, draft, planner, getEngine }),
+    [draftId, draft, planner, getEngine],
+  );
+  useEffect(() => start.show(), [start]);
+  return { draft, start, state: useStore(start.state) };
+}
+
 export function usePersonalChatStart(
   coworker: Row<"coworkers">,
   engine: Pick<EngineChoice, "engine" | "model">,
-) {
-  const draftId = personalDraftKey(coworker.id);
-  const draft = useDraftActions(draftId);
+): NewChatStarting {
   const getCoworker = useStableCallback(() => coworker);
-  const getEngine = useStableCallback(() => engine);
-  const start = useMemo(() => {
-    const planner = createPersonalChatStarter(getCoworker);
-    return createNewChatStart({ draftId, draft, planner, getEngine });
-  }, [draftId, draft, getCoworker, getEngine]);
-  useEffect(() => start.show(), [start]);
-  return { draftId, draft, start, state: useStore(start.state) };
+  const [planner] = useState(() => createPersonalChatStarter(getCoworker));
+  return useNewChatStart(personalDraftKey(coworker.id), planner, engine);
+}
+
+/** What the person has written stays where it is while they choose whom in the project it is for. */
+export function useProjectChatStart(
+  projectId: string,
+  coworker: Row<"coworkers">,
+  engine: Pick<EngineChoice, "engine" | "model">,
+): NewChatStarting {
+  const getCoworker = useStableCallback(() => coworker);
+  const [planner] = useState(() => createProjectChatStarter(projectId, getCoworker));
+  return useNewChatStart(newChatDraftKey(projectId, ""), planner, engine);
 }

@@ -38,20 +38,22 @@ export function AccountCard() {
             </p>
           )}
         </div>
-        <DropdownMenu
-          label={text("settings.account.manage")}
-          track="settings.account.manage"
-          textTrigger
-          busy={isLeaving}
-          items={[
-            {
-              label: text("common.signOut"),
-              track: "common.signOut",
-              availableReadOnly: true,
-              onSelect: () => void signOut(),
-            },
-          ]}
-        />
+        <div className="ml-auto flex">
+          <DropdownMenu
+            label={text("settings.account.manage")}
+            track="settings.account.manage"
+            textTrigger
+            busy={isLeaving}
+            items={[
+              {
+                label: text("common.signOut"),
+                track: "common.signOut",
+                availableReadOnly: true,
+                onSelect: () => void signOut(),
+              },
+            ]}
+          />
+        </div>
       </div>
       {offline && (
         <p role="status" className="text-secondary text-small">

@@ -5,6 +5,7 @@ import { featureOff } from "../device/bridge";
 import { useI18n } from "../i18n/use-i18n";
 import { allowYolo } from "../runtime/folders";
 import { useSettings } from "../stores/records";
+import { saveStartAtLogin } from "../tasks/start-at-login";
 import { ConfirmDialog } from "../ui/dialog";
 import { SegmentedControl } from "../ui/segmented";
 import { Select } from "../ui/select";
@@ -15,7 +16,7 @@ import { setTheme, type ThemePreference, useTheme } from "../ui/theme";
 import { changeSettings, changeSettingsOrTell } from "./change";
 import { LanguagePicker } from "./language-picker";
 import { RegionPicker } from "./region-picker";
-import { SettingsSaveFailedLine } from "./save-notice";
+import { SettingsSaveFailedLine, settingsSaveToast } from "./save-notice";
 
 const LIST_CLASSES = "divide-y divide-subtle rounded-lg border border-subtle bg-surface";
 
@@ -124,13 +125,14 @@ function DensitySetting() {
 
 function StartAtLoginSetting() {
   const { text } = useI18n();
+  const settings = useSettings();
   return (
     <Switch
       icon="power"
       label={text("settings.startAtLogin.label")}
       track="settings.startAtLogin.label"
-      checked={useSettings().start_at_login}
-      onChange={(start_at_login) => void changeSettingsOrTell({ start_at_login })}
+      checked={settings.start_at_login}
+      onChange={async (value) => settingsSaveToast(await saveStartAtLogin(settings, value))}
     />
   );
 }

@@ -24,10 +24,10 @@ const engineDetail = lazyComponent<ScreenProps<"engines">>(
 const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Name>> } = {
   chat: lazyComponent(async () => (await import("../chat/screen/routes")).ChatRoutes),
   connector: settings,
-  coworker: lazyComponent(async () => (await import("../limits/pages")).CoworkerLimitsPage),
   "connector-browse": settings,
   engines: settings,
-  project: lazyComponent(async () => (await import("../limits/pages")).ProjectLimitsPage),
+  new: lazyComponent(async () => (await import("../new-chat/project-screen")).ProjectNewChatScreen),
+  "new-project": lazyComponent(async () => (await import("../projects/new-project-screen")).NewProjectScreen),
   settings,
   "settings-about": settings,
   "settings-report": settings,

@@ -7,11 +7,11 @@ import { guardLazyImport } from "../device/app-updated";
 import { useStore } from "../hooks/use-store";
 import { useHasLeaveGuard } from "../router/leave-guards";
 import { useWebConnectionProblem } from "../runtime/computer-presence";
-import { useLoginItemSync } from "../settings/login-item";
 import { setSessionRestartHandler, startRecordTables } from "../stores/record-tables";
 import { useRegionSettingSync } from "../stores/region-record";
 import { installLineageRepair } from "../sync/history-replay";
 import { useRuntimeSession } from "../sync/use-runtime-session";
+import { StartAtLoginPrompt, useLoginItemSync } from "../tasks/start-at-login";
 import { useReadOnly } from "../ui/read-only";
 import { MainLayout } from "./layout";
 import { restartRuntimeSession, retryRuntimeConnection, runtimeRetryCount } from "./runtime-retry";
@@ -22,6 +22,7 @@ export function Workspace({ owner }: { readonly owner: RecordOwner }) {
   return (
     <>
       <WorkspaceScreen />
+      <StartAtLoginPrompt />
       <WorkspaceBackground owner={owner} />
     </>
   );

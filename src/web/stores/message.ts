@@ -75,6 +75,8 @@ export type DeliveryTool = "send" | "steer";
 
 /** One time that a message went out. */
 export interface Dispatch {
+  /** A message to several coworkers goes to a chat of each. */
+  readonly chatId: string;
   readonly sessionId: string;
   readonly tool: DeliveryTool;
   readonly mode?: SessionMode | undefined;
@@ -127,14 +129,15 @@ export function addDispatch(key: string, dispatch: Dispatch): (outcome: Dispatch
   };
 }
 
-/** The dispatch with which the message may have arrived; going out again, it goes the same way. */
-export function standingDispatch({ key }: Message): Dispatch | undefined {
-  const latest = known.get(key)?.dispatches.at(-1);
+/** The dispatch with which the message may have arrived, in this chat or in any; going out again, it goes the same way. */
+export function standingDispatch({ key }: Message, chatId?: string): Dispatch | undefined {
+  const dispatches = known.get(key)?.dispatches ?? [];
+  const latest = dispatches.findLast((each) => chatId === undefined || each.chatId === chatId);
   return latest?.outcome === "refused" ? undefined : latest;
 }
 
 /** The only session that may get the message, because it may have it already. */
-export function boundSession(message: Message): string | undefined {
-  const dispatch = standingDispatch(message);
+export function boundSession(message: Message, chatId?: string): string | undefined {
+  const dispatch = standingDispatch(message, chatId);
   return dispatch?.outcome === "uncertain" ? dispatch.sessionId : message.deliveryTarget;
 }

@@ -19,6 +19,7 @@ import { type SendHooks, sendChatMessage } from "./send-message";
 import { sendAppOwned } from "./senders";
 import { stopChat } from "./stop";
 import { resumeFirstDelivery } from "./thread/first-delivery";
+import { sendToThread, threadTargets } from "./thread/messenger";
 import { messageToRepeat, writeMessage } from "./write-message";
 
 type Run = (signal: AbortSignal) => Promise<SendResult>;
@@ -150,8 +151,10 @@ export function createSendController(chatId: string) {
 
     async deliver(given: Message, dones: number, onResult: (result: SendResult) => void): Promise<void> {
       const message = messageToRepeat(chatId, given);
+      const targets = threadTargets(chatId, message);
+      if (targets) return onResult(await sendToThread(chatId, message, targets));
       onResult(
-        boundSession(message) === undefined
+        boundSession(message, chatId) === undefined
           ? await deliverResuming(message, dones, (onPickup) =>
               sendChatMessage(chatId, message, dones, { onPickup }),
             )

@@ -39,7 +39,7 @@ import { deliveryTool, resendWithoutModeAllowed, sendPayload, sessionState } fro
 import { withModeRecovery } from "./recovery";
 import { doneSessionModeDelta } from "./session-options";
 import { refreshSessionStatus } from "./status-check";
-import { consumeThreadContext } from "./thread/context";
+import { consumeThreadContext, leadsThread } from "./thread/context";
 import { checkSessionWorkspace } from "./workspace";
 
 const MODE_NOT_READY: RuntimeErrorData = { code: "invalid_state", message: "The chat mode is not ready" };
@@ -52,6 +52,8 @@ export interface Delivery {
   readonly dones: number;
   /** Its place in the queue. */
   readonly entryId: number;
+  /** It goes to others too, so that its draft keeps it until all have it. */
+  readonly isPart?: boolean | undefined;
   /** Resumes a session that turns out to have ended. */
   readonly pickUp?: ((sessionId: string, state: SessionState) => Promise<SendResult>) | undefined;
 }
@@ -62,7 +64,7 @@ export interface Delivery {
  */
 export async function deliverToSession(delivery: Delivery): Promise<SendResult> {
   const { chatId, message, dones, entryId, pickUp } = delivery;
-  const bound = boundSession(message);
+  const bound = boundSession(message, chatId);
   const target = bound ?? activeSessionOf(chatId);
   const receipt = { chat_id: chatId, session_id: target, key: message.key };
 
@@ -106,7 +108,7 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   }
 
   const payload = payloadOf(delivery, target);
-  const { mode } = tool === "steer" ? {} : modeOf(message, target);
+  const { mode } = tool === "steer" ? {} : modeOf(delivery, target);
   const isUncertain = ({ error, definitiveRefusal }: RuntimeCallFailure) =>
     error.code === "delivery_uncertain" || (bound !== undefined && !definitiveRefusal);
   async function call(body: typeof payload & { readonly mode?: SessionMode | undefined }) {
@@ -121,7 +123,7 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
         canDispatch() {
           if (childStop(entryId) || changeOf(delivery, target)) return false;
           const outcome = bound === undefined ? "open" : "uncertain";
-          note = addDispatch(message.key, { sessionId: target, tool, mode: body.mode, outcome });
+          note = addDispatch(message.key, { chatId, sessionId: target, tool, mode: body.mode, outcome });
           return true;
         },
       },
@@ -159,12 +161,16 @@ function changeOf(
   { chatId, message, pickUp }: Delivery,
   target: string,
 ): "moved" | "launch-stopped" | SessionState | null {
-  if (!pickUp || boundSession(message) !== undefined) return null;
+  if (!pickUp || boundSession(message, chatId) !== undefined) return null;
   if (activeSessionOf(chatId) !== target) return "moved";
   if (launchStopped(target)) return "launch-stopped";
   const state = sessionState(target);
   return state && isEndedState(state) && !launchAccepted(target) ? state : null;
 }
+
+/** Only the lead of a thread is told what was said to the others. */
+const contextOf = ({ chatId, message }: Pick<Delivery, "chatId" | "message">) =>
+  leadsThread(chatId) ? message.threadContext : null;
 
 function payloadOf({ chatId, message }: Delivery, target: string) {
   const { key, text, personText = text, attachments, draftSubmission, context } = message;
@@ -172,7 +178,7 @@ function payloadOf({ chatId, message }: Delivery, target: string) {
     ...sendPayload(
       target,
       key,
-      message.threadContext?.message ?? text,
+      contextOf({ chatId, message })?.message ?? text,
       message.brainstorm?.kind ?? null,
       message.appOwned ? { origin: "app" } : { origin: "person", text: personText },
     ),
@@ -183,8 +189,8 @@ function payloadOf({ chatId, message }: Delivery, target: string) {
   };
 }
 
-function modeOf(message: Message, target: string): { readonly mode?: SessionMode | undefined } {
-  return standingDispatch(message) ?? (message.keepMode ? {} : doneSessionModeDelta(target));
+function modeOf({ chatId, message }: Delivery, target: string): { readonly mode?: SessionMode | undefined } {
+  return standingDispatch(message, chatId) ?? (message.keepMode ? {} : doneSessionModeDelta(target));
 }
 
 /** The session takes the message, but not the mode that came with it. */
@@ -199,12 +205,16 @@ const isAboutMode = (
   resendWithoutModeAllowed(target, mode, error);
 
 /** The session has the message; without an outcome, its own log says so. */
-function settle({ chatId, message, entryId }: Delivery, target: string, outcome?: SendOutcome): SendResult {
+function settle(
+  { chatId, message, entryId, isPart = false }: Delivery,
+  target: string,
+  outcome?: SendOutcome,
+): SendResult {
   const isQueued = outcome !== undefined && "queued" in outcome;
   const state = outcome && "state" in outcome ? outcome.state : undefined;
   updateOutgoingMessage(chatId, entryId, isQueued, state, target);
-  if (message.draftId !== undefined) clearArrived(message.draftId, message.key);
-  consumeThreadContext(chatId, message.threadContext);
+  if (message.draftId !== undefined && !isPart) clearArrived(message.draftId, message.key);
+  consumeThreadContext(chatId, contextOf({ chatId, message }));
   settleBrainstormFlavour(chatId, message.brainstorm);
   return sendSucceeded(chatId);
 }

@@ -8,6 +8,7 @@ import { sendOrSteer } from "@mivo/shared/runtime/protocol/tools";
 import { z } from "zod";
 import { type DeliveryTool, type Message, standingDispatch } from "../../stores/message";
 import { findSession, getSessionStatus } from "../../stores/sessions";
+import { chatIdOf } from "./outcome";
 
 export const sendPayload = (
   sessionId: string,
@@ -30,7 +31,8 @@ export const sessionState = (sessionId: string): SessionState | undefined =>
 export function deliveryTool(sessionId: string, message: Message): DeliveryTool {
   if (message.draftSubmission || message.attachments) return "send";
   return (
-    standingDispatch(message)?.tool ?? sendOrSteer(sessionState(sessionId) ?? "done", message.steer === true)
+    standingDispatch(message, chatIdOf(sessionId))?.tool ??
+    sendOrSteer(sessionState(sessionId) ?? "done", message.steer === true)
   );
 }
 

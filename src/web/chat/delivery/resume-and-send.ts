@@ -15,8 +15,8 @@ export async function resumeAndSend(
   dones: number,
   signal?: AbortSignal,
 ): Promise<SendResult> {
-  if (boundSession(given) !== undefined) return sendChatMessage(id, given, dones);
   const chatId = chatIdOf(id);
+  if (boundSession(given, chatId) !== undefined) return sendChatMessage(chatId, given, dones);
   // In its next session the chat takes messages as usual.
   if (continuationBlocksWork(chatId)) return sendChatMessage(chatId, given, dones);
   const message = messageToRepeat(chatId, given);
@@ -25,7 +25,7 @@ export async function resumeAndSend(
   return trackOutgoingSend(chatId, message, dones, async (entryId) => {
     const stopped = await stopOutcome(chatId, entryId);
     if (stopped) return stopped;
-    if (!standingDispatch(message)) {
+    if (!standingDispatch(message, chatId)) {
       const resumed = await resumeWithReceipt(chatId, { target, id: entryId, force: true }, signal);
       if (signal?.aborted || !resumed.ok) {
         updateOutgoingMessage(chatId, entryId, null);

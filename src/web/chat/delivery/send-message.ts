@@ -25,6 +25,8 @@ import { resumeWithReceipt } from "./resume";
 export interface SendHooks {
   /** Comes before all else, while the message already shows in the chat. */
   readonly prepare?: () => Promise<void>;
+  /** The message goes to others too. */
+  readonly isPart?: boolean;
   /** The session has ended and is being resumed, until the answered signal aborts. */
   readonly onPickup?: (sessionId: string, state: SessionState) => AbortSignal | undefined;
 }
@@ -41,7 +43,7 @@ export async function sendChatMessage(
 ): Promise<SendResult> {
   const chatId = chatIdOf(id);
   return trackOutgoingSend(chatId, message, dones, async (entryId) => {
-    if (boundSession(message) === undefined) {
+    if (boundSession(message, chatId) === undefined) {
       const refusal = await untilSettled(chatId);
       if (refusal) {
         updateOutgoingMessage(chatId, entryId, null);
@@ -54,7 +56,7 @@ export async function sendChatMessage(
       hooks &&
       ((target: string, state: SessionState) =>
         resumeWithReceipt(chatId, { target, id: entryId }, hooks.onPickup?.(target, state)));
-    return deliverToSession({ chatId, message, dones, entryId, pickUp });
+    return deliverToSession({ chatId, message, dones, entryId, pickUp, isPart: hooks?.isPart });
   });
 }
 
@@ -75,7 +77,7 @@ export async function trackOutgoingSend(
   dones: number,
   run: (entryId: number) => Promise<SendResult>,
 ): Promise<SendResult> {
-  const target = boundSession(message) ?? activeSessionOf(chatId);
+  const target = boundSession(message, chatId) ?? activeSessionOf(chatId);
   const entryId = queueOutgoingMessage(chatId, message, true, dones, true);
   linkChildStop(target, entryId);
   const endTrace = startReplyTrace(target, message.key);

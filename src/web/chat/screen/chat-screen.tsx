@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from "react";
 import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
+import { ScheduleLoginWatcher } from "../../tasks/start-at-login";
 import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
 import { ChatComposer } from "../composer/chat-composer";
@@ -78,6 +79,7 @@ function ChatParts(frame: ScreenFrame) {
         <ChatTranscript work={work} />
       </AttachmentOfferProvider>
       <WaitingAnnouncement />
+      {chat && !isTrainingChat(chat) && <ScheduleLoginWatcher coworkerId={chat.coworker_id} />}
     </ChatLayout>
   );
 }

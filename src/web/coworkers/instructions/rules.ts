@@ -80,3 +80,24 @@ export const syncFolderRules = (provider: SyncProviderName): string =>
     `This folder is synced by ${SYNC_PROVIDER_NAMES[provider]}. Some files may be cloud placeholders that are not on this computer yet. Reading one downloads it, which can be slow or fail while offline, so read only the files you need.`,
     "If a sync conflict left two copies of a file (a second file with a device name or a number added), keep both and tell the person. Never delete or merge them without asking.",
   );
+
+/** Where a coworker works in a project; every helper of its hears the same. */
+export function workingFolderRules(folder: string): string {
+  const rules = `Work inside your working folder: the project folder \`${folder}\`, or the worktree or copy of it that the Runtime gave you, which is your current folder. Never copy or clone the project anywhere else. Put scratch files only in the temporary folder that the Runtime provides (the TMPDIR or TEMP environment variable), never in /tmp or C:\\tmp. A step outside the project still asks the person first.`;
+  return joinParagraphs(
+    rules,
+    joinLines(
+      "Every helper you start (a subagent, a Runtime session or any other agent) gets this paragraph at the top of its instructions or prompt, word for word:",
+      rules,
+    ),
+  );
+}
+
+/** `names`: of those who have joined the thread already; others may join later. */
+export const teammateRules = (names: readonly string[]): string =>
+  joinLines(
+    names.length === 0
+      ? "You have no teammates in this thread yet. The person can bring others in."
+      : `Your teammates in this thread: ${names.join(", ")}. The person can bring others in.`,
+    "To ask a teammate for something or to tell them something, call the Runtime's tool `post` with their name. Their answer reaches you as a message, so go on or end your turn meanwhile. Write to a teammate only when the work needs it, and say all that they need to know: they do not see this conversation.",
+  );

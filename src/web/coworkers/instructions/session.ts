@@ -1,4 +1,5 @@
 import type { Coworker } from "@mivo/shared/records/coworker";
+import type { Project } from "@mivo/shared/records/project";
 import { getTextLocale } from "../../i18n/store";
 import type { LimitRecord } from "../../limits/compile";
 import {
@@ -18,8 +19,10 @@ import {
   proposalRules,
   type SyncProviderName,
   syncFolderRules,
+  teammateRules,
   todoRequestParagraphs,
   trainedTaskSaveRules,
+  workingFolderRules,
 } from "./rules";
 
 // The instructions with which a coworker's session starts. The Runtime keeps them with the session: a later change
@@ -43,28 +46,19 @@ interface CoworkerRow {
 
 /** For a chat with one coworker outside projects. `onLimitContext` hears the limits as the coworker is told them. */
 export async function buildPersonalInstructions(
-  { read, limits }: AgentFileAccess,
-  { id, value: { instructions = "" } }: CoworkerRow,
+  readers: AgentFileAccess,
+  coworker: CoworkerRow,
   syncProvider: SyncProviderName | null = null,
   onLimitContext?: (text: string) => void,
 ): Promise<string | ContextFailure> {
-  const layers = [instructions];
-  for (const name of ["AGENTS.md", "memory.md"]) {
-    const file = await read(`coworkers/${id}/${name}`);
-    if (file.ok) layers.push(file.text.trim() === "" ? "" : file.text);
-    else if (file.error !== "not_found") return limitReadFailure(file);
-  }
-  const limitsText = await collectLimitsText(id, limits(), read);
-  if (typeof limitsText !== "string") return limitsText;
-  onLimitContext?.(limitsTextOrNone(limitsText));
-
+  const layers = await coworkerLayers(readers, coworker, null, onLimitContext);
+  if (!isLayers(layers)) return layers;
   const locale = getTextLocale();
   return joinParagraphs(
     ...layers,
-    limitsText,
     proposalRules,
     trainedTaskSaveRules,
-    personalScheduleParagraph(id, getTrainedTasks()),
+    personalScheduleParagraph(coworker.id, getTrainedTasks()),
     todoRequestParagraphs,
     interactionInstructions(locale),
     approvalLanguageInstructions(locale),
@@ -84,4 +78,60 @@ export function contextReadFailure(failure: ContextFailure): StartFailure {
     ...("limit" in failure && { missing: failure }),
     ...(reported !== undefined && { reported }),
   };
+}
+
+/** The thread that a coworker joins, or is about to lead. */
+export interface ThreadSituation {
+  readonly project: { readonly id: string; readonly value: Pick<Project, "folder"> };
+  /** The lead's name; null for the lead itself. */
+  readonly lead: string | null;
+  /** Those who have a chat in the thread. */
+  readonly teammates: readonly string[];
+}
+
+/** For a chat in a thread of a project. */
+export async function buildThreadInstructions(
+  readers: AgentFileAccess,
+  { id, value }: CoworkerRow,
+  { project, lead, teammates }: ThreadSituation,
+  onLimitContext?: (text: string) => void,
+): Promise<string | ContextFailure> {
+  const layers = await coworkerLayers(readers, { id, value }, project.id, onLimitContext);
+  if (!isLayers(layers)) return layers;
+  const locale = getTextLocale();
+  const role = lead === null ? "the lead of this thread." : `in this thread. Its lead is ${lead}.`;
+  return joinParagraphs(
+    ...layers,
+    workingFolderRules(project.value.folder),
+    teammateRules(teammates),
+    proposalRules,
+    trainedTaskSaveRules,
+    personalScheduleParagraph(id, getTrainedTasks()),
+    todoRequestParagraphs,
+    interactionInstructions(locale),
+    approvalLanguageInstructions(locale),
+    `You are ${value.name}${lead === null ? ", " : " "}${role}`,
+  );
+}
+
+const isLayers = (layers: readonly string[] | ContextFailure): layers is readonly string[] =>
+  Array.isArray(layers);
+
+/** What the coworker was told for all its work, and its limits in this project. */
+async function coworkerLayers(
+  { read, limits }: AgentFileAccess,
+  { id, value: { instructions = "" } }: CoworkerRow,
+  projectId: string | null,
+  onLimitContext: ((text: string) => void) | undefined,
+): Promise<readonly string[] | ContextFailure> {
+  const layers = [instructions];
+  for (const name of ["AGENTS.md", "memory.md"]) {
+    const file = await read(`coworkers/${id}/${name}`);
+    if (file.ok) layers.push(file.text.trim() === "" ? "" : file.text);
+    else if (file.error !== "not_found") return limitReadFailure(file);
+  }
+  const limitsText = await collectLimitsText(id, limits(), read, projectId);
+  if (typeof limitsText !== "string") return limitsText;
+  onLimitContext?.(limitsTextOrNone(limitsText));
+  return [...layers, limitsText];
 }

@@ -4,7 +4,7 @@ import type { CurrentRoute } from "../../router/router";
 import { shownChatTitle } from "../../stores/chat-title";
 import type { ChatViewRow } from "../../stores/chats-view";
 import { memoizeByObject } from "../../stores/memo";
-import { useChatsView, useCoworkers, useProjects } from "../../stores/records";
+import { useChatsView, useCoworkers, useProjects, useThreads } from "../../stores/records";
 import { type StatusDescriptor, sessionStatusDescriptor } from "../../stores/session-status";
 import { useSessionStatus } from "../../stores/sessions";
 import { sidebarTargetForRoute } from "../../window/menu-commands";
@@ -20,6 +20,13 @@ export interface SidebarChat {
 export interface SidebarCoworker {
   readonly id: string;
   readonly name: string;
+  readonly chats: readonly SidebarChat[];
+}
+
+export interface SidebarProject {
+  readonly id: string;
+  readonly name: string;
+  readonly folder: string;
   readonly chats: readonly SidebarChat[];
 }
 
@@ -44,41 +51,63 @@ const sidebarChat = memoizeByObject(
   }),
 );
 
-/** Coworkers by name, each with the chats that are not put away, the newest first. */
+/** The chats that are not put away, by whom or where they are with, the newest first. */
+function chatsByPlace(
+  chats: readonly ChatViewRow[],
+  placeOf: (chat: ChatViewRow["value"]) => string | null,
+): (id: string) => readonly SidebarChat[] {
+  const byPlace = new Map<string | null, ChatViewRow[]>();
+  for (const chat of chats) {
+    if (chat.value.archived) continue;
+    const place = placeOf(chat.value);
+    const known = byPlace.get(place);
+    if (known) known.push(chat);
+    else byPlace.set(place, [chat]);
+  }
+  return (id) =>
+    (byPlace.get(id) ?? []).toSorted((a, b) => (b.created_at ?? 0) - (a.created_at ?? 0)).map(sidebarChat);
+}
+
+const byName = (a: { readonly name: string }, b: { readonly name: string }) => a.name.localeCompare(b.name);
+
+/** Coworkers by name, each with its chats outside projects. */
 function coworkersWithChats(
   coworkers: readonly Coworker[],
   chats: readonly ChatViewRow[],
 ): readonly SidebarCoworker[] {
-  const byCoworker = new Map<string, ChatViewRow[]>();
-  for (const chat of chats) {
-    if (chat.value.archived) continue;
-    const { coworker_id } = chat.value;
-    const known = byCoworker.get(coworker_id);
-    if (known) known.push(chat);
-    else byCoworker.set(coworker_id, [chat]);
-  }
-  return coworkers
-    .map(({ id, value: { name } }) => ({
-      id,
-      name,
-      chats: (byCoworker.get(id) ?? [])
-        .toSorted((a, b) => (b.created_at ?? 0) - (a.created_at ?? 0))
-        .map(sidebarChat),
-    }))
-    .toSorted((a, b) => a.name.localeCompare(b.name));
+  const chatsWith = chatsByPlace(chats, (chat) => (chat.project_id === null ? chat.coworker_id : null));
+  return coworkers.map(({ id, value: { name } }) => ({ id, name, chats: chatsWith(id) })).toSorted(byName);
+}
+
+/** The projects that are not put away, by name, with the chats in them. A thread is listed once, as its lead's chat. */
+export function useSidebarProjects(): readonly SidebarProject[] {
+  const projects = useProjects();
+  const chats = useChatsView();
+  const threads = useThreads();
+  return useMemo(() => {
+    const leads = new Map(threads.map(({ id, value }) => [id, value.lead_coworker_id]));
+    const isListed = ({ thread_id, coworker_id }: ChatViewRow["value"]) =>
+      thread_id === null || (leads.get(thread_id) ?? coworker_id) === coworker_id;
+    const chatsIn = chatsByPlace(chats, (chat) => (isListed(chat) ? chat.project_id : null));
+    return projects
+      .filter(({ value }) => !value.archived)
+      .map(({ id, value: { name, folder } }) => ({ id, name, folder, chats: chatsIn(id) }))
+      .toSorted(byName);
+  }, [projects, chats, threads]);
 }
 
 export function useSidebarModel(route: CurrentRoute): SidebarModel {
   const coworkers = useCoworkers();
   const chats = useChatsView();
-  const projects = useProjects();
+  const projects = useSidebarProjects();
   const listed = useMemo(() => coworkersWithChats(coworkers, chats), [coworkers, chats]);
   const newChat = useMemo(
     () =>
       sidebarTargetForRoute(
         route,
         projects,
-        listed.map(({ id }) => ({ id, projectIds: [] })),
+        // Whoever works with the person does so in every project.
+        listed.map(({ id }) => ({ id, projectIds: projects.map((project) => project.id) })),
         chats.map(({ id, value: { project_id: projectId, coworker_id: coworkerId, archived } }) => ({
           id,
           projectId,

@@ -1,13 +1,15 @@
-import { memo } from "react";
+import { memo, type ReactNode } from "react";
+import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
-import { coworkerHash, personalNewHash, SETTINGS_HASH } from "../../router/hashes";
+import { NEW_PROJECT_HASH, newChatHash, personalNewHash, SETTINGS_HASH } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { useAccountIdentity } from "../../stores/account";
 import { Avatar } from "../../ui/avatar";
 import { IconButton } from "../../ui/button";
+import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
 import { initialOf } from "../../ui/page-classes";
-import { type SidebarChat, type SidebarCoworker, useRowStatus } from "./destinations";
+import { type SidebarChat, type SidebarCoworker, useRowStatus, useSidebarProjects } from "./destinations";
 
 const ROW =
   "flex min-w-0 items-center gap-space-10 rounded-md px-space-10 text-small transition-colors duration-(--duration-fast) ease-out";
@@ -56,31 +58,30 @@ const SidebarChatRow = memo(function SidebarChatRow({ chat, current }: ChatRowPr
   );
 });
 
-interface CoworkerGroupProps {
-  readonly coworker: SidebarCoworker;
+interface ChatGroupProps {
+  readonly name: string;
+  readonly picture: ReactNode;
+  /** What the person may want to know of it besides the name. */
+  readonly title?: string;
+  readonly chats: readonly SidebarChat[];
   readonly currentChat: string | null;
+  /** Begins another chat of the group. */
+  readonly begin: { readonly label: string; readonly track: MessageKey; readonly hash: string };
 }
 
-function CoworkerGroupRow({ coworker: { id, name, chats }, currentChat }: CoworkerGroupProps) {
-  const { text } = useI18n();
+function ChatGroup({ name, picture, title, chats, currentChat, begin }: ChatGroupProps) {
   return (
     <li>
       <div className="flex h-sidebar-row items-center gap-space-10 pl-space-10 font-semibold text-small phone:h-control-lg">
-        <NavLink
-          href={coworkerHash(id)}
-          track="shell.open.coworker"
-          label={name}
-          title={name}
-          className="flex h-full min-w-0 flex-1 items-center gap-space-10"
-        >
-          <Avatar initial={initialOf(name)} size="sm" />
-          <span className="min-w-0 flex-1 truncate">{name}</span>
-        </NavLink>
+        {picture}
+        <span title={title} className="min-w-0 flex-1 truncate">
+          {name}
+        </span>
         <IconButton
           icon="plus"
-          label={text("sidebar.newPersonalChatWith", { agent: name })}
-          track="sidebar.newPersonalChatWith"
-          onClick={() => navigate(personalNewHash(id))}
+          label={begin.label}
+          track={begin.track}
+          onClick={() => navigate(begin.hash)}
         />
       </div>
       <ul className="flex flex-col gap-space-2">
@@ -92,18 +93,84 @@ function CoworkerGroupRow({ coworker: { id, name, chats }, currentChat }: Cowork
   );
 }
 
+const GROUP_LIST = "flex flex-col gap-space-8";
+const HEADING = "flex h-sidebar-row items-center pl-space-10 text-caption text-secondary phone:h-control-lg";
+
+function ProjectList({ currentChat }: { readonly currentChat: string | null }) {
+  const { text } = useI18n();
+  const projects = useSidebarProjects();
+  return (
+    <section>
+      <div className={HEADING}>
+        <h2 className="min-w-0 flex-1 truncate">{text("sidebar.projectGroup")}</h2>
+        <IconButton
+          icon="folder-plus"
+          label={text("newProject.title")}
+          track="newProject.title"
+          onClick={() => navigate(NEW_PROJECT_HASH)}
+        />
+      </div>
+      <ul className={GROUP_LIST}>
+        {projects.map(({ id, name, folder, chats }) => (
+          <ChatGroup
+            key={id}
+            name={name}
+            title={folder}
+            picture={
+              <span className="flex size-avatar-sm shrink-0 items-center justify-center text-secondary">
+                <Icon name="folder" size={16} />
+              </span>
+            }
+            chats={chats}
+            currentChat={currentChat}
+            begin={{
+              label: text("newChat.threadHeading", { project: name }),
+              track: "newChat.threadHeading",
+              hash: newChatHash(id, ""),
+            }}
+          />
+        ))}
+      </ul>
+    </section>
+  );
+}
+
 interface CoworkerListProps {
   readonly coworkers: readonly SidebarCoworker[];
   readonly currentChat: string | null;
 }
 
-export const CoworkerList = ({ coworkers, currentChat }: CoworkerListProps) => (
-  <ul className="flex flex-col gap-space-8">
-    {coworkers.map((coworker) => (
-      <CoworkerGroupRow key={coworker.id} coworker={coworker} currentChat={currentChat} />
-    ))}
-  </ul>
-);
+/** The chats with the person's coworkers, in their projects and outside them. */
+export function CoworkerList({ coworkers, currentChat }: CoworkerListProps) {
+  const { text } = useI18n();
+  if (coworkers.length === 0) return null;
+  return (
+    <div className="flex flex-col gap-space-12">
+      <ProjectList currentChat={currentChat} />
+      <section>
+        <div className={HEADING}>
+          <h2 className="min-w-0 truncate">{text("sidebar.personal")}</h2>
+        </div>
+        <ul className={GROUP_LIST}>
+          {coworkers.map(({ id, name, chats }) => (
+            <ChatGroup
+              key={id}
+              name={name}
+              picture={<Avatar initial={initialOf(name)} size="sm" />}
+              chats={chats}
+              currentChat={currentChat}
+              begin={{
+                label: text("sidebar.newPersonalChatWith", { agent: name }),
+                track: "sidebar.newPersonalChatWith",
+                hash: personalNewHash(id),
+              }}
+            />
+          ))}
+        </ul>
+      </section>
+    </div>
+  );
+}
 
 interface AccountRowProps {
   readonly current: boolean;

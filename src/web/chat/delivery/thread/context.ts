@@ -26,12 +26,18 @@ export function rememberThreadMessage(threadId: string, message: ThreadMessage):
   if (!messages.some(({ key }) => key === message.key)) unseen.set(threadId, [...messages, message]);
 }
 
-/** Undefined for a chat that leads no thread, null where its thread has nothing new. */
-export function threadContextFor(chatId: string, text: string): ThreadContext | null | undefined {
+/** Whether the chat is that of its thread's lead. */
+export function leadsThread(chatId: string): boolean {
   const chat = findChat(chatId)?.value;
   const thread = getThreads().find(({ id }) => id === chat?.thread_id);
-  if (!thread || thread.value.lead_coworker_id !== chat?.coworker_id) return undefined;
-  const messages = unseen.get(thread.id) ?? [];
+  return thread !== undefined && thread.value.lead_coworker_id === chat?.coworker_id;
+}
+
+/** Undefined for a chat that leads no thread, null where its thread has nothing new. */
+export function threadContextFor(chatId: string, text: string): ThreadContext | null | undefined {
+  const threadId = findChat(chatId)?.value.thread_id;
+  if (!threadId || !leadsThread(chatId)) return undefined;
+  const messages = unseen.get(threadId) ?? [];
   if (messages.length === 0) return null;
   const lines = messages.map((message) => JSON.stringify({ sender: message.sender, text: message.text }));
   return {

@@ -31,9 +31,21 @@ const lead = readSession(logOf([said("One", 1), done, ...Array<Step>(6).fill(don
 
 it("places what teammates and the person wrote in their chats among the lead's turns", () => {
   const logs = new Map([
-    ["Bo", logOf([said("Look at this", 5), text("It **fits**"), done, said("And this", 6), stopped], 3)],
+    [
+      "Bo",
+      logOf(
+        [
+          said("Look at this", 5, { source: "spawn" }),
+          text("It **fits**"),
+          done,
+          said("And this", 6),
+          stopped,
+        ],
+        3,
+      ),
+    ],
     ["Kim", logOf([said("Look at this", 5), said("One", 1), done], 12)],
-    ["Asked", logOf([text("For the lead alone"), done], 3)],
+    ["Asked", logOf([said("Help me", 7, { source: "spawn" }), text("For the lead alone"), done], 3)],
   ]);
   const chats = [chat("Bo"), chat("Kim"), chat("Asked", `msg_${uuid(1)}`)];
   expect(participantReplies(chats, logs, lead)).toMatchObject([

@@ -126,12 +126,13 @@ export function addressedMessages(
   const beforeTurn = placeAmong(leadTurns);
   const taken = new Set(knownKeys);
   return sessionsOf(chats, logs)
-    .flatMap(({ sessionId, turns }) =>
+    .flatMap(({ chat, sessionId, turns }) =>
       turns.flatMap(({ events }) =>
         events.flatMap((event) => {
           if (event.type !== "user_message") return [];
           const { key, source, sender_session_id, text, person_text, attachments } = event.payload;
-          const isOpening = source === "spawn";
+          // A chat that the lead began opens with the lead's words.
+          const isOpening = source === "spawn" && !isOwnChat(chat);
           if (sender_session_id || source === "notification" || isOpening) return [];
           return {
             ...{ at: event.at, key: key ?? `${sessionId}:${event.seq}` },

@@ -1,0 +1,98 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { type LiveStores, startLiveStores } from "../../../../../e2e/live-stores";
+import { currentRuntime } from "../../../stores/current-runtime";
+import { saveRecord } from "../../../stores/record-write";
+import { findChat, getChats, getCoworkers, getProjects, getThreads } from "../../../stores/records";
+import { getSessionEvents } from "../../../stores/session-events";
+import { getSessionStatus } from "../../../stores/sessions";
+import { focusChat } from "../../../sync/session-follower";
+import { createSendController } from "../controller";
+import type { SendResult } from "../outcome";
+import type { Row } from "../start/planner";
+import { createThreadStartPlanner } from "../start/thread";
+import { writeMessage } from "../write-message";
+
+let stores: LiveStores;
+let home: string;
+const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
+const projectId = crypto.randomUUID();
+const coworker = (name: string, engine: string) => ({
+  ...{ version: 1 as const, ...stores.owner, name, engine, model: null },
+});
+
+beforeAll(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-thread-")));
+  mkdirSync(join(home, "plans"));
+  stores = await startLiveStores();
+  await until(() => expect(currentRuntime()).not.toBeNull());
+  for (const [name, engine] of [
+    ["Ada", "claude"],
+    ["Bo", "codex"],
+    ["Cy", "nowhere"],
+  ] as const)
+    await until(async () => expect(await saveRecord("coworkers", name, coworker(name, engine))).toBe(true));
+  const project = { version: 1 as const, ...stores.owner, name: "Plans", group_id: null };
+  expect(await saveRecord("projects", projectId, { ...project, folder: join(home, "plans") })).toBe(true);
+});
+afterAll(async () => {
+  await stores.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const chatOf = (name: string) => getChats().find(({ value }) => value.coworker_id === name)?.id ?? "";
+const isAtRest = (name: string) =>
+  until(() => {
+    focusChat(chatOf(name));
+    expect(getSessionStatus(chatOf(name))?.state).toBe("done");
+  });
+/** What a coworker was told, without what Mivo adds for itself. */
+const toldTo = (name: string) =>
+  Array.from(getSessionEvents(chatOf(name))).flatMap((event) =>
+    event.type === "user_message" ? event.payload.text : [],
+  );
+
+it("gives a message to each teammate that it names, once, and tells the lead of it", async () => {
+  const getProject = () => getProjects()[0] as Row<"projects">;
+  const getLead = () => getCoworkers().find(({ id }) => id === "Ada") as Row<"coworkers">;
+  const request = { prompt: "say hello", engine: "claude", model: null, chats: [], coworkers: [] };
+  const started = await createThreadStartPlanner(getProject, getLead).run(
+    currentRuntime() as RuntimeCaller,
+    request,
+  );
+  if (!started.ok) throw new Error(JSON.stringify(started));
+  const chatId = started.sessionId;
+  await until(() => expect(findChat(chatId)).toBeDefined());
+  await until(() =>
+    expect(getThreads()).toMatchObject([{ id: started.threadId, value: { title: "say hello" } }]),
+  );
+  await isAtRest("Ada");
+
+  const controller = createSendController(chatId);
+  const send = (message: ReturnType<typeof writeMessage>) =>
+    new Promise<SendResult>((resolve) => void controller.deliver(message, 1, resolve));
+  const toBoth = writeMessage(chatId, "say on it", { mentions: ["Bo", "Cy"] });
+  expect(await send(toBoth)).toMatchObject({ ok: false, error: { code: "harness_not_found" } });
+  const cy = getCoworkers().find(({ id }) => id === "Cy")?.value;
+  expect(await saveRecord("coworkers", "Cy", coworker("Cy", "claude"), cy)).toBe(true);
+  expect(await send(toBoth)).toEqual({ ok: true });
+  for (const name of ["Bo", "Cy"]) {
+    await isAtRest(name);
+    await until(() => expect(toldTo(name)).toEqual(["say on it"]));
+  }
+  expect(await send(writeMessage(chatId, "say more", { mentions: ["Bo"] }))).toEqual({ ok: true });
+  focusChat(chatOf("Bo"));
+  await until(() => expect(toldTo("Bo")).toEqual(["say on it", "say more"]));
+
+  expect(await send(writeMessage(chatId, "say thanks"))).toEqual({ ok: true });
+  await isAtRest("Ada");
+  expect(await send(writeMessage(chatId, "say bye"))).toEqual({ ok: true });
+  focusChat(chatId);
+  await until(() => expect(toldTo("Ada")).toHaveLength(3));
+  const [, thanks, bye] = toldTo("Ada");
+  expect(thanks).toMatch(/say on it[\s\S]*say more[\s\S]*say thanks$/);
+  expect(bye).toBe("say bye");
+});

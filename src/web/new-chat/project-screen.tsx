@@ -1,0 +1,78 @@
+import type { Row } from "../chat/delivery/start/planner";
+import { FirstCoworkerScreen } from "../coworkers/first-coworker";
+import { useI18n } from "../i18n/use-i18n";
+import { defaultCoworker, projectLead } from "../projects/lead";
+import { newChatHash } from "../router/hashes";
+import { navigate } from "../router/router";
+import { useTablesLoaded } from "../stores/loaded";
+import { useCoworkers, useFirstRun, useProjects } from "../stores/records";
+import { Icon } from "../ui/icon";
+import { Select } from "../ui/select";
+import { useNewChatEngine } from "./engine-choice";
+import { useProjectChatStart } from "./start";
+import { type Frame, NewChatView, UnavailableChat } from "./view";
+
+interface ProjectNewChatScreenProps extends Frame {
+  readonly route: { readonly projectId: string; readonly coworkerId: string };
+}
+
+/** Where a person writes the first message to a coworker in a project: to its lead, unless they choose another. */
+export function ProjectNewChatScreen({ route, platform, narrow }: ProjectNewChatScreenProps) {
+  const project = useProjects().find(({ id, value }) => id === route.projectId && !value.archived);
+  const coworkers = useCoworkers();
+  const { first_coworker_id: firstId = null } = useFirstRun();
+  const isLoaded = useTablesLoaded(["projects", "coworkers"]);
+  if (!isLoaded && !project) return null;
+  if (!project) return <UnavailableChat />;
+  if (coworkers.length === 0) return <FirstCoworkerScreen />;
+  const coworker =
+    coworkers.find(({ id }) => id === route.coworkerId) ??
+    projectLead(project, coworkers, firstId) ??
+    defaultCoworker(coworkers, firstId);
+  if (!coworker) return <UnavailableChat />;
+  return (
+    <ProjectNewChatBody
+      key={`${project.id}:${coworker.id}`}
+      project={project}
+      coworker={coworker}
+      coworkers={coworkers}
+      platform={platform}
+      narrow={narrow}
+    />
+  );
+}
+
+interface ProjectNewChatBodyProps extends Frame {
+  readonly project: Row<"projects">;
+  readonly coworker: Row<"coworkers">;
+  readonly coworkers: readonly Row<"coworkers">[];
+}
+
+function ProjectNewChatBody({ project, coworker, coworkers, ...frame }: ProjectNewChatBodyProps) {
+  const { text } = useI18n();
+  const choice = useNewChatEngine(coworker.value);
+  const chat = useProjectChatStart(project.id, coworker, choice);
+  const { name, folder } = project.value;
+  return (
+    <NewChatView {...frame} coworker={coworker} choice={choice} chat={chat} project={project}>
+      <p title={folder} className="flex max-w-full items-center gap-space-8 text-secondary">
+        <Icon name="folder" size={16} className="shrink-0" />
+        <span className="wrap-anywhere min-w-0">{name}</span>
+      </p>
+      {coworkers.length > 1 && (
+        <Select
+          label={text("newChat.searchCoworkers")}
+          track="newChat.searchCoworkers"
+          value={coworker.id}
+          onChange={(id) => navigate(newChatHash(project.id, id))}
+        >
+          {coworkers.map(({ id, value }) => (
+            <option key={id} value={id}>
+              {value.name}
+            </option>
+          ))}
+        </Select>
+      )}
+    </NewChatView>
+  );
+}

@@ -1,0 +1,156 @@
+import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { DraftComposer } from "../chat/composer/draft-composer";
+import type { FocusRequest } from "../chat/composer/input";
+import type { Row } from "../chat/delivery/start/planner";
+import { WorkingIndicator } from "../chat/notices/working-indicator";
+import { ChatLayout } from "../chat/screen/layout";
+import { StopButton } from "../chat/screen/stop-button";
+import { MessageBubble } from "../chat/transcript/bubbles";
+import type { StartFailure } from "../coworkers/start-result";
+import type { WindowPlatform } from "../device/platform";
+import { NewChatEngineChip } from "../engines/chip-new-chat";
+import { useStableCallback } from "../hooks/stable-callback";
+import { useI18n } from "../i18n/use-i18n";
+import { Avatar } from "../ui/avatar";
+import { Banner } from "../ui/banner";
+import { useCompactHeader } from "../ui/page-chrome";
+import { initialOf, SCREEN_TITLE_CLASS } from "../ui/page-classes";
+import { useReadOnly } from "../ui/read-only";
+import { dismissToast, showErrorToast } from "../ui/toasts";
+import { BelowTitleBar } from "../window/chrome";
+import type { useNewChatEngine } from "./engine-choice";
+import { startFailureBanner, startFailureToast } from "./failure-copy";
+import type { NewChatStarting } from "./start";
+
+export interface Frame {
+  readonly platform: WindowPlatform;
+  /** There is room for the chat only. */
+  readonly narrow: boolean;
+}
+
+export function UnavailableChat() {
+  const { text } = useI18n();
+  const key = "newChat.unavailable.title";
+  const title = text(key);
+  return (
+    <BelowTitleBar>
+      <div className="p-space-24">
+        <Banner
+          tone="error"
+          icon="triangle-alert"
+          title={title}
+          detail={text("newChat.unavailable.body")}
+          report={{ title, code: "newChat.unavailable", key }}
+        />
+      </div>
+    </BelowTitleBar>
+  );
+}
+
+interface NewChatViewProps extends Frame {
+  readonly coworker: Row<"coworkers">;
+  readonly choice: ReturnType<typeof useNewChatEngine>;
+  readonly chat: NewChatStarting;
+  /** The project that the chat will be in. */
+  readonly project?: Row<"projects">;
+  /** Stands below the heading until the message has set out. */
+  readonly children?: ReactNode;
+}
+
+/** Where a person writes the first message of a chat, and sees it set out. */
+export function NewChatView({ coworker, choice, chat, project, children, ...frame }: NewChatViewProps) {
+  const i18n = useI18n();
+  const { text } = i18n;
+  const isReadOnly = useReadOnly();
+  const isPhone = useCompactHeader();
+  const agent = coworker.value.name;
+  const { engine, model, automaticModel, chooseModel } = choice;
+  const { draft, start, state } = chat;
+  const failure = state.phase === "writing" ? state.failure : null;
+  useStartFailureToast(failure, start.send);
+
+  const caretAtEnd = (): FocusRequest => ({ caret: draft.read().text.length });
+  // On a phone the keyboard would cover the screen before the person has seen it.
+  const [focusRequest, setFocusRequest] = useState(() => (isPhone ? null : caretAtEnd()));
+  const stop = useStableCallback(() => {
+    start.stop();
+    setFocusRequest(caretAtEnd());
+  });
+
+  const isStarting = state.phase === "starting";
+  const choose = useStableCallback(chooseModel);
+  const chip = useMemo(
+    () => <NewChatEngineChip {...{ engine, model, automaticModel }} onChoose={choose} />,
+    [engine, model, automaticModel, choose],
+  );
+  const isHeld = state.phase === "held";
+  const composer = useMemo(
+    () => ({
+      label: text("chat.composer.label", { agent }),
+      placeholder: isReadOnly ? text("web.copy.placeholder") : text("chat.composer.placeholder", { agent }),
+      onChange: draft.set,
+      onBlur: draft.flush,
+      onSend: start.send,
+      sendLabel: text("chat.composer.send"),
+      sendDisabled: isStarting,
+      focusRequest,
+      aside: chip,
+      ...(isHeld && { pendingLabel: text("newChat.held") }),
+    }),
+    [text, agent, isReadOnly, draft, start, isStarting, isHeld, focusRequest, chip],
+  );
+  const notice =
+    failure &&
+    startFailureBanner(i18n, failure, {
+      agent,
+      engine: engine || null,
+      onRetry: start.send,
+      onNewFolder: start.sendToNewFolder,
+      project,
+    });
+
+  return (
+    <ChatLayout
+      {...frame}
+      title={text("newChat.title")}
+      notice={notice}
+      sent={isStarting ? 1 : 0}
+      draftId={draft.id}
+      composer={
+        <DraftComposer composer={composer} draft={draft} sending={isStarting ? state.start.text : null} />
+      }
+    >
+      {isStarting ? (
+        <>
+          <MessageBubble author="user" text={state.start.text} files={state.start.files} />
+          <WorkingIndicator
+            label={text("chat.composer.sending")}
+            starting
+            action={isReadOnly ? null : <StopButton agent={agent} onStop={stop} />}
+          />
+        </>
+      ) : (
+        <div className="m-auto flex flex-col items-center gap-space-16 text-center">
+          <Avatar initial={initialOf(agent)} size="header" />
+          <h1 className={SCREEN_TITLE_CLASS}>{text("newChat.heading", { agent })}</h1>
+          {children}
+        </div>
+      )}
+    </ChatLayout>
+  );
+}
+
+/** Tells of a failure that has no place on the screen, until the person tries again or leaves. */
+function useStartFailureToast(failure: StartFailure | null, retry: () => void) {
+  useEffect(() => {
+    const toast = failure && startFailureToast(failure);
+    if (!toast) return;
+    const { title, detail, code } = toast;
+    const id = showErrorToast(title, {
+      detail: { key: detail },
+      retry,
+      ...(code !== undefined && { report: { code } }),
+    });
+    return () => dismissToast(id);
+  }, [failure, retry]);
+}

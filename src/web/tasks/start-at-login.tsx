@@ -1,0 +1,106 @@
+import { windowRequests } from "@mivo/shared/bridge/requests/window";
+import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
+import type { Settings } from "@mivo/shared/records/settings";
+import type { TrainedTask } from "@mivo/shared/records/trained-task";
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { useEffect, useMemo, useRef } from "react";
+import { askBridge, bridgeOf, featureOff } from "../device/bridge";
+import { useStore, useStoreSelector } from "../hooks/use-store";
+import { useI18n } from "../i18n/use-i18n";
+import { onAppDataReset } from "../stores/lifecycle";
+import { useTablesLoaded } from "../stores/loaded";
+import { saveRecord } from "../stores/record-write";
+import {
+  getSettings,
+  settingsStore,
+  trainedTasksStore,
+  useSettings,
+  useSettingsLoaded,
+} from "../stores/records";
+import { ConfirmDialog } from "../ui/dialog";
+import { useReadOnly } from "../ui/read-only";
+
+// Scheduled tasks run only while Mivo is open, so it can start with the computer.
+
+export const saveStartAtLogin = (settings: Settings, value: boolean): Promise<boolean> =>
+  saveRecord("settings", LOCAL_RECORD_ID, { ...settings, start_at_login: value }, settings);
+
+/** Has the computer start Mivo at login, or not, as the person's settings say on each of their computers. */
+export function useLoginItemSync(): void {
+  const isKnown = useSettingsLoaded();
+  const openAtLogin = useStoreSelector(settingsStore, (settings) => settings?.start_at_login ?? false);
+  const sent = useRef<boolean | null>(null);
+  useEffect(() => {
+    if (!isKnown || openAtLogin === sent.current || featureOff("loginItem")) return;
+    sent.current = openAtLogin;
+    askBridge(bridgeOf(), windowRequests.setLoginItem, { openAtLogin }).catch((error: unknown) =>
+      reportHandledError(error, { site: "shell.login-item" }),
+    );
+  }, [isKnown, openAtLogin]);
+}
+
+const isOffered = createExternalStore(false);
+onAppDataReset(() => isOffered.set(false));
+const offer = () => isOffered.set(true);
+
+/** Asks the person whether Mivo shall start at login; null where there is nothing to ask. */
+export function useLoginPromptTrigger(): (() => void) | null {
+  const { start_at_login } = useSettings();
+  const readOnly = useReadOnly();
+  return start_at_login || readOnly || featureOff("loginItem") ? null : offer;
+}
+
+export function StartAtLoginPrompt() {
+  const { text } = useI18n();
+  const isOpen = useStore(isOffered);
+  const canAsk = useLoginPromptTrigger() !== null;
+  useEffect(() => {
+    if (!canAsk) isOffered.set(false);
+  }, [canAsk]);
+  const close = () => isOffered.set(false);
+  return (
+    <ConfirmDialog
+      open={isOpen && canAsk}
+      title={text("skills.login.title")}
+      body={text("skills.login.body")}
+      cancelLabel={text("skills.login.decline")}
+      cancelTrack="skills.login.decline"
+      confirmLabel={text("skills.login.accept")}
+      confirmTrack="skills.login.accept"
+      onCancel={close}
+      onConfirm={() => {
+        close();
+        void saveStartAtLogin(getSettings(), true);
+      }}
+    />
+  );
+}
+
+/** What a coworker's schedules do that are not paused, one text each. */
+export const activeSchedules = (
+  tasks: readonly { readonly id: string; readonly value: TrainedTask }[],
+  coworkerId: string,
+): readonly string[] =>
+  tasks
+    .filter(({ value }) => value.coworker_id === coworkerId)
+    .flatMap(({ id, value }) =>
+      value.schedules
+        .filter(({ paused }) => !paused)
+        .map(({ project_id, folder, cron, label }) => JSON.stringify([id, project_id, folder, cron, label])),
+    );
+
+/** Asks once the coworker has a schedule that it did not have before. */
+export function ScheduleLoginWatcher({ coworkerId }: { readonly coworkerId: string }) {
+  const ask = useLoginPromptTrigger();
+  const isLoaded = useTablesLoaded(["trained_tasks"]);
+  const tasks = useStore(trainedTasksStore);
+  const schedules = useMemo(() => activeSchedules(tasks, coworkerId), [tasks, coworkerId]);
+  const before = useRef<{ readonly coworkerId: string; readonly schedules: readonly string[] } | null>(null);
+  useEffect(() => {
+    const known = before.current?.coworkerId === coworkerId ? before.current.schedules : null;
+    if (isLoaded && known && schedules.some((schedule) => !known.includes(schedule))) ask?.();
+    before.current = isLoaded ? { coworkerId, schedules } : null;
+  }, [ask, isLoaded, coworkerId, schedules]);
+  return null;
+}
