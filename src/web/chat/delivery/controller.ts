@@ -186,7 +186,10 @@ const hasMovedOn = (attempt: Attempt, { state, events }: SessionView): boolean =
 
 /** Refusals after which the same attempt would be refused again, or might send a message twice. */
 const isFinal = ({ code }: RuntimeErrorData, notice: BannerSpec): boolean =>
-  code === "invalid_state" || code === "delivery_uncertain" || (code === "forbidden" && !notice.report);
+  notice.retryable === false ||
+  code === "invalid_state" ||
+  code === "delivery_uncertain" ||
+  (code === "forbidden" && !notice.report);
 
 /** The chat's send controller, with what its screen shows of the attempt under way. */
 export function useSendController(session: SessionView) {
