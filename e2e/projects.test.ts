@@ -42,7 +42,7 @@ it("makes a project of the folder that the person picks, and has a teammate work
   await desktop.send("answer-open", { paths: [site] });
   await button("Create project").click();
 
-  await page.getByRole("heading", { name: "New chat with Ana" }).waitFor();
+  await page.getByRole("heading", { name: "Start a thread in Web site" }).waitFor();
   await page.getByRole("textbox", { name: "Message Ana" }).fill("write plan.md: the menu first");
   await page.keyboard.press("Enter");
   await page.getByText("I wrote plan.md").waitFor();

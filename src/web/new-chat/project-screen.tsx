@@ -2,6 +2,7 @@ import type { Row } from "../chat/delivery/start/planner";
 import { FirstCoworkerScreen } from "../coworkers/first-coworker";
 import { useI18n } from "../i18n/use-i18n";
 import { defaultCoworker, projectLead } from "../projects/lead";
+import { folderBreadcrumb } from "../projects/suggestions";
 import { newChatHash } from "../router/hashes";
 import { navigate } from "../router/router";
 import { useTablesLoaded } from "../stores/loaded";
@@ -16,7 +17,7 @@ interface ProjectNewChatScreenProps extends Frame {
   readonly route: { readonly projectId: string; readonly coworkerId: string };
 }
 
-/** Where a person writes the first message to a coworker in a project: to its lead, unless they choose another. */
+/** Where a person begins a thread in a project: with its lead, unless they choose another coworker. */
 export function ProjectNewChatScreen({ route, platform, narrow }: ProjectNewChatScreenProps) {
   const project = useProjects().find(({ id, value }) => id === route.projectId && !value.archived);
   const coworkers = useCoworkers();
@@ -52,26 +53,29 @@ function ProjectNewChatBody({ project, coworker, coworkers, ...frame }: ProjectN
   const { text } = useI18n();
   const choice = useNewChatEngine(coworker.value);
   const chat = useProjectChatStart(project.id, coworker, choice);
-  const { name, folder } = project.value;
+  const { folder } = project.value;
   return (
     <NewChatView {...frame} coworker={coworker} choice={choice} chat={chat} project={project}>
       <p title={folder} className="flex max-w-full items-center gap-space-8 text-secondary">
         <Icon name="folder" size={16} className="shrink-0" />
-        <span className="wrap-anywhere min-w-0">{name}</span>
+        <span className="wrap-anywhere min-w-0">{folderBreadcrumb(folder)}</span>
       </p>
       {coworkers.length > 1 && (
-        <Select
-          label={text("newChat.searchCoworkers")}
-          track="newChat.searchCoworkers"
-          value={coworker.id}
-          onChange={(id) => navigate(newChatHash(project.id, id))}
-        >
-          {coworkers.map(({ id, value }) => (
-            <option key={id} value={id}>
-              {value.name}
-            </option>
-          ))}
-        </Select>
+        <div className="flex max-w-full items-center gap-space-8 text-secondary text-small">
+          <span aria-hidden="true">{text("newChat.lead")}</span>
+          <Select
+            label={text("newChat.lead")}
+            track="newChat.lead"
+            value={coworker.id}
+            onChange={(id) => navigate(newChatHash(project.id, id))}
+          >
+            {coworkers.map(({ id, value }) => (
+              <option key={id} value={id}>
+                {value.name}
+              </option>
+            ))}
+          </Select>
+        </div>
       )}
     </NewChatView>
   );

@@ -112,7 +112,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   return (
     <ChatLayout
       {...frame}
-      title={text("newChat.title")}
+      title={text(project ? "project.channel.newThread" : "newChat.title")}
       notice={notice}
       sent={isStarting ? 1 : 0}
       draftId={draft.id}
@@ -132,7 +132,11 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       ) : (
         <div className="m-auto flex flex-col items-center gap-space-16 text-center">
           <Avatar initial={initialOf(agent)} size="header" />
-          <h1 className={SCREEN_TITLE_CLASS}>{text("newChat.heading", { agent })}</h1>
+          <h1 className={SCREEN_TITLE_CLASS}>
+            {project
+              ? text("newChat.threadHeading", { project: project.value.name })
+              : text("newChat.heading", { agent })}
+          </h1>
           {children}
         </div>
       )}

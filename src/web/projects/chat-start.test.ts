@@ -42,11 +42,8 @@ it("starts one chat in the project for a message, with its limits, and has the f
   expect(first).toMatchObject({ ok: true, sessionId: expect.any(String) });
   expect(await start()).toEqual({ ...first, reused: true });
 
-  const chat = await vi.waitFor(() => {
-    const found = findChat(first.ok ? first.sessionId : "")?.value;
-    expect(found).toBeDefined();
-    return found;
-  });
+  const chatId = await createProjectChatStarter("site", () => ada).chatOf(client, request.key);
+  const chat = findChat(chatId ?? "")?.value;
   expect(chat).toMatchObject({ project_id: "site", coworker_id: "ada", first_message: "say hello" });
   expect(chat?.limit_context?.delivered).toContain("Change no prices");
   expect(getProjects()[0]?.value.lead_coworker_id).toBe("ada");

@@ -35,13 +35,15 @@ export function ProjectSuggestionsList({ suggestions, selected, onSelect }: Proj
   return (
     <div className="flex flex-col gap-space-10">
       {isLong && (
-        <SearchField
-          label={text("newProject.suggestions.filter")}
-          value={query}
-          onChange={filter}
-          clearOnEscape
-          full
-        />
+        <div className="flex">
+          <SearchField
+            label={text("newProject.suggestions.filter")}
+            value={query}
+            onChange={filter}
+            clearOnEscape
+            full
+          />
+        </div>
       )}
       {shown.length > 0 ? (
         <RadioGroup

@@ -13,6 +13,7 @@ export interface ScreenProps<Name extends Route["name"] = Route["name"]> {
 }
 
 const settings = lazyComponent(async () => (await import("../settings/page")).SettingsPage);
+const projects = lazyComponent(async () => (await import("../projects/screen")).ProjectsScreen);
 const engineDetail = lazyComponent<ScreenProps<"engines">>(
   async () => (await import("../engines/settings/detail-page")).EngineDetailScreen,
 );
@@ -22,12 +23,13 @@ const engineDetail = lazyComponent<ScreenProps<"engines">>(
  * drawn. That holds as long as this `import()` is the only one of the screen.
  */
 const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Name>> } = {
+  "all-projects": projects,
   chat: lazyComponent(async () => (await import("../chat/screen/routes")).ChatRoutes),
   connector: settings,
   "connector-browse": settings,
   engines: settings,
   new: lazyComponent(async () => (await import("../new-chat/project-screen")).ProjectNewChatScreen),
-  "new-project": lazyComponent(async () => (await import("../projects/new-project-screen")).NewProjectScreen),
+  "new-project": projects,
   settings,
   "settings-about": settings,
   "settings-report": settings,

@@ -6,15 +6,16 @@ import type { ChatViewRow } from "../../stores/chats-view";
 import { memoizeByObject } from "../../stores/memo";
 import { useChatsView, useCoworkers, useProjects, useThreads } from "../../stores/records";
 import { type StatusDescriptor, sessionStatusDescriptor } from "../../stores/session-status";
-import { useSessionStatus } from "../../stores/sessions";
+import { useStatusesOf } from "../../stores/sessions";
 import { sidebarTargetForRoute } from "../../window/menu-commands";
 
 export interface SidebarChat {
   readonly id: string;
   readonly title: string;
   readonly href: string;
-  /** The session whose status is the chat's. */
-  readonly sessionId: string;
+  /** The sessions whose statuses are the chat's. */
+  readonly sessionIds: readonly string[];
+  readonly threadId: string | null;
 }
 
 export interface SidebarCoworker {
@@ -47,7 +48,8 @@ const sidebarChat = memoizeByObject(
     id,
     title: shownChatTitle(value.title),
     href: chatHash(id),
-    sessionId: value.active_session_id,
+    sessionIds: [value.active_session_id],
+    threadId: value.thread_id,
   }),
 );
 
@@ -89,9 +91,16 @@ export function useSidebarProjects(): readonly SidebarProject[] {
     const isListed = ({ thread_id, coworker_id }: ChatViewRow["value"]) =>
       thread_id === null || (leads.get(thread_id) ?? coworker_id) === coworker_id;
     const chatsIn = chatsByPlace(chats, (chat) => (isListed(chat) ? chat.project_id : null));
+    const othersIn = chatsByPlace(chats, (chat) => (isListed(chat) ? null : chat.thread_id));
+    const withOthers = (chat: SidebarChat): SidebarChat => {
+      const others = chat.threadId === null ? [] : othersIn(chat.threadId);
+      return others.length === 0
+        ? chat
+        : { ...chat, sessionIds: [chat, ...others].flatMap(({ sessionIds }) => sessionIds) };
+    };
     return projects
       .filter(({ value }) => !value.archived)
-      .map(({ id, value: { name, folder } }) => ({ id, name, folder, chats: chatsIn(id) }))
+      .map(({ id, value: { name, folder } }) => ({ id, name, folder, chats: chatsIn(id).map(withOthers) }))
       .toSorted(byName);
   }, [projects, chats, threads]);
 }
@@ -120,11 +129,16 @@ export function useSidebarModel(route: CurrentRoute): SidebarModel {
   return useMemo(() => ({ coworkers: listed, newChat }), [listed, newChat]);
 }
 
-/** What the chat's row says of its session, where that is worth a glance; null else. */
-export function useRowStatus(sessionId: string): StatusDescriptor | null {
-  const status = useSessionStatus(sessionId);
-  if (!status) return null;
-  const needsPerson = Boolean(status.pending_permission ?? status.pending_question);
-  const descriptor = sessionStatusDescriptor(status.state, needsPerson, false, false);
-  return descriptor.tone === "neutral" ? null : descriptor;
+/** What concerns the person most comes first. */
+const TONES: readonly StatusDescriptor["tone"][] = ["needs", "stalled", "working", "stopped"];
+
+/** What the chat's row says of its sessions, where that is worth a glance; null else. */
+export function useRowStatus(sessionIds: readonly string[]): StatusDescriptor | null {
+  const descriptors = useStatusesOf(sessionIds).flatMap((status) => {
+    if (!status) return [];
+    const needsPerson = Boolean(status.pending_permission ?? status.pending_question);
+    return [sessionStatusDescriptor(status.state, needsPerson, false, false)];
+  });
+  const tone = TONES.find((each) => descriptors.some((descriptor) => descriptor.tone === each));
+  return descriptors.find((descriptor) => descriptor.tone === tone) ?? null;
 }

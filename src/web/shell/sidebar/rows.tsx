@@ -1,7 +1,13 @@
 import { memo, type ReactNode } from "react";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
-import { NEW_PROJECT_HASH, newChatHash, personalNewHash, SETTINGS_HASH } from "../../router/hashes";
+import {
+  ALL_PROJECTS_HASH,
+  NEW_PROJECT_HASH,
+  newChatHash,
+  personalNewHash,
+  SETTINGS_HASH,
+} from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { useAccountIdentity } from "../../stores/account";
 import { Avatar } from "../../ui/avatar";
@@ -33,7 +39,7 @@ interface ChatRowProps {
 
 const SidebarChatRow = memo(function SidebarChatRow({ chat, current }: ChatRowProps) {
   const { text } = useI18n();
-  const status = useRowStatus(chat.sessionId);
+  const status = useRowStatus(chat.sessionIds);
   const label = status && text(status.key);
   return (
     <li className="relative">
@@ -102,7 +108,11 @@ function ProjectList({ currentChat }: { readonly currentChat: string | null }) {
   return (
     <section>
       <div className={HEADING}>
-        <h2 className="min-w-0 flex-1 truncate">{text("sidebar.projectGroup")}</h2>
+        <h2 className="min-w-0 flex-1 truncate">
+          <NavLink href={ALL_PROJECTS_HASH} track="sidebar.allProjects" title={text("sidebar.allProjects")}>
+            {text("sidebar.projectGroup")}
+          </NavLink>
+        </h2>
         <IconButton
           icon="folder-plus"
           label={text("newProject.title")}

@@ -1,0 +1,179 @@
+// biome-ignore-all lint/a11y/useSemanticElements: the rows change their layout with the room they have, which no table does.
+// biome-ignore-all lint/a11y/useFocusableInteractive: a row is nothing to press; what it holds is.
+import { useMemo, useState } from "react";
+import { useI18n } from "../i18n/use-i18n";
+import { newChatHash } from "../router/hashes";
+import { openNewProjectFromOverview } from "../router/router";
+import { useTablesLoaded } from "../stores/loaded";
+import { useChats, useCoworkers, useFirstRun, useProjects } from "../stores/records";
+import { sessionStatusDescriptor } from "../stores/session-status";
+import { useStatusesOf } from "../stores/sessions";
+import { Avatar } from "../ui/avatar";
+import { StatusBadge } from "../ui/badge";
+import { Button } from "../ui/button";
+import { EmptyState } from "../ui/empty-state";
+import { SearchField } from "../ui/field";
+import { Icon } from "../ui/icon";
+import { NavLink } from "../ui/nav-link";
+import { PageHeader } from "../ui/page-chrome";
+import { initialOf } from "../ui/page-classes";
+import { TableSection } from "../ui/rows";
+import { BelowTitleBar, CenteredBelowTitleBar } from "../window/chrome";
+import { buildOverviewRows, type OverviewRow, SEARCHED_PROJECTS } from "./overview-rows";
+import { folderBreadcrumb } from "./suggestions";
+
+const COLUMNS = [
+  "project.overview.column.project",
+  "project.overview.column.lead",
+  "project.overview.column.threads",
+  "project.overview.column.status",
+  "project.overview.column.lastActive",
+] as const;
+
+const ROW_CLASS =
+  "grid grid-cols-[minmax(0,9fr)_minmax(0,5fr)_minmax(0,4fr)_minmax(0,5fr)_minmax(0,5fr)] items-center gap-space-12 px-space-14 phone:flex phone:flex-wrap phone:gap-x-space-12 phone:gap-y-space-6";
+
+function useProjectChats() {
+  const chats = useChats();
+  const inProjects = useMemo(() => chats.filter(({ value }) => value.project_id !== null), [chats]);
+  const statuses = useStatusesOf(inProjects.map(({ value }) => value.active_session_id));
+  return inProjects.map((chat, index) => {
+    const status = statuses[index];
+    const needsPerson = Boolean(status?.pending_permission ?? status?.pending_question);
+    return {
+      ...chat,
+      tone: status ? sessionStatusDescriptor(status.state, needsPerson, false, false).tone : "neutral",
+      at: Math.max(status?.last_event_at ?? 0, chat.created_at ?? 0),
+    } as const;
+  });
+}
+
+/** Every project that is not put away. */
+export function ProjectsOverview() {
+  const { text, locale } = useI18n();
+  const [query, setQuery] = useState("");
+  const [now] = useState(() => new Date());
+  const isLoaded = useTablesLoaded(["projects"]);
+  const projects = useProjects().filter(({ value }) => !value.archived);
+  const coworkers = useCoworkers();
+  const chats = useProjectChats();
+  const { first_coworker_id: firstId = null } = useFirstRun();
+  if (!isLoaded) return null;
+  if (projects.length === 0)
+    return (
+      <CenteredBelowTitleBar>
+        <EmptyState
+          pose="folder"
+          title={text("sidebar.projects.empty.title")}
+          body={text("project.overview.emptyBody")}
+          action={{
+            label: text("project.overview.add"),
+            track: "project.overview.add",
+            onClick: openNewProjectFromOverview,
+          }}
+        />
+      </CenteredBelowTitleBar>
+    );
+  const rows = buildOverviewRows({ projects, coworkers, chats, firstId }, query, locale);
+  return (
+    <BelowTitleBar>
+      <div className="mx-auto flex w-full max-w-measure flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
+        <PageHeader
+          title={text("project.overview.title")}
+          narrow
+          actions={
+            <Button variant="primary" track="project.overview.add" onClick={openNewProjectFromOverview}>
+              <Icon name="plus" />
+              {text("project.overview.add")}
+            </Button>
+          }
+        />
+        {projects.length >= SEARCHED_PROJECTS && (
+          <SearchField
+            label={text("project.overview.search")}
+            value={query}
+            onChange={setQuery}
+            clearOnEscape
+          />
+        )}
+        {rows.length === 0 ? (
+          <p role="status" className="text-secondary">
+            {text("marketplace.noMatches")}
+          </p>
+        ) : (
+          <TableSection label={text("project.overview.title")}>
+            <div
+              role="row"
+              className={`h-sidebar-row bg-sidebar text-caption text-secondary ${ROW_CLASS} phone:sr-only`}
+            >
+              {COLUMNS.map((key) => (
+                <div key={key} role="columnheader" className="truncate">
+                  {text(key)}
+                </div>
+              ))}
+            </div>
+            {rows.map((row) => (
+              <ProjectRow key={row.id} row={row} now={now} />
+            ))}
+          </TableSection>
+        )}
+      </div>
+    </BelowTitleBar>
+  );
+}
+
+interface ProjectRowProps {
+  readonly row: OverviewRow;
+  readonly now: Date;
+}
+
+function ProjectRow({ row: { id, name, folder, lead, count, status, lastActive }, now }: ProjectRowProps) {
+  const { text, formatWhen } = useI18n();
+  const leadName = lead?.value.name;
+  return (
+    <div
+      role="row"
+      className={`relative min-h-row border-subtle border-t py-space-10 text-small has-focus-visible:outline-(length:--spacing-space-2) has-focus-visible:outline-focus-ring has-focus-visible:-outline-offset-2 hover:bg-raised ${ROW_CLASS}`}
+    >
+      <div role="cell" className="flex min-w-0 items-center gap-space-10 phone:w-full">
+        <Icon name="folder" size={18} className="shrink-0 text-secondary" />
+        <div className="flex min-w-0 flex-col gap-space-2">
+          <NavLink
+            href={newChatHash(id, "")}
+            track="project.overview.column.project"
+            className="truncate font-semibold outline-none after:absolute after:inset-0"
+          >
+            {name}
+          </NavLink>
+          <span title={folder} className="truncate text-caption text-secondary">
+            {folderBreadcrumb(folder)}
+          </span>
+        </div>
+      </div>
+      <div role="cell" className="flex min-w-0 items-center gap-space-8">
+        {leadName === undefined ? (
+          <span className="text-secondary">{text("project.overview.noLead")}</span>
+        ) : (
+          <>
+            <Avatar initial={initialOf(leadName)} size="sm" />
+            <span className="truncate">{leadName}</span>
+          </>
+        )}
+      </div>
+      <div role="cell" className="text-secondary">
+        {text("project.overview.threadCount", { count })}
+      </div>
+      <div role="cell" className="flex min-w-0">
+        {status && (
+          <StatusBadge
+            label={text(status === "needs" ? "status.needsYou" : "status.working")}
+            tone={status}
+          />
+        )}
+      </div>
+      <div role="cell" className="truncate text-secondary">
+        {lastActive === null ? text("coworkers.roster.notActive") : formatWhen(new Date(lastActive), now)}
+      </div>
+    </div>
+  );
+}
