@@ -109,6 +109,20 @@ it("tells what is left of a plan, and lets the person remove an AI app and add i
   await sidebar().getByRole("link", { name: "Good morning" }).click();
 });
 
+it("keeps the region that the person looked up by the keyboard", async () => {
+  const { page } = mivo;
+  await page.getByRole("link", { name: "Settings" }).click();
+  const region = page.getByRole("combobox", { name: "Region" });
+  await region.focus();
+  await page.keyboard.type("bokmål");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => region.inputValue()).toBe("Norway (Norwegian Bokmål)");
+  await page.reload();
+  await expect.poll(() => region.inputValue()).toBe("Norway (Norwegian Bokmål)");
+  await sidebar().getByRole("link", { name: "Good morning" }).click();
+});
+
 it("comes back with the person signed in, and with what they typed to the very end", async () => {
   const composer = () => mivo.page.getByRole("textbox", { name: "Message Cassandra" });
   await composer().pressSequentially("And a good evening");
