@@ -68,6 +68,9 @@ export function featureOff(feature: BridgeFeature, source?: MivoBridge | null): 
   return bridgeOf(source)?.features[feature] === false;
 }
 
+/** Whether this is the build that gets features first. */
+export const isAlphaBuild = (): boolean => bridgeOf()?.connectorReturnScheme === "mivo-alpha";
+
 /** Lets all code that calls the Runtime notice when the computer sleeps. */
 export function watchPower(document: Document): void {
   installPowerPage({

@@ -8,6 +8,7 @@ import { DIALOG_TITLE_CLASSES, DialogFrame } from "../ui/dialog";
 import { Icon } from "../ui/icon";
 import { IconTile } from "../ui/icon-tile";
 import type { IconName } from "../ui/icons";
+import { useKeptFocus } from "../ui/kept-focus";
 import { MascotIllustration } from "../ui/mascot/pictures";
 import { NavLink } from "../ui/nav-link";
 import { SettingsRow } from "../ui/settings-row";
@@ -71,7 +72,11 @@ export function VersionAndUpdate({ version }: { readonly version: string | null 
     return () => clearTimeout(timer);
   }, [isUpToDate]);
   const failedDownload = status.state === "failed" ? status.downloadUrl : undefined;
+  const button = useRef<HTMLButtonElement>(null);
   const control = failedDownload === undefined ? updateControl(status, pending, isUpToDate) : null;
+
+  // While it was disabled it could not hold the focus.
+  useKeptFocus(control?.disabled, () => button.current);
 
   async function press(action: NonNullable<typeof control>["action"]) {
     await performUpdate(action);
@@ -93,6 +98,7 @@ export function VersionAndUpdate({ version }: { readonly version: string | null 
                 variant="secondary"
                 size="sm"
                 track={control.track}
+                ref={button}
                 availableReadOnly
                 disabled={control.disabled}
                 onClick={() => void press(control.action)}

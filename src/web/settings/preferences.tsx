@@ -1,7 +1,7 @@
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { type ReactNode, useId, useState } from "react";
 import { useEnterKeyMode } from "../chat/composer/send-key";
-import { featureOff } from "../device/bridge";
+import { featureOff, isAlphaBuild } from "../device/bridge";
 import { useI18n } from "../i18n/use-i18n";
 import { allowYolo } from "../runtime/folders";
 import { useSettings } from "../stores/records";
@@ -14,9 +14,11 @@ import { SettingsRow } from "../ui/settings-row";
 import { Switch } from "../ui/switch";
 import { setTheme, type ThemePreference, useTheme } from "../ui/theme";
 import { changeSettings, changeSettingsOrTell } from "./change";
+import { MoveToStableOffer } from "./channel-move";
 import { LanguagePicker } from "./language-picker";
 import { RegionPicker } from "./region-picker";
 import { SettingsSaveFailedLine, settingsSaveToast } from "./save-notice";
+import { useTracePreference } from "./traces";
 
 const LIST_CLASSES = "divide-y divide-subtle rounded-lg border border-subtle bg-surface";
 
@@ -137,6 +139,11 @@ function StartAtLoginSetting() {
   );
 }
 
+function AlphaRow() {
+  const { saved } = useTracePreference();
+  return <MoveToStableOffer stayed={saved?.alpha_choice === "stay" && saved.tracing_while_alpha === true} />;
+}
+
 function AdvancedSettings() {
   const { text } = useI18n();
   const { default_mode } = useSettings();
@@ -167,6 +174,7 @@ function AdvancedSettings() {
             <option value="yolo">{text("chat.mode.yolo")}</option>
           </Select>
         </SettingsRow>
+        {isAlphaBuild() && <AlphaRow />}
       </div>
       {hasFailed && <SettingsSaveFailedLine />}
       <ConfirmDialog

@@ -6,6 +6,7 @@ import { sendTelemetry } from "../telemetry/send";
 import { LINK_BUTTON_CLASSES } from "../ui/button";
 import { NavLink } from "../ui/nav-link";
 import { Switch } from "../ui/switch";
+import { MoveToStableOffer } from "./channel-move";
 import { settingsSaveToast } from "./save-notice";
 
 type TraceConsent = Extract<TelemetryResult, { readonly ok: true }>;
@@ -49,8 +50,18 @@ export function useTracePreference(): TracePreference {
   };
 }
 
+/** Tells what is in the traces. */
+export function TracesLearnMoreLink() {
+  const { text, locale } = useI18n();
+  return (
+    <NavLink href={TRACES_PAGE_URLS[locale]} track={null} external className={LINK_BUTTON_CLASSES}>
+      {text("settings.performanceTraces.learnMore")}
+    </NavLink>
+  );
+}
+
 export function PerformanceTracesRow() {
-  const { text, formatDate, locale } = useI18n();
+  const { text, formatDate } = useI18n();
   const { saved, busy, change } = useTracePreference();
   const until = saved?.tracing_until ?? null;
   const isAlways = saved?.tracing_while_alpha === true;
@@ -61,22 +72,22 @@ export function PerformanceTracesRow() {
       ? text("settings.performanceTraces.active", { date: formatDate(new Date(until)) })
       : isAlpha && text(`settings.performanceTraces.${isAlways ? "alphaOn" : "alphaOff"}`);
   return (
-    <Switch
-      icon="activity"
-      label={text(label)}
-      track={null}
-      checked={isAlways || until !== null}
-      busy={busy}
-      availableReadOnly
-      onChange={(enabled) => void change(enabled)}
-      description={
-        <>
-          {state}{" "}
-          <NavLink href={TRACES_PAGE_URLS[locale]} track={null} external className={LINK_BUTTON_CLASSES}>
-            {text("settings.performanceTraces.learnMore")}
-          </NavLink>
-        </>
-      }
-    />
+    <>
+      <Switch
+        icon="activity"
+        label={text(label)}
+        track={null}
+        checked={isAlways || until !== null}
+        busy={busy}
+        availableReadOnly
+        onChange={(enabled) => void change(enabled)}
+        description={
+          <>
+            {state} <TracesLearnMoreLink />
+          </>
+        }
+      />
+      {isAlpha && !isAlways && <MoveToStableOffer />}
+    </>
   );
 }

@@ -1,5 +1,6 @@
-import { memo, useEffect, useRef, useState } from "react";
+import { memo, Suspense, useEffect, useRef, useState } from "react";
 import { AccountOfflineBar } from "../account/offline-bar";
+import { isAlphaBuild } from "../device/bridge";
 import { openOutside } from "../device/open-outside";
 import { useStableCallback } from "../hooks/stable-callback";
 import { openHomepage } from "../router/homepage";
@@ -8,6 +9,7 @@ import { rereadRecordTables } from "../stores/record-tables";
 import { useCriticalReady } from "../telemetry/traces";
 import { focusableElements } from "../ui/focus";
 import { useKeptFocus } from "../ui/kept-focus";
+import { lazyComponent } from "../ui/lazy-component";
 import { onNarrowWindowChange, useNarrowWindow, useWidePanel } from "../ui/window-size";
 import { CenteredBelowTitleBar, TitleBarDragArea, WindowControls } from "../window/chrome";
 import { useWindowControls } from "../window/controls";
@@ -120,6 +122,8 @@ function AppStateSwitch({ screen }: { readonly screen: AppScreen }) {
   }
 }
 
+const AlphaChoice = lazyComponent(async () => (await import("../settings/alpha-choice")).AlphaChoice);
+
 const MainPage = memo((sidebar: SidebarProps) => {
   const { model, route, platform } = sidebar;
   const phone = usePhoneLayout();
@@ -129,6 +133,11 @@ const MainPage = memo((sidebar: SidebarProps) => {
       <AccountOfflineBar platform={platform} />
       <ReconnectingBar platform={platform} />
       <RouteScreens route={route} model={model} platform={platform} narrow={isNarrow} phone={phone} />
+      {isAlphaBuild() && (
+        <Suspense>
+          <AlphaChoice />
+        </Suspense>
+      )}
     </AppFrame>
   );
 });
