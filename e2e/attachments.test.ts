@@ -1,44 +1,24 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type Browser, chromium } from "playwright-core";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { findChromium } from "../platform/desktop-host/src/chromium";
-import { installScriptedApps } from "../platform/runtime/src/harness/testing";
-import { type Services, startServices } from "../platform/services/src/server";
-import { type RunningMivo, startMivo } from "./mivo";
-import { signInWithCoworker } from "./sign-in";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
 const sharp = createRequire(import.meta.url)("sharp");
 
-let folder: string;
-let services: Services;
-let browser: Browser;
-let mivo: RunningMivo;
+let mivo: SignedInMivo;
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), "mivo-attachments-"));
-  for (const [name, value] of Object.entries(await installScriptedApps(folder))) vi.stubEnv(name, value);
-  services = await startServices();
-  browser = await chromium.launch({ executablePath: findChromium(process.env) });
-  mivo = await startMivo({ data: join(folder, "data"), services: services.origin });
-  await signInWithCoworker(mivo, browser, "Ana");
+  mivo = await startSignedInMivo();
 });
-afterAll(async () => {
-  await mivo?.stop();
-  await browser?.close();
-  await services?.close();
-  vi.unstubAllEnvs();
-  await rm(folder, { recursive: true, force: true });
-});
+afterAll(() => mivo?.stop());
 
 const composer = () => mivo.page.getByRole("textbox", { name: "Message Ana" });
 const button = (name: string) => mivo.page.getByRole("button", { name, exact: true });
 const ready = () => mivo.page.getByText("Ready", { exact: true });
 async function choose(files: Readonly<Record<string, Buffer>>) {
-  const paths = Object.keys(files).map((name) => join(folder, name));
-  for (const [name, data] of Object.entries(files)) await writeFile(join(folder, name), data);
+  const paths = Object.keys(files).map((name) => join(mivo.folder, name));
+  for (const [name, data] of Object.entries(files)) await writeFile(join(mivo.folder, name), data);
   // The composer's own; the chat has another one for what its coworker asks for.
   await mivo.page.getByLabel("Upload files").last().setInputFiles(paths);
 }

@@ -1,35 +1,14 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type Browser, chromium } from "playwright-core";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, expect, it } from "vitest";
 import { changeCondition } from "../platform/ai-apps/src/condition";
-import { findChromium } from "../platform/desktop-host/src/chromium";
-import { installScriptedApps } from "../platform/runtime/src/harness/testing";
-import { type Services, startServices } from "../platform/services/src/server";
-import { type RunningMivo, startMivo } from "./mivo";
-import { signInWithCoworker } from "./sign-in";
+import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
-let folder: string;
-let services: Services;
-let browser: Browser;
-let mivo: RunningMivo;
+let mivo: SignedInMivo;
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), "mivo-conversation-"));
-  for (const [name, value] of Object.entries(await installScriptedApps(folder))) vi.stubEnv(name, value);
-  services = await startServices();
-  browser = await chromium.launch({ executablePath: findChromium(process.env) });
-  mivo = await startMivo({ data: join(folder, "data"), services: services.origin });
-  await signInWithCoworker(mivo, browser, "Ana");
+  mivo = await startSignedInMivo();
 });
-afterAll(async () => {
-  await mivo?.stop();
-  await browser?.close();
-  await services?.close();
-  vi.unstubAllEnvs();
-  await rm(folder, { recursive: true, force: true });
-});
+afterAll(() => mivo?.stop());
 
 const composer = () => mivo.page.getByRole("textbox", { name: "Message Ana" });
 const transcript = () =>
@@ -144,7 +123,7 @@ it.each([
 
 it("lets the person sign in to the AI app again, and then answers what they wrote", async () => {
   const { page } = mivo;
-  changeCondition(join(folder, "state"), "claude", { signed_in: false });
+  changeCondition(join(mivo.folder, "state"), "claude", { signed_in: false });
   await button("New chat").click();
   await write("say Signed in at last");
   await button("Sign in").click();

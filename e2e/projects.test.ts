@@ -1,40 +1,20 @@
-import { mkdir, mkdtemp, readFile, realpath, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type Browser, chromium } from "playwright-core";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { findChromium } from "../platform/desktop-host/src/chromium";
-import { installScriptedApps } from "../platform/runtime/src/harness/testing";
-import { type Services, startServices } from "../platform/services/src/server";
-import { type RunningMivo, startMivo } from "./mivo";
-import { signInWithCoworker } from "./sign-in";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
-let folder: string;
-let services: Services;
-let browser: Browser;
-let mivo: RunningMivo;
+let mivo: SignedInMivo;
 
 beforeAll(async () => {
-  folder = await realpath(await mkdtemp(join(tmpdir(), "mivo-projects-")));
-  for (const [name, value] of Object.entries(await installScriptedApps(folder))) vi.stubEnv(name, value);
-  services = await startServices();
-  browser = await chromium.launch({ executablePath: findChromium(process.env) });
-  mivo = await startMivo({ data: join(folder, "data"), services: services.origin });
-  await signInWithCoworker(mivo, browser, "Ana");
+  mivo = await startSignedInMivo();
 });
-afterAll(async () => {
-  await mivo?.stop();
-  await browser?.close();
-  await services?.close();
-  vi.unstubAllEnvs();
-  await rm(folder, { recursive: true, force: true });
-});
+afterAll(() => mivo?.stop());
 
 const button = (name: string) => mivo.page.getByRole("button", { name, exact: true });
 
 it("makes a project of the folder that the person picks, and has a teammate work there", async () => {
   const { page, desktop } = mivo;
-  const site = join(folder, "Web site");
+  const site = join(mivo.folder, "Web site");
   await mkdir(site);
   await button("New project").click();
   await page.getByRole("button", { name: "Choose a folder" }).click();

@@ -1,0 +1,39 @@
+import { mkdtemp, realpath, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import { vi } from "vitest";
+import { findChromium } from "../platform/desktop-host/src/chromium";
+import { installScriptedApps } from "../platform/runtime/src/harness/testing";
+import { startServices } from "../platform/services/src/server";
+import { type RunningMivo, startMivo } from "./mivo";
+import { signInWithCoworker } from "./sign-in";
+
+export interface SignedInMivo extends RunningMivo {
+  /** For the test's own files; it goes with the rest. */
+  readonly folder: string;
+}
+
+/** The whole application with the scripted AI apps and the online services, and a person in a new chat with "Ana". */
+export async function startSignedInMivo(): Promise<SignedInMivo> {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), "mivo-signed-in-")));
+  for (const [name, value] of Object.entries(await installScriptedApps(folder))) vi.stubEnv(name, value);
+  const services = await startServices();
+  const browser = await chromium.launch({ executablePath: findChromium(process.env) });
+  const mivo = await startMivo({ data: join(folder, "data"), services: services.origin });
+  const stop = async () => {
+    await mivo.stop();
+    await services.close();
+    vi.unstubAllEnvs();
+    await rm(folder, { recursive: true, force: true });
+  };
+  try {
+    await signInWithCoworker(mivo, browser, "Ana");
+  } catch (error) {
+    await stop();
+    throw error;
+  } finally {
+    await browser.close();
+  }
+  return { ...mivo, folder, stop };
+}
