@@ -1,11 +1,17 @@
 import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
 import { useId } from "react";
+import { featureOff } from "../device/bridge";
 import type { I18n } from "../i18n/use-i18n";
 import { useI18n } from "../i18n/use-i18n";
+import { navigate } from "../router/router";
+import { currentRuntime } from "../stores/current-runtime";
 import { StatusBadge } from "../ui/badge";
+import { Icon } from "../ui/icon";
 import { type MenuEntry, MenuItems, MenuSeparator } from "../ui/menu-items";
+import { useWaitedLong } from "../ui/waits";
 import { aiAppName } from "./apps/names";
 import { EngineIcon } from "./list/icon";
+import { type ModelRead, useModelReads } from "./models/reads";
 
 /** An AI app with what it offers. */
 export interface EngineGroup {
@@ -74,7 +80,7 @@ export function EngineMenu({ engines, disabled, onChoose, onChosen, ...choice }:
     const rows = engineRows(group, choice, text);
     return rows ? [{ group, rows }] : [];
   });
-  return groups.map(({ group: { id, outOfQuota }, rows }, index) => {
+  const lists = groups.map(({ group: { id, outOfQuota }, rows }, index) => {
     const quota = outOfQuota ? text("chat.engineMenu.outOfQuota") : undefined;
     const items = rows.map(({ model, label, isLowTier }): MenuEntry => {
       const isDisabled = !onChoose || disabled?.(id, model) === true;
@@ -105,4 +111,51 @@ export function EngineMenu({ engines, disabled, onChoose, onChosen, ...choice }:
       </div>
     );
   });
+  return (
+    <>
+      {lists}
+      <SlowStartNotices engines={engines} />
+      {!featureOff("engineSettings") && (
+        <>
+          <MenuSeparator />
+          <MenuItems items={[manageEnginesItem(text)]} onSelected={onChosen} />
+        </>
+      )}
+    </>
+  );
+}
+
+const manageEnginesItem = (text: I18n["text"]): MenuEntry => ({
+  label: text("chat.engineMenu.manage"),
+  track: "chat.engineMenu.manage",
+  icon: "cpu",
+  compact: true,
+  availableReadOnly: true,
+  onSelect: () => navigate("#/settings/engines"),
+});
+
+/** Says of each AI app without models that it has been starting for long. */
+function SlowStartNotices({ engines }: Pick<EngineMenuProps, "engines">) {
+  const client = currentRuntime();
+  const reads = useModelReads().filter((read) => read.client === client);
+  return engines
+    .filter(({ models }) => models.length === 0)
+    .map(({ id }) => {
+      const read = reads.find((each) => each.id === id);
+      return read && <SlowStartNotice key={id} read={read} />;
+    });
+}
+
+function SlowStartNotice({ read }: { readonly read: ModelRead }) {
+  const { text } = useI18n();
+  if (!useWaitedLong(read)) return null;
+  return (
+    <p
+      role="status"
+      className="flex items-center gap-space-6 px-space-8 py-space-6 text-caption text-secondary"
+    >
+      <Icon name="loader" size={12} className="animate-spin" />
+      {text("engines.discovery.slowStart", { app: aiAppName(read.id) })}
+    </p>
+  );
 }
