@@ -23,7 +23,9 @@ import { limitAdapter } from "./adapters";
 import { requireSessionStatus } from "./apply-policy";
 import {
   compileLimit,
+  type LimitCompileState,
   type LimitRecord,
+  limitCompileState,
   limitsLoaded,
   refreshHardLimitRecord,
   uncompiledLimits,
@@ -51,15 +53,6 @@ export async function limitsRefusal(
   const aborted = waitUntil({ decide: () => undefined, sources: [], otherwise: null, signal });
   await Promise.race([Promise.all(compiled), aborted]);
   return uncompiledLimits(scope).length > 0 ? LIMITS_NOT_READY : null;
-}
-
-export type LimitCompileState = "waiting" | "failed" | null;
-
-/** How far the limits of a place are; null once they are all worked out. */
-export function limitCompileState(scope: LimitScope, limits?: readonly LimitRecord[]): LimitCompileState {
-  const missing = uncompiledLimits(scope, limits);
-  if (missing.length === 0) return null;
-  return missing.some(({ value }) => value.compile?.state === "failed") ? "failed" : "waiting";
 }
 
 export function useLimitCompileState(coworkerId: string | null, projectId: string | null): LimitCompileState {

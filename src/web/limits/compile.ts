@@ -3,7 +3,7 @@ import type { Table } from "@mivo/shared/records/tables";
 import { createRecordsTools } from "@mivo/shared/records/tools";
 import { recordLimitFileRebuilt } from "@mivo/shared/report/refusals";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
-import { currentRuntime } from "../stores/current-runtime";
+import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { onAppDataReset } from "../stores/lifecycle";
 import { subscribeLoadedTables, tablesLoaded } from "../stores/loaded";
 import { getHardLimits, type RecordRow, recordsErrorStore, subscribeHardLimits } from "../stores/records";
@@ -30,6 +30,15 @@ export const limitsOf = (
 export const uncompiledLimits = (scope: LimitScope, limits?: readonly LimitRecord[]) =>
   limitsOf(scope, limits).filter(({ value }) => value.policy === null);
 
+export type LimitCompileState = "waiting" | "failed" | null;
+
+/** How far the limits of a place are; null once they are all worked out. */
+export function limitCompileState(scope: LimitScope, limits?: readonly LimitRecord[]): LimitCompileState {
+  const missing = uncompiledLimits(scope, limits);
+  if (missing.length === 0) return null;
+  return missing.some(({ value }) => value.compile?.state === "failed") ? "failed" : "waiting";
+}
+
 /** What says which limits there are, and for whom. */
 const NEEDED: readonly Table[] = ["hard_limits", "coworkers", "threads"];
 
@@ -38,10 +47,10 @@ export function limitsLoaded(signal?: AbortSignal): Promise<boolean> {
   return waitUntil({
     decide() {
       if (tablesLoaded(NEEDED)) return true;
-      const error = recordsErrorStore.getSnapshot();
-      return error !== null && error.code !== "reconnecting" ? false : undefined;
+      const code = recordsErrorStore.getSnapshot()?.code;
+      return currentRuntime() === null || code === "invalid" || code === "outdated" ? false : undefined;
     },
-    sources: [subscribeLoadedTables, recordsErrorStore.subscribe],
+    sources: [subscribeLoadedTables, recordsErrorStore.subscribe, onRuntimeChange],
     otherwise: false,
     signal,
   });

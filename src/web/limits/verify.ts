@@ -9,9 +9,9 @@ import {
   subscribeHardLimits,
 } from "../stores/records";
 import { findSession, subscribeSessionList } from "../stores/sessions";
-import { limitAdapter, runtimePolicyAdapter } from "./adapters";
+import { runtimePolicyAdapter } from "./adapters";
 import { applyLimitPolicy } from "./apply-policy";
-import { LIMIT_WAIT_MS, limitsOf, uncompiledLimits, waitForLimitPolicy } from "./compile";
+import { LIMIT_WAIT_MS, limitCompileState, limitsOf, uncompiledLimits, waitForLimitPolicy } from "./compile";
 import type { LimitScope } from "./links";
 import { type LimitPolicyWait, openLimitPolicyWait } from "./policy-wait";
 import { waitUntil } from "./wait-until";
@@ -84,8 +84,9 @@ export async function verifyLimitPolicies(
         if (signal.aborted) return "policies";
         if (gone.signal.aborted || result === "verified") return null;
         if (deadline.aborted) return "compile";
-        if (result === "failed" || limitAdapter(harness) !== "antigravity") return "policies";
-        // It takes up its limits one after another.
+        if (result === "failed") return "policies";
+        if (limitCompileState(scope) === "failed") return "compile";
+        // The Runtime knows of a change that has yet to arrive here, or the AI app takes up its limits one by one.
         await limitsChanged(scope, before, stopped);
       }
       return null;

@@ -11,6 +11,7 @@ import type { WindowPlatform } from "../device/platform";
 import { NewChatEngineChip } from "../engines/chip-new-chat";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useI18n } from "../i18n/use-i18n";
+import { useLimitCompileState } from "../limits/chat-gates";
 import { Avatar } from "../ui/avatar";
 import { Banner } from "../ui/banner";
 import { useCompactHeader } from "../ui/page-chrome";
@@ -64,6 +65,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   const isReadOnly = useReadOnly();
   const isPhone = useCompactHeader();
   const agent = coworker.value.name;
+  const waitsForLimits = useLimitCompileState(coworker.id, project?.id ?? null) !== null;
   const { engine, model, automaticModel, chooseModel } = choice;
   const { draft, start, state } = chat;
   const failure = state.phase === "writing" ? state.failure : null;
@@ -124,7 +126,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
         <>
           <MessageBubble author="user" text={state.start.text} files={state.start.files} />
           <WorkingIndicator
-            label={text("chat.composer.sending")}
+            label={text(waitsForLimits ? "limits.compile.loading" : "chat.composer.sending")}
             starting
             action={isReadOnly ? null : <StopButton agent={agent} onStop={stop} />}
           />

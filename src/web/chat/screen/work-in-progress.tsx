@@ -4,6 +4,7 @@ import { useLingering } from "../../hooks/lingering";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
+import { useLimitCompileState } from "../../limits/chat-gates";
 import { workingLabel } from "../../stores/session-status";
 import { useReadOnly } from "../../ui/read-only";
 import { useMovingTo } from "../delivery/continuation/under-way";
@@ -32,20 +33,24 @@ export function useWorkInProgress(): WorkInProgress | null {
     history.loading || (!isReadOnly && !history.ready && history.failed === null),
     LOADING_SHOWN_AFTER_MS,
   );
+  const { coworker_id = null, project_id = null } = open.chat ?? {};
+  const waitsForLimits = useLimitCompileState(coworker_id, project_id) === "waiting";
   const label = isUpdating
     ? text("chat.history.loading")
     : movingTo !== null && !open.running
       ? movingTo === ""
         ? text("chat.continuation.progress.title")
         : text("chat.engineChip.switching", { engine: aiAppName(movingTo) })
-      : workingLabel(
-          text,
-          agent,
-          delivery.startCue,
-          others.awaited !== null,
-          others.awaited,
-          open.writesText,
-        );
+      : waitsForLimits
+        ? text("limits.compile.loading")
+        : workingLabel(
+            text,
+            agent,
+            delivery.startCue,
+            others.awaited !== null,
+            others.awaited,
+            open.writesText,
+          );
   const { waitsForPerson } = open;
   const isTold = others.teammate !== null && others.awaited === null;
   // The Runtime may take a while to stop what is under way.

@@ -1,4 +1,17 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import type { LimitMode } from "@mivo/shared/records/hard-limit";
+import { useState } from "react";
+import { featureOff } from "../../device/bridge";
 import type { I18n } from "../../i18n/use-i18n";
+import { changeHardLimitMode } from "../../limits/change";
+import type { LimitRecord } from "../../limits/compile";
+import { openLimitEditor } from "../../limits/editor";
+import { limitAppliesTo } from "../../limits/records";
+import { toastLimitChange } from "../../limits/toast";
+import { useRoute } from "../../router/router";
+import { saveRecord } from "../../stores/record-write";
+import { findChat, getHardLimits, type RecordRow, useChatsView, useHardLimits } from "../../stores/records";
+import { Button } from "../../ui/button";
 import { kindTextValues, permissionBlockedKey } from "../wording/step-keys";
 import type { LimitRefusal } from "./model/model";
 import { PermissionPrompt } from "./permission/prompt";
@@ -11,15 +24,120 @@ interface LimitsBlockedCardProps {
   readonly limitsHref: string;
 }
 
-/** One of the chat's limits stopped the coworker. */
+/** One of the chat's limits stopped the coworker. The person can change it from here. */
 export function LimitsBlockedCard({ refusal, agent, text, limitsHref }: LimitsBlockedCardProps) {
-  const { limit, kind, facts } = refusal;
+  const { limit: words, kind, facts } = refusal;
+  const { limit, isSwitched, isSaving, switchTo } = useAskFirst(refusal, text);
+  const canChange = !featureOff("hardLimits");
   return (
-    <PermissionPrompt
-      state="blocked"
-      title={text("chat.blocked.title", { limit })}
-      detail={text(permissionBlockedKey(kind), kindTextValues(kind, agent, facts))}
-      limits={{ label: text("chat.blocked.seeLimits"), href: limitsHref }}
-    />
+    <>
+      <PermissionPrompt
+        state="blocked"
+        title={text("chat.blocked.title", { limit: words })}
+        detail={text(permissionBlockedKey(kind), kindTextValues(kind, agent, facts))}
+        limits={{ label: text("chat.blocked.seeLimits"), href: limitsHref }}
+        actions={
+          canChange && (
+            <>
+              <Button
+                variant="primary"
+                size="sm"
+                track="chat.blocked.changeLimit"
+                disabled={isSaving || !limit}
+                onClick={() => limit && openLimitEditor(limit.id, limitsHref)}
+              >
+                {text("chat.blocked.changeLimit")}
+              </Button>
+              <Button
+                variant="secondary"
+                size="sm"
+                track="chat.blocked.askFirst"
+                busy={isSaving && !isSwitched}
+                disabled={isSaving || !limit || limit.value.mode === "ask_first"}
+                onClick={() => switchTo("ask_first")}
+              >
+                {text("chat.blocked.askFirst")}
+              </Button>
+            </>
+          )
+        }
+      />
+      {isSwitched && (
+        <div role="status" className="flex flex-wrap items-center gap-space-8 text-secondary text-small">
+          <span className="wrap-anywhere">{text("chat.blocked.askFirstDone", { limit: words, agent })}</span>
+          {canChange && (
+            <Button
+              variant="ghost"
+              size="sm"
+              track="chat.blocked.undo"
+              busy={isSaving}
+              disabled={isSaving || !limit}
+              onClick={() => switchTo("enforced")}
+            >
+              {text("chat.blocked.undo")}
+            </Button>
+          )}
+        </div>
+      )}
+    </>
   );
+}
+
+/** The limit that a refusal quotes, among those that hold in its chat. */
+function refusedLimit(
+  { seq, limit: words }: LimitRefusal,
+  chat: Chat | undefined,
+  limits: readonly LimitRecord[],
+): LimitRecord | undefined {
+  const note = chat?.limit_mode_notes?.find((switched) => switched.seq === seq);
+  return limits.find(
+    ({ id, value }) =>
+      chat !== undefined &&
+      value.text === words &&
+      limitAppliesTo(value, chat.coworker_id, chat.project_id) &&
+      (!note || note.limit_id === id),
+  );
+}
+
+/** Has the limit of a refusal ask the person from now on, and takes that back. */
+export function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
+  const { seq, limit: words } = refusal;
+  const route = useRoute();
+  const chatId = route.name === "chat" ? findChat(route.sessionId)?.id : undefined;
+  const chat = useChatsView().find(({ id }) => id === chatId)?.value as Chat | undefined;
+  const limit = refusedLimit(refusal, chat, useHardLimits());
+  const [isSaving, setIsSaving] = useState(false);
+
+  async function change(id: string, { id: limitId, value }: LimitRecord, mode: LimitMode): Promise<void> {
+    setIsSaving(true);
+    const failure = await changeHardLimitMode({ id: limitId, value }, mode, () =>
+      noteSwitch(id, seq, mode === "ask_first" ? { seq, limit_id: limitId, text: words } : null),
+    );
+    setIsSaving(false);
+    toastLimitChange(failure, `blocked-limit:${id}:${seq}`, text, () => {
+      const now = getHardLimits().find((row) => row.id === limitId);
+      if (now?.value.text === words) void change(id, now, mode);
+    });
+  }
+  return {
+    limit,
+    isSaving,
+    isSwitched: chat?.limit_mode_notes?.some((note) => note.seq === seq) ?? false,
+    switchTo(mode: LimitMode) {
+      if (chatId !== undefined && limit) void change(chatId, limit, mode);
+    },
+  };
+}
+
+/** Keeps in the chat what its card did, for whoever sees the card later. */
+async function noteSwitch(
+  chatId: string,
+  seq: number,
+  note: NonNullable<Chat["limit_mode_notes"]>[number] | null,
+): Promise<boolean> {
+  const chat: RecordRow<"chats"> | undefined = findChat(chatId);
+  if (!chat) return true;
+  const others = (chat.value.limit_mode_notes ?? []).filter((known) => known.seq !== seq);
+  const limit_mode_notes = note ? [...others, note] : others;
+  return saveRecord("chats", chat.id, { ...chat.value, limit_mode_notes }, chat.value);
 }

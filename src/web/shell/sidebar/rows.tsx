@@ -3,9 +3,11 @@ import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
 import {
   ALL_PROJECTS_HASH,
+  coworkerHash,
   NEW_PROJECT_HASH,
   newChatHash,
   personalNewHash,
+  projectLimitsHash,
   SETTINGS_HASH,
 } from "../../router/hashes";
 import { navigate } from "../../router/router";
@@ -69,20 +71,28 @@ interface ChatGroupProps {
   readonly picture: ReactNode;
   /** What the person may want to know of it besides the name. */
   readonly title?: string;
+  /** Where the person sees and changes what holds in all of its chats. */
+  readonly page: { readonly track: MessageKey; readonly hash: string };
   readonly chats: readonly SidebarChat[];
   readonly currentChat: string | null;
   /** Begins another chat of the group. */
   readonly begin: { readonly label: string; readonly track: MessageKey; readonly hash: string };
 }
 
-function ChatGroup({ name, picture, title, chats, currentChat, begin }: ChatGroupProps) {
+function ChatGroup({ name, picture, title, page, chats, currentChat, begin }: ChatGroupProps) {
   return (
     <li>
       <div className="flex h-sidebar-row items-center gap-space-10 pl-space-10 font-semibold text-small phone:h-control-lg">
-        {picture}
-        <span title={title} className="min-w-0 flex-1 truncate">
-          {name}
-        </span>
+        <NavLink
+          href={page.hash}
+          track={page.track}
+          label={name}
+          title={title}
+          className="flex h-full min-w-0 flex-1 items-center gap-space-10"
+        >
+          {picture}
+          <span className="min-w-0 flex-1 truncate">{name}</span>
+        </NavLink>
         <IconButton
           icon="plus"
           label={begin.label}
@@ -126,6 +136,7 @@ function ProjectList({ currentChat }: { readonly currentChat: string | null }) {
             key={id}
             name={name}
             title={folder}
+            page={{ track: "shell.open.project", hash: projectLimitsHash(id) }}
             picture={
               <span className="flex size-avatar-sm shrink-0 items-center justify-center text-secondary">
                 <Icon name="folder" size={16} />
@@ -167,6 +178,7 @@ export function CoworkerList({ coworkers, currentChat }: CoworkerListProps) {
               key={id}
               name={name}
               picture={<Avatar initial={initialOf(name)} size="sm" />}
+              page={{ track: "shell.open.coworker", hash: coworkerHash(id) }}
               chats={chats}
               currentChat={currentChat}
               begin={{

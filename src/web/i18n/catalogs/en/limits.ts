@@ -14,4 +14,15 @@ export const EN_LIMITS = {
   "limits.compile.body": "Try again to prepare {agent}’s limits.",
   "limits.compile.composerWaiting": "Waiting for this chat’s limits to get ready…",
   "limits.compile.composerFailed": "Try again to get this chat’s limits ready",
+  "limits.coworker.body":
+    "Things {agent} may never do, or only after asking you. Mivo enforces these limits: they are rules, not suggestions.",
+  "limits.coworker.emptyTitle": "No limits yet",
+  "limits.coworker.emptyBody":
+    "Say in your own words what {agent} may not do, such as “Ask me before you delete anything outside drafts”.",
+  "limits.preparing": "Getting ready… Work that this limit may be about waits.",
+  "limits.preparingFailed":
+    "Mivo couldn’t get this limit ready. Until it is, Mivo asks you whenever the limit may apply.",
+  "limits.edit": "Edit limit",
+  "limits.toAskFirst": "Ask me first",
+  "limits.toEnforced": "Never allow",
 } as const;

@@ -17,4 +17,15 @@ export const NB_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.compile.body": "Prøv igjen for å klargjøre grensene til {agent}.",
   "limits.compile.composerWaiting": "Venter på at grensene for denne samtalen blir klare…",
   "limits.compile.composerFailed": "Prøv igjen for å gjøre grensene for denne samtalen klare",
+  "limits.coworker.body":
+    "Det {agent} aldri kan gjøre, eller bare etter å ha spurt deg. Mivo håndhever disse grensene: De er regler, ikke forslag.",
+  "limits.coworker.emptyTitle": "Ingen grenser ennå",
+  "limits.coworker.emptyBody":
+    "Si med egne ord hva {agent} ikke får gjøre, for eksempel «Spør meg før du sletter noe utenfor utkast».",
+  "limits.preparing": "Gjøres klar… Arbeid som grensen kan gjelde, venter.",
+  "limits.preparingFailed":
+    "Mivo kunne ikke gjøre denne grensen klar. Inntil den er klar, spør Mivo deg når den kan gjelde.",
+  "limits.edit": "Rediger grense",
+  "limits.toAskFirst": "Spør meg først",
+  "limits.toEnforced": "Tillat aldri",
 };

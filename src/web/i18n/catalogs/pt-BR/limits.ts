@@ -17,4 +17,15 @@ export const PT_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.compile.body": "Tente novamente para preparar os limites de {agent}.",
   "limits.compile.composerWaiting": "Aguardando os limites desta conversa ficarem prontos…",
   "limits.compile.composerFailed": "Tente novamente para preparar os limites desta conversa",
+  "limits.coworker.body":
+    "O que {agent} nunca pode fazer, ou só depois de perguntar a você. O Mivo impõe estes limites: são regras, não sugestões.",
+  "limits.coworker.emptyTitle": "Ainda não há limites",
+  "limits.coworker.emptyBody":
+    "Diga com suas palavras o que {agent} não pode fazer, como “Pergunte antes de apagar algo fora de rascunhos”.",
+  "limits.preparing": "Preparando… O trabalho a que este limite pode se aplicar espera.",
+  "limits.preparingFailed":
+    "O Mivo não conseguiu preparar este limite. Até lá, o Mivo pergunta a você sempre que ele puder se aplicar.",
+  "limits.edit": "Editar limite",
+  "limits.toAskFirst": "Perguntar antes",
+  "limits.toEnforced": "Nunca permitir",
 };

@@ -1,0 +1,47 @@
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
+import { createPersonalChatStarter } from "../chat/delivery/start/personal";
+import { currentRuntime } from "../stores/current-runtime";
+import { saveRecord } from "../stores/record-write";
+import { getChats, getCoworkers, getHardLimits } from "../stores/records";
+import { addHardLimit, changeHardLimit, changeHardLimitMode } from "./change";
+import { runningLimitChats } from "./verify";
+
+let stores: LiveStores;
+
+const until = <T>(read: () => T) => vi.waitFor(read, { interval: 20, timeout: 20_000 });
+const limit = (id: string) => {
+  const found = getHardLimits().find((row) => row.id === id);
+  if (!found) throw new Error("The limit is not there");
+  return found;
+};
+
+beforeAll(async () => {
+  stores = await startLiveStores();
+  const coworker = { version: 1, ...stores.owner, name: "Ada", engine: "claude", model: null } as never;
+  await until(async () => expect(await saveRecord("coworkers", "ada", coworker)).toBe(true));
+});
+afterAll(() => stores.stop());
+
+it("holds a chat until its limits are ready, and has changed ones in force there or as they were", async () => {
+  const owner = { coworker_id: "ada", project_id: null };
+  expect(await addHardLimit("files", { ...owner, text: "Never delete files", mode: "enforced" })).toBeNull();
+  const [ada] = getCoworkers();
+  const client = currentRuntime();
+  if (!ada || !client) throw new Error("Nobody is there");
+  const started = await createPersonalChatStarter(() => ada).run(client, {
+    ...{ prompt: "say hi", key: crypto.randomUUID(), engine: "claude", model: null },
+    ...{ chats: getChats(), coworkers: getCoworkers() },
+  });
+  expect(started).toMatchObject({ ok: true });
+  expect(limit("files").value.policy).toMatchObject({ kind: "deleteFiles" });
+
+  await until(() => expect(runningLimitChats(() => true)).toHaveLength(1));
+  expect(await changeHardLimitMode(limit("files"), "ask_first")).toBeNull();
+  expect(await changeHardLimit(limit("files"), { text: "Never read secret/" })).toBeNull();
+  await until(() => expect(limit("files").value.policy).toMatchObject({ read_paths: ["secret/"] }));
+
+  const refused = await changeHardLimitMode(limit("files"), "enforced", async () => false);
+  expect(refused).toEqual({ step: "confirmation", restored: true });
+  expect(limit("files").value).toMatchObject({ mode: "ask_first", policy: { read_paths: ["secret/"] } });
+});

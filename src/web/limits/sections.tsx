@@ -1,0 +1,359 @@
+import type { HardLimit } from "@mivo/shared/records/hard-limit";
+import { type ReactNode, useMemo, useRef, useState } from "react";
+import { featureOff } from "../device/bridge";
+import { type I18n, useI18n } from "../i18n/use-i18n";
+import { useCoworkers, useHardLimits } from "../stores/records";
+import { Button } from "../ui/button";
+import { ConfirmDialog } from "../ui/dialog";
+import { EmptyState } from "../ui/empty-state";
+import { Field } from "../ui/field";
+import { Icon } from "../ui/icon";
+import { LoadingLine } from "../ui/loading-line";
+import { DropdownMenu } from "../ui/menu";
+import { useReadOnly } from "../ui/read-only";
+import { toggleErrorToast } from "../ui/toasts";
+import { addHardLimit, changeHardLimit, changeHardLimitMode } from "./change";
+import { type LimitRecord, refreshHardLimitRecord } from "./compile";
+import { editLimit, useEditedLimit, withText } from "./editor";
+import { limitModeFromText } from "./mode-from-text";
+import { answerLimitRemoval, removeLimit } from "./removal";
+import { toastLimitChange } from "./toast";
+
+type Owner = Pick<HardLimit, "coworker_id" | "project_id">;
+
+interface SectionProps {
+  /** The name of the coworker or project. */
+  readonly name: string;
+}
+
+/** What one coworker may not do, wherever it works. */
+export function CoworkerLimitsSection({ name, coworkerId }: SectionProps & { readonly coworkerId: string }) {
+  const { text } = useI18n();
+  return (
+    <LimitsSection
+      owner={useMemo(() => ({ coworker_id: coworkerId, project_id: null }), [coworkerId])}
+      body={text("limits.coworker.body", { agent: name })}
+      emptyTitle={text("limits.coworker.emptyTitle")}
+      emptyBody={text("limits.coworker.emptyBody", { agent: name })}
+    />
+  );
+}
+
+/** What nobody may do in a project. */
+export function ProjectLimitsSection({ name, projectId }: SectionProps & { readonly projectId: string }) {
+  const { text } = useI18n();
+  return (
+    <LimitsSection
+      owner={useMemo(() => ({ coworker_id: null, project_id: projectId }), [projectId])}
+      body={text("project.limits.body")}
+      emptyTitle={text("project.limits.empty.title")}
+      emptyBody={text("project.limits.empty.body", { project: name })}
+    />
+  );
+}
+
+interface LimitsSectionProps {
+  readonly owner: Owner;
+  readonly body: string;
+  readonly emptyTitle: string;
+  readonly emptyBody: string;
+}
+
+function LimitsSection({ owner, body, emptyTitle, emptyBody }: LimitsSectionProps) {
+  const { text } = useI18n();
+  const isReadOnly = useReadOnly();
+  const canChange = !featureOff("hardLimits") && !isReadOnly;
+  const edited = useEditedLimit();
+  const limits = useHardLimits().filter(
+    ({ value }) => value.coworker_id === owner.coworker_id && value.project_id === owner.project_id,
+  );
+  const newLimit = `new:${owner.coworker_id ?? owner.project_id}`;
+  const isAdding = canChange && edited === newLimit;
+  // A second try must not make a second limit.
+  const newId = useRef<string | null>(null);
+  async function add(written: string): Promise<boolean> {
+    newId.current ??= crypto.randomUUID();
+    const limit = { ...owner, text: written, mode: limitModeFromText(written) };
+    const isAdded = (await addHardLimit(newId.current, limit)) === null;
+    if (isAdded) newId.current = null;
+    return isAdded;
+  }
+  return (
+    <section aria-label={text("profile.section.hardLimits")} className="flex flex-col gap-space-16">
+      <div className="flex items-start gap-space-16 phone:flex-col">
+        <div className="flex min-w-0 flex-1 flex-col gap-space-4">
+          <h2 className="font-strong text-subheading">{text("profile.section.hardLimits")}</h2>
+          <p className="text-pretty text-secondary text-small">{body}</p>
+        </div>
+        {!featureOff("hardLimits") && (
+          <Button
+            variant="secondary"
+            track="project.limits.add"
+            disabled={isAdding}
+            onClick={() => editLimit(newLimit)}
+          >
+            {text("project.limits.add")}
+          </Button>
+        )}
+      </div>
+      {isAdding && <LimitEditor initial="" onSave={add} />}
+      {limits.length > 0 ? (
+        <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+          {limits.map((limit) => (
+            <li key={limit.id} className="p-space-14">
+              {canChange && edited === limit.id ? (
+                <LimitEditor
+                  initial={limit.value.text}
+                  onSave={async (written) =>
+                    (await changeHardLimit(limit, withText(limit.value, written))) === null
+                  }
+                />
+              ) : (
+                <LimitRow limit={limit} canChange={canChange} />
+              )}
+            </li>
+          ))}
+        </ul>
+      ) : (
+        !isAdding && (
+          <EmptyState
+            tone="dashed"
+            icon={<Icon name="ban" />}
+            title={emptyTitle}
+            body={canChange ? emptyBody : undefined}
+          />
+        )
+      )}
+    </section>
+  );
+}
+
+interface LimitEditorProps {
+  readonly initial: string;
+  readonly onSave: (text: string) => Promise<boolean>;
+}
+
+function LimitEditor({ initial, onSave }: LimitEditorProps) {
+  const { text } = useI18n();
+  const [written, setWritten] = useState(initial);
+  const [state, setState] = useState<"writing" | "saving" | "failed">("writing");
+  const limit = written.trim();
+  async function save() {
+    setState("saving");
+    if (limit === initial || (await onSave(limit))) editLimit(null);
+    else setState("failed");
+  }
+  const isSaving = state === "saving";
+  return (
+    <div className="flex flex-col gap-space-12">
+      <Field
+        kind="textarea"
+        label={text("project.limits.text")}
+        value={written}
+        onChange={setWritten}
+        disabled={isSaving}
+        error={state === "failed" ? text("project.limits.saveFailed") : null}
+        errorRole="alert"
+        ref={focusOnce}
+      />
+      <div className="flex flex-wrap gap-space-8">
+        <Button
+          variant="primary"
+          track="project.limits.save"
+          busy={isSaving}
+          disabled={limit === ""}
+          onClick={() => void save()}
+        >
+          {text("project.limits.save")}
+        </Button>
+        <Button variant="secondary" track="common.cancel" disabled={isSaving} onClick={() => editLimit(null)}>
+          {text("common.cancel")}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+/** The person opened the field to write in it. */
+const focusOnce = (field: HTMLTextAreaElement | null) => field?.focus();
+
+interface LimitRowProps {
+  readonly limit: LimitRecord;
+  readonly canChange: boolean;
+}
+
+function LimitRow({ limit, canChange }: LimitRowProps) {
+  const i18n = useI18n();
+  const { text } = i18n;
+  const coworkers = useCoworkers();
+  const { value } = limit;
+  const asksFirst = value.mode === "ask_first";
+  const origin = limitOriginText(value, coworkers, i18n);
+  return (
+    <div className="flex items-start gap-space-12">
+      <span className={`flex h-lh items-center ${asksFirst ? "text-accent-text" : "text-danger"}`}>
+        <Icon name={asksFirst ? "message" : "ban"} />
+      </span>
+      <div className="flex min-w-0 flex-1 flex-col gap-space-4">
+        <p className="wrap-anywhere whitespace-pre-line font-semibold">{value.text}</p>
+        <p className="text-secondary text-small">
+          {text(asksFirst ? "limits.mode.askFirst" : "limits.mode.enforced")}
+        </p>
+        {value.policy === null && <Preparation limit={limit} />}
+        {origin && <p className="text-caption text-secondary">{origin}</p>}
+        {value.removal_requested_at && canChange && <RemovalRequest limit={limit} coworkers={coworkers} />}
+      </div>
+      {canChange && limit.record_version !== undefined && (
+        <LimitMenu limit={limit} version={limit.record_version} />
+      )}
+    </div>
+  );
+}
+
+/** How far a limit is that was just written. */
+function Preparation({ limit }: { readonly limit: LimitRecord }) {
+  const { text } = useI18n();
+  if (limit.value.compile?.state !== "failed")
+    return <LoadingLine role="status">{text("limits.preparing")}</LoadingLine>;
+  return (
+    <div role="status" className="flex flex-col items-start gap-space-8 text-small">
+      <p className="text-danger text-pretty">{text("limits.preparingFailed")}</p>
+      <Button
+        variant="secondary"
+        size="sm"
+        track="common.tryAgain"
+        onClick={() => void refreshHardLimitRecord(limit)}
+      >
+        {text("common.tryAgain")}
+      </Button>
+    </div>
+  );
+}
+
+interface Named {
+  readonly id: string;
+  readonly value: { readonly name: string };
+}
+
+/** Who added a limit, and when; null where that is not known. */
+export function limitOriginText(
+  { created_at, source_coworker_id: source }: Pick<HardLimit, "created_at" | "source_coworker_id">,
+  coworkers: readonly Named[],
+  { text, formatDate }: Pick<I18n, "text" | "formatDate">,
+): string | null {
+  const date = new Date(created_at ?? Number.NaN);
+  if (Number.isNaN(date.getTime())) return null;
+  const when = formatDate(date);
+  if (source === null) return text("project.limits.addedByYou", { when });
+  const agent = coworkers.find(({ id }) => id === source)?.value.name;
+  return agent === undefined ? null : text("project.limits.fromCoworker", { agent, when });
+}
+
+interface RemovalRequestProps {
+  readonly limit: LimitRecord;
+  readonly coworkers: readonly Named[];
+}
+
+/** A coworker wants the limit gone. It holds until the person agrees. */
+function RemovalRequest({ limit: { id, value, record_version: version }, coworkers }: RemovalRequestProps) {
+  const { text } = useI18n();
+  const [isAnswering, setIsAnswering] = useState(false);
+  const agent = coworkers.find((coworker) => coworker.id === value.source_coworker_id)?.value.name;
+  if (agent === undefined || version === undefined) return null;
+  async function answer(decision: "allow" | "deny", if_version: number) {
+    setIsAnswering(true);
+    const { ok } = await answerLimitRemoval(id, if_version, decision);
+    setIsAnswering(false);
+    toggleErrorToast(ok, { key: "project.limits.removeFailed" }, { key: `limit-removal:${id}` });
+  }
+  return (
+    <div className="mt-space-8 flex flex-col items-start gap-space-8 rounded-md bg-accent-soft p-space-12 text-small">
+      <p className="wrap-anywhere">{text("needsYou.removeLimit", { agent, text: value.text })}</p>
+      <div className="flex flex-wrap gap-space-8">
+        <Button
+          variant="primary"
+          size="sm"
+          track="common.approve"
+          disabled={isAnswering}
+          onClick={() => void answer("allow", version)}
+        >
+          {text("common.approve")}
+        </Button>
+        <Button
+          variant="secondary"
+          size="sm"
+          track="common.deny"
+          disabled={isAnswering}
+          onClick={() => void answer("deny", version)}
+        >
+          {text("common.deny")}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+interface LimitMenuProps {
+  readonly limit: LimitRecord;
+  /** The newest that the person has seen. */
+  readonly version: number;
+}
+
+function LimitMenu({ limit, version }: LimitMenuProps): ReactNode {
+  const { text } = useI18n();
+  const { id, value } = limit;
+  const [isSwitching, setIsSwitching] = useState(false);
+  const [removal, setRemoval] = useState<"asked" | "running" | "failed" | null>(null);
+  const other = value.mode === "ask_first" ? "enforced" : "ask_first";
+  async function switchMode() {
+    setIsSwitching(true);
+    const failure = await changeHardLimitMode(limit, other);
+    setIsSwitching(false);
+    toastLimitChange(failure, `limit-mode:${id}`, text, () => void switchMode());
+  }
+  async function remove() {
+    setRemoval("running");
+    const result = await removeLimit(value.project_id === null ? "coworker" : "project", id, version);
+    setRemoval(result === "removed" || result === "already_removed" ? null : "failed");
+  }
+  const isFailed = removal === "failed";
+  const switchLabel = other === "ask_first" ? "limits.toAskFirst" : "limits.toEnforced";
+  return (
+    <>
+      <DropdownMenu
+        label={text("project.secrets.more", { name: value.text })}
+        track="project.secrets.more"
+        busy={isSwitching}
+        items={[
+          { label: text("limits.edit"), track: "limits.edit", icon: "pencil", onSelect: () => editLimit(id) },
+          {
+            label: text(switchLabel),
+            track: switchLabel,
+            icon: other === "ask_first" ? "message" : "ban",
+            onSelect: () => void switchMode(),
+          },
+          {
+            label: text("project.limits.remove"),
+            track: "project.limits.remove",
+            icon: "trash",
+            tone: "danger",
+            onSelect: () => setRemoval("asked"),
+          },
+        ]}
+      />
+      <ConfirmDialog
+        open={removal !== null}
+        danger
+        title={text("project.limits.removeTitle")}
+        body={text(isFailed ? "project.limits.removeFailed" : "project.limits.removeBody")}
+        cancelLabel={text("common.cancel")}
+        cancelTrack="common.cancel"
+        confirmLabel={text(isFailed ? "common.tryAgain" : "project.secrets.remove")}
+        confirmTrack={isFailed ? "common.tryAgain" : "project.secrets.remove"}
+        busy={removal === "running"}
+        onCancel={() => setRemoval(null)}
+        onConfirm={() => void remove()}
+      />
+    </>
+  );
+}
