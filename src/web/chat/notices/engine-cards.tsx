@@ -43,6 +43,8 @@ export interface ChatNoticeInput {
   readonly running: boolean;
   /** How many turns have ended. */
   readonly dones: number;
+  /** Opens the choice of the chat's AI app and model. */
+  readonly chooseModel: () => void;
 }
 
 /** Gives the chat's last message to the coworker again. */
@@ -147,6 +149,7 @@ export function useEngineErrorCard(input: ChatNoticeInput): BannerSpec | null {
       icon: "triangle-alert",
       retryable: false,
       report: { title, code: "unknown_model", key },
+      action: chooseModelAction(text, input.chooseModel, "primary"),
     };
   }
   const keys = engineErrorTexts(error);
@@ -161,8 +164,20 @@ export function useEngineErrorCard(input: ChatNoticeInput): BannerSpec | null {
     icon: "triangle-alert",
     report: { title, code: keys.code, key: keys.title },
     ...(canRetry && retry && { action: tryAgainAction(text, retry) }),
+    extra: chooseModelAction(text, input.chooseModel, "secondary"),
   };
 }
+
+const chooseModelAction = (
+  text: I18n["text"],
+  onClick: () => void,
+  variant: "primary" | "secondary",
+): BannerAction => ({
+  label: text("chat.engineError.chooseModel"),
+  track: "chat.engineError.chooseModel",
+  variant,
+  onClick,
+});
 
 const tryAgainAction = (text: I18n["text"], retry: Retry): BannerAction => ({
   label: text("common.tryAgain"),
@@ -172,13 +187,14 @@ const tryAgainAction = (text: I18n["text"], retry: Retry): BannerAction => ({
 });
 
 /** The person's organisation keeps GitHub Copilot from working with Mivo. */
-export function usePolicyCard({ events, status, archived, running }: ChatNoticeInput): BannerSpec | null {
+export function usePolicyCard(input: ChatNoticeInput): BannerSpec | null {
+  const { events, status, archived, running, chooseModel } = input;
   const { text } = useI18n();
   if (archived || running) return null;
   const isBlocked =
     status?.failure?.reason === "copilot_mcp_policy_blocked" ||
     classifyEngineError(events)?.kind === "policyBlocked";
-  return isBlocked ? copilotPolicyBanner(text) : null;
+  return isBlocked ? copilotPolicyBanner(text, chooseModel) : null;
 }
 
 interface EngineSignIn {

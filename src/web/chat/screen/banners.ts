@@ -41,6 +41,8 @@ interface BannerFacts {
   readonly onRetry?: (() => void) | undefined;
   /** That the chat moves to another AI app, or could not. */
   readonly move?: BannerSpec | null;
+  /** Opens the choice of the chat's AI app and model. */
+  readonly chooseModel?: () => void;
   /** That the history could not be read. */
   readonly history: BannerSpec | null;
 }
@@ -63,13 +65,13 @@ export const showsComposerNotice = ({
 /** The one thing that the chat has to say in each of its two places. */
 export function chatBanners(text: I18n["text"], facts: BannerFacts): ChatBanners {
   const { chatId, agent, folder, notice, block, failure, commands, waitSeconds, onRetry, history } = facts;
-  const { move } = facts;
+  const { move, chooseModel } = facts;
   // What the AI app had to say that the chat is leaving counts no more.
   if (move) return { banner: null, notice: move };
   const state =
     notice ??
     (failure
-      ? commandErrorBanner(text, failure, { agent, folder, sessionId: chatId })
+      ? commandErrorBanner(text, failure, { agent, folder, sessionId: chatId, onChooseModel: chooseModel })
       : sessionStateBanner(text, block, agent, facts.queued, facts.recovered));
   const retry = notice ? undefined : onRetry;
   const shown = relayBusyBanner(text, agent, state, failure, commands, waitSeconds, retry);
@@ -152,6 +154,7 @@ export function useChatBanners(): ChatBanners {
       archived,
       running: open.running || delivery.starting || move.switching,
       dones: open.dones,
+      chooseModel: engineMenu.open,
     },
     chooseApp,
   );
@@ -171,6 +174,7 @@ export function useChatBanners(): ChatBanners {
     // The composer says more about that.
     failure: isImageRefusal(delivery.failure) ? null : delivery.failure,
     commands,
+    chooseModel: engineMenu.open,
     waitSeconds: useRelayWaitSeconds(),
     onRetry: delivery.retryFirstMessage ?? resend,
     history: historyBanner(text, chatId, history),
