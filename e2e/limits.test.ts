@@ -56,6 +56,7 @@ it("keeps a coworker from what the person wrote, who changes it from the chat", 
   await page.getByText("“Never delete files” now asks you first. Ask Ana to try again.").waitFor();
 
   await write("delete notes.txt");
+  await page.getByText("Limits changed. Ana follows the new limits from your next message.").waitFor();
   await button("Approve").click();
   await page.getByText("I deleted notes.txt.").waitFor();
 

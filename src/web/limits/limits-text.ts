@@ -38,7 +38,10 @@ export async function collectLimitsText(
   projectId: string | null = null,
   compile: typeof compileLimit = compileLimit,
 ): Promise<string | FileReadFailure | MissingLimit> {
-  const own = limits.filter(({ value }) => limitAppliesTo(value, coworkerId, projectId));
+  // In one order, whichever of them was written last: another text would mean other limits.
+  const own = limits
+    .filter(({ value }) => limitAppliesTo(value, coworkerId, projectId))
+    .sort((one, other) => (one.id < other.id ? -1 : 1));
   const texts: string[] = [];
   // The Runtime enforces patterns by itself; what they cannot say stands in a file.
   const isInWords = ({ value: { policy } }: LimitRecord) => policy !== null && isEmptyPolicy(policy);

@@ -9,11 +9,12 @@ import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/en
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { type SendOutcome, sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { sendLimitsRefusal } from "../../limits/chat-gates";
+import { limitContextDelivered, withLimitContext } from "../../limits/context";
 import { currentRuntime } from "../../stores/current-runtime";
 import { clearArrived } from "../../stores/drafts";
 import { launchAccepted, launchStopped } from "../../stores/launches";
 import { addDispatch, boundSession, type Message, standingDispatch } from "../../stores/message";
-import { activeSessionOf } from "../../stores/records";
+import { activeSessionOf, findChat } from "../../stores/records";
 import {
   markQueueRefused,
   setSendRecovered,
@@ -142,8 +143,8 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   if (result.dispatchSkipped) return again();
   const { error } = result;
   // The key is known, so the message is there; only what was sent along with it has changed since.
-  if (error.details?.reason === "send_key_reused" && (message.threadContext || message.brainstorm))
-    return settle(delivery, target);
+  const hasExtras = Boolean(message.threadContext || message.brainstorm || message.limitChange);
+  if (error.details?.reason === "send_key_reused" && hasExtras) return settle(delivery, target);
   if ((bound !== undefined || isUncertain(result)) && deliveryConfirmed(receipt))
     return settle(delivery, target);
   if (isUncertain(result)) return unconfirmed();
@@ -172,13 +173,21 @@ function changeOf(
 const contextOf = ({ chatId, message }: Pick<Delivery, "chatId" | "message">) =>
   leadsThread(chatId) ? message.threadContext : null;
 
+/** What the chat's own coworker has to know of its limits, among those who get the message. */
+const limitsFor = ({ chatId, message }: Pick<Delivery, "chatId" | "message">): string | null => {
+  const limits = message.limitChange?.signature;
+  return limits !== undefined && findChat(chatId)?.value.limit_context?.current === limits ? limits : null;
+};
+
 function payloadOf({ chatId, message }: Delivery, target: string) {
   const { key, text, personText = text, attachments, draftSubmission, context } = message;
+  const limits = limitsFor({ chatId, message });
+  const words = contextOf({ chatId, message })?.message ?? text;
   return {
     ...sendPayload(
       target,
       key,
-      contextOf({ chatId, message })?.message ?? text,
+      limits === null ? words : withLimitContext(limits, words),
       message.brainstorm?.kind ?? null,
       message.appOwned ? { origin: "app" } : { origin: "person", text: personText },
     ),
@@ -215,6 +224,8 @@ function settle(
   updateOutgoingMessage(chatId, entryId, isQueued, state, target);
   if (message.draftId !== undefined && !isPart) clearArrived(message.draftId, message.key);
   consumeThreadContext(chatId, contextOf({ chatId, message }));
+  const limits = limitsFor({ chatId, message });
+  if (limits !== null) limitContextDelivered(chatId, limits);
   settleBrainstormFlavour(chatId, message.brainstorm);
   return sendSucceeded(chatId);
 }

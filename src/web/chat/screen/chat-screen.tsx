@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from "react";
 import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
+import { useLimitContext } from "../../limits/context";
 import { ScheduleLoginWatcher } from "../../tasks/start-at-login";
 import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
@@ -49,6 +50,7 @@ function ChatParts(frame: ScreenFrame) {
   const { text } = useI18n();
   const { chatId, chat, source, delivery, draft, writing } = useOpenChat();
   const { banner, notice } = useChatBanners();
+  useLimitContext(chatId);
   const work = useWorkInProgress();
   const draftId = useReadOnly() || source.archived ? null : draft.id;
   return (

@@ -33,7 +33,12 @@ interface DeliveredMessageProps {
 /** What the person wrote, and how far it has come. */
 export function DeliveredMessage(props: DeliveredMessageProps) {
   const focus = useContext(MessageFocusContext);
-  const message = <MessageWithDelivery {...props} />;
+  const message = (
+    <>
+      <MessageWithDelivery {...props} />
+      {"limitsChanged" in props.message && <LimitsChangedNote agent={props.agent} text={props.text} />}
+    </>
+  );
   if (!focus || !("seq" in props.message) || props.message.seq !== focus.seq) return message;
   return (
     <FocusedMessage focus={focus} person>
@@ -41,6 +46,13 @@ export function DeliveredMessage(props: DeliveredMessageProps) {
     </FocusedMessage>
   );
 }
+
+/** With this message the coworker heard that its limits have changed. */
+const LimitsChangedNote = ({ agent, text }: Pick<DeliveredMessageProps, "agent" | "text">) => (
+  <p role="status" className="text-right text-caption text-secondary">
+    {text("limits.changed", { agent })}
+  </p>
+);
 
 function MessageWithDelivery(props: DeliveredMessageProps) {
   const { message, running, agent, text, formatTime, locked, queued, editAction } = props;

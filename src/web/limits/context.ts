@@ -1,0 +1,58 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { LIMIT_CONTEXT_END, LIMIT_CONTEXT_START } from "@mivo/shared/runtime/protocol/message-markers";
+import { useEffect } from "react";
+import { readAgentFile } from "../runtime/agent-files";
+import { saveRecord } from "../stores/record-write";
+import { findChat, useHardLimits } from "../stores/records";
+import { limitCompileState, limitsOf } from "./compile";
+import { collectLimitsText, limitsTextOrNone } from "./limits-text";
+import { scopeOf } from "./verify";
+
+// A coworker knows its limits from the start of its chat. Of a change it hears with the person's next message.
+
+/** Changes whenever the coworker of the chat has other limits. */
+const limitsSourceKey = (chat: Chat): string =>
+  JSON.stringify(
+    limitsOf(scopeOf(chat))
+      .map(({ id, value: { text, mode = "enforced", policy } }) => [id, text, mode, policy])
+      .sort(([one = ""], [other = ""]) => (String(one) < String(other) ? -1 : 1)),
+  );
+
+/** Notes in the chat what its coworker has to know now; nothing before its limits are worked out. */
+async function refreshLimitContext(chatId: string): Promise<void> {
+  const chat = findChat(chatId)?.value;
+  if (!chat?.limit_context || chat.archived || limitCompileState(scopeOf(chat)) !== null) return;
+  const source = limitsSourceKey(chat);
+  if (chat.limit_context.source === source) return;
+  const limits = limitsOf(scopeOf(chat));
+  const text = await collectLimitsText(chat.coworker_id, limits, readAgentFile, chat.project_id);
+  const now = findChat(chatId)?.value;
+  if (typeof text !== "string" || !now?.limit_context || limitsSourceKey(now) !== source) return;
+  const current = limitsTextOrNone(text);
+  if (current === now.limit_context.current) return;
+  await saveRecord(
+    "chats",
+    chatId,
+    { ...now, limit_context: { ...now.limit_context, current, source } },
+    now,
+  );
+}
+
+/** Keeps that up to date while the person has the chat open. */
+export function useLimitContext(chatId: string): void {
+  const limits = useHardLimits();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: any change of a limit may concern the chat.
+  useEffect(() => void refreshLimitContext(chatId), [chatId, limits]);
+}
+
+/** The message with what its coworker has to know of its limits. */
+export const withLimitContext = (limits: string, message: string): string =>
+  LIMIT_CONTEXT_START + limits + LIMIT_CONTEXT_END + message;
+
+/** The coworker of the chat has been told. */
+export function limitContextDelivered(chatId: string, limits: string): void {
+  const chat = findChat(chatId)?.value;
+  if (!chat?.limit_context || chat.limit_context.delivered === limits) return;
+  const limit_context = { ...chat.limit_context, delivered: limits };
+  void saveRecord("chats", chatId, { ...chat, limit_context }, chat);
+}
