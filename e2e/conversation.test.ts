@@ -1,12 +1,12 @@
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { changeCondition } from "../platform/ai-apps/src/condition";
+import { changeCondition, STATES } from "../platform/ai-apps/src/condition";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
 let mivo: SignedInMivo;
 
 beforeAll(async () => {
-  mivo = await startSignedInMivo();
+  mivo = await startSignedInMivo(["Claude", "ChatGPT"]);
 });
 afterAll(() => mivo?.stop());
 
@@ -194,4 +194,21 @@ it("lets the person answer what a helper asks, in its card", async () => {
   await button("Approve").click();
   await mivo.page.getByRole("button", { name: "Ana’s helper: Thank you, that is done." }).waitFor();
   await mivo.page.getByRole("button", { name: "Talking with a helper" }).waitFor();
+});
+
+it("goes on in another AI app with what a usage limit left unanswered", async () => {
+  const { page } = mivo;
+  await button("New chat").click();
+  await write("say The fence is blue");
+  await said("The fence is blue").waitFor();
+  changeCondition(join(mivo.folder, "state"), "claude", STATES["used up"]?.condition() ?? {});
+  await write("say The gate is red");
+  await button("Choose another AI app").click();
+  await page.getByRole("menuitemradio", { name: "GPT-5 Codex" }).click();
+  await write("say The roof is green");
+  await said("The roof is green").waitFor();
+  expect(await said("The gate is red").count()).toBe(1);
+  await button("Open handoff summary").click();
+  await page.getByRole("dialog").getByText("say The fence is blue").waitFor();
+  await page.keyboard.press("Escape");
 });

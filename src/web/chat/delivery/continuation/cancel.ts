@@ -2,9 +2,9 @@ import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { ContinuationStatus } from "@mivo/shared/runtime/protocol/continuation-status";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { refreshChatBinding } from "../../../stores/record-tables";
-import { saveChatBinding } from "../../../stores/record-write";
 import { findChat } from "../../../stores/records";
 import { accept, call, refused } from "./call";
+import { savePending } from "./pending";
 import { rememberStart } from "./remembered";
 import { type ContinuationKey, canKeepCurrentApp } from "./rules";
 import { exclusive, exclusiveRun, releaseSettledIntent, states, update } from "./store";
@@ -59,9 +59,7 @@ const isEnding = ({ cancel_requested, phase }: ContinuationStatus): boolean =>
 /** Takes the request for a move back that has led to nothing. */
 async function forget(chatId: string): Promise<void> {
   await refreshChatBinding(chatId);
-  const chat = findChat(chatId)?.value;
-  if (chat?.pending_continuation)
-    await saveChatBinding(chatId, { ...chat, pending_continuation: null }, chat);
+  await savePending(chatId, null);
   rememberStart(chatId, null);
   update(chatId, { cancelling: false });
   releaseSettledIntent(chatId);
@@ -73,12 +71,7 @@ export async function keepCurrentChatApp(chatId: string): Promise<void> {
   await exclusiveRun(chatId);
   if (!canKeepCurrentApp(states.get(chatId))) return;
   await exclusive(chatId, async () => {
-    const chat = findChat(chatId)?.value;
-    if (!chat) return;
-    const isFree =
-      chat.pending_continuation === null ||
-      (await saveChatBinding(chatId, { ...chat, pending_continuation: null }, chat));
-    if (!isFree) return;
+    if (!(await savePending(chatId, null))) return;
     rememberStart(chatId, null);
     states.set(chatId, undefined);
   });

@@ -45,7 +45,10 @@ async function refresh(chatId: string): Promise<void> {
     return;
   }
   const { code } = answer.error;
-  if (code === "runtime_unreachable" || isRefused || (code === "invalid_params" && state?.starting)) return;
+  // The question may have been quicker than the start.
+  const isEarly =
+    code === "invalid_params" && (state?.starting || state?.operation?.request_id === pending.request_id);
+  if (code === "runtime_unreachable" || isRefused || isEarly) return;
   update(chatId, { error: answer.error, starting: false, retrying: false });
 }
 

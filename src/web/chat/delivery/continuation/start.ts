@@ -5,16 +5,15 @@ import {
   ContinuationStartSchema,
 } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
-import { structurallyEqual } from "@mivo/shared/values/equality";
 import { modelBlockedInMode, showModelFallback } from "../../../engines/models/rules";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { refreshChatBinding } from "../../../stores/record-tables";
-import { saveChatBinding } from "../../../stores/record-write";
-import { findChat, fitsRecordSize } from "../../../stores/records";
+import { findChat } from "../../../stores/records";
 import { getSessionStatus } from "../../../stores/sessions";
 import { runWithModeRecovery } from "../recovery";
 import { browserFlag, enabledApps } from "../session-options";
 import { accept, type ContinuationResult, call, refused } from "./call";
+import { savePending } from "./pending";
 import { clientView, continuationStartExtras, rememberedStart, rememberStart } from "./remembered";
 import { exclusive, states, update } from "./store";
 
@@ -104,18 +103,6 @@ async function start(chatId: string, choice: ContinuationChoice, { requestId, fo
 }
 
 const pendingRequest = (chatId: string) => findChat(chatId)?.value.pending_continuation?.request_id;
-
-/** Keeps the start with the chat; false where that is not possible. */
-async function savePending(chatId: string, start: ContinuationStart): Promise<boolean> {
-  const chat = findChat(chatId)?.value;
-  if (!chat) return false;
-  const { session_id, request_id, destination_folder } = start;
-  const card = destination_folder === undefined ? undefined : chat.pending_continuation?.move_card_key;
-  const pending = { session_id, request_id, start, ...(card !== undefined && { move_card_key: card }) };
-  if (structurallyEqual(pending, chat.pending_continuation)) return true;
-  const next = { ...chat, pending_continuation: pending };
-  return fitsRecordSize(next) && saveChatBinding(chatId, next, chat);
-}
 
 async function callInAllowedMode(
   chatId: string,

@@ -1,0 +1,37 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuation-start";
+import { structurallyEqual } from "@mivo/shared/values/equality";
+import { refreshChatBinding } from "../../../stores/record-tables";
+import { saveChatBinding } from "../../../stores/record-write";
+import { findChat, fitsRecordSize } from "../../../stores/records";
+
+const MAX_TRIES = 4;
+
+/** The move that the chat waits for, with what it keeps of an earlier one to the same place. */
+function pendingOf(chat: Chat, start: ContinuationStart): Chat["pending_continuation"] {
+  const { session_id, request_id, destination_folder } = start;
+  const card = destination_folder === undefined ? undefined : chat.pending_continuation?.move_card_key;
+  return { session_id, request_id, start, ...(card !== undefined && { move_card_key: card }) };
+}
+
+/**
+ * Has the chat wait for a move, or for none. Others write to the chat too, such as what the person has read, so that it may
+ * take several tries; false where it cannot be stored.
+ */
+export async function savePending(chatId: string, start: ContinuationStart | null): Promise<boolean> {
+  const requestOf = () => findChat(chatId)?.value.pending_continuation?.request_id;
+  const replaced = requestOf();
+  for (let tries = 0; tries < MAX_TRIES; tries += 1) {
+    const chat = findChat(chatId)?.value;
+    const known = requestOf();
+    // Another window was quicker.
+    if (!chat || (known !== replaced && known !== start?.request_id)) return false;
+    const pending = start && pendingOf(chat, start);
+    if (structurallyEqual(pending, chat.pending_continuation)) return true;
+    const next = { ...chat, pending_continuation: pending };
+    if (start && !fitsRecordSize(next)) return false;
+    if (await saveChatBinding(chatId, next, chat)) return true;
+    await refreshChatBinding(chatId);
+  }
+  return false;
+}
