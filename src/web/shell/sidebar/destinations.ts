@@ -13,9 +13,10 @@ export interface SidebarChat {
   readonly id: string;
   readonly title: string;
   readonly href: string;
-  /** The sessions whose statuses are the chat's. */
-  readonly sessionIds: readonly string[];
+  readonly sessionId: string;
   readonly threadId: string | null;
+  /** Those of the thread's other teammates. */
+  readonly others: readonly SidebarChat[];
 }
 
 export interface SidebarCoworker {
@@ -48,8 +49,9 @@ const sidebarChat = memoizeByObject(
     id,
     title: shownChatTitle(value.title),
     href: chatHash(id),
-    sessionIds: [value.active_session_id],
+    sessionId: value.active_session_id,
     threadId: value.thread_id,
+    others: [],
   }),
 );
 
@@ -94,9 +96,7 @@ export function useSidebarProjects(): readonly SidebarProject[] {
     const othersIn = chatsByPlace(chats, (chat) => (isListed(chat) ? null : chat.thread_id));
     const withOthers = (chat: SidebarChat): SidebarChat => {
       const others = chat.threadId === null ? [] : othersIn(chat.threadId);
-      return others.length === 0
-        ? chat
-        : { ...chat, sessionIds: [chat, ...others].flatMap(({ sessionIds }) => sessionIds) };
+      return others.length === 0 ? chat : { ...chat, others };
     };
     return projects
       .filter(({ value }) => !value.archived)

@@ -12,6 +12,7 @@ import {
 } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { useAccountIdentity } from "../../stores/account";
+import type { StatusDescriptor } from "../../stores/session-status";
 import { Avatar } from "../../ui/avatar";
 import { IconButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";
@@ -36,12 +37,38 @@ const BAR_TONES = {
 
 interface ChatRowProps {
   readonly chat: SidebarChat;
+  readonly currentChat: string | null;
+}
+
+const SidebarChatRow = memo(function SidebarChatRow({ chat, currentChat }: ChatRowProps) {
+  const status = useRowStatus([chat, ...chat.others].map(({ sessionId }) => sessionId));
+  return (
+    <>
+      <ChatLinkRow chat={chat} current={chat.id === currentChat} status={status} />
+      {chat.others.map((other) => (
+        <TeammateChatRow key={other.id} chat={other} current={other.id === currentChat} />
+      ))}
+    </>
+  );
+});
+
+interface ChatLinkRowProps {
+  readonly chat: SidebarChat;
   readonly current: boolean;
 }
 
-const SidebarChatRow = memo(function SidebarChatRow({ chat, current }: ChatRowProps) {
+/** A teammate's own chat in a thread is listed for as long as the person has to answer there, or does. */
+function TeammateChatRow(row: ChatLinkRowProps) {
+  const status = useRowStatus([row.chat.sessionId]);
+  return row.current || status?.tone === "needs" ? <ChatLinkRow {...row} status={status} /> : null;
+}
+
+function ChatLinkRow({
+  chat,
+  current,
+  status,
+}: ChatLinkRowProps & { readonly status: StatusDescriptor | null }) {
   const { text } = useI18n();
-  const status = useRowStatus(chat.sessionIds);
   const label = status && text(status.key);
   return (
     <li className="relative">
@@ -64,7 +91,7 @@ const SidebarChatRow = memo(function SidebarChatRow({ chat, current }: ChatRowPr
       </NavLink>
     </li>
   );
-});
+}
 
 interface ChatGroupProps {
   readonly name: string;
@@ -102,7 +129,11 @@ function ChatGroup({ name, picture, title, page, chats, currentChat, begin }: Ch
       </div>
       <ul className="flex flex-col gap-space-2">
         {chats.map((chat) => (
-          <SidebarChatRow key={chat.id} chat={chat} current={chat.id === currentChat} />
+          <SidebarChatRow
+            key={chat.id}
+            chat={chat}
+            currentChat={[chat, ...chat.others].some(({ id }) => id === currentChat) ? currentChat : null}
+          />
         ))}
       </ul>
     </li>
