@@ -177,6 +177,9 @@ export function createContinuations(context: RuntimeContext): Continuations {
 
     try {
       await prepareTarget();
+      // The person may have wanted to be asked again meanwhile.
+      if (start.mode !== "auto" && findChat(key.session_id)?.chat.mode === "auto")
+        await context.sessions.setMode(target, "auto");
       signal.throwIfAborted();
       commit(key, target);
     } catch (error) {
@@ -374,8 +377,9 @@ export function createContinuations(context: RuntimeContext): Continuations {
     }
     const { session_id } = start;
     if (!store.get(session_id)) refuse("session_not_found", "The session does not exist", { session_id });
-    if (!findChat(session_id)) refuse("invalid_state", "The session belongs to no chat", { session_id });
     requireWorkIn(session_id);
+    if (findChat(session_id)?.chat.active_session_id !== session_id)
+      refuse("invalid_state", "No chat goes on in the session", { session_id });
     requireMode(context, start.mode);
     if (store.held(session_id).some(({ isFirst }) => isFirst))
       refuse("session_busy", "The first message is still waiting for delivery", {
