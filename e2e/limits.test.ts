@@ -1,34 +1,14 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type Browser, chromium } from "playwright-core";
-import { afterAll, beforeAll, it, vi } from "vitest";
-import { findChromium } from "../platform/desktop-host/src/chromium";
-import { installScriptedApps } from "../platform/runtime/src/harness/testing";
-import { type Services, startServices } from "../platform/services/src/server";
-import { type RunningMivo, startMivo } from "./mivo";
-import { signInWithCoworker } from "./sign-in";
+import { afterAll, beforeAll, it } from "vitest";
+import { changeCondition } from "../platform/ai-apps/src/condition";
+import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
-let folder: string;
-let services: Services;
-let browser: Browser;
-let mivo: RunningMivo;
+let mivo: SignedInMivo;
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), "mivo-limits-"));
-  for (const [name, value] of Object.entries(await installScriptedApps(folder))) vi.stubEnv(name, value);
-  services = await startServices();
-  browser = await chromium.launch({ executablePath: findChromium(process.env) });
-  mivo = await startMivo({ data: join(folder, "data"), services: services.origin });
-  await signInWithCoworker(mivo, browser, "Ana");
+  mivo = await startSignedInMivo();
 });
-afterAll(async () => {
-  await mivo?.stop();
-  await browser?.close();
-  await services?.close();
-  vi.unstubAllEnvs();
-  await rm(folder, { recursive: true, force: true });
-});
+afterAll(() => mivo?.stop());
 
 const button = (name: string) => mivo.page.getByRole("button", { name, exact: true });
 const limits = () => mivo.page.getByRole("region", { name: "Limits" });
@@ -36,6 +16,31 @@ async function write(message: string) {
   await mivo.page.getByRole("textbox", { name: "Message Ana" }).fill(message);
   await button("Send").click();
 }
+
+it("starts a chat only once its coworker's limits are worked out", async () => {
+  const { page } = mivo;
+  const claude = (health: "ok" | "broken") =>
+    changeCondition(join(mivo.folder, "state"), "claude", { health });
+  claude("broken");
+  await page.getByRole("link", { name: "Ana", exact: true }).click();
+  await button("Add limit").click();
+  await page.getByRole("textbox", { name: "Limit" }).fill("Never move files");
+  await button("Save limit").click();
+  await limits().getByText("Mivo couldn’t get this limit ready.", { exact: false }).waitFor();
+
+  await button("Start a direct chat with Ana").click();
+  await write("say hello");
+  await page.getByText("Mivo couldn’t get this chat’s limits ready").waitFor();
+  claude("ok");
+  await button("Try again").click();
+  await page.getByText("hello", { exact: true }).waitFor();
+
+  await page.getByRole("link", { name: "Ana", exact: true }).click();
+  await button("More actions for Never move files").click();
+  await page.getByRole("menuitem", { name: "Remove limit" }).click();
+  await button("Remove").click();
+  await limits().getByText("No limits yet").waitFor();
+});
 
 it("keeps a coworker from what the person wrote, who changes it from the chat", async () => {
   const { page } = mivo;

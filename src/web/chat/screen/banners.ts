@@ -1,6 +1,9 @@
+import type { Chat } from "@mivo/shared/records/chat";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { useChatEngineGroups } from "../../engines/eligibility";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
+import { retryLimitCompile, useLimitCompileState } from "../../limits/chat-gates";
+import { scopeOf } from "../../limits/verify";
 import { appLifecycle } from "../../runtime/lifecycle";
 import { useRelayWaitSeconds } from "../../runtime/relay-waits";
 import type { SendQueue } from "../../stores/send-queue";
@@ -129,6 +132,29 @@ function historyBanner(
   };
 }
 
+/** Says that the chat's limits could not be worked out, with another try; until then the person is asked about much. */
+function useLimitsBanner(chat: Chat | null, agent: string): BannerSpec | null {
+  const { text } = useI18n();
+  const scope = chat && scopeOf(chat);
+  const state = useLimitCompileState(scope?.coworkerId ?? null, scope?.projectId ?? null);
+  if (!scope || chat.archived || state !== "failed") return null;
+  const key = "limits.compile.title";
+  const title = text(key);
+  return {
+    tone: "error",
+    title,
+    detail: text("limits.compile.body", { agent }),
+    icon: "triangle-alert",
+    action: {
+      label: text("common.tryAgain"),
+      track: "common.tryAgain",
+      variant: "primary",
+      onClick: () => void retryLimitCompile(scope),
+    },
+    report: { title, code: "chat.limitsCompile", key },
+  };
+}
+
 /** What the open chat has to say, above the transcript and above the composer. */
 export function useChatBanners(): ChatBanners {
   const i18n = useI18n();
@@ -160,6 +186,7 @@ export function useChatBanners(): ChatBanners {
   );
   const waits = limitResumeNotice(i18n, chat, { agent, engine: harness, chooseApp });
   const withUpdate = useClaudeFolderUpdate();
+  const unreadyLimits = useLimitsBanner(chat, agent);
   const { banner, notice: shown } = chatBanners(text, {
     chatId,
     move: move.banner,
@@ -180,5 +207,5 @@ export function useChatBanners(): ChatBanners {
     history: historyBanner(text, chatId, history),
   });
   const isArchived = archived && open.chat !== null && !isTrainingChat(open.chat);
-  return { banner, notice: withUpdate(shown) ?? (isArchived ? archivedBanner(text, chatId) : null) };
+  return { banner, notice: withUpdate(shown) ?? (isArchived ? archivedBanner(text, chatId) : unreadyLimits) };
 }
