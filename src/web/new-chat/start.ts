@@ -3,10 +3,12 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo, useState } from "react";
+import { messageWithMentions } from "../chat/composer/mentions";
 import { resumeChat } from "../chat/delivery/resume";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { PersonalChatStarter, Row } from "../chat/delivery/start/planner";
 import { createStartAbandoner } from "../chat/delivery/thread/abandon";
+import { sendToThread } from "../chat/delivery/thread/messenger";
 import { type DraftActions, useDraftActions } from "../chat/open/draft-actions";
 import type { StartFailure } from "../coworkers/start-result";
 import type { EngineChoice } from "../engines/engine-menu";
@@ -23,6 +25,7 @@ import {
   newChatDraftKey,
   personalDraftKey,
 } from "../stores/drafts";
+import { createMessage } from "../stores/message";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, getChats, getCoworkers, subscribeChats } from "../stores/records";
 
@@ -79,9 +82,11 @@ interface NewChat {
   readonly planner: PersonalChatStarter;
   /** The AI app and model to start with; "" leaves the choice to the Runtime. */
   readonly getEngine: () => Pick<EngineChoice, "engine" | "model">;
+  /** Who leads the thread that the message begins, in which it may be for others. */
+  readonly getLead?: (() => string) | undefined;
 }
 
-export function createNewChatStart({ draftId, draft, planner, getEngine }: NewChat): NewChatStart {
+export function createNewChatStart({ draftId, draft, planner, getEngine, getLead }: NewChat): NewChatStart {
   const state = createExternalStore(WRITING);
   const step = (event: NewChatStartEvent) => state.set(newChatStartStep(state.getSnapshot(), event));
   const abandoner = createStartAbandoner();
@@ -127,10 +132,13 @@ export function createNewChatStart({ draftId, draft, planner, getEngine }: NewCh
 
     const { engine, model } = getEngine();
     const references = referencesOf(draft.read().attachments);
+    const named = [...new Set(messageWithMentions(text, draft.read().mentions).mentions)];
+    const isForOthers = getLead !== undefined && named.some((id) => id !== getLead());
     const run = planner.run(client, {
       key,
       prompt: message,
       ...(message !== text && { personText: text }),
+      ...(isForOthers && { deferPrompt: true }),
       ...(references.length > 0 && { attachments: references }),
       ...(inNewFolder && {
         replaceMissingFolder: () => draft.reserveSendKey(message, crypto.randomUUID()),
@@ -155,6 +163,11 @@ export function createNewChatStart({ draftId, draft, planner, getEngine }: NewCh
     if (signal.aborted) return null;
 
     if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
+    if (isForOthers) {
+      const options = { key, mentions: named, attachments: references, personText: text };
+      const sent = await sendToThread(sessionId, createMessage(message, options), named);
+      if (!sent.ok) return { ok: false, kind: "runtime", error: sent.error };
+    }
     draft.clearSent(message, references);
     if (!isShown) return null;
     next = sessionId;
@@ -213,12 +226,13 @@ function useNewChatStart(
   draftId: string,
   planner: PersonalChatStarter,
   engine: Pick<EngineChoice, "engine" | "model">,
+  getLead?: () => string,
 ) {
   const draft = useDraftActions(draftId);
   const getEngine = useStableCallback(() => engine);
   const start = useMemo(
-    () => createNewChatStart({ draftId, draft, planner, getEngine }),
-    [draftId, draft, planner, getEngine],
+    () => createNewChatStart({ draftId, draft, planner, getEngine, getLead }),
+    [draftId, draft, planner, getEngine, getLead],
   );
   useEffect(() => start.show(), [start]);
   return { draft, start, state: useStore(start.state) };
@@ -240,6 +254,7 @@ export function useProjectChatStart(
   engine: Pick<EngineChoice, "engine" | "model">,
 ): NewChatStarting {
   const getCoworker = useStableCallback(() => coworker);
+  const getLead = useStableCallback(() => coworker.id);
   const [planner] = useState(() => createProjectChatStarter(projectId, getCoworker));
-  return useNewChatStart(newChatDraftKey(projectId, ""), planner, engine);
+  return useNewChatStart(newChatDraftKey(projectId, ""), planner, engine, getLead);
 }

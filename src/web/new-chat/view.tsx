@@ -119,7 +119,12 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       sent={isStarting ? 1 : 0}
       draftId={draft.id}
       composer={
-        <DraftComposer composer={composer} draft={draft} sending={isStarting ? state.start.text : null} />
+        <DraftComposer
+          composer={composer}
+          draft={draft}
+          sending={isStarting ? state.start.text : null}
+          leadId={project && coworker.id}
+        />
       }
     >
       {isStarting ? (

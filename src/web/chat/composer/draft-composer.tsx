@@ -13,13 +13,15 @@ interface DraftComposerProps {
   readonly sending: string | null;
   /** The thread in which several coworkers read along. */
   readonly threadId?: string | null | undefined;
+  /** The coworker who will lead the thread that begins with the message. */
+  readonly leadId?: string | undefined;
 }
 
 /**
  * The message box with what stands unsent in it. Only it is drawn again while the person types. Until a message has
  * arrived the draft keeps it, unseen, in front of what the person goes on to write.
  */
-export function DraftComposer({ composer, draft, sending, threadId }: DraftComposerProps) {
+export function DraftComposer({ composer, draft, sending, threadId = null, leadId }: DraftComposerProps) {
   const whole = useDraftText(draft.id);
   const typed = sending === null ? null : textBehind(whole, (part) => part === sending);
   const value = typed ?? whole;
@@ -29,10 +31,11 @@ export function DraftComposer({ composer, draft, sending, threadId }: DraftCompo
   const sentFiles = useMemo(() => attach.items.length, [sending === null]);
   const items = typed === null ? attach.items : attach.items.slice(sentFiles);
   const withFiles = { ...composer, attach: { ...attach, items } };
-  if (threadId)
+  if (threadId || leadId)
     return (
       <ThreadComposerSlot
         threadId={threadId}
+        leadId={leadId}
         draft={draft}
         composer={withFiles}
         value={value}

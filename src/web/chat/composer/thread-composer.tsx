@@ -14,7 +14,10 @@ export const composerLabel = (text: I18n["text"], agent: string, short: boolean)
   text(short ? "chat.composer.label" : "newChat.mentionPlaceholder", { agent });
 
 interface ThreadComposerProps {
-  readonly threadId: NonNullable<Chat["thread_id"]>;
+  /** Null for one that begins with this message. */
+  readonly threadId: Chat["thread_id"];
+  /** Who leads it then. */
+  readonly leadId?: string | undefined;
   readonly draft: DraftActions;
   readonly composer: Omit<ComposerProps, "value">;
   /** The text that the person sees. */
@@ -24,14 +27,16 @@ interface ThreadComposerProps {
 }
 
 /** The message box of a thread, in which the person can turn to each coworker. */
-export function ThreadComposerSlot({ threadId, draft, composer, value, sending }: ThreadComposerProps) {
+export function ThreadComposerSlot(props: ThreadComposerProps) {
+  const { threadId, draft, composer, value, sending } = props;
   const { text } = useI18n();
   const isPhone = useCompactHeader();
   const coworkers = useCoworkers();
-  const leadId = useThreads().find(({ id }) => id === threadId)?.value.lead_coworker_id;
+  const known = useThreads().find(({ id }) => id === threadId);
+  const leadId = known?.value.lead_coworker_id ?? props.leadId;
   const lead = coworkers.find(({ id }) => id === leadId) ?? null;
   const memberIds = useChats().flatMap(({ value: chat }) =>
-    chat.thread_id === threadId ? [chat.coworker_id] : [],
+    threadId !== null && chat.thread_id === threadId ? [chat.coworker_id] : [],
   );
   const unseen = useDraftText(draft.id).length - value.length;
   const all = useDraftMentions(draft.id);
