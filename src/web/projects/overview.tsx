@@ -15,7 +15,7 @@ import { EmptyState } from "../ui/empty-state";
 import { SearchField } from "../ui/field";
 import { Icon } from "../ui/icon";
 import { NavLink } from "../ui/nav-link";
-import { PageHeader } from "../ui/page-chrome";
+import { PageTitle } from "../ui/page-chrome";
 import { initialOf } from "../ui/page-classes";
 import { TableSection } from "../ui/rows";
 import { BelowTitleBar, CenteredBelowTitleBar } from "../window/chrome";
@@ -78,16 +78,16 @@ export function ProjectsOverview() {
   return (
     <BelowTitleBar>
       <div className="mx-auto flex w-full max-w-measure flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
-        <PageHeader
-          title={text("project.overview.title")}
-          narrow
-          actions={
-            <Button variant="primary" track="project.overview.add" onClick={openNewProjectFromOverview}>
-              <Icon name="plus" />
-              {text("project.overview.add")}
-            </Button>
-          }
-        />
+        <div className="flex items-center justify-between gap-space-12 phone:justify-end">
+          <PageTitle
+            title={text("project.overview.title")}
+            className="min-w-0 truncate font-strong text-title"
+          />
+          <Button variant="primary" track="project.overview.add" onClick={openNewProjectFromOverview}>
+            <Icon name="plus" />
+            {text("project.overview.add")}
+          </Button>
+        </div>
         {projects.length >= SEARCHED_PROJECTS && (
           <SearchField
             label={text("project.overview.search")}
