@@ -2,14 +2,16 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { MivoBridge } from "@mivo/shared/bridge/members";
-import { vi } from "vitest";
+import { expect, vi } from "vitest";
 import { WebSocket } from "ws";
 import { installScriptedApps } from "../platform/runtime/src/harness/testing";
 import { startTestRuntime, type TestRuntime } from "../platform/runtime/src/testing";
 import { setBridgeSource } from "../src/web/device/bridge";
 import { testPage } from "../src/web/device/testing";
 import { accountStore } from "../src/web/stores/account";
+import { currentRuntime } from "../src/web/stores/current-runtime";
 import { startRecordTables } from "../src/web/stores/record-tables";
+import { saveRecord } from "../src/web/stores/record-write";
 import { startRuntimeSession } from "../src/web/sync/session-controller";
 
 export interface LiveStores {
@@ -20,7 +22,7 @@ export interface LiveStores {
 }
 
 /** Runs the page without its views in the test's own process, signed in and connected to a whole Runtime. */
-export async function startLiveStores(): Promise<LiveStores> {
+export async function startLiveStores({ coworker }: { coworker?: string } = {}): Promise<LiveStores> {
   const home = mkdtempSync(join(tmpdir(), "mivo-live-stores-"));
   const owner = { user_id: "mia", organization_id: "acme" };
   const environment = await installScriptedApps(home);
@@ -49,6 +51,13 @@ export async function startLiveStores(): Promise<LiveStores> {
       },
     }),
   ];
+  await vi.waitFor(() => expect(currentRuntime()).not.toBeNull());
+  if (coworker !== undefined) {
+    const record = { version: 1 as const, ...owner, name: coworker, engine: null, model: null };
+    await vi.waitFor(async () =>
+      expect(await saveRecord("coworkers", crypto.randomUUID(), record)).toBe(true),
+    );
+  }
   return {
     owner,
     runtime: () => runtime,

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { startLiveChat } from "../../../../e2e/live-chat";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
 import { currentRuntime } from "../../stores/current-runtime";
 import { createMessage, type Message } from "../../stores/message";
-import { saveRecord } from "../../stores/record-write";
-import { activeSessionOf, findChat, getChats, getCoworkers } from "../../stores/records";
+import { activeSessionOf, findChat } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
 import { getSessionStatus } from "../../stores/sessions";
 import { focusChat } from "../../sync/session-follower";
@@ -13,8 +13,6 @@ import { continuationBlocksWork } from "./continuation/rules";
 import { retryChatContinuation } from "./continuation/start";
 import { createSendController } from "./controller";
 import type { SendResult } from "./outcome";
-import { createPersonalChatStarter } from "./start/personal";
-import type { Row } from "./start/planner";
 import { stopChat } from "./stop";
 
 let stores: LiveStores;
@@ -24,20 +22,9 @@ let chatId: string;
 const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
 
 beforeAll(async () => {
-  stores = await startLiveStores();
-  await until(() => expect(currentRuntime()).not.toBeNull());
-  const coworker = { version: 1 as const, ...stores.owner, name: "Ada", engine: null, model: null };
-  const id = crypto.randomUUID();
-  await until(async () => expect(await saveRecord("coworkers", id, coworker)).toBe(true));
+  stores = await startLiveStores({ coworker: "Ada" });
   stopFollowing = followContinuations();
-  const runtime = currentRuntime();
-  if (!runtime) throw new Error("The Runtime is gone");
-  const planner = createPersonalChatStarter(() => getCoworkers()[0] as Row<"coworkers">);
-  const request = { prompt: "say hello", engine: "claude", model: null, chats: getChats(), coworkers: [] };
-  const started = await planner.run(runtime, request);
-  if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);
-  chatId = started.sessionId;
-  await until(() => expect(findChat(chatId)).toBeDefined());
+  chatId = await startLiveChat();
 });
 afterAll(async () => {
   stopFollowing();

@@ -5,7 +5,6 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
 import { currentRuntime } from "../../stores/current-runtime";
 import { createMessage } from "../../stores/message";
-import { saveRecord } from "../../stores/record-write";
 import { findChat, getChats, getCoworkers } from "../../stores/records";
 import { getSendQueue } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
@@ -24,11 +23,7 @@ let stores: LiveStores;
 let chatId: string;
 
 beforeAll(async () => {
-  stores = await startLiveStores();
-  await until(() => expect(currentRuntime()).not.toBeNull());
-  const coworker = { version: 1 as const, ...stores.owner, name: "Ada", engine: null, model: null };
-  const id = crypto.randomUUID();
-  await until(async () => expect(await saveRecord("coworkers", id, coworker)).toBe(true));
+  stores = await startLiveStores({ coworker: "Ada" });
 });
 afterAll(() => stores.stop());
 

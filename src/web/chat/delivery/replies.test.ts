@@ -1,43 +1,19 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { startLiveChat } from "../../../../e2e/live-chat";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
-import { currentRuntime } from "../../stores/current-runtime";
-import { saveRecord } from "../../stores/record-write";
-import { getChats, getCoworkers } from "../../stores/records";
 import { deliveryDetail } from "../../stores/send-queue";
 import { getSessionEvents } from "../../stores/session-events";
-import { focusChat } from "../../sync/session-follower";
 import { answerPermission } from "./permission-reply";
 import { sendQuestionReply } from "./question-reply";
-import { createPersonalChatStarter } from "./start/personal";
-import type { Row } from "./start/planner";
 
 let stores: LiveStores;
 beforeAll(async () => {
-  stores = await startLiveStores();
-  await until(() => expect(currentRuntime()).not.toBeNull());
-  const coworker = { version: 1 as const, ...stores.owner, name: "Ada", engine: null, model: null };
-  await until(async () => expect(await saveRecord("coworkers", crypto.randomUUID(), coworker)).toBe(true));
+  stores = await startLiveStores({ coworker: "Ada" });
 });
 afterAll(() => stores.stop());
 
 const until = <Value>(check: () => Value) => vi.waitFor(check, { interval: 20 });
-
-async function startChat(prompt: string): Promise<string> {
-  const runtime = currentRuntime();
-  if (!runtime) throw new Error("The Runtime is gone");
-  const planner = createPersonalChatStarter(() => getCoworkers()[0] as Row<"coworkers">);
-  const started = await planner.run(runtime, {
-    prompt,
-    engine: "claude",
-    model: null,
-    chats: getChats(),
-    coworkers: [],
-  });
-  if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);
-  focusChat(started.sessionId);
-  return started.sessionId;
-}
 
 const eventOf = <Type extends SessionEvent["type"]>(chatId: string, type: Type) =>
   until(() => {
@@ -47,7 +23,7 @@ const eventOf = <Type extends SessionEvent["type"]>(chatId: string, type: Type) 
   });
 
 it("says no to a coworker, and what to do instead", async () => {
-  const chatId = await startChat("ask permission rm -r old");
+  const chatId = await startLiveChat("ask permission rm -r old");
   const { request_id } = (await eventOf(chatId, "permission_request")).payload;
   expect(await answerPermission(chatId, request_id, "deny", "Keep it, and tell me what is in it")).toEqual({
     ok: true,
@@ -60,7 +36,7 @@ it("says no to a coworker, and what to do instead", async () => {
 });
 
 it("answers a coworker's question once", async () => {
-  const chatId = await startChat("question Which date? Paid, Placed");
+  const chatId = await startLiveChat("question Which date? Paid, Placed");
   const { request_id, questions } = (await eventOf(chatId, "question")).payload;
   const answers = { [questions[0]?.id ?? ""]: ["Paid"] };
   expect(await sendQuestionReply(chatId, request_id, answers)).toBeNull();

@@ -1,15 +1,13 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { startLiveChat } from "../../../../../e2e/live-chat";
 import { type LiveStores, startLiveStores } from "../../../../../e2e/live-stores";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { createMessage } from "../../../stores/message";
-import { saveRecord } from "../../../stores/record-write";
-import { activeSessionOf, findChat, getChats, getCoworkers } from "../../../stores/records";
+import { activeSessionOf, findChat } from "../../../stores/records";
 import { getSessionEvents } from "../../../stores/session-events";
 import { getSessionStatus } from "../../../stores/sessions";
 import { focusChat } from "../../../sync/session-follower";
 import { sendChatMessage } from "../send-message";
-import { createPersonalChatStarter } from "../start/personal";
-import type { Row } from "../start/planner";
 import { stopChat } from "../stop";
 import { switchChatEngine } from "./choose";
 import { followContinuations } from "./read";
@@ -24,11 +22,7 @@ let chatId: string;
 const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
 
 beforeAll(async () => {
-  stores = await startLiveStores();
-  await until(() => expect(currentRuntime()).not.toBeNull());
-  const coworker = { version: 1 as const, ...stores.owner, name: "Ada", engine: null, model: null };
-  const id = crypto.randomUUID();
-  await until(async () => expect(await saveRecord("coworkers", id, coworker)).toBe(true));
+  stores = await startLiveStores({ coworker: "Ada" });
   stopFollowing = followContinuations();
 });
 afterAll(async () => {
@@ -37,15 +31,7 @@ afterAll(async () => {
 });
 
 beforeEach(async () => {
-  const runtime = currentRuntime();
-  if (!runtime) throw new Error("The Runtime is gone");
-  const planner = createPersonalChatStarter(() => getCoworkers()[0] as Row<"coworkers">);
-  const request = { prompt: "say hello", engine: "claude", model: null, chats: getChats(), coworkers: [] };
-  const started = await planner.run(runtime, request);
-  if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);
-  chatId = started.sessionId;
-  await until(() => expect(findChat(chatId)).toBeDefined());
-  focusChat(chatId);
+  chatId = await startLiveChat();
   await until(() => expect(getSessionStatus(chatId)?.state).toBe("done"));
 });
 
