@@ -21,7 +21,7 @@ import { offlineError, playMessage, signedOutError, usageLimitError } from "./sc
 import { createSessionStore, type SessionSettings } from "./sessions";
 import { createTurn, spokenText } from "./turn";
 
-export interface ScriptedAgentOptions {
+interface ScriptedAgentOptions {
   readonly app: EngineId;
   /** Holds the app's condition and its sessions. */
   readonly stateFolder: string;

@@ -6,7 +6,7 @@ import type { EngineId } from "@mivo/shared/records/product-fields";
 /** Which calls an app makes without asking in a mode; "nothing" refuses to change anything. */
 export type Freedom = "read" | "edit" | "everything" | "nothing";
 
-export interface AppMode extends SessionMode {
+interface AppMode extends SessionMode {
   readonly freedom: Freedom;
 }
 

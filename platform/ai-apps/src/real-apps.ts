@@ -4,7 +4,7 @@ import { openCodeEnvironment } from "./opencode";
 
 // How real AI apps work without an account: with the scripted model, and all that they keep in a folder of their own.
 
-export interface RealAppPlace {
+interface RealAppPlace {
   readonly folder: string;
   /** The scripted model's address. */
   readonly modelUrl: string;

@@ -13,7 +13,7 @@ export interface SessionSettings {
 /** A line of a session's file: its settings from there on, or something that happened in it. */
 type SessionLine = { readonly settings: SessionSettings } | { readonly update: SessionUpdate };
 
-export interface StoredSession {
+interface StoredSession {
   readonly id: string;
   readonly settings: SessionSettings;
   readonly updates: readonly SessionUpdate[];

@@ -26,7 +26,7 @@ export class TurnOver extends Error {
 /** The person said no to a tool call. */
 export class CallRefused extends Error {}
 
-export interface TurnOptions {
+interface TurnOptions {
   readonly app: ScriptedApp;
   readonly sessionId: string;
   readonly cwd: string;

@@ -15,7 +15,7 @@ interface EmailCode {
   readonly triesLeft: number;
 }
 
-export interface AccountOptions {
+interface AccountOptions {
   readonly state: State;
   readonly authorize: Authorize;
   /** Stands for the post: shows a code to the person who tries Mivo. */

@@ -17,7 +17,7 @@ const FaultSchema = z.strictObject({
   /** How many requests are affected. */
   times: z.int().min(1).default(1),
 });
-export type Fault = z.input<typeof FaultSchema>;
+type Fault = z.input<typeof FaultSchema>;
 
 const UserChangeSchema = z.strictObject({
   email: z.string(),
@@ -26,7 +26,7 @@ const UserChangeSchema = z.strictObject({
   emailConfirmed: z.boolean().optional(),
   organizationId: z.string().nullable().optional(),
 });
-export type UserChange = z.infer<typeof UserChangeSchema>;
+type UserChange = z.infer<typeof UserChangeSchema>;
 
 const SettingsSchema = z.strictObject({
   /** How long an access token is good for. */

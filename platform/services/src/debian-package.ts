@@ -14,7 +14,7 @@ function member(name: string, content: Buffer): Buffer {
   ]);
 }
 
-export interface PackageOptions {
+interface PackageOptions {
   readonly name: string;
   readonly version: string;
   readonly description: string;

@@ -13,7 +13,7 @@ import { createSignIn } from "./sign-in";
 import { openState } from "./state";
 import { createUpdateFeed } from "./updates";
 
-export interface ServicesOptions {
+interface ServicesOptions {
   /** Any free port without one. */
   readonly port?: number;
   /** Keeps people signed in over a restart, and what was received readable. */

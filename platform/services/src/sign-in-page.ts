@@ -36,7 +36,7 @@ export const page = (title: string, body: string) => `<!doctype html>
 </html>
 `;
 
-export interface SignInPageOptions {
+interface SignInPageOptions {
   readonly providers: readonly Provider[];
   /** Who signed in last here, to be offered again. */
   readonly last: User | undefined;

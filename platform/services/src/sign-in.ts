@@ -34,7 +34,7 @@ export interface SignInOptions {
 }
 
 /** Who a token speaks for. */
-export interface TokenOwner {
+interface TokenOwner {
   readonly userId: string;
   /** The organisation that the token was asked for, if one was named. */
   readonly organizationId: string | null;

@@ -24,7 +24,7 @@ export interface StoredRecord {
   readonly expiresAt: number | null;
 }
 
-export interface ServiceState {
+interface ServiceState {
   readonly users: Record<string, User>;
   /** The Runtimes that are signed in at the relay, by the digests of their tokens. */
   readonly runtimes: Record<string, { readonly userId: string; readonly presence: RuntimePresence }>;

@@ -13,7 +13,7 @@ const INSTALL_TIMEOUT_MS = 600_000;
 
 const ManifestSchema = z.object({ dependencies: z.record(z.string(), z.string()) });
 
-export interface AdapterParts {
+interface AdapterParts {
   /** Holds a package.json and its lock file for each app that needs an adapter. */
   readonly adapterPackages: string;
   readonly runtimeDirectory: string;

@@ -10,7 +10,7 @@ import { bumpTaskFilesRevision } from "./folders";
 
 // Sessions in which coworkers learn from a chat, beside the chats themselves.
 
-export interface HelperWork {
+interface HelperWork {
   readonly coworkerId: string;
   readonly projectId: string | null;
   /** The title of the chat learnt from; empty for the chat of a scheduled task. */
@@ -20,7 +20,7 @@ export interface HelperWork {
   readonly compile?: true;
 }
 
-export interface HelperRun {
+interface HelperRun {
   readonly coworkerId: string;
   readonly projectId: string | null;
   /** Names the chat or the scheduled task. */
@@ -48,7 +48,7 @@ onAppDataReset(resetHelperRuns);
 
 export const useHelperRuns = (): HelperRuns => useStore(helperRunsStore);
 
-export interface HelperReview {
+interface HelperReview {
   readonly sessionId: string;
   readonly workId: string;
   readonly state: SessionState;

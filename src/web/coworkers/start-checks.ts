@@ -9,7 +9,7 @@ import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 // What must be known before a coworker's session starts.
 
 /** The folders of the coworker's skills; null where the Runtime names none itself. */
-export type SkillFolders = readonly string[] | null;
+type SkillFolders = readonly string[] | null;
 
 interface SkillReadFailure {
   readonly skillReadError: RuntimeErrorData;

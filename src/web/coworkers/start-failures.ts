@@ -7,7 +7,7 @@ import type { StartFailure, StartResult } from "./start-result";
 
 // One record of each start that failed: in the log, in the trail of what happened, and where it is a fault, a report.
 
-export type StartAction = "training" | "teaching" | "chat";
+type StartAction = "training" | "teaching" | "chat";
 
 /** A tool of the Runtime refused. The call itself has reported that. */
 interface RefusedTool {

@@ -93,7 +93,7 @@ export async function refreshHardLimitRecord(
 }
 
 /** The limit with its policy; null where none came. */
-export type CompiledLimit = LimitRecord | "removed" | null;
+type CompiledLimit = LimitRecord | "removed" | null;
 
 /** Waits until the limit has a policy, which must be a newer one than `previous` had. */
 export function waitForLimitPolicy(

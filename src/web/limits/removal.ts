@@ -4,7 +4,7 @@ import { currentRuntime } from "../stores/current-runtime";
 
 const TIMEOUT_MS = 125_000;
 
-export type LimitRemoval = "removed" | "changed" | "already_removed" | "failed";
+type LimitRemoval = "removed" | "changed" | "already_removed" | "failed";
 
 /** Takes a limit away as the person has seen it; "changed" where it is another one by now. */
 export async function removeLimit(

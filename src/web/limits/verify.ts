@@ -17,7 +17,7 @@ import { type LimitPolicyWait, openLimitPolicyWait } from "./policy-wait";
 import { waitUntil } from "./wait-until";
 
 /** A chat whose coworker may be at work. */
-export interface RunningChat {
+interface RunningChat {
   readonly chat: RecordRow<"chats">;
   readonly session: SessionListEntry;
 }

@@ -12,7 +12,7 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import type { z } from "zod";
 
 /** Whatever carries requests to the marketplace; the desktop's bridge is one. */
-export interface MarketplaceChannel {
+interface MarketplaceChannel {
   readonly marketplace: (payload: MarketplaceRequest) => Promise<unknown>;
 }
 

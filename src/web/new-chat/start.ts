@@ -38,7 +38,7 @@ interface Start {
   readonly files: readonly Attachment[];
 }
 
-export type NewChatStartState =
+type NewChatStartState =
   | { readonly phase: "writing"; readonly failure: StartFailure | null }
   /** The message goes out as soon as there is a Runtime. */
   | { readonly phase: "held" }
@@ -65,7 +65,7 @@ export function newChatStartStep(state: NewChatStartState, event: NewChatStartEv
   }
 }
 
-export interface NewChatStart {
+interface NewChatStart {
   readonly state: Pick<ExternalStore<NewChatStartState>, "getSnapshot" | "subscribe">;
   /** Starts the chat with what stands in the draft; tries again where that failed. */
   readonly send: () => Promise<void>;

@@ -3,7 +3,7 @@ import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { ToastText } from "../ui/toasts";
 import type { UpdateAction } from "../updates/desktop-update";
 
-export interface UpdateControl {
+interface UpdateControl {
   /** What pressing the button does. */
   readonly action: UpdateAction;
   readonly track: MessageKey;

@@ -45,7 +45,7 @@ export function appScreen(state: AppState): AppScreen {
 }
 
 /** What stands before all of that. */
-export type AccountScreen = "splash" | "updateRequired" | "signedOut" | "workspace";
+type AccountScreen = "splash" | "updateRequired" | "signedOut" | "workspace";
 
 export function accountScreen({ phase, error, account }: AccountState): AccountScreen {
   if (phase === "loading") return "splash";

@@ -35,7 +35,7 @@ export interface ContinuationHistory {
 }
 
 /** Asked before each page whether the history is still wanted and allowed. */
-export type HistoryGate = () => boolean | Promise<boolean>;
+type HistoryGate = () => boolean | Promise<boolean>;
 
 const SOURCE_GONE = {
   ok: false,

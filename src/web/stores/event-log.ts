@@ -45,7 +45,7 @@ export function continuesLog(log: EventLog, earlier: EventLog): boolean {
   );
 }
 
-export interface MergedLog {
+interface MergedLog {
   readonly log: EventLog;
   /** The events that the log did not hold yet, in the order in which they came. */
   readonly added: readonly SessionEvent[];

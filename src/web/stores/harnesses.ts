@@ -6,7 +6,7 @@ import { currentRuntime, onRuntimeChange } from "./current-runtime";
 
 // The AI apps as the Runtime last told of them.
 
-export interface HarnessState {
+interface HarnessState {
   readonly harnesses: readonly Harness[];
   /** Why the last listing failed. */
   readonly error: RuntimeErrorData | null;

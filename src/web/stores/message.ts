@@ -74,7 +74,7 @@ export interface Message extends SendOptions {
 export type DeliveryTool = "send" | "steer";
 
 /** One time that a message went out. */
-export interface Dispatch {
+interface Dispatch {
   /** A message to several coworkers goes to a chat of each. */
   readonly chatId: string;
   readonly sessionId: string;

@@ -5,7 +5,7 @@ import { useStore } from "../hooks/use-store";
 import { onAppDataReset } from "./lifecycle";
 
 /** The models of each AI app, and why reading them failed, by the app's id. */
-export interface ModelCatalogues {
+interface ModelCatalogues {
   readonly byHarness: ReadonlyMap<string, ModelsOutput>;
   readonly errors: ReadonlyMap<string, RuntimeErrorData>;
 }

@@ -10,10 +10,10 @@ const MAX_READS = 32;
 export type PreviewRead =
   { readonly ok: true; readonly data: string } | { readonly ok: false; readonly error: RuntimeErrorData };
 
-export type PreviewStatus = "ready" | "pending" | "failed" | "unknown";
+type PreviewStatus = "ready" | "pending" | "failed" | "unknown";
 
 /** Small previews of attached images, by attachment id, as data URLs. */
-export interface AttachmentPreviewCache {
+interface AttachmentPreviewCache {
   get(id: string): string | undefined;
   /** Keeps a preview for a draft; false when it is empty or too large. */
   set(id: string, url: string): boolean;

@@ -70,7 +70,7 @@ export const recordChangeCount = (collection: Table, id: string): number =>
   histories.get(recordKey(collection, id))?.changes ?? 0;
 
 /** What a write has to remember to judge its answer later. */
-export interface RecordWriteMark {
+interface RecordWriteMark {
   readonly seen: number;
   readonly own: number;
 }

@@ -16,7 +16,7 @@ import {
 import { ownerRecordStore, storeGeneration } from "./record-session";
 import { putCachedRecord, recordsErrorStore, removeCachedRecord, replaceCollection } from "./records";
 
-export type ListOutcome =
+type ListOutcome =
   | { readonly state: "loaded" }
   | { readonly state: "failed"; readonly diagnostic: string | undefined }
   /** The page has turned to another account or connection. */

@@ -24,7 +24,7 @@ export interface RecordRow<T extends ListTable = ListTable> extends RecordMeta {
 }
 
 /** The collections that hold any number of records; the two others hold one. */
-export type ListTable = Exclude<Table, "settings" | "first_run">;
+type ListTable = Exclude<Table, "settings" | "first_run">;
 type Rows<T extends ListTable = ListTable> = readonly RecordRow<T>[];
 
 export const projectsStore = createExternalStore<Rows<"projects">>([]);

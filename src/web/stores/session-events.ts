@@ -8,8 +8,8 @@ import { onAppDataReset } from "./lifecycle";
 import { endLiveText } from "./live-text";
 
 /** Where events come from: the Runtime itself, or the copy that this computer keeps. */
-export type EventSource = "runtime" | "copy";
-export type EventBatch = ReadonlyMap<string, readonly SessionEvent[]>;
+type EventSource = "runtime" | "copy";
+type EventBatch = ReadonlyMap<string, readonly SessionEvent[]>;
 
 const logs = createKeyedStore<EventLog>();
 const copiedEvents = new WeakSet<SessionEvent>();

@@ -12,7 +12,7 @@ export interface HistorySource {
   readonly throughSeq: number;
 }
 
-export type HistoryLoadState = "loading" | "failed";
+type HistoryLoadState = "loading" | "failed";
 
 /** There while the page holds only the end of a session's log. */
 export interface OlderHistory {

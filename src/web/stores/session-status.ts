@@ -74,7 +74,7 @@ export const isRestartError = (error: EventOf<"error"> | undefined): boolean =>
 /** The session failed only because the Runtime was restarted. */
 export const stoppedByRestart = (events: EventLog): boolean => isRestartError(latest(events, "error"));
 
-export type FailureReportFields =
+type FailureReportFields =
   { readonly session_failure_reason: "restart" | "unknown" } | { readonly runtime_code: RuntimeErrorCode };
 
 /** Why a session failed, as a report may tell it. */
@@ -142,7 +142,7 @@ export function workingLabel(
   return text(streaming ? "chat.typing" : "chat.working", { agent });
 }
 
-export interface BusyRetry {
+interface BusyRetry {
   readonly reason: "busy" | "rate_limited";
   readonly attempt: number;
   readonly nextRetryAt: number | null;

@@ -97,7 +97,7 @@ export function createConnectionLoop(options: ConnectionLoopOptions) {
   };
 }
 
-export interface OpenFailure {
+interface OpenFailure {
   /** The computer slept while the connection was being opened. */
   readonly isSuspended: boolean;
   readonly context: HandledContext;

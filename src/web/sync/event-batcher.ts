@@ -7,7 +7,7 @@ import { appendEventBatch } from "../stores/session-events";
 /** Calls back after so many milliseconds, unless the returned function is called first. */
 
 /** Gathers what the event socket sends, so that the stores change once per batch. */
-export interface FrameBatcher<Frame> {
+interface FrameBatcher<Frame> {
   add(frame: Frame): void;
   /** Hands the batch to the stores now. */
   flush(): void;

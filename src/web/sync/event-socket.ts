@@ -25,7 +25,7 @@ import { isConnection } from "../device/connection";
 const FIRST_RETRY_MS = 1000;
 const MAX_RETRY_MS = 30_000;
 
-export interface EventSocketHandlers {
+interface EventSocketHandlers {
   readonly onStreamState?: (state: StreamState) => void;
   /** A connection to adopt, or why there is none. After an outage it is the one that is ready again. */
   readonly onConnection: (result: ConnectionResult) => void;

@@ -7,7 +7,7 @@ import { isAnchoredChatRoute, replayChatHistory } from "./history-replay";
 import { focusedSession, type SessionFollower } from "./session-follower";
 import { resumeWarm, sessionStatus } from "./session-readers";
 
-export interface FocusedSessionOptions {
+interface FocusedSessionOptions {
   readonly follower: Pick<SessionFollower, "follow" | "watchFocused">;
   /** Whether the load with these tools is still the page's current one. */
   isCurrent(tools: RuntimeCaller, load: number): boolean;
@@ -18,7 +18,7 @@ export interface FocusedSessionOptions {
 }
 
 /** Runs one stage of a load; null when the load was given up meanwhile. */
-export type RunStage = <T>(
+type RunStage = <T>(
   stage: "focused_status" | "focused_history",
   work: () => Promise<T>,
   isOk: (result: T | null) => boolean,

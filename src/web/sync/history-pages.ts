@@ -11,7 +11,7 @@ import { countDones } from "../stores/turn-ends";
 // A person opens a chat to see its end. So that comes first, whatever stands before it, and all that is older
 // follows in pieces that leave the page free for what the person does meanwhile.
 
-export interface HistoryPagesOptions {
+interface HistoryPagesOptions {
   readonly schedule: Schedule;
   tools(): RuntimeCaller | null;
   /** Has the event socket send what happens in the session after that event. */

@@ -3,7 +3,7 @@ import { hasLeaveGuards, subscribeLeaveGuards } from "../router/leave-guards";
 
 // What makes the page wait before it reads the Runtime's state anew.
 
-export interface LoadHold {
+interface LoadHold {
   start(): void;
   isHolding(): boolean;
   stop(): void;

@@ -7,7 +7,7 @@ import { createSyncNotice, type SubscriptionState } from "./sync-notice";
 
 const CATCH_UP_AFTER_MS = 100;
 
-export interface CatchUpOptions {
+interface CatchUpOptions {
   readonly copy: Pick<LocalCopySync, "hasBrowserCopy" | "restoredSyncTime" | "canCatchUp" | "catchUp">;
   readonly schedule: Schedule;
   readonly live: () => boolean;

@@ -29,7 +29,7 @@ export interface SyncedChange {
   readonly hasNewRecords: boolean;
 }
 
-export interface SyncRun {
+interface SyncRun {
   readonly isCurrent: () => boolean;
   readonly onApplied: (change: SyncedChange) => void;
   readonly signal?: AbortSignal | undefined;

@@ -42,7 +42,7 @@ import { type CreateTransport, createToolsOpener } from "./tools-opener";
 import { awaitCurrentTools, trackStreamAfterWake } from "./tools-wrapper";
 
 /** The views that coworkers show, which follow the connection and the changes of files. */
-export interface ViewsFollower {
+interface ViewsFollower {
   compatible(appApi: number): void;
   event(frame: SocketFrame<"event">): void;
   reconnect(result: ConnectionResult): void;

@@ -3,7 +3,7 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 
 // Which sessions' events and live text the event socket sends.
 
-export interface SessionFollowerOptions {
+interface SessionFollowerOptions {
   watch(sessionId: string): void;
   unwatch(sessionId: string): void;
   /** The person came to a chat, or asks for its history again. */

@@ -11,7 +11,7 @@ import { createFocusedSession } from "./focused-session";
 import { createSessionFollower, focusedSession } from "./session-follower";
 import { watchSessionMessages } from "./session-messages";
 
-export interface SessionStreamsOptions {
+interface SessionStreamsOptions {
   readonly schedule: Schedule;
   readonly now?: () => number;
   /** The event socket's client. */

@@ -1,7 +1,7 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import type { Schedule } from "@mivo/shared/values/schedule";
 
-export type SyncNotice =
+type SyncNotice =
   | { readonly kind: "updating" }
   | {
       readonly kind: "stale";

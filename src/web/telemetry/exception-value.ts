@@ -23,7 +23,7 @@ export const isUnhandledRejection = ({ mechanism }: ExceptionValue): boolean =>
   mechanism?.type.includes("unhandledrejection") === true;
 
 /** What the event tells about each of its errors. */
-export interface ExceptionFacts {
+interface ExceptionFacts {
   /** Stands for every text but that of a rejection. */
   readonly category: string;
   readonly cause: unknown;

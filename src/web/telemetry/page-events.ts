@@ -29,7 +29,7 @@ export interface CrashEvent {
 }
 
 /** Takes the event of an error report, with the error that caused it. */
-export type CrashReportHook = (event: CrashEvent, cause: unknown, isWarning: boolean) => TelemetryResult;
+type CrashReportHook = (event: CrashEvent, cause: unknown, isWarning: boolean) => TelemetryResult;
 
 let crashReportHook: CrashReportHook | undefined;
 

@@ -34,7 +34,7 @@ export function startCriticalTrace(path: Exclude<CriticalTrace["path"], "web.sta
 
 type OpenSpan = Pick<StartupSpan, "sync_stage" | "start_ms"> & Partial<StartupSpan>;
 type SpanCounts = Pick<StartupSpan, "row_count" | "byte_count">;
-export type EndStartupSpan = (outcome: TraceOutcome, counts?: () => SpanCounts) => void;
+type EndStartupSpan = (outcome: TraceOutcome, counts?: () => SpanCounts) => void;
 
 let startup: { readonly id: string; readonly spans: OpenSpan[] } | "ended" | undefined;
 

@@ -27,7 +27,7 @@ interface Ancestor {
   readonly onClick?: (event: MouseEvent<HTMLAnchorElement>) => void;
 }
 
-export interface PageChrome {
+interface PageChrome {
   readonly ancestors: readonly Ancestor[];
   readonly current?: string;
   /** Stands in place of the text. */

@@ -8,7 +8,7 @@ import { IconTile } from "./icon-tile";
 import type { IconName } from "./icons";
 
 const WIDTHS = { default: "default", wide: "lg" } as const;
-export type SettingsDialogWidth = keyof typeof WIDTHS;
+type SettingsDialogWidth = keyof typeof WIDTHS;
 
 interface SettingsDialogProps {
   readonly title: string;

@@ -5,7 +5,7 @@ export const THEME_KEY = "mivo.theme";
 
 const PREFERENCES = ["system", "light", "dark"] as const;
 export type ThemePreference = (typeof PREFERENCES)[number];
-export type ResolvedTheme = "dark" | "light";
+type ResolvedTheme = "dark" | "light";
 
 interface ThemeState {
   readonly preference: ThemePreference;

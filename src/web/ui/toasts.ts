@@ -19,7 +19,7 @@ export interface ReportStart {
 }
 
 /** true, or what the notice cannot tell of itself; one with a key of its own is used as it stands. */
-export type ToastReport = true | Omit<ReportStart, "title" | "key"> | ReportStart;
+type ToastReport = true | Omit<ReportStart, "title" | "key"> | ReportStart;
 
 export interface ToastContent {
   readonly tone: "success" | "error" | "info";

@@ -25,7 +25,7 @@ export function useWaitedLong(wait: Wait): boolean {
   return isLong;
 }
 
-export type StartingStage = "starting" | "still" | "slow";
+type StartingStage = "starting" | "still" | "slow";
 
 export function startingStage(elapsedMs: number, limitMs = Number.POSITIVE_INFINITY): StartingStage {
   if (elapsedMs >= limitMs - WAIT_SLOW_MARGIN_MS) return "slow";

@@ -11,12 +11,12 @@ import {
 } from "../router/hashes";
 import type { Route } from "../router/parse-route";
 
-export type MenuAction =
+type MenuAction =
   | { readonly type: "go"; readonly hash: string }
   | { readonly type: "toggle-sidebar" | "help" | "send-feedback" | "report-problem" };
 
 /** What each kind of menu action does in the application's frame. */
-export interface MenuActions {
+interface MenuActions {
   readonly go: (hash: string) => void;
   readonly toggleSidebar: () => void;
   readonly help: () => void;

@@ -9,7 +9,7 @@ import { ask } from "../events";
 import type { Windows } from "../window/windows";
 import type { ControlHandlers } from "./control-server";
 
-export interface ControlledParts {
+interface ControlledParts {
   readonly app: App;
   readonly desk: Desk;
   readonly windows: Windows;

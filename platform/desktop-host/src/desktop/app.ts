@@ -21,7 +21,7 @@ export interface App extends HostApp {
   windowClosed(): void;
 }
 
-export interface AppParts {
+interface AppParts {
   readonly options: HostOptions;
   readonly desk: Desk;
   readonly windows: () => readonly Window[];

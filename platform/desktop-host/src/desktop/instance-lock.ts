@@ -13,7 +13,7 @@ import {
 import { join } from "node:path";
 
 /** What a start that was turned away hands to the instance that runs. */
-export interface SecondInstance {
+interface SecondInstance {
   readonly argv: readonly string[];
   readonly workingFolder: string;
 }

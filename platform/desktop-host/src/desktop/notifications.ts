@@ -3,7 +3,7 @@ import { createEmitter, type Emitter } from "../events";
 import type { Desk } from "./desk";
 
 /** Where the person sees them, if anywhere. */
-export interface NotificationDisplay {
+interface NotificationDisplay {
   show(id: number, title: string, body: string): void;
   close(id: number): void;
 }

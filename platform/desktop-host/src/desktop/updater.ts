@@ -11,12 +11,12 @@ import { createEmitter } from "../events";
  * What a feed serves as `<channel>-<platform>.json` beside its files, the installer first. The platform is
  * Node's name for it: "linux", "darwin", "win32".
  */
-export interface UpdateFeed {
+interface UpdateFeed {
   readonly version: string;
   readonly files: readonly { readonly url: string; readonly size: number; readonly sha512: string }[];
 }
 
-export interface UpdaterParts {
+interface UpdaterParts {
   readonly version: string;
   /** Where downloads are kept; files of earlier updates are removed from it. */
   readonly folder: () => string;

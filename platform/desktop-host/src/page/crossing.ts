@@ -3,12 +3,12 @@
  * nodes: each side dispatches events on a node that nobody else can reach, and the browser clones what an
  * event carries. Dispatching is synchronous, and so are the calls.
  */
-export interface Crossing {
+interface Crossing {
   /** Offers an object of functions and plain values to the other side, which calls `onOffer`. */
   offer(name: string, api: Readonly<Record<string, unknown>>): void;
 }
 
-export type OnOffer = (name: string, api: Readonly<Record<string, unknown>>) => void;
+type OnOffer = (name: string, api: Readonly<Record<string, unknown>>) => void;
 
 /** Values cross as clones; functions, promises and errors as what the other side makes into its own. */
 type Crossed =

@@ -11,7 +11,7 @@ import type { Frames } from "./frames";
 import { fromText, toText } from "./values";
 
 /** The line between the main process and the bridge script of the document that a page shows. */
-export interface BridgeLink {
+interface BridgeLink {
   /** What finds no bridge script, because the page is between two documents, is lost. */
   tell(message: ToBridge): void;
   /** A value of the script's world, as a handle for further commands. */

@@ -7,7 +7,7 @@ import type { Frames } from "./frames";
 import type { Scheme } from "./scheme";
 
 /** Every request for a document, of whatever frame, passes here before it is sent or answered. */
-export interface Navigation {
+interface Navigation {
   /** Watches a session whose root is the given frame. */
   follow(session: Session, rootFrameId: string): void;
   /** The program itself sends the main frame somewhere: nobody is asked about that. */

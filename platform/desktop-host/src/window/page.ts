@@ -29,7 +29,7 @@ export interface Page extends HostPage {
   end(): void;
 }
 
-export interface PageParts {
+interface PageParts {
   readonly id: number;
   readonly connection: Connection;
   readonly addresses: Addresses;

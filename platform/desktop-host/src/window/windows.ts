@@ -17,7 +17,7 @@ export interface Windows extends HostWindows {
   readonly first: Promise<Window>;
 }
 
-export interface WindowParts {
+interface WindowParts {
   readonly app: App;
   readonly desk: Desk;
   readonly addresses: Addresses;

@@ -7,7 +7,7 @@ const PAGE_SIZE = 50;
 /** An app tells it with its work; what it told before may have changed by use elsewhere. */
 const FRESH_MS = 3_600_000;
 
-export interface ToldUsage {
+interface ToldUsage {
   /** What the app told by itself. */
   readonly plan: PlanUsage | null;
   /** When it last refused to work, if it still does. */

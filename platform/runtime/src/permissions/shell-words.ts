@@ -2,7 +2,7 @@ import { forEachChild, type ParsedScript, type SyntaxNode, type Word, type WordP
 import { findByPattern } from "./patterns";
 
 /** What a word may become when the line runs, one or several words; null where only the shell could tell. */
-export type Expansion = readonly string[] | null;
+type Expansion = readonly string[] | null;
 
 const MAX_VARIANTS = 64;
 const MAX_DEPTH = 8;

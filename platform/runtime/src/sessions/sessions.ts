@@ -41,7 +41,7 @@ export interface HelperRequest {
 }
 
 /** A message that another session sent. */
-export interface RelayedMessage {
+interface RelayedMessage {
   readonly key: string;
   readonly sender: string;
   readonly text: string;

@@ -38,7 +38,7 @@ interface Stored {
   readonly reports: Record<string, Report & { readonly by: string; readonly reason: string }>;
 }
 
-export interface MarketplaceOptions {
+interface MarketplaceOptions {
   /** Keeps what people publish over a restart. */
   readonly folder: string | undefined;
   readonly authorize: Authorize;

@@ -15,7 +15,7 @@ import { packTar } from "@mivo/shared/values/tar";
 export const digestOf = (content: Uint8Array | string) => createHash("sha256").update(content).digest("hex");
 
 /** What a version tells of its archive. */
-export type PackageFacts = Pick<Version, "sha256" | "archive_bytes" | "uncompressed_bytes" | "manifest">;
+type PackageFacts = Pick<Version, "sha256" | "archive_bytes" | "uncompressed_bytes" | "manifest">;
 
 /** Packs files as the marketplace hands them out: behind a manifest that lists them. */
 export function packItem(texts: Readonly<Record<string, string>>): Buffer {

@@ -60,7 +60,7 @@ async function readPreview(id: string, draftId: string | null, signal: AbortSign
   return data === null ? { ok: false, error: MISMATCH } : { ok: true, data };
 }
 
-export interface AttachmentPreview {
+interface AttachmentPreview {
   readonly source: string | undefined;
   readonly status: "loading" | "missing" | "failed" | "ready";
   readonly retry: () => void;

@@ -1,7 +1,7 @@
 import { createContext, useContext } from "react";
 
 /** How much of itself each thing under the message box shows. */
-export interface ComposerFold {
+interface ComposerFold {
   readonly hint: "full" | "truncated" | "hidden";
   readonly mode: "full" | "icon";
   readonly chip: "full" | "truncated";

@@ -23,7 +23,7 @@ export interface FocusRequest {
 type FieldProps = ComponentProps<"textarea">;
 
 /** What a list of suggestions adds to the text field. */
-export interface ComposerFieldProps
+interface ComposerFieldProps
   extends Pick<
     FieldProps,
     "aria-controls" | "aria-activedescendant" | "aria-expanded" | "aria-autocomplete"

@@ -4,7 +4,7 @@ import type { Draft } from "../../stores/draft";
 export type Mention = Draft["mentions"][number];
 
 /** What the person has typed of a name. */
-export interface MentionQuery {
+interface MentionQuery {
   /** Where its "@" stands. */
   readonly offset: number;
   readonly query: string;

@@ -12,7 +12,7 @@ import type { OpenChat } from "../open/open-chat";
 import { messageWithMentions } from "./mentions";
 
 /** Takes messages to the chat's coworker. */
-export interface MessageCarrier {
+interface MessageCarrier {
   readonly deliver: (message: Message, dones: number, onResult: (result: SendResult) => void) => void;
 }
 

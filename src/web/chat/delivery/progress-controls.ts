@@ -1,5 +1,5 @@
 /** What any part of the page can do about a chat's work while its screen is open. */
-export interface ProgressControls {
+interface ProgressControls {
   readonly stop: () => void;
   readonly retry: () => void;
 }

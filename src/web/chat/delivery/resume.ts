@@ -29,7 +29,7 @@ import { lastEventAt, refreshSessionStatus } from "./status-check";
 import { checkSessionWorkspace } from "./workspace";
 
 /** The message for which an ended session is resumed. */
-export interface ResumeFor {
+interface ResumeFor {
   /** The session that it goes to. */
   readonly target: string;
   /** Its place in the chat's send queue. */

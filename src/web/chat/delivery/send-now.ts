@@ -20,7 +20,7 @@ export interface SendNowRequest {
 }
 
 /** The chat's composer. A text that is taken back from the Runtime stands there until it has arrived. */
-export interface ComposerBox {
+interface ComposerBox {
   readonly draftId: string;
   readonly empty: () => boolean;
   readonly putBack: (text: string) => void;
@@ -28,7 +28,7 @@ export interface ComposerBox {
 }
 
 /** "settled": there is nothing left to do, be it that the coworker has the message or that the person has it back. */
-export type SendNowOutcome = "sent" | "settled" | "failed";
+type SendNowOutcome = "sent" | "settled" | "failed";
 
 export interface SteeringAction {
   readonly canInterrupt: boolean;

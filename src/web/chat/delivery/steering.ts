@@ -26,7 +26,7 @@ export const heldReasonText = (reason: HeldReason | undefined, text: I18n["text"
 export const readsWhileWorking = (status: Pick<SessionStatus, "steering">): boolean =>
   status.steering === "native" || status.steering === "interrupt_resume";
 
-export interface SteeringLabels {
+interface SteeringLabels {
   readonly pendingLabel?: string;
   readonly sendTitle?: string;
   readonly workingHint?: string;

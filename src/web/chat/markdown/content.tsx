@@ -53,7 +53,7 @@ const LOCAL_KINDS: ReadonlySet<LocalHrefKind> = new Set(["file_url", "drive", "a
 /** Whether a link leads to a file or folder on the computer. */
 export const isLocalHref = (href: string | undefined): boolean => LOCAL_KINDS.has(linkKind(href));
 
-export interface DroppedLink {
+interface DroppedLink {
   readonly kind: LocalHrefKind;
   /** The link led into the sandbox of the coworker's AI app. */
   readonly sandbox: boolean;

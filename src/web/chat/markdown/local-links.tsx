@@ -17,7 +17,7 @@ export const LocalPathBaseContext = createContext<string | null>(null);
 /** Finds the path that a link's target stands for; null where it stands for itself. */
 export const LocalPathResolverContext = createContext<((href: string) => string | null) | null>(null);
 
-export interface LocalLinkMode {
+interface LocalLinkMode {
   /** The page can open files of this computer. */
   readonly desktop: boolean;
   /** The link leads to a file that only the desktop could open. */

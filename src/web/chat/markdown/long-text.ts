@@ -9,7 +9,7 @@ const DENSE_PIECE_CHARS = 1.5 * PIECE_CHARS;
 /** Cutting more at once would hold up the page. */
 const MOST_PIECES_AT_ONCE = 64;
 
-export interface CutText {
+interface CutText {
   /** Pieces that no longer change. */
   readonly settled: readonly string[];
   /** What is left: all of a text of common length. */

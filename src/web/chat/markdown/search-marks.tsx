@@ -43,7 +43,7 @@ export function searchTerms(query: string): SearchTerms {
   return new Set(words.map(normalizeSearchWord).filter((word) => word !== ""));
 }
 
-export interface SearchRun {
+interface SearchRun {
   readonly value: string;
   readonly marked: boolean;
 }

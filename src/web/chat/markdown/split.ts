@@ -21,7 +21,7 @@ const LONGEST_WHOLE_FENCE_LINES = 130;
 const FENCE_PART_LINES = 128;
 const TABLE_PART_ROWS = 64;
 
-export interface FenceParts {
+interface FenceParts {
   readonly parts: readonly string[];
   /** The whole code, for copying. */
   readonly text: string;

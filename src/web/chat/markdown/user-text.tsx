@@ -5,7 +5,7 @@ import { highlightSearchWords, SEARCH_MARK_CLASS, SearchTermsContext } from "./s
 
 // What the person wrote shows as written: only web addresses become links and lines behind ">" quotes.
 
-export interface QuotedRun {
+interface QuotedRun {
   readonly start: number;
   readonly end: number;
   readonly quote: boolean;

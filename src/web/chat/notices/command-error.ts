@@ -37,7 +37,7 @@ type Text = I18n["text"];
 export type CommandPhase = "start" | "continue";
 type FailedCommand = RuntimeErrorData | RuntimeErrorCode;
 
-export interface CommandErrorKeys {
+interface CommandErrorKeys {
   readonly title: MessageKey;
   readonly body: MessageKey;
   readonly retryable?: false;
@@ -148,7 +148,7 @@ export function commandErrorKeys(error: FailedCommand, phase: CommandPhase): Com
   return COMMAND_ERROR_KEYS[code] ?? UNKNOWN_COMMAND_ERROR;
 }
 
-export interface CommandErrorContext {
+interface CommandErrorContext {
   /** The coworker's name. */
   readonly agent: string;
   /** The folder that the chat works in. */

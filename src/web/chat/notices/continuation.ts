@@ -230,7 +230,7 @@ interface ChatContext {
   readonly chooseModel?: (() => void) | undefined;
 }
 
-export interface ContinuationBanner {
+interface ContinuationBanner {
   readonly banner: BannerSpec | null;
   /** The chat takes no messages until its move has ended. */
   readonly switching: boolean;

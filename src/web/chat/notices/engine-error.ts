@@ -7,7 +7,7 @@ import {
   messageEchoMatcher,
 } from "../transcript/model/turn-errors";
 
-export type EngineErrorKind =
+type EngineErrorKind =
   | "policyBlocked"
   | "claudeAccountMismatch"
   | "featureUnavailable"
@@ -66,7 +66,7 @@ function isSentMessage(event: SessionEvent): boolean {
   return event.type === "user_message" && event.payload.source === "send" && event.payload.key !== undefined;
 }
 
-export type RateLimitedEvent = Extract<SessionEvent, { readonly type: "rate_limited" }>;
+type RateLimitedEvent = Extract<SessionEvent, { readonly type: "rate_limited" }>;
 
 /** The usage limit that ended the last turn; null when the AI app went on and finished after it. */
 export function findRateLimitNotice(events: EventLog): RateLimitedEvent | null {

@@ -2,7 +2,7 @@ import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { useMemo, useRef, useState } from "react";
 import type { RunCommand } from "../delivery/permission-reply";
 
-export interface CommandRetryOffer {
+interface CommandRetryOffer {
   readonly error: RuntimeErrorData;
   readonly again: () => void;
 }

@@ -46,7 +46,7 @@ export interface OpenChat extends ChatScreenData, ChatViewState, ChatPlace {
 }
 
 /** The menu of AI apps and models. */
-export interface EngineMenuRequests {
+interface EngineMenuRequests {
   /** Rises each time that something else on the screen opens the menu. */
   readonly count: number;
   readonly open: () => void;

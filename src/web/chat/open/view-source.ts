@@ -47,7 +47,7 @@ type ChatFields = Pick<
   "title" | "active_session_id" | "session_ids" | "coworker_id" | "project_id" | "folder"
 >;
 
-export interface ChatViewParts {
+interface ChatViewParts {
   readonly chatId: string;
   /** Missing for a session that is no chat, such as a helper's. */
   readonly chat: ChatFields | undefined;

@@ -20,14 +20,14 @@ import { readSession } from "../transcript/model/turns";
 import { useReadMarkers, useResultSeen } from "./read-marks";
 import { type ChatViewSource, chatSessionIds } from "./view-source";
 
-export interface ShownChat {
+interface ShownChat {
   /** The chat's id, which is its first session's. */
   readonly chatId: string;
   readonly activeId: string;
   readonly chat: Chat | null;
 }
 
-export interface ChatViewOptions {
+interface ChatViewOptions {
   /** The history is read, and comes from the Runtime. */
   readonly historyReady: boolean;
   /** A preview shows: nothing is written. */

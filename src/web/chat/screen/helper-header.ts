@@ -23,7 +23,7 @@ interface HelperHeaderInput {
   readonly text: I18n["text"];
 }
 
-export interface HelperHeader {
+interface HelperHeader {
   readonly title: string;
   /** Whose work it is. */
   readonly agent: string;

@@ -11,7 +11,7 @@ import { ChatTitle } from "./header/title";
 import { LocalCopyBanner } from "./local-copy-banner";
 
 /** What a coworker does just now, for a person who reads elsewhere in the chat. */
-export interface WorkingLine {
+interface WorkingLine {
   readonly label: string;
   readonly jumpTitle: string;
   readonly action: ReactNode;

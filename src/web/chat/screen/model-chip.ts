@@ -25,7 +25,7 @@ import { states } from "../delivery/continuation/store";
 import { resumeChat } from "../delivery/resume";
 import { chatMode } from "../delivery/session-options";
 
-export interface ModelChip {
+interface ModelChip {
   /** The model that answers, or is about to. */
   readonly model: string;
   readonly change: ModelChangeStatus | null;

@@ -7,7 +7,7 @@ import {
 } from "./scroll";
 
 /** What floats above the transcript's end. */
-export interface TranscriptChips {
+interface TranscriptChips {
   /** Something arrived that the person has not seen. */
   readonly newMessages: boolean;
   /** The person reads elsewhere. */

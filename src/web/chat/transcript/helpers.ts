@@ -113,7 +113,7 @@ const readFirstText = logReducer<string | null>(null, (found, event) => {
 });
 export const firstTextOf = (events: EventLog): string | null => readFirstText(events);
 
-export interface HelperTranscript {
+interface HelperTranscript {
   /** What the helper did, not what it said. */
   readonly steps: readonly TranscriptItem[];
   /** What it asks the person just now. */

@@ -20,7 +20,7 @@ import { coworkerNames, NO_TEAM, type ThreadTeamView, useThreadTeam } from "./th
 
 // What a chat shows beside its own work: its helpers, and what its coworker wrote with others.
 
-export interface TranscriptParts {
+interface TranscriptParts {
   readonly helpers: readonly HelperSession[];
   readonly talk: TeamTalk;
   readonly team: ThreadTeamView;

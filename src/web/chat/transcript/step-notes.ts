@@ -59,7 +59,7 @@ export function stepTitle(
 const isFileKind = (kind: ToolKind) =>
   kind === "readFiles" || kind === "editFiles" || kind === "deleteFiles" || kind === "moveFiles";
 
-export interface StepNoteFacts {
+interface StepNoteFacts {
   readonly state: StepState;
   readonly outcome?: PermissionOutcome | undefined;
   readonly agent: string;

@@ -10,14 +10,14 @@ import { emphasisMarker, renderEmphasized, withoutMarkers } from "./emphasis";
 type Text = I18n["text"];
 
 /** An ask that is said in a sentence of its own. */
-export type SpokenAsk = Exclude<ToolAsk, { readonly type: "count" }>;
+type SpokenAsk = Exclude<ToolAsk, { readonly type: "count" }>;
 
 export function askKey<Type extends SpokenAsk["type"]>(ask: { readonly type: Type }) {
   return `chat.ask.${ask.type}` as const;
 }
 
 /** What the folder is called in which a chat works. */
-export type HomeFolder = "project" | "chat";
+type HomeFolder = "project" | "chat";
 
 /** The values of an ask's sentence; `target` is what it shows in bold. `agent` is who asks. */
 function askTextValues(ask: SpokenAsk, agent: string, home: HomeFolder): Readonly<Record<string, string>> {

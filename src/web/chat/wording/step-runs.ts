@@ -3,10 +3,10 @@ import type { StepItem, StepRecord, TranscriptItem } from "../transcript/model/m
 /** How a session ended while something of it had not; null: it still goes on. */
 export type EndedAs = "stopped" | "failed" | null;
 
-export type ItemEntry = { readonly type: "item"; readonly item: TranscriptItem } | StepRunEntry;
+type ItemEntry = { readonly type: "item"; readonly item: TranscriptItem } | StepRunEntry;
 
 /** Steps that show as one line. */
-export interface StepRunEntry {
+interface StepRunEntry {
   readonly type: "run";
   readonly key: string;
   readonly steps: readonly StepItem[];

@@ -34,7 +34,7 @@ const SILENCE_RULE = "Never mention the tool, the keys or JSON to the person.";
 export const SCHEDULE_FORMAT_PARAGRAPH =
   '"schedule" is {"cron", "label"}. The label is a short plain-language timing in the person\'s language, without the paused status, which Mivo adds separately. Cron uses the computer\'s local time zone: either five fields (minute, hour, day of month, month, weekday) with names, ranges, lists and steps, or one of @hourly, @daily, @weekly, @monthly, @yearly and @annually. There is no minimum interval; every minute is allowed. There is no seconds field and no L, W or # syntax. An exact last-day-of-the-month schedule does not exist: explain that and offer a fixed day. Days 29 to 31 skip the months that lack them; explain that when someone asks for the end of the month. A schedule that you set runs even if it was paused before. Confirm an applied change in one line, which may name its next run.';
 
-export interface TrainedTaskRow {
+interface TrainedTaskRow {
   readonly value: Pick<TrainedTask, "coworker_id" | "skill">;
 }
 

@@ -37,7 +37,7 @@ export interface AgentFileAccess {
 export const agentContextReaders: AgentFileAccess = { read: readAgentFile, limits: getHardLimits };
 
 /** Why there are no instructions. */
-export type ContextFailure = FileReadFailure | MissingLimit;
+type ContextFailure = FileReadFailure | MissingLimit;
 
 interface CoworkerRow {
   readonly id: string;
@@ -81,7 +81,7 @@ export function contextReadFailure(failure: ContextFailure): StartFailure {
 }
 
 /** The thread that a coworker joins, or is about to lead. */
-export interface ThreadSituation {
+interface ThreadSituation {
   readonly project: { readonly id: string; readonly value: Pick<Project, "folder"> };
   /** The lead's name; null for the lead itself. */
   readonly lead: string | null;

@@ -6,7 +6,7 @@ import { setInstallDiagnostic } from "../../report/install-diagnostic";
 import { setEngineInstallMethod, setEngineInstallProgress } from "./operations";
 import { engineCheckFailed, requestEngine } from "./requests";
 
-export interface InstallOutcome {
+interface InstallOutcome {
   /** The app's download page was opened: the rest is the person's. */
   readonly opened: boolean;
   readonly failed: boolean;

@@ -17,7 +17,7 @@ const REQUESTS = {
   status: engineRequests.engineStatus,
 } as const;
 
-export type EngineRequestKind = keyof typeof REQUESTS;
+type EngineRequestKind = keyof typeof REQUESTS;
 
 /** Has the main process install an AI app, sign in to it or check its sign-in. Never fails. */
 export async function requestEngine(

@@ -25,7 +25,7 @@ import { runEngineSignIn } from "./sign-in";
 import { toastEngineSignedIn, toastEngineSignInFailed } from "./sign-in-ends";
 import { openEngineSignIn } from "./sign-in-focus";
 
-export interface EngineActionOptions {
+interface EngineActionOptions {
   readonly refresh?: RefreshHarnesses;
   /** Whether anybody still wants to know; by default, while the same person is signed in. */
   readonly isCurrent?: () => boolean;

@@ -18,7 +18,7 @@ const FIRST_RETRY_MS = 2000;
 const LONGEST_RETRY_MS = 60_000;
 
 /** One AI app, alone or with what it can do, or all but one that was just removed. */
-export type RefreshTarget =
+type RefreshTarget =
   string | { readonly check: string; readonly forceCapabilities?: boolean } | { readonly removed: string };
 
 export type RefreshHarnesses = (
@@ -39,7 +39,7 @@ export const refreshHarnesses: RefreshHarnesses = async (refresh, perEngine, tar
 /** Whether a refresh would do anything. */
 export const hasHarnessRefresher = (): boolean => current !== null;
 
-export interface HarnessRefresherOptions {
+interface HarnessRefresherOptions {
   readonly schedule: Schedule;
   /** The caller that the page uses now, and the number of the load that it came with. */
   activeTools(): RuntimeCaller | null;

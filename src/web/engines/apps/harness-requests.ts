@@ -30,7 +30,7 @@ interface HarnessRequest {
 
 const strengthOf = (refresh: HarnessRefresh): number => (refresh === "check-again" ? 2 : Number(refresh));
 
-export interface HarnessRunOptions {
+interface HarnessRunOptions {
   /** Makes do with a request that is under way and asks for as much. */
   readonly join?: boolean;
   /** An AI app that was just removed. */

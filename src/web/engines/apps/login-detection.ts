@@ -7,7 +7,7 @@ import type { EventLog } from "../../stores/event-log";
 const LOGIN_TEXT_MAX = 400;
 
 /** A sign that an AI app needs its sign-in, as the app put it. */
-export interface LoginRequired {
+interface LoginRequired {
   readonly raw: string;
   readonly at: number;
 }

@@ -3,7 +3,7 @@ import { createKeyedStore, useKeyedStore } from "../../stores/keyed-store";
 import { onAppDataReset } from "../../stores/lifecycle";
 
 /** A removal of an AI app from an account. While there is one, a list of AI apps does not say what is true. */
-export interface EngineRemoval {
+interface EngineRemoval {
   /** Names the removal to the Runtime, also when it is tried again. */
   readonly id: string;
   readonly signal: AbortSignal;

@@ -14,7 +14,7 @@ import { type OwnerKey, useOwnerKey } from "../../stores/owner-key";
 import { CATALOG_WARMING_LIMIT_MS, CATALOG_WARMING_RETRY_MS } from "./publisher";
 import { type ModelChoices, readModelChoices } from "./reads";
 
-export interface ModelEngine {
+interface ModelEngine {
   readonly id: EngineId;
   readonly name: string;
   readonly adapter: string;

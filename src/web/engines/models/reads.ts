@@ -74,7 +74,7 @@ export async function readModelChoices(
   return { ok: true, data: { catalogue: catalogue.data, disabled: picks.data.disabled_models } };
 }
 
-export interface ModelGroup {
+interface ModelGroup {
   /** Who offers the models; null where an AI app has only its maker's. */
   readonly catalogue: string | null;
   readonly models: readonly ModelInfo[];

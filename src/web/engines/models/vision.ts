@@ -1,7 +1,7 @@
 import type { Harness, ModelInfo, ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
 
 /** A model that sees pictures. */
-export interface VisionModel {
+interface VisionModel {
   readonly engine: string;
   readonly model: string;
   readonly name: string;

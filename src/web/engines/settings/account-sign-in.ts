@@ -14,7 +14,7 @@ const WORK_POLL_MS = 1000;
 /** "waiting": the app still has work to finish, which another account would disturb. */
 export type AccountSignInPhase = "preparing" | "waiting" | "signingIn";
 
-export interface AccountSignInOptions {
+interface AccountSignInOptions {
   readonly controller: AbortController;
   /** Digests of the codes pasted for Antigravity so far. */
   readonly codeHashes: Set<string>;

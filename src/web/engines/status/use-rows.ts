@@ -32,7 +32,7 @@ export function useEngineRows(): readonly EngineStatusRow[] {
   }, [harnesses, lastKnown, coworkers, actions, needingLogin, discovery, loading]);
 }
 
-export interface EngineSetup {
+interface EngineSetup {
   readonly rows: readonly EngineStatusRow[];
   readonly phase: EngineSetupPhase;
   /** The apps that can work now. */

@@ -22,7 +22,7 @@ export interface PathShape {
   readonly pathLength?: number;
 }
 
-export interface GroupShape {
+interface GroupShape {
   readonly shapes: readonly Shape[];
   readonly transform?: string;
   /** For what looks the same in every theme, such as a lit screen. */

@@ -13,7 +13,7 @@ import { startChatContinuation } from "./start";
 const AUTO_CONTINUE_CANDIDATE_LIMIT = 32;
 
 /** "unavailable": the chat's AI app was removed, and no other one can take over. */
-export type AutoContinueOutcome = "current" | "continued" | "blocked" | "unavailable";
+type AutoContinueOutcome = "current" | "continued" | "blocked" | "unavailable";
 
 /** Before a message: moves a chat whose AI app the person has removed to another one. */
 export async function autoContinueCheck(chatId: string): Promise<AutoContinueOutcome> {

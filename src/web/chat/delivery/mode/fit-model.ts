@@ -18,7 +18,7 @@ import { startChatContinuation } from "../continuation/start";
 
 // Some models run only where nobody asks, so that another one has to take over when the person wants to be asked.
 
-export interface BlockedModel {
+interface BlockedModel {
   readonly status: SessionStatus;
   readonly model: string;
 }

@@ -16,12 +16,12 @@ import { chatDoneCount } from "./context";
 
 type Retry = NonNullable<Chat["first_delivery_retry"]>;
 
-export interface PendingRetry {
+interface PendingRetry {
   readonly retry: Retry;
   readonly firstMessage: string | null;
 }
 
-export interface FirstDeliveryFailure {
+interface FirstDeliveryFailure {
   readonly error: RuntimeErrorData;
   readonly retry?: () => Promise<SendResult>;
 }

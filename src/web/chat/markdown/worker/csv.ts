@@ -4,7 +4,7 @@ import type { Clock, Progress } from "./budget";
 import type { MarkdownWorkerReply } from "./messages";
 
 /** A slice of a CSV file. */
-export interface CsvBlock {
+interface CsvBlock {
   /** Of the whole file. */
   readonly columns: number;
   /** The first row of the file stands in this block. */

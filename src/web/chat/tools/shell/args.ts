@@ -6,7 +6,7 @@ export interface ParsedFlag {
   readonly value: string | null;
 }
 
-export interface ParsedArgs {
+interface ParsedArgs {
   readonly flags: readonly ParsedFlag[];
   readonly pattern: string | null;
   readonly operands: readonly string[];

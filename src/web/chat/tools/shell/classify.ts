@@ -40,7 +40,7 @@ export interface CommandAction {
   readonly command?: string;
 }
 
-export interface ClassifiedCommand {
+interface ClassifiedCommand {
   /** In the order of the command line, each once. */
   readonly actions: readonly CommandAction[];
   /** The folder in which the line first does something. */

@@ -8,7 +8,7 @@ export interface ShellRedirect {
   readonly target: string | null;
 }
 
-export interface ShellCommand {
+interface ShellCommand {
   /** Without quotes, escapes resolved. */
   readonly words: readonly string[];
   readonly redirects: readonly ShellRedirect[];
@@ -16,7 +16,7 @@ export interface ShellCommand {
   readonly piped: boolean;
 }
 
-export interface ParsedCommandLine {
+interface ParsedCommandLine {
   readonly commands: readonly ShellCommand[];
   readonly complex: boolean;
 }

@@ -11,7 +11,7 @@ import { keepEqual, keepList } from "./remember";
 import { createSessionBuilder, type SessionBuilder } from "./session-turns";
 import type { SessionReading } from "./turns";
 
-export type TranscriptBuilder = (input: TranscriptInput) => TranscriptModel;
+type TranscriptBuilder = (input: TranscriptInput) => TranscriptModel;
 
 /**
  * Builds a chat's transcript again and again. Only the turns about which something is new are read, and what did

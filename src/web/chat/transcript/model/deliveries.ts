@@ -29,7 +29,7 @@ type Placement =
   /** It opened its turn; this is how its delivery stands. */
   | { readonly type: "opening"; readonly delivery: MessageDelivery };
 
-export interface MessageSources {
+interface MessageSources {
   readonly reading: SessionReading;
   /** The turns of the reading, and what was added behind them. */
   readonly turns: readonly Turn[];

@@ -2,7 +2,7 @@ import type { HelperGroup, PermissionRecord, StepItem, TranscriptItem } from "./
 import type { Remember } from "./remember";
 
 /** The helper, by the call that started it, to whose work an item belongs. */
-export type HelperOf = (item: TranscriptItem) => string | null;
+type HelperOf = (item: TranscriptItem) => string | null;
 
 /** Moves the work of helpers into the item of the step that started them. */
 export function groupHelperSteps(

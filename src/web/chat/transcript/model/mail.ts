@@ -14,7 +14,7 @@ import { readSession, type Turn } from "./turns";
 // took place.
 
 /** A session of a coworker who can take part in the chat's work. */
-export interface ChatParty {
+interface ChatParty {
   readonly sessionId: string;
   readonly chatId: string;
   readonly coworkerId: string;

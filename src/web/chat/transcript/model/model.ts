@@ -46,7 +46,7 @@ export interface TranscriptTurn {
   readonly origin?: { readonly sessionId: string; readonly turn: number };
 }
 
-export type FileRequestedEvent = Extract<SessionEvent, { readonly type: "file_requested" }>;
+type FileRequestedEvent = Extract<SessionEvent, { readonly type: "file_requested" }>;
 export type UserMessageEvent = Extract<SessionEvent, { readonly type: "user_message" }>;
 export type MessageAttachments = Readonly<NonNullable<UserMessageEvent["payload"]["attachments"]>>;
 
@@ -75,7 +75,7 @@ export interface MessageDelivery {
 
 export type QueuedMessage = QueuedEntry | SentMessage;
 /** A message that this page has not sent yet. */
-export interface QueuedEntry {
+interface QueuedEntry {
   readonly id: number;
   readonly text: string;
   readonly personText?: string;
@@ -146,17 +146,17 @@ export interface StepItem extends ItemPlace {
   readonly permission: PermissionRecord | null;
 }
 
-export interface PermissionEntry extends ItemPlace {
+interface PermissionEntry extends ItemPlace {
   readonly type: "permission";
   readonly permission: PermissionRecord;
 }
 
-export interface RefusalItem extends ItemPlace {
+interface RefusalItem extends ItemPlace {
   readonly type: "refusal";
   readonly refusal: LimitRefusal;
 }
 
-export interface HelperEntry extends ItemPlace {
+interface HelperEntry extends ItemPlace {
   readonly type: "helper";
   readonly helper: HelperGroup;
 }

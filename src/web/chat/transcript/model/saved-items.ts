@@ -13,7 +13,7 @@ import { turnOfPosition } from "./turn-places";
 
 type MarkerItem = SavedTaskItem | HistoryItem;
 
-export interface TranscriptWithMarkers {
+interface TranscriptWithMarkers {
   readonly model: TranscriptModel;
   /** What shows before a turn, by the turn's index; behind the last turn it is their number. */
   readonly before: ReadonlyMap<number, readonly MarkerItem[]>;

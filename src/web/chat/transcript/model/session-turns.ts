@@ -18,7 +18,7 @@ import { createTurnMemory, type TurnContext } from "./turn-context";
 import { buildTurnItems, type ParsedTurn } from "./turn-items";
 import { createSessionReader, type SessionReading, type Turn } from "./turns";
 
-export interface SessionModel {
+interface SessionModel {
   readonly turns: readonly TranscriptTurn[];
   readonly queued: readonly QueuedMessage[];
 }

@@ -7,7 +7,7 @@ import { errorEchoTest } from "./turn-errors";
 type TextEvent = Extract<SessionEvent, { readonly type: "text" }>;
 
 /** What the coworker wrote without doing anything else in between. */
-export interface TurnText {
+interface TurnText {
   readonly seq: number;
   /** Unique within the turn. */
   readonly id: string;

@@ -14,7 +14,7 @@ export interface TurnContext {
 }
 
 /** Keeps items the same objects while what they tell stays the same. */
-export type TurnMemory = Readonly<
+type TurnMemory = Readonly<
   Record<"calls" | "steps" | "asks" | "permissions" | "pending" | "helpers" | "texts" | "items", Remember>
 >;
 

@@ -24,7 +24,7 @@ export function transcriptTurnKey(
   return keys;
 }
 
-export interface TurnKeyMemory {
+interface TurnKeyMemory {
   readonly keys: readonly string[];
   readonly trailing: boolean;
   /** By key: the earlier one under which the item is still drawn. */

@@ -48,7 +48,7 @@ function belongsToClosedTurn(event: SessionEvent, open: GrowingTurn | undefined,
 type EventOf<Type extends SessionEvent["type"]> = Extract<SessionEvent, { readonly type: Type }>;
 
 /** What the log tells of one message, found by its key. */
-export interface MessageFacts {
+interface MessageFacts {
   readonly event?: UserMessageEvent;
   /** The turn that holds it; -1: none yet. */
   readonly turn: number;

@@ -4,7 +4,7 @@ import { clampSelection, isBackward } from "./selection";
 
 // Tab stops at one message of a transcript. From there the keyboard leads to the others, and through the text.
 
-export interface RovingFocus {
+interface RovingFocus {
   /** The person turned to this message. */
   readonly activate: (message: HTMLElement) => void;
   readonly register: (message: HTMLElement) => () => void;

@@ -19,7 +19,7 @@ export function quotableRange(message: Element, selection: Selection | null): Ra
 }
 
 /** Where a selection began, and where it would grow. */
-export type SelectionEnds = readonly [anchor: Node, anchorOffset: number, focus: Node, focusOffset: number];
+type SelectionEnds = readonly [anchor: Node, anchorOffset: number, focus: Node, focusOffset: number];
 
 /** Takes everything out of the selection that is not the message's. */
 export function clampSelection(message: Element, selection: Selection): SelectionEnds {
