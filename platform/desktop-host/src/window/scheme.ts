@@ -57,9 +57,10 @@ export function createScheme(schemes: Set<string>, addresses: Addresses, isReady
     url: string,
   ) => {
     const { protocol, pathname } = new URL(url);
-    // Chromium looks for an icon that no page has named.
-    const isWanted = pathname !== "/favicon.ico";
-    const handler = isWanted ? handlers.get(protocol.slice(0, -1)) : undefined;
+    // Chromium looks for an icon that no page has named, and tells the page's console when it gets none.
+    if (pathname === "/favicon.ico")
+      return session.send("Fetch.fulfillRequest", { requestId, responseCode: 204 });
+    const handler = handlers.get(protocol.slice(0, -1));
     if (!handler) return session.send("Fetch.failRequest", { requestId, errorReason: "Failed" });
     const body = request.postDataEntries?.map(({ bytes }) => Buffer.from(bytes ?? "", "base64")) ?? [];
     const begun = request.method === "GET" ? ahead.get(url) : undefined;

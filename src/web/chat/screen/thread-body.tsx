@@ -157,6 +157,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
           <TrailingSection
             queued={queued}
             work={work}
+            stoppedByPerson={turns.at(-1)?.stoppedByPerson === true}
             items={items}
             onCancelMessage={onCancelMessage}
             onSendNow={onSendNow}

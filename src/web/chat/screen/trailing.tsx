@@ -8,6 +8,8 @@ import type { ThreadContext } from "../transcript/turn-body";
 interface TrailingProps {
   readonly queued: readonly QueuedMessage[];
   readonly work: WorkInProgress | null;
+  /** The person stopped the last turn; otherwise it ended by itself. */
+  readonly stoppedByPerson: boolean;
   readonly items: ItemContext;
   readonly onCancelMessage: ThreadContext["onCancelMessage"];
   /** Missing where nothing can be interrupted. */
@@ -15,9 +17,12 @@ interface TrailingProps {
 }
 
 /** What follows a chat's last turn: messages that wait, and what the coworker does just now. */
-export function TrailingSection({ queued, work, items, onCancelMessage, onSendNow }: TrailingProps) {
+export function TrailingSection(props: TrailingProps) {
+  const { queued, work, stoppedByPerson, items, onCancelMessage, onSendNow } = props;
   const { text, agent, running, formatTime, locked } = items;
   const noteOf = (message: QueuedMessage) => {
+    if (message.delivery?.reason === "waiting_for_send" && !stoppedByPerson)
+      return text("chat.steering.reasonNextMessage");
     if (message.delivery) return undefined;
     return text(message.pending ? "chat.composer.sending" : "status.queued");
   };

@@ -21,7 +21,7 @@ interface DeliveredMessageProps {
   readonly text: Text;
   readonly formatTime: (date: Date) => string;
   readonly locked: boolean;
-  /** Says how a message stands that the Runtime does not know yet. */
+  /** Says how a message stands that waits, where its delivery does not tell. */
   readonly queued?: string | undefined;
   /** Takes a message back that still waits. */
   readonly onCancel?: ((key: string, sessionId?: string) => Promise<unknown>) | undefined;
@@ -68,7 +68,7 @@ function MessageWithDelivery(props: DeliveredMessageProps) {
         text={shown}
         files={files}
         queued={{
-          note: heldReasonText(delivery.reason, text, agent),
+          note: queued ?? heldReasonText(delivery.reason, text, agent),
           actions: !locked && <HeldActions {...props} delivery={delivery} />,
         }}
         note={editAction}

@@ -30,7 +30,10 @@ export function createTranscriptBuilder(): TranscriptBuilder {
     );
     const readings = segments.map(({ events }, index) => (builders[index] as SessionBuilder).read(events));
     const lastIndex = segments.length - 1;
+    const waitingKeys = new Set(input.pending?.map(({ key }) => key));
     const segmentOf = (key: string | undefined) => {
+      // A message that waited when the chat moved on waits for the new session, though the old one knows it too.
+      if (key !== undefined && waitingKeys.has(key)) return lastIndex;
       const owner = key === undefined ? -1 : readings.findLastIndex(({ messages }) => messages.has(key));
       return owner === -1 ? lastIndex : owner;
     };
@@ -68,7 +71,9 @@ export function createTranscriptBuilder(): TranscriptBuilder {
       );
       if (segment.switch) switches.push({ beforeTurn: turns.length, switch: segment.switch });
       for (const turn of own.turns) turns.push(turn);
-      queued.push(...own.queued);
+      queued.push(
+        ...own.queued.filter((message) => !message.delivery || segmentOf(message.delivery.key) === index),
+      );
       endsBefore += countDones(segment.events);
     }
     return {

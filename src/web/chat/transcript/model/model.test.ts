@@ -321,3 +321,24 @@ it("joins the sessions of a chat, with each message in the session that knows it
     items: [{ key: `${OTHER_SESSION}:text-1` }],
   });
 });
+
+it.each([
+  ["waits for the new session", [], [held(2)], [["Then this", "held", "waiting_for_turn_end"]]],
+  ["has reached the new session", [said("Then this", 2), text("Two"), done], [], []],
+] as const)("shows a message once that waited when the chat moved on and %s", (_, steps, pending, queued) => {
+  const model = buildTranscript(
+    inputOf([], {
+      segments: [
+        {
+          sessionId: SESSION,
+          harness: "codex",
+          events: eventsOf([said("Go", 1), text("One"), delivery(2, "held"), stopped]),
+        },
+        { sessionId: OTHER_SESSION, harness: "claude", events: eventsOf(steps) },
+      ],
+      outgoing: [sent(2, "Then this")],
+      pending,
+    }),
+  );
+  expect(outline(model).queued).toEqual(queued);
+});

@@ -35,6 +35,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.steering.reasonStalled": "Queued · {agent} is not responding",
   "chat.steering.reasonGate": "Queued · getting {agent} ready",
   "chat.steering.reasonStart": "Queued · {agent} is starting up",
+  "chat.steering.reasonNextMessage": "Queued · it goes out with your next message.",
   "chat.steering.reasonStopped":
     "Queued · on hold since you stopped {agent}. It goes out with your next message.",
   "chat.steering.sendNow": "Send now",

@@ -39,6 +39,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.steering.reasonStalled": "I kø · {agent} svarer ikke",
   "chat.steering.reasonGate": "I kø · gjør {agent} klar",
   "chat.steering.reasonStart": "I kø · {agent} starter opp",
+  "chat.steering.reasonNextMessage": "I kø · sendes med neste melding.",
   "chat.steering.reasonStopped": "I kø · satt på vent da du stoppet {agent}. Sendes med neste melding.",
   "chat.steering.sendNow": "Send nå",
   "chat.steering.sendNowTitle": "Sende denne meldingen nå?",

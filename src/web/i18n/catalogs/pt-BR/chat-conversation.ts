@@ -39,6 +39,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.steering.reasonStalled": "Na fila · {agent} não está respondendo",
   "chat.steering.reasonGate": "Na fila · preparando {agent}",
   "chat.steering.reasonStart": "Na fila · {agent} está iniciando",
+  "chat.steering.reasonNextMessage": "Na fila · vai junto com a sua próxima mensagem.",
   "chat.steering.reasonStopped":
     "Na fila · em espera desde que você parou {agent}. Vai junto com a sua próxima mensagem.",
   "chat.steering.sendNow": "Enviar agora",
