@@ -12,6 +12,7 @@ import { DialogSpecimens } from "./dialogs";
 import { EngineSpecimens } from "./engines";
 import { FieldSpecimens } from "./fields";
 import { IconSpecimens } from "./icons";
+import { LimitSpecimens } from "./limits";
 import { MarkdownSpecimens } from "./markdown";
 import { MascotSpecimens } from "./mascot";
 import { MenuSpecimens } from "./menus";
@@ -32,6 +33,7 @@ const SECTIONS = {
   chrome: ChromeSpecimens,
   markdown: MarkdownSpecimens,
   asks: AskSpecimens,
+  limits: LimitSpecimens,
   transcript: TranscriptSpecimens,
   composer: ComposerSpecimens,
   attachments: AttachmentSpecimens,

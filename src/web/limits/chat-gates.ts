@@ -37,7 +37,7 @@ import { waitUntil } from "./wait-until";
 // No chat takes up work before the limits that bind it are known and worked out.
 
 /** Answers work whose limits are not ready. */
-export const LIMITS_NOT_READY: RuntimeErrorData = {
+const LIMITS_NOT_READY: RuntimeErrorData = {
   code: "harness_feature_unavailable",
   message: "The chat's limits are not compiled",
   details: { reason: "limits_not_compiled" },

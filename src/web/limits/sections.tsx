@@ -182,7 +182,7 @@ interface LimitRowProps {
   readonly canChange: boolean;
 }
 
-function LimitRow({ limit, canChange }: LimitRowProps) {
+export function LimitRow({ limit, canChange }: LimitRowProps) {
   const i18n = useI18n();
   const { text } = i18n;
   const coworkers = useCoworkers();
@@ -236,7 +236,7 @@ interface Named {
 }
 
 /** Who added a limit, and when; null where that is not known. */
-export function limitOriginText(
+function limitOriginText(
   { created_at, source_coworker_id: source }: Pick<HardLimit, "created_at" | "source_coworker_id">,
   coworkers: readonly Named[],
   { text, formatDate }: Pick<I18n, "text" | "formatDate">,

@@ -13,7 +13,7 @@ import { runtimePolicyAdapter } from "./adapters";
 import { applyLimitPolicy } from "./apply-policy";
 import { LIMIT_WAIT_MS, limitCompileState, limitsOf, uncompiledLimits, waitForLimitPolicy } from "./compile";
 import type { LimitScope } from "./links";
-import { type LimitPolicyWait, openLimitPolicyWait } from "./policy-wait";
+import type { LimitPolicyWait } from "./policy-wait";
 import { waitUntil } from "./wait-until";
 
 /** A chat whose coworker may be at work. */
@@ -111,14 +111,4 @@ function limitsChanged(
     otherwise: false,
     signal,
   });
-}
-
-/** The same for a change that nothing else hangs on. */
-export async function verifyScopeLimits(running: () => readonly RunningChat[]): Promise<boolean> {
-  const wait = openLimitPolicyWait();
-  try {
-    return (await verifyLimitPolicies(running, wait)) === null;
-  } finally {
-    wait.close();
-  }
 }
