@@ -15,6 +15,7 @@ const ATTEMPT = { key: crypto.randomUUID(), revision: 1, source: "0".repeat(64),
 const LIMITS: readonly Partial<HardLimit>[] = [
   {},
   { mode: "ask_first", text: `Ask me before you delete anything in\n~/${"a-very-long-name/".repeat(8)}` },
+  { policy: { kind: null, tools: [], commands: [], paths: [], read_paths: [], hosts: [], mcp_tools: [] } },
   { policy: null },
   { policy: null, compile: { ...ATTEMPT, state: "failed", code: "answer" } },
 ];

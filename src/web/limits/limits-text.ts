@@ -27,6 +27,10 @@ export function limitReadFailure({ error, reported }: FailedRead): FileReadFailu
 const isEmptyPolicy = ({ kind: _kind, ...patterns }: LimitPolicy): boolean =>
   Object.values(patterns).every((list) => list.length === 0);
 
+/** The Runtime enforces patterns by itself; what they cannot say stands in a file, and the coworker has to keep to it. */
+export const isInWords = ({ value: { policy } }: LimitRecord): boolean =>
+  policy !== null && isEmptyPolicy(policy);
+
 const list = (heading: string, limits: readonly LimitRecord[]): string =>
   limits.length === 0 ? "" : [heading, ...limits.map(({ value }) => `- ${value.text}`)].join("\n");
 
@@ -43,8 +47,6 @@ export async function collectLimitsText(
     .filter(({ value }) => limitAppliesTo(value, coworkerId, projectId))
     .sort((one, other) => (one.id < other.id ? -1 : 1));
   const texts: string[] = [];
-  // The Runtime enforces patterns by itself; what they cannot say stands in a file.
-  const isInWords = ({ value: { policy } }: LimitRecord) => policy !== null && isEmptyPolicy(policy);
   const readFile = ({ id, value }: LimitRecord) =>
     read(value.adr_path ?? hardLimitAdrPath(`coworkers/${coworkerId}`, id));
   for (const limit of own) {

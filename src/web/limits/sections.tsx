@@ -15,6 +15,7 @@ import { toggleErrorToast } from "../ui/toasts";
 import { addHardLimit, changeHardLimit, changeHardLimitMode } from "./change";
 import { type LimitRecord, refreshHardLimitRecord } from "./compile";
 import { editLimit, useEditedLimit, withText } from "./editor";
+import { isInWords } from "./limits-text";
 import { limitModeFromText } from "./mode-from-text";
 import { answerLimitRemoval, removeLimit } from "./removal";
 import { toastLimitChange } from "./toast";
@@ -189,6 +190,7 @@ export function LimitRow({ limit, canChange }: LimitRowProps) {
   const { value } = limit;
   const asksFirst = value.mode === "ask_first";
   const origin = limitOriginText(value, coworkers, i18n);
+  const effect = isInWords(limit) ? "inWords" : "mode";
   return (
     <div className="flex items-start gap-space-12">
       <span className={`flex h-lh items-center ${asksFirst ? "text-accent-text" : "text-danger"}`}>
@@ -196,10 +198,13 @@ export function LimitRow({ limit, canChange }: LimitRowProps) {
       </span>
       <div className="flex min-w-0 flex-1 flex-col gap-space-4">
         <p className="wrap-anywhere whitespace-pre-line font-semibold">{value.text}</p>
-        <p className="text-secondary text-small">
-          {text(asksFirst ? "limits.mode.askFirst" : "limits.mode.enforced")}
-        </p>
-        {value.policy === null && <Preparation limit={limit} />}
+        {value.policy === null ? (
+          <Preparation limit={limit} />
+        ) : (
+          <p className="text-secondary text-small">
+            {text(`limits.${effect}.${asksFirst ? "askFirst" : "enforced"}`)}
+          </p>
+        )}
         {origin && <p className="text-caption text-secondary">{origin}</p>}
         {value.removal_requested_at && canChange && <RemovalRequest limit={limit} coworkers={coworkers} />}
       </div>

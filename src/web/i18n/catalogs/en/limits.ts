@@ -9,6 +9,8 @@ export const EN_LIMITS = {
   "limits.blocked.mivoCheckDetail": "Mivo’s own check stopped it before it ran.",
   "limits.mode.enforced": "Never allowed. Mivo blocks it.",
   "limits.mode.askFirst": "Asks you first. Mivo checks with you before it happens.",
+  "limits.inWords.enforced": "Your teammates are told never to do this. Mivo can’t check it by itself.",
+  "limits.inWords.askFirst": "Your teammates are told to ask you first. Mivo can’t check it by itself.",
   "limits.compile.loading": "Getting this chat’s limits ready…",
   "limits.compile.title": "Mivo couldn’t get this chat’s limits ready",
   "limits.compile.body": "Try again to prepare {agent}’s limits.",

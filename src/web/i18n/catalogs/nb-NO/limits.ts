@@ -12,6 +12,10 @@ export const NB_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.blocked.mivoCheckDetail": "Mivos egen sjekk stoppet det før det kjørte.",
   "limits.mode.enforced": "Aldri tillatt. Mivo blokkerer det.",
   "limits.mode.askFirst": "Spør deg først. Mivo sjekker med deg før det skjer.",
+  "limits.inWords.enforced":
+    "Teamkollegene dine får beskjed om aldri å gjøre dette. Mivo kan ikke kontrollere det selv.",
+  "limits.inWords.askFirst":
+    "Teamkollegene dine får beskjed om å spørre deg først. Mivo kan ikke kontrollere det selv.",
   "limits.compile.loading": "Gjør grensene for denne samtalen klare…",
   "limits.compile.title": "Mivo kunne ikke gjøre grensene for denne samtalen klare",
   "limits.compile.body": "Prøv igjen for å klargjøre grensene til {agent}.",

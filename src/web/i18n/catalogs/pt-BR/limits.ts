@@ -12,13 +12,17 @@ export const PT_LIMITS: Translation<typeof EN_LIMITS> = {
   "limits.blocked.mivoCheckDetail": "A verificação do próprio Mivo impediu isso antes de executar.",
   "limits.mode.enforced": "Nunca permitido. O Mivo bloqueia.",
   "limits.mode.askFirst": "Pergunta antes. O Mivo confirma com você antes de acontecer.",
+  "limits.inWords.enforced":
+    "Seus colegas de equipe são instruídos a nunca fazer isto. O Mivo não consegue verificar sozinho.",
+  "limits.inWords.askFirst":
+    "Seus colegas de equipe são instruídos a perguntar antes. O Mivo não consegue verificar sozinho.",
   "limits.compile.loading": "Deixando os limites desta conversa prontos…",
   "limits.compile.title": "O Mivo não conseguiu deixar os limites desta conversa prontos",
   "limits.compile.body": "Tente novamente para preparar os limites de {agent}.",
   "limits.compile.composerWaiting": "Aguardando os limites desta conversa ficarem prontos…",
   "limits.compile.composerFailed": "Tente novamente para preparar os limites desta conversa",
   "limits.coworker.body":
-    "O que {agent} nunca pode fazer, ou só depois de perguntar a você. O Mivo impõe estes limites: são regras, não sugestões.",
+    "O que {agent} nunca pode fazer, ou só depois de perguntar a você. O Mivo faz valer estes limites: são regras, não sugestões.",
   "limits.coworker.emptyTitle": "Ainda não há limites",
   "limits.coworker.emptyBody":
     "Diga com suas palavras o que {agent} não pode fazer, como “Pergunte antes de apagar algo fora de rascunhos”.",
