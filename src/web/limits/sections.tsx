@@ -189,7 +189,8 @@ export function LimitRow({ limit, canChange }: LimitRowProps) {
   const coworkers = useCoworkers();
   const { value } = limit;
   const asksFirst = value.mode === "ask_first";
-  const origin = limitOriginText(value, coworkers, i18n);
+  // While a coworker asks for the removal, the record names that one in place of who added the limit.
+  const origin = value.removal_requested_at ? null : limitOriginText(value, coworkers, i18n);
   const effect = isInWords(limit) ? "inWords" : "mode";
   return (
     <div className="flex items-start gap-space-12">
