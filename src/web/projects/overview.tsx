@@ -78,7 +78,7 @@ export function ProjectsOverview() {
   return (
     <BelowTitleBar>
       <div className="mx-auto flex w-full max-w-measure flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
-        <div className="flex items-center justify-between gap-space-12 phone:justify-end">
+        <div className="flex flex-wrap items-center justify-between gap-space-12 phone:justify-end">
           <PageTitle
             title={text("project.overview.title")}
             className="min-w-0 truncate font-strong text-title"

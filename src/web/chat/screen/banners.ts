@@ -194,8 +194,8 @@ export function useChatBanners(): ChatBanners {
     folder: status?.cwd,
     // It names the AI app, which may not be known yet.
     notice: harness === "" ? null : (waits ?? notice),
-    // Whether a session stopped or was only interrupted stands in its events.
-    block: history.unread && delivery.banner !== "archived" ? "none" : delivery.banner,
+    // Whether a session stopped or was only interrupted stands in its events; while the chat leaves it, neither counts.
+    block: (history.unread || move.switching) && delivery.banner !== "archived" ? "none" : delivery.banner,
     queued: open.capacity.count,
     recovered: queue.recovered,
     // The composer says more about that.

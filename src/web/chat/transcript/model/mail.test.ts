@@ -1,4 +1,5 @@
 import { coworkerMessageText } from "@mivo/shared/runtime/protocol/coworker-message";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { ReadMessage } from "@mivo/shared/runtime/protocol/tools";
 import { expect, it } from "vitest";
 import { EMPTY_LOG, mergeEvents } from "../../../stores/event-log";
@@ -11,6 +12,7 @@ import {
   SESSION,
   type Step,
   said,
+  stopped,
   text,
   uuid,
 } from "../../../stores/sample-session";
@@ -108,6 +110,15 @@ it("shows what a helper reported, with the answer to it", () => {
     { fromName: "Ana", text: "Good" },
   ];
   expect(byTurn).toMatchObject([[{ report: true, otherName: "a helper", lines }]]);
+});
+
+it("tells of a report what its own turn came to, not a later one", () => {
+  const statuses = new Map([[SESSION, { state: "cancelled" } as SessionStatus]]);
+  const steps = [relayed(1, `ses_${uuid(9)}`, "All dates fit"), text("Good"), done];
+  const markOf = (later: readonly Step[]) =>
+    talkOf([...steps, ...later], [], 2, { statuses }).byTurn[0]?.[0]?.mark;
+  expect(markOf([])).toEqual({ kind: "word", key: "status.cancelled" });
+  expect(markOf([said("More", 2), stopped])).toEqual({ kind: "word", key: "status.done" });
 });
 
 it("shows a teammate's message once, though the session got it too", () => {

@@ -317,7 +317,8 @@ function reports(
         destinations: [],
         lines: [received, ...replies(turns[turn], self.name, otherName)],
         nested: [],
-        mark: sessionsStatusWord([sessionId], statuses),
+        // What the coworker does in a later turn says nothing of this one.
+        mark: sessionsStatusWord(turn < turns.length - 1 ? [] : [sessionId], statuses),
       },
     });
   }
