@@ -39,10 +39,10 @@ export function accountRoutes({
     state.save();
   };
 
-  const tooMany = (untilMs: number) =>
-    new Refusal(429, "rate_limited", {
-      "retry-after": String(Math.max(1, Math.ceil((untilMs - now()) / 1000))),
-    });
+  const retryAfter = (untilMs: number) => ({
+    "retry-after": String(Math.max(1, Math.ceil((untilMs - now()) / 1000))),
+  });
+  const tooMany = (untilMs: number) => new Refusal(429, "rate_limited", retryAfter(untilMs));
 
   return [
     {
@@ -84,7 +84,7 @@ export function accountRoutes({
         const code = String(randomInt(1_000_000)).padStart(6, "0");
         codes.set(id, { code, sentAt: now(), triesLeft: CODE_TRIES });
         sendMail(email, code);
-        return { body: { sent: true, email } };
+        return { headers: retryAfter(now() + CODE_PAUSE_MS), body: { sent: true, email } };
       },
     },
     {

@@ -27,7 +27,8 @@ export interface EmailCodeRequest {
 }
 
 type Refusal = Extract<AccountReply, { readonly ok: false }>;
-type EmailCodeResult = { readonly ok: true; readonly link: EmailLink } | Refusal;
+type EmailCodeResult =
+  { readonly ok: true; readonly link: EmailLink; readonly retryAt?: number | undefined } | Refusal;
 
 const FAILED: Refusal = { ok: false, error: "failed" };
 
@@ -43,8 +44,10 @@ export async function requestEmailCode(request: EmailCodeRequest): Promise<Email
     });
     if (!response.ok) return await readRefusal(response);
     const reply = await readJsonBody(response);
-    if (code === undefined)
-      return { ok: true, link: { phase: "sent", email: EmailSentSchema.parse(reply).email } };
+    if (code === undefined) {
+      const retryAt = parseRetryAfter(response.headers.get("retry-after"));
+      return { ok: true, link: { phase: "sent", email: EmailSentSchema.parse(reply).email }, retryAt };
+    }
     EmailVerifiedSchema.parse(reply);
     return { ok: true, link: { phase: "verified", email: link.email } };
   } catch (error) {

@@ -153,7 +153,11 @@ describe("the account", () => {
 
   it("waits until a new address is confirmed with a code", async () => {
     const { ask, service, heard } = start({ person: { ...ada, provider: "microsoft" } });
-    expect(await ask("sendEmailCode")).toEqual({ ok: false, error: "signed_out" });
+    expect(await ask("sendEmailCode")).toEqual({
+      ok: false,
+      error: "signed_out",
+      retryAt: expect.any(Number),
+    });
     const { email } = ada;
     expect(await ask("signIn")).toEqual({ ...signedOut, emailLink: { phase: "required", email } });
     expect(await ask("sendEmailCode")).toEqual({ ...signedOut, emailLink: { phase: "sent", email } });

@@ -200,7 +200,7 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
     if (!result.ok) return result;
     emailLink = result.link;
     if (emailLink.phase === "verified") onboardingToken = undefined;
-    return current();
+    return result.retryAt === undefined ? current() : { ...current(), retryAt: result.retryAt };
   };
 
   const read = async (): Promise<AccountReply> => {

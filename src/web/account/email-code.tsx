@@ -16,17 +16,20 @@ interface CodeState {
   /** No code will do before a new one is sent. */
   readonly attemptsUsedUp: boolean;
   readonly limit: Limit;
+  /** The limit came as a refusal, not with a code. */
+  readonly refused: boolean;
 }
 
-const START: CodeState = { busy: null, error: null, attemptsUsedUp: false, limit: null };
+const START: CodeState = { busy: null, error: null, attemptsUsedUp: false, limit: null, refused: false };
 
 /** What the form says after an answer. */
 export function afterCodeReply(state: CodeState, kind: "send" | "verify", reply: AccountReply): CodeState {
   const next = { ...state, busy: null };
-  if (reply.ok) return kind === "send" ? START : { ...next, error: null };
+  if (reply.ok)
+    return kind === "send" ? { ...START, limit: reply.retryAt ?? null } : { ...next, error: null };
   if (reply.error === "rate_limited")
     return kind === "send"
-      ? { ...next, limit: reply.retryAt ?? "unknown" }
+      ? { ...next, limit: reply.retryAt ?? "unknown", refused: true }
       : { ...next, error: null, attemptsUsedUp: true };
   if (kind === "send") return { ...next, error: "send" };
   return { ...next, error: reply.error === "invalid_request" ? "invalid" : "unavailable" };
@@ -93,7 +96,7 @@ function CodeForm({ email }: { readonly email: string | null }) {
   const code = typed.replaceAll(/\s/g, "");
   const [state, setState] = useState(START);
   const field = useRef<HTMLInputElement>(null);
-  const { busy, error, attemptsUsedUp, limit } = state;
+  const { busy, error, attemptsUsedUp, limit, refused } = state;
   const secondsLeft = useSecondsLeft(limit);
   const isLimited = limit === "unknown" || secondsLeft > 0;
   const isSent = email !== null;
@@ -140,7 +143,7 @@ function CodeForm({ email }: { readonly email: string | null }) {
     attemptsUsedUp && "signIn.emailCode.attempts",
     error === "unavailable" && "errors.signIn.failed",
     error === "send" && "signIn.emailCode.sendFailure",
-    isLimited && limitKey,
+    isLimited && refused && limitKey,
   ];
   return (
     <form onSubmit={onSubmit} className="flex flex-col gap-space-16">

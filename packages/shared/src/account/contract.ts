@@ -107,6 +107,8 @@ export const AccountReplySchema = z.discriminatedUnion("ok", [
     offline: z.boolean(),
     profile: ProfileSchema.optional(),
     emailLink: EmailLinkSchema.optional(),
+    /** When a further e-mail code can be asked for (milliseconds since the epoch). */
+    retryAt: z.number().optional(),
   }),
   z.object({
     ok: z.literal(false),
