@@ -100,7 +100,7 @@ export async function startTestRuntime(options: TestRuntimeOptions = {}): Promis
       await run("daemon", "stop");
       if (options.directory === undefined) await rm(directory, { recursive: true, force: true });
     },
-    kill: () => void process.kill(pid, "SIGKILL"),
+    kill: () => void (isRunning(pid) && process.kill(pid, "SIGKILL")),
   };
 }
 

@@ -5,19 +5,18 @@ import { LOCAL_RECORD_ID, ownerScopedKey } from "@mivo/shared/records/owner-scop
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { startLiveChat } from "../../../../e2e/live-chat";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
 import { connectClient } from "../../../../platform/runtime/src/testing";
 import { currentRuntime } from "../../stores/current-runtime";
 import { createMessage } from "../../stores/message";
 import { saveRecord } from "../../stores/record-write";
-import { activeSessionOf, findChat, getChats, getCoworkers } from "../../stores/records";
+import { activeSessionOf, findChat, getCoworkers } from "../../stores/records";
 import { getSendQueue } from "../../stores/send-queue";
 import { getSessionStatus } from "../../stores/sessions";
 import { focusChat } from "../../sync/session-follower";
 import { saveChatMode } from "./mode/change";
 import { sendChatMessage } from "./send-message";
-import { createPersonalChatStarter } from "./start/personal";
-import type { Row } from "./start/planner";
 import { stopChat } from "./stop";
 import { followSessionTitles, renameChatByText } from "./titles";
 
@@ -34,11 +33,7 @@ const title = () => findChat(chatId)?.value.title;
 const status = () => getSessionStatus(chatId);
 
 beforeAll(async () => {
-  stores = await startLiveStores();
-  await until(() => expect(currentRuntime()).not.toBeNull());
-  const coworker = { version: 1 as const, ...stores.owner, name: "Ada", engine: null, model: null };
-  const id = crypto.randomUUID();
-  await until(async () => expect(await saveRecord("coworkers", id, coworker)).toBe(true));
+  stores = await startLiveStores({ coworker: "Ada" });
   stopFollowing = followSessionTitles();
 });
 afterAll(async () => {
@@ -47,15 +42,7 @@ afterAll(async () => {
 });
 
 beforeEach(async () => {
-  const runtime = currentRuntime();
-  if (!runtime) throw new Error("The Runtime is gone");
-  const planner = createPersonalChatStarter(() => getCoworkers()[0] as Row<"coworkers">);
-  const request = { prompt: "say hello", engine: "claude", model: null, chats: getChats(), coworkers: [] };
-  const started = await planner.run(runtime, request);
-  if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);
-  chatId = started.sessionId;
-  await until(() => expect(findChat(chatId)).toBeDefined());
-  focusChat(chatId);
+  chatId = await startLiveChat();
   await until(() => expect(status()?.state).toBe("done"));
 });
 

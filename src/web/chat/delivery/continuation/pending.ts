@@ -30,7 +30,8 @@ export async function savePending(chatId: string, start: ContinuationStart | nul
     if (structurallyEqual(pending, chat.pending_continuation)) return true;
     const next = { ...chat, pending_continuation: pending };
     if (start && !fitsRecordSize(next)) return false;
-    if (await saveChatBinding(chatId, next, chat)) return true;
+    // Where somebody else wrote at the same time, the page may not know of its own change yet.
+    if ((await saveChatBinding(chatId, next, chat)) && requestOf() === start?.request_id) return true;
     await refreshChatBinding(chatId);
   }
   return false;
