@@ -153,16 +153,14 @@ describe("the account", () => {
 
   it("waits until a new address is confirmed with a code", async () => {
     const { ask, service, heard } = start({ person: { ...ada, provider: "microsoft" } });
-    expect(await ask("sendEmailCode")).toEqual({
-      ok: false,
-      error: "signed_out",
-      retryAt: expect.any(Number),
-    });
+    expect(await ask("sendEmailCode")).toEqual({ ok: false, error: "signed_out" });
     const { email } = ada;
     expect(await ask("signIn")).toEqual({ ...signedOut, emailLink: { phase: "required", email } });
-    expect(await ask("sendEmailCode")).toEqual({ ...signedOut, emailLink: { phase: "sent", email } });
+    const emailLink = { phase: "sent", email };
+    const retryAt = expect.any(Number);
+    expect(await ask("sendEmailCode")).toEqual({ ...signedOut, emailLink, retryAt });
     const again = await ask("sendEmailCode");
-    expect(again).toEqual({ ok: false, error: "rate_limited", retryAt: expect.any(Number) });
+    expect(again).toEqual({ ok: false, error: "rate_limited", retryAt });
     const verify = (code = "") => service.request({ op: "verifyEmailCode", code });
     expect(await verify("nonsense")).toEqual({ ok: false, error: "invalid_request" });
     expect(await verify(mails.at(-1))).toMatchObject({ emailLink: { phase: "verified", email } });
