@@ -53,9 +53,11 @@ export function useResendFailedTurn(): SendAgain | null {
     const result = await resendLastMessage(chatId, failed.text, dones);
     if (!result.ok) setTried({ attempt, sending: false, missing: result.error.code === "path_not_found" });
   });
-  const failureSeq = failed?.seq;
+  const item = failed && `ending-${failed.seq}`;
+  // Each session counts its events anew.
+  const endingKey = item && source.segments ? `${activeId}:${item}` : item;
   return useMemo(
-    () => (failureSeq === undefined ? null : { failureSeq, sending, missing, run: () => void run() }),
-    [failureSeq, sending, missing, run],
+    () => (endingKey === null ? null : { endingKey, sending, missing, run: () => void run() }),
+    [endingKey, sending, missing, run],
   );
 }

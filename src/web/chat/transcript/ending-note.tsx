@@ -4,7 +4,7 @@ import { SendAgainButton } from "./send-again";
 
 /** Says why a message got no answer, or not all of one: below the message, or where the answer breaks off. */
 export function EndingNote({
-  item: { seq, cause, begun, engine },
+  item: { key, cause, begun, engine },
   text,
 }: {
   readonly item: EndingItem;
@@ -15,7 +15,7 @@ export function EndingNote({
       className={`flex flex-wrap items-baseline gap-x-space-8 text-caption text-secondary ${begun ? "" : "-mt-space-12 justify-end self-end text-right"}`}
     >
       <p>{text(`chat.turnEnd.${cause}`, { begun: begun ? "yes" : "no", engine })}</p>
-      <SendAgainButton failureSeq={seq} text={text} />
+      <SendAgainButton endingKey={key} text={text} />
     </div>
   );
 }

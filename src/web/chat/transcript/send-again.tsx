@@ -4,8 +4,8 @@ import { BaseButton, LINK_BUTTON_CLASSES } from "../../ui/button";
 
 /** The offer to give the coworker a message again whose turn has failed. */
 export interface SendAgain {
-  /** The error that ended the turn. */
-  readonly failureSeq: number;
+  /** The key of the item that tells of the failure. */
+  readonly endingKey: string;
   readonly sending: boolean;
   /** A file that went with the message is gone. */
   readonly missing: boolean;
@@ -16,14 +16,14 @@ export const SendAgainContext = createContext<SendAgain | null>(null);
 
 /** Stands where the transcript tells of the failure. */
 export function SendAgainButton({
-  failureSeq,
+  endingKey,
   text,
 }: {
-  readonly failureSeq: number;
+  readonly endingKey: string;
   readonly text: I18n["text"];
 }) {
   const again = useContext(SendAgainContext);
-  if (again?.failureSeq !== failureSeq) return null;
+  if (again?.endingKey !== endingKey) return null;
   return (
     <BaseButton
       track="chat.sendAgain.action"

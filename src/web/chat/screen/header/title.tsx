@@ -1,5 +1,5 @@
 import { SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
-import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type ReactNode, useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useStableCallback } from "../../../hooks/stable-callback";
 import { useI18n } from "../../../i18n/use-i18n";
 import { BaseButton } from "../../../ui/button";
@@ -39,6 +39,12 @@ function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly
   const { text } = useI18n();
   const [typed, setTyped] = useState<string | null>(null);
   const rename = useStableCallback(() => setTyped(title));
+  const wasEndedByKey = useRef(false);
+  const takeFocusBack = useCallback((button: HTMLButtonElement | null) => {
+    if (!button || !wasEndedByKey.current) return;
+    wasEndedByKey.current = false;
+    button.focus();
+  }, []);
   const menu = useMemo(() => <ChatMenu chatId={chatId} onRename={rename} />, [chatId, rename]);
   const isInBar = useHeaderAction(menu);
   const heading =
@@ -49,6 +55,7 @@ function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly
           label={text("chat.header.renameTitle", { title })}
           title={title}
           onClick={rename}
+          ref={takeFocusBack}
           className={`max-w-full rounded-md px-space-6 text-left enabled:hover:bg-raised ${TITLE_CLASSES}`}
         >
           <span className="block truncate">{title}</span>
@@ -60,6 +67,9 @@ function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly
           label={text("chat.menu.rename")}
           value={typed}
           onChange={setTyped}
+          onEndKey={() => {
+            wasEndedByKey.current = true;
+          }}
           onCancel={() => setTyped(null)}
           onCommit={() => {
             setTyped(null);
@@ -81,12 +91,15 @@ interface TitleRenameInputProps {
   readonly label: string;
   readonly value: string;
   readonly onChange: (value: string) => void;
+  /** Comes before the end where a key brings it about. */
+  readonly onEndKey: () => void;
   readonly onCommit: () => void;
   readonly onCancel: () => void;
 }
 
 /** A title while it is typed. Leaving the field keeps what was typed. */
-function TitleRenameInput({ label, value, onChange, onCommit, onCancel }: TitleRenameInputProps) {
+function TitleRenameInput(props: TitleRenameInputProps) {
+  const { label, value, onChange, onEndKey, onCommit, onCancel } = props;
   const field = useRef<HTMLInputElement>(null);
   const isOver = useRef(false);
   useLayoutEffect(() => {
@@ -109,6 +122,7 @@ function TitleRenameInput({ label, value, onChange, onCommit, onCancel }: TitleR
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
         event.preventDefault();
+        onEndKey();
         end(event.key === "Enter" ? onCommit : onCancel);
       }}
       className="-ml-space-6 h-control-sm w-full max-w-measure-narrow min-w-0 rounded-md border border-strong bg-surface px-space-6 font-semibold text-primary text-subheading pointer-coarse:text-field-touch"
