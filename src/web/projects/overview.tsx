@@ -78,12 +78,17 @@ export function ProjectsOverview() {
   return (
     <BelowTitleBar>
       <div className="mx-auto flex w-full max-w-measure flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
-        <div className="flex flex-wrap items-center justify-between gap-space-12 phone:justify-end">
+        <div className="flex flex-wrap items-center gap-space-12">
           <PageTitle
             title={text("project.overview.title")}
             className="min-w-0 truncate font-strong text-title"
           />
-          <Button variant="primary" track="project.overview.add" onClick={openNewProjectFromOverview}>
+          <Button
+            variant="primary"
+            track="project.overview.add"
+            className="ml-auto"
+            onClick={openNewProjectFromOverview}
+          >
             <Icon name="plus" />
             {text("project.overview.add")}
           </Button>

@@ -94,7 +94,7 @@ function CurrentScreen(props: RouteScreensProps) {
   if (index === "direct")
     return (
       <PhoneIndex>
-        <CoworkerList coworkers={coworkers} currentChat={null} />
+        <CoworkerList coworkers={coworkers} currentChat={null} currentPage={null} />
       </PhoneIndex>
     );
   // Wherever else a person lands, they can say what they need.

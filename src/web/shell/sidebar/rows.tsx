@@ -99,7 +99,7 @@ interface ChatGroupProps {
   /** What the person may want to know of it besides the name. */
   readonly title?: string;
   /** Where the person sees and changes what holds in all of its chats. */
-  readonly page: { readonly track: MessageKey; readonly hash: string };
+  readonly page: { readonly track: MessageKey; readonly hash: string; readonly current: boolean };
   readonly chats: readonly SidebarChat[];
   readonly currentChat: string | null;
   /** Begins another chat of the group. */
@@ -109,10 +109,13 @@ interface ChatGroupProps {
 function ChatGroup({ name, picture, title, page, chats, currentChat, begin }: ChatGroupProps) {
   return (
     <li>
-      <div className="flex h-sidebar-row items-center gap-space-10 pl-space-10 font-semibold text-small phone:h-control-lg">
+      <div
+        className={`flex h-sidebar-row items-center gap-space-10 rounded-md pl-space-10 font-semibold text-small phone:h-control-lg ${page.current ? "bg-raised" : ""}`}
+      >
         <NavLink
           href={page.hash}
           track={page.track}
+          current={page.current}
           label={name}
           title={title}
           className="flex h-full min-w-0 flex-1 items-center gap-space-10"
@@ -143,7 +146,7 @@ function ChatGroup({ name, picture, title, page, chats, currentChat, begin }: Ch
 const GROUP_LIST = "flex flex-col gap-space-8";
 const HEADING = "flex h-sidebar-row items-center pl-space-10 text-caption text-secondary phone:h-control-lg";
 
-function ProjectList({ currentChat }: { readonly currentChat: string | null }) {
+function ProjectList({ currentChat, currentPage }: Omit<CoworkerListProps, "coworkers">) {
   const { text } = useI18n();
   const projects = useSidebarProjects();
   return (
@@ -167,7 +170,7 @@ function ProjectList({ currentChat }: { readonly currentChat: string | null }) {
             key={id}
             name={name}
             title={folder}
-            page={{ track: "shell.open.project", hash: projectLimitsHash(id) }}
+            page={{ track: "shell.open.project", hash: projectLimitsHash(id), current: id === currentPage }}
             picture={
               <span className="flex size-avatar-sm shrink-0 items-center justify-center text-secondary">
                 <Icon name="folder" size={16} />
@@ -190,15 +193,17 @@ function ProjectList({ currentChat }: { readonly currentChat: string | null }) {
 interface CoworkerListProps {
   readonly coworkers: readonly SidebarCoworker[];
   readonly currentChat: string | null;
+  /** The coworker or project whose own page shows. */
+  readonly currentPage: string | null;
 }
 
 /** The chats with the person's coworkers, in their projects and outside them. */
-export function CoworkerList({ coworkers, currentChat }: CoworkerListProps) {
+export function CoworkerList({ coworkers, currentChat, currentPage }: CoworkerListProps) {
   const { text } = useI18n();
   if (coworkers.length === 0) return null;
   return (
     <div className="flex flex-col gap-space-12">
-      <ProjectList currentChat={currentChat} />
+      <ProjectList currentChat={currentChat} currentPage={currentPage} />
       <section>
         <div className={HEADING}>
           <h2 className="min-w-0 truncate">{text("sidebar.personal")}</h2>
@@ -209,7 +214,7 @@ export function CoworkerList({ coworkers, currentChat }: CoworkerListProps) {
               key={id}
               name={name}
               picture={<Avatar initial={initialOf(name)} size="sm" />}
-              page={{ track: "shell.open.coworker", hash: coworkerHash(id) }}
+              page={{ track: "shell.open.coworker", hash: coworkerHash(id), current: id === currentPage }}
               chats={chats}
               currentChat={currentChat}
               begin={{

@@ -26,6 +26,11 @@ export interface SidebarProps {
 const currentChatOf = (route: CurrentRoute): string | null =>
   route.name === "chat" ? route.sessionId : null;
 
+function currentPageOf(route: CurrentRoute): string | null {
+  if (route.name === "coworker") return route.coworkerId;
+  return route.name === "project" ? route.projectId : null;
+}
+
 export function Sidebar(props: SidebarProps) {
   const { text } = useI18n();
   useStartupTraceEnd(props.model.coworkers.length > 0);
@@ -106,7 +111,11 @@ function SidebarPanel({ model, route, platform, onToggle, toggle }: SidebarLookP
         </div>
       )}
       <div className="min-h-0 flex-1 overflow-y-auto px-space-10 pt-space-4 pb-space-12">
-        <CoworkerList coworkers={model.coworkers} currentChat={currentChatOf(route)} />
+        <CoworkerList
+          coworkers={model.coworkers}
+          currentChat={currentChatOf(route)}
+          currentPage={currentPageOf(route)}
+        />
       </div>
       <div className="flex shrink-0 flex-col gap-space-8 border-subtle border-t p-space-10">
         <UpdateBanner />
