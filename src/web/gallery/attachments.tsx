@@ -1,6 +1,6 @@
 import { MessageAttachments } from "../chat/attachments/message-attachments";
 import type { UploadRefusal, UploadState } from "../chat/attachments/upload-queue";
-import { AttachmentRow, UploadRow } from "../chat/attachments/upload-row";
+import { AttachmentRow, AttachmentUploadRow } from "../chat/attachments/upload-row";
 import { Section } from "./specimens";
 
 const STATES: readonly UploadState[] = ["waiting", "preparing", "uploading", "reconnecting", "processing"];
@@ -29,7 +29,7 @@ export function AttachmentSpecimens() {
         <AttachmentRow name="Plans" icon="folder" onRemove={none} />
         <AttachmentRow name="plan.pdf" icon="file" status="Ready" onRemove={none} />
         {[...STATES, ...REFUSALS.map((refused) => ({ refused }))].map((state, id) => (
-          <UploadRow
+          <AttachmentUploadRow
             key={JSON.stringify(state)}
             upload={{ id, file: FILE, state, sent: 5 * MIB, limit: 6 * MIB }}
             onCancel={none}

@@ -90,7 +90,7 @@ export interface Attach {
   readonly addFolder: (() => void) | null;
 }
 
-export function useAttach(draftId: string): Attach {
+export function useAttachmentPicker(draftId: string): Attach {
   const queue = queueOf(draftId);
   const items = useDraftAttachments(draftId);
   const uploads = useStore(uploadsOf(draftId));

@@ -1,7 +1,7 @@
 import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
 
-interface FileThumbProps {
+interface AttachmentThumbProps {
   readonly icon: IconName;
   /** A small picture of the file, as a data URL. */
   readonly picture?: string | undefined;
@@ -9,7 +9,7 @@ interface FileThumbProps {
 }
 
 /** What stands for a file beside its name. */
-export function FileThumb({ icon, picture, onBroken }: FileThumbProps) {
+export function AttachmentThumb({ icon, picture, onBroken }: AttachmentThumbProps) {
   return (
     <span className="flex size-picture-thumb shrink-0 items-center justify-center overflow-hidden rounded-md bg-raised text-secondary">
       {picture ? (

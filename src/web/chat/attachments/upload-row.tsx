@@ -4,9 +4,9 @@ import { Button, IconButton } from "../../ui/button";
 import { DownloadProgress } from "../../ui/download-progress";
 import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
-import { FileThumb } from "./thumb";
+import { AttachmentThumb } from "./thumb";
 import { refusalOf, type Upload } from "./upload-queue";
-import { attachmentFailureKey, attachmentStateText, FAILURE_ACTIONS } from "./upload-texts";
+import { attachmentFailureKey, attachmentStateKey, FAILURE_ACTIONS } from "./upload-texts";
 
 interface AttachmentRowProps {
   readonly name: string;
@@ -25,7 +25,7 @@ export function AttachmentRow(props: AttachmentRowProps) {
   const { text } = useI18n();
   return (
     <div className="flex items-center gap-space-8 rounded-lg border border-subtle bg-canvas p-space-6">
-      <FileThumb icon={icon} picture={picture} />
+      <AttachmentThumb icon={icon} picture={picture} />
       <div className="flex min-w-0 flex-1 flex-col gap-space-2">
         <span className="truncate text-small" title={name}>
           {name}
@@ -50,7 +50,7 @@ export function AttachmentRow(props: AttachmentRowProps) {
   );
 }
 
-interface UploadRowProps {
+interface AttachmentUploadRowProps {
   readonly upload: Upload;
   readonly onCancel: () => void;
   readonly onRetry: () => void;
@@ -59,12 +59,12 @@ interface UploadRowProps {
 }
 
 /** A file on its way to the Runtime, or why it cannot go there. */
-export function UploadRow({ upload, onCancel, onRetry, onReplace }: UploadRowProps) {
+export function AttachmentUploadRow({ upload, onCancel, onRetry, onReplace }: AttachmentUploadRowProps) {
   const { text } = useI18n();
   const locale = useFormatLocale();
   const { file, state, sent, preview } = upload;
   const refused = refusalOf(upload);
-  const status = attachmentStateText(upload, text, locale);
+  const status = attachmentStateKey(upload, text, locale);
   const isCounted = (state === "uploading" || state === "reconnecting") && sent !== undefined;
   const row = (
     <AttachmentRow

@@ -6,7 +6,7 @@ import type { I18n } from "../../i18n/use-i18n";
 import type { Upload, UploadRefusal } from "./upload-queue";
 
 /** How a file on its way stands. */
-export function attachmentStateText(
+export function attachmentStateKey(
   { file, state, sent }: Pick<Upload, "file" | "state" | "sent">,
   text: I18n["text"],
   locale: string,

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { joinTexts, textBehind } from "../../stores/draft";
 import { useDraftText } from "../../stores/drafts";
-import { useAttach } from "../attachments/attach";
+import { useAttachmentPicker } from "../attachments/attach";
 import type { DraftActions } from "../open/draft-actions";
 import { ComposerInput, type ComposerProps } from "./input";
 import { ThreadComposerSlot } from "./thread-composer";
@@ -26,7 +26,7 @@ export function DraftComposer({ composer, draft, sending, threadId = null, leadI
   const typed = sending === null ? null : textBehind(whole, (part) => part === sending);
   const value = typed ?? whole;
   const unseen = typed === null || sending === null ? "" : sending;
-  const attach = useAttach(draft.id);
+  const attach = useAttachmentPicker(draft.id);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is attached later belongs to the next message.
   const sentFiles = useMemo(() => attach.items.length, [sending === null]);
   const items = typed === null ? attach.items : attach.items.slice(sentFiles);

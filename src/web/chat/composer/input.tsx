@@ -9,8 +9,8 @@ import {
 } from "react";
 import { useReadOnly } from "../../ui/read-only";
 import type { Attach } from "../attachments/attach";
+import { AttachmentList } from "../attachments/list";
 import { AttachMenu } from "../attachments/menu";
-import { AttachmentTray } from "../attachments/tray";
 import { useComposerFocus } from "./focus";
 import { ComposerHint } from "./hint";
 import { SendButton, useSendKey } from "./send-key";
@@ -102,7 +102,7 @@ export function ComposerInput(props: ComposerProps) {
         data-toast-floor
         className="flex flex-wrap items-end gap-space-4 rounded-xl border border-control bg-surface p-space-4 transition-colors duration-(--duration-fast) ease-out focus-within:border-focus-ring"
       >
-        {attach && <AttachmentTray attach={attach} onFocusLost={focusField} />}
+        {attach && <AttachmentList attach={attach} onFocusLost={focusField} />}
         {attach && <AttachMenu attach={attach} disabled={disabled} onLink={focusField} />}
         <div className="relative my-[calc((var(--spacing-control)-var(--spacing-composer-line))/2)] flex min-w-0 flex-1 text-body leading-composer-line pointer-coarse:text-field-touch">
           {/* A text area cannot shorten a placeholder of its own. */}

@@ -4,7 +4,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { SkeletonLine } from "../../ui/badge";
 import { Banner } from "../../ui/banner";
 import { Button } from "../../ui/button";
-import { PLAN_WINDOWS, type UsageWindow, withPlanWindows } from "./reading";
+import { DEFAULT_USAGE_WINDOWS, type UsageWindow, withUsageWindows } from "./reading";
 import type { UsageReading } from "./use-reading";
 import { remainingText, usageDateText } from "./words";
 
@@ -73,9 +73,11 @@ export function UsagePanel({ app, reading, hasPlan }: UsagePanelProps) {
           detail={text("engines.details.staleBody")}
         />
       )}
-      {isLoading && <LoadingWindows app={app} windows={known?.windows ?? (hasPlan ? PLAN_WINDOWS : [])} />}
+      {isLoading && (
+        <LoadingWindows app={app} windows={known?.windows ?? (hasPlan ? DEFAULT_USAGE_WINDOWS : [])} />
+      )}
       {usage.status === "reported" && (
-        <UsageWindows app={app} windows={withPlanWindows(usage.windows, hasPlan)} />
+        <UsageWindows app={app} windows={withUsageWindows(usage.windows, hasPlan)} />
       )}
       {usage.status === "reported" && usage.partial && (
         <p className="text-secondary text-small">{text("engines.details.partial")}</p>

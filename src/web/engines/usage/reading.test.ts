@@ -4,7 +4,7 @@ import { formatPercent } from "../../i18n/formats";
 import "../../i18n/testing";
 import { translate } from "../../i18n/translate";
 import type { I18n } from "../../i18n/use-i18n";
-import { createUsageReader, keepRecentUsage, type ReportedUsage, withPlanWindows } from "./reading";
+import { createUsageReader, keepRecentUsage, type ReportedUsage, withUsageWindows } from "./reading";
 import { remainingText } from "./words";
 
 const window = (fields: Partial<HarnessUsageWindow> = {}): HarnessUsageWindow => ({
@@ -67,8 +67,8 @@ it("shows both windows of a plan, each once, before all others", () => {
   const shown = (id: string, kind: "fiveHour" | "weekly" | "modelLimit") =>
     ({ id, kind, remaining: 1, resetsAt: null }) as const;
   const [model, weekly] = [shown("model", "modelLimit"), shown("week", "weekly")];
-  const ids = (hasPlan: boolean, ...windows: Parameters<typeof withPlanWindows>[0]) =>
-    withPlanWindows(windows, hasPlan).map(({ id }) => id);
+  const ids = (hasPlan: boolean, ...windows: Parameters<typeof withUsageWindows>[0]) =>
+    withUsageWindows(windows, hasPlan).map(({ id }) => id);
   expect(ids(true, model, weekly, shown("again", "weekly"))).toEqual(["fiveHour", "week", "model"]);
   expect(ids(true, model)).toEqual(["model"]);
   expect(ids(false, model, weekly)).toEqual(["model", "week"]);

@@ -33,15 +33,15 @@ export type Usage = { readonly status: "signedOut" | "unavailable" | "error" } |
 /** `refresh` has the app looked at anew first. */
 export type UsageReader = (signal: AbortSignal, refresh: boolean) => Promise<Usage>;
 
-const MAX_PAGES = 20;
+const USAGE_MAX_PAGES = 20;
 /** How long a reading counts for something when the next one fails. */
-const KEEP_MS = 30 * 60_000;
+const USAGE_STALE_MS = 30 * 60_000;
 
-const WINDOW_KINDS = { five_hour: "fiveHour", weekly: "weekly", unlabelled: "otherWindow" } as const;
+const USAGE_WINDOW_KINDS = { five_hour: "fiveHour", weekly: "weekly", unlabelled: "otherWindow" } as const;
 
 const toUsageWindow = (window: HarnessUsageWindow, position: number): UsageWindow => ({
   id: `${window.source}:${position}`,
-  kind: window.model === null ? WINDOW_KINDS[window.kind] : "modelLimit",
+  kind: window.model === null ? USAGE_WINDOW_KINDS[window.kind] : "modelLimit",
   source: window.source,
   ...(window.model !== null && { model: window.model }),
   observedAt: window.observed_at,
@@ -61,7 +61,7 @@ async function readUsagePages(
   const statuses: HarnessUsageStatus[] = [];
   const windows: HarnessUsageWindow[] = [];
   let cursor: string | null = null;
-  for (let count = 0; count < MAX_PAGES; count += 1) {
+  for (let count = 0; count < USAGE_MAX_PAGES; count += 1) {
     const page: HarnessUsagePage | null = await readPage(cursor);
     if (!page) return null;
     const isEmpty = page.windows === undefined && page.next_cursor === undefined;
@@ -115,7 +115,7 @@ export function keepRecentUsage(next: Usage, known: Usage | null, now = Date.now
     next.status === "error" &&
     known?.status === "reported" &&
     known.checkedAt !== null &&
-    now - known.checkedAt < KEEP_MS;
+    now - known.checkedAt < USAGE_STALE_MS;
   return isKept ? { ...known, stale: true } : next;
 }
 
@@ -126,12 +126,14 @@ const emptyWindow = (kind: "fiveHour" | "weekly"): UsageWindow => ({
   resetsAt: null,
 });
 /** What every plan of some apps has, shown until the app tells more. */
-export const PLAN_WINDOWS: readonly UsageWindow[] = [emptyWindow("fiveHour"), emptyWindow("weekly")];
+export const DEFAULT_USAGE_WINDOWS: readonly UsageWindow[] = [emptyWindow("fiveHour"), emptyWindow("weekly")];
 
 /** Puts the windows of such a plan first, also one that was not reported. */
-export function withPlanWindows(windows: readonly UsageWindow[], hasPlan: boolean): readonly UsageWindow[] {
+export function withUsageWindows(windows: readonly UsageWindow[], hasPlan: boolean): readonly UsageWindow[] {
   const isOfPlan = ({ kind }: UsageWindow) => kind === "fiveHour" || kind === "weekly";
   if (!hasPlan || !windows.some(isOfPlan)) return windows;
-  const ofPlan = PLAN_WINDOWS.map((empty) => windows.find(({ kind }) => kind === empty.kind) ?? empty);
+  const ofPlan = DEFAULT_USAGE_WINDOWS.map(
+    (empty) => windows.find(({ kind }) => kind === empty.kind) ?? empty,
+  );
   return [...ofPlan, ...windows.filter((window) => !isOfPlan(window))];
 }

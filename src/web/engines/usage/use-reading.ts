@@ -50,7 +50,7 @@ export function useUsageReading(readiness: UsageReadiness, reader: UsageReader |
 
   const known = read && isSameOwner(read.request, request) ? read.usage : null;
   return {
-    usage: read?.request === request ? read.usage : usageBefore(readiness, reader),
+    usage: read?.request === request ? read.usage : usageStatusOf(readiness, reader),
     known: known?.status === "reported" ? known : null,
     refresh: reader && (() => setRequest({ reader, readiness, refresh: true })),
   };
@@ -59,7 +59,7 @@ export function useUsageReading(readiness: UsageReadiness, reader: UsageReader |
 const isSameOwner = (a: Request, b: Request): boolean => a.reader === b.reader && a.readiness === b.readiness;
 
 /** What is there to say before anything was read. */
-function usageBefore(readiness: UsageReadiness, reader: UsageReader | null): UsageReading["usage"] {
+function usageStatusOf(readiness: UsageReadiness, reader: UsageReader | null): UsageReading["usage"] {
   if (readiness === "signedOut") return { status: "signedOut" };
   const isExpected = readiness === "checking" || (readiness === "ready" && reader !== null);
   return { status: isExpected ? "loading" : "unavailable" };

@@ -6,19 +6,19 @@ import { Icon } from "../../ui/icon";
 import type { Attach } from "./attach";
 import { attachmentDisplayName } from "./display-name";
 import { useAttachmentPreview } from "./preview";
-import { AttachmentRow, UploadRow } from "./upload-row";
+import { AttachmentRow, AttachmentUploadRow } from "./upload-row";
 
 /** So many pictures have a row of their own; the others wait behind a line. */
 const SHOWN_PICTURES = 2;
 
-interface AttachmentTrayProps {
+interface AttachmentListProps {
   readonly attach: Attach;
   /** A file went with the button that had the focus. */
   readonly onFocusLost: () => void;
 }
 
 /** What is attached to the message in the composer, and what is on its way there. */
-export function AttachmentTray({ attach, onFocusLost }: AttachmentTrayProps) {
+export function AttachmentList({ attach, onFocusLost }: AttachmentListProps) {
   const { text } = useI18n();
   const { items, uploads } = attach;
   const picker = useRef<HTMLInputElement>(null);
@@ -29,7 +29,7 @@ export function AttachmentTray({ attach, onFocusLost }: AttachmentTrayProps) {
   const folded = pictures.slice(SHOWN_PICTURES);
   const draw = (item: Attachment) => (
     <li key={item.uploaded?.attachment_id ?? `${item.kind} ${item.target}`} className="min-w-0">
-      <AttachedItem item={item} draftId={attach.draftId} onRemove={() => attach.remove(item)} />
+      <AttachmentChip item={item} draftId={attach.draftId} onRemove={() => attach.remove(item)} />
     </li>
   );
   const gridClass = "grid grid-cols-2 gap-space-6 phone:grid-cols-1";
@@ -42,7 +42,7 @@ export function AttachmentTray({ attach, onFocusLost }: AttachmentTrayProps) {
             key={upload.id}
             className={`min-w-0 ${typeof upload.state === "string" ? "" : "col-span-full"}`}
           >
-            <UploadRow
+            <AttachmentUploadRow
               upload={upload}
               onCancel={() => attach.cancelUpload(upload.id)}
               onRetry={() => attach.retryUpload(upload.id)}
@@ -91,13 +91,13 @@ function useFocusAfterRemoval(count: number, onFocusLost: () => void): void {
   }, [count]);
 }
 
-interface AttachedItemProps {
+interface AttachmentChipProps {
   readonly item: Attachment;
   readonly draftId: string;
   readonly onRemove: () => void;
 }
 
-function AttachedItem({ item, draftId, onRemove }: AttachedItemProps) {
+function AttachmentChip({ item, draftId, onRemove }: AttachmentChipProps) {
   const { text } = useI18n();
   const name = attachmentDisplayName(item);
   const { uploaded, kind } = item;
@@ -107,7 +107,7 @@ function AttachedItem({ item, draftId, onRemove }: AttachedItemProps) {
   return <AttachmentRow name={name} icon={kind} status={status} onRemove={onRemove} />;
 }
 
-interface AttachedPictureProps extends Omit<AttachedItemProps, "item"> {
+interface AttachedPictureProps extends Omit<AttachmentChipProps, "item"> {
   readonly id: string;
   readonly name: string;
 }
