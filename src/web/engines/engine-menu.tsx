@@ -114,7 +114,7 @@ export function EngineMenu({ engines, disabled, onChoose, onChosen, ...choice }:
   return (
     <>
       {lists}
-      <SlowStartNotices engines={engines} />
+      <EngineSlowStartNotices engines={engines} />
       {!featureOff("engineSettings") && (
         <>
           <MenuSeparator />
@@ -135,7 +135,7 @@ const manageEnginesItem = (text: I18n["text"]): MenuEntry => ({
 });
 
 /** Says of each AI app without models that it has been starting for long. */
-function SlowStartNotices({ engines }: Pick<EngineMenuProps, "engines">) {
+function EngineSlowStartNotices({ engines }: Pick<EngineMenuProps, "engines">) {
   const client = currentRuntime();
   const reads = useModelReads().filter((read) => read.client === client);
   return engines

@@ -75,7 +75,7 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
     leaveQueue();
     return chatCommandFailed(chatId, error);
   };
-  const unconfirmed = () => {
+  const uncertainDelivery = () => {
     const failure = refused({ ...DELIVERY_UNCONFIRMED, details: receipt });
     setUnconfirmedDraft(chatId, failure.error, message);
     return failure;
@@ -86,7 +86,7 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   const stopped = await stopOutcome(chatId, entryId);
   if (stopped) return stopped;
   const client = currentRuntime();
-  if (!client) return bound === undefined ? refused(NO_ANSWER) : unconfirmed();
+  if (!client) return bound === undefined ? refused(NO_ANSWER) : uncertainDelivery();
   if (bound === undefined && !(await waitForChatMode(chatId))) return refused(MODE_NOT_READY);
 
   const tool = deliveryTool(target, message);
@@ -147,7 +147,7 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   if (error.details?.reason === "send_key_reused" && hasExtras) return settle(delivery, target);
   if ((bound !== undefined || isUncertain(result)) && deliveryConfirmed(receipt))
     return settle(delivery, target);
-  if (isUncertain(result)) return unconfirmed();
+  if (isUncertain(result)) return uncertainDelivery();
   if (bound === undefined && (await recoverChatLineage(chatId, target, client, error))) return again();
   if (bound === undefined && (await restartInProjectFolder(chatId, target, client, error)))
     return withRecoveredKept(chatId, again);

@@ -99,7 +99,7 @@ const REASON_KEYS: Readonly<Record<string, CommandErrorKeys>> = {
 };
 
 const START_FAILED = "errors.command.harness_error.start.title";
-const START_REASON_KEYS: Readonly<Record<string, CommandErrorKeys>> = {
+const START_ERROR_COPY: Readonly<Record<string, CommandErrorKeys>> = {
   managed_mcp_policy: {
     title: START_FAILED,
     body: "errors.command.harness_error.start.managedMcpPolicy.body",
@@ -137,7 +137,7 @@ export function commandErrorKeys(error: FailedCommand, phase: CommandPhase): Com
     return { title: "errors.command.auto_model_frontier.title", body: "newChat.modelUnavailable.body" };
   if (phase === "start" && code === "harness_error")
     return (
-      ownEntry(START_REASON_KEYS, reason) ?? {
+      ownEntry(START_ERROR_COPY, reason) ?? {
         title: START_FAILED,
         body: "errors.command.harness_error.start.body",
       }

@@ -17,7 +17,7 @@ import { ChatEngineChip } from "./engine-chip";
 import { ChatLayout } from "./layout";
 import { ImageRecoveryBanner } from "./model-images";
 import { ChatTranscript } from "./transcript";
-import { useWorkInProgress } from "./work-in-progress";
+import { useWorkingLine } from "./working-line";
 
 const ENGINE_CHIP = <ChatEngineChip />;
 
@@ -51,7 +51,7 @@ function ChatParts(frame: ScreenFrame) {
   const { chatId, chat, source, delivery, draft, writing } = useOpenChat();
   const { banner, notice } = useChatBanners();
   useLimitContext(chatId);
-  const work = useWorkInProgress();
+  const work = useWorkingLine();
   const draftId = useReadOnly() || source.archived ? null : draft.id;
   return (
     <ChatLayout

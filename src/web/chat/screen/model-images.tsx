@@ -31,16 +31,16 @@ export function ImageRecoveryBanner() {
   if (!status || !hasImages || isReadOnly) return null;
   const isRefused = isImageRefusal(queue.failure);
   if (!isRefused && seesImages(byHarness.get(status.harness), status.model)) return null;
-  return <ImageRecovery status={status} refused={isRefused} />;
+  return <ImageRecoveryNotice status={status} refused={isRefused} />;
 }
 
-interface ImageRecoveryProps {
+interface ImageRecoveryNoticeProps {
   readonly status: SessionStatus;
   /** The message was sent and waits; otherwise the person is still writing it. */
   readonly refused: boolean;
 }
 
-function ImageRecovery({ status, refused }: ImageRecoveryProps) {
+function ImageRecoveryNotice({ status, refused }: ImageRecoveryNoticeProps) {
   const { text } = useI18n();
   const open = useOpenChat();
   const { chatId, draft, writing } = open;

@@ -3,7 +3,7 @@ import { stopChat, stopHelpers } from "../delivery/stop";
 import { useOpenChat } from "../open/open-chat";
 import { activeHelpers } from "../transcript/helpers";
 import { useOpenParts } from "../transcript/parts";
-import { waitingForNames } from "../transcript/thread-team/lists";
+import { waitingForText } from "../transcript/thread-team/lists";
 
 interface OthersAtWork {
   /** Others go on while the coworker itself rests. */
@@ -22,11 +22,10 @@ export function useOthersAtWork(isCoworkerActive: boolean): OthersAtWork {
   const { helpers, talk, team } = useOpenParts();
   const working = isCoworkerActive ? [] : activeHelpers(helpers);
   const teammate = isCoworkerActive ? null : team.stopTeammate;
-  const names = [...waitingForNames(talk)];
   const helper = working.length > 0 ? text("chat.team.helper") : null;
   return {
     active: working.length > 0 || teammate !== null,
-    awaited: names.length > 0 ? formatList(names) : helper,
+    awaited: waitingForText(talk, formatList) ?? helper,
     teammate: teammate?.name ?? null,
     stop() {
       if (teammate) void stopChat(teammate.key, teammate.sessionId, "person");

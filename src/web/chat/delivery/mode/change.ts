@@ -70,7 +70,7 @@ function queueModeChange(chatId: string, mode: SessionMode, before: Chat): Promi
   const earlier = modeChangeQueue.get(chatId);
   const started = generation;
   const change: Promise<ModeOutcome> = Promise.resolve(earlier)
-    .then(() => applyChatMode(chatId, mode, before, () => started === generation))
+    .then(() => applyChatModeLoop(chatId, mode, before, () => started === generation))
     .catch((error: unknown) => {
       reportHandledError(error, { site: "chat.mode" });
       return "failed" as const;
@@ -82,7 +82,7 @@ function queueModeChange(chatId: string, mode: SessionMode, before: Chat): Promi
   return change;
 }
 
-async function applyChatMode(
+async function applyChatModeLoop(
   chatId: string,
   requested: SessionMode,
   before: Chat,
@@ -94,7 +94,7 @@ async function applyChatMode(
     const mode = chatMode(chat);
     const { active_session_id: session } = chat;
     /** The chat still wants this mode for this session. */
-    const isWanted = () => {
+    const modeChangeStillCurrent = () => {
       const now = isCurrent() ? findChat(chatId)?.value : undefined;
       return now !== undefined && now.active_session_id === session && chatMode(now) === mode;
     };
@@ -104,18 +104,18 @@ async function applyChatMode(
       if (!currentRuntime()) return "deferred";
       await waitForSessionStatus(
         session,
-        () => isWanted() && currentRuntime() !== null,
+        () => modeChangeStillCurrent() && currentRuntime() !== null,
         (status) => !isLiveState(status),
       );
       continue;
     }
-    const fits = !blocked || (await ensureModelFitsMode(chatId, blocked, mode, isWanted));
-    if (fits && !isWanted()) continue;
+    const fits = !blocked || (await ensureModelFitsMode(chatId, blocked, mode, modeChangeStillCurrent));
+    if (fits && !modeChangeStillCurrent()) continue;
     const outcome = fits ? await setSessionMode(session, mode) : "failed";
     if (!isCurrent()) return "gone";
     const latest = findChat(chatId)?.value;
     if (!latest) return "gone";
-    if (!isWanted()) continue;
+    if (!modeChangeStillCurrent()) continue;
     if (outcome === "failed" && latest.mode === requested) {
       const { mode: _, ...rest } = latest;
       const restored = { ...rest, ...(before.mode && { mode: before.mode }) };

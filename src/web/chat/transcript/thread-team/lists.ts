@@ -1,6 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { stripMessageMarkers } from "@mivo/shared/runtime/protocol/message-markers";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { I18n } from "../../../i18n/use-i18n";
 import type { EventLog } from "../../../stores/event-log";
 import { isPersonCancel } from "../../../stores/turn-ends";
 import { initialOf } from "../../../ui/page-classes";
@@ -152,11 +153,14 @@ export function addressedMessages(
 export const flattenExcerpts = (excerpts: readonly MailExchange[]): readonly MailExchange[] =>
   excerpts.flatMap((excerpt) => [excerpt, ...flattenExcerpts(excerpt.nested)]);
 
-/** Those who are at work on what they were asked. */
-export function waitingForNames({ byTurn, tail }: Pick<TeamTalk, "byTurn" | "tail">): ReadonlySet<string> {
+/** Names those who are at work on what they were asked; null: nobody. */
+export function waitingForText(
+  { byTurn, tail }: Pick<TeamTalk, "byTurn" | "tail">,
+  formatList: I18n["formatList"],
+): string | null {
   const working = [...byTurn.flat(), ...tail].filter(
     // The mark of a report says that the coworker itself is at work on it.
     ({ mark, report }) => mark.kind === "working" && !report,
   );
-  return new Set(working.map(({ otherName }) => otherName));
+  return working.length > 0 ? formatList(new Set(working.map(({ otherName }) => otherName))) : null;
 }

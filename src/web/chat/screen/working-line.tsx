@@ -20,7 +20,7 @@ const LOADING_SHOWN_AFTER_MS = 300;
 const REST_SHOWN_AFTER_MS = 250;
 
 /** What the open chat's coworker does just now, with the button that stops it; null while it does nothing. */
-export function useWorkInProgress(): WorkInProgress | null {
+export function useWorkingLine(): WorkInProgress | null {
   const { text } = useI18n();
   const isReadOnly = useReadOnly();
   const { source, history, capacity, delivery, commands, writing, ...open } = useOpenChat();
