@@ -34,6 +34,12 @@ async function write(message: string) {
   await type(message);
 }
 
+/** Until the screen has changed, what is written goes to the chat before. */
+async function openNewChat() {
+  await button("New chat").click();
+  await mivo.page.locator("[data-virtual-turns]").waitFor({ state: "detached" });
+}
+
 it("answers a first message, and the next one from where the person was typing", async () => {
   const isFocused = () => composer().evaluate((field) => field === document.activeElement);
   await expect.poll(isFocused).toBe(true);
@@ -124,7 +130,7 @@ it.each([
 it("lets the person sign in to the AI app again, and then answers what they wrote", async () => {
   const { page } = mivo;
   changeCondition(join(mivo.folder, "state"), "claude", { signed_in: false });
-  await button("New chat").click();
+  await openNewChat();
   await write("say Signed in at last");
   await button("Sign in").click();
   await page.getByRole("textbox", { name: "Sign-in code" }).fill("any#code");
@@ -180,7 +186,7 @@ it.each([0, 60])("delivers a message once though the page was loaded anew %d ms 
 
 it("opens files by their place in the coworker's folder, and leads back to a message", async () => {
   const link = (name: string) => transcript().getByRole("link", { name, exact: true });
-  await button("New chat").click();
+  await openNewChat();
   await write("say Look into [my folder](.)");
   await link("my folder").click();
   await mivo.desktop.until(({ opened }) => opened.at(-1)?.as === "folder");
@@ -198,7 +204,7 @@ it("lets the person answer what a helper asks, in its card", async () => {
 
 it("goes on in another AI app with what a usage limit left unanswered", async () => {
   const { page } = mivo;
-  await button("New chat").click();
+  await openNewChat();
   await write("say The fence is blue");
   await said("The fence is blue").waitFor();
   changeCondition(join(mivo.folder, "state"), "claude", STATES["used up"]?.condition() ?? {});

@@ -15,7 +15,7 @@ export interface SignedInMivo extends RunningMivo {
 }
 
 /** The whole application with the scripted AI apps and the online services, and a person in a new chat with "Ana". */
-export async function startSignedInMivo(apps?: readonly string[]): Promise<SignedInMivo> {
+export async function startSignedInMivo(apps: readonly string[] = ["Claude"]): Promise<SignedInMivo> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), "mivo-signed-in-")));
   for (const [name, value] of Object.entries(await installScriptedApps(folder))) vi.stubEnv(name, value);
   const services = await startServices();
