@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { Button } from "../../ui/button";
 import { MascotIllustration } from "../../ui/mascot/pictures";
@@ -65,9 +65,14 @@ interface ContinueProps {
   readonly onContinue: (() => void) | undefined;
 }
 
+/** An app that is still being looked at when the person goes on shall not be left out, nor hold them up for long. */
+const CHECK_PATIENCE_MS = 3000;
+
 export function ChooseEnginesContinue({ rows, choice, onContinue }: ContinueProps) {
   const { text } = useI18n();
   const [isBusy, setIsBusy] = useState(false);
+  const [isWaiting, setIsWaiting] = useState(false);
+  const isChecking = rows.some(({ checking, status }) => checking || status === "loading");
   const chosen = rows.filter((row) => isEngineReady(row) && choice.chosen.has(row.id));
 
   async function goOn() {
@@ -78,15 +83,24 @@ export function ChooseEnginesContinue({ rows, choice, onContinue }: ContinueProp
     if (isAdded && (await choice.commit())) onContinue?.();
     setIsBusy(false);
   }
+  const endWait = useEffectEvent(() => {
+    setIsWaiting(false);
+    void goOn();
+  });
+  useEffect(() => {
+    if (!isWaiting) return;
+    const timer = setTimeout(endWait, isChecking ? CHECK_PATIENCE_MS : 0);
+    return () => clearTimeout(timer);
+  }, [isWaiting, isChecking]);
   return (
     <Button
       variant="primary"
       size="lg"
       track="common.continue"
       disabled={chosen.length === 0}
-      busy={isBusy || choice.saving}
+      busy={isWaiting || isBusy || choice.saving}
       keepFocusWhileBusy
-      onClick={() => void goOn()}
+      onClick={() => setIsWaiting(true)}
     >
       {text("common.continue")}
     </Button>
