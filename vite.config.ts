@@ -36,6 +36,17 @@ export default defineConfig({
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 4000,
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          // Else what several screens share lies in many small files, and the first screen waits for each.
+          groups: [
+            { name: "start", tags: ["$initial"], priority: 2 },
+            { name: "new-chat", test: /[\\/]web[\\/]new-chat[\\/]screen\.tsx$/, priority: 1 },
+          ],
+        },
+      },
+    },
   },
   worker: { format: "es" },
 });
