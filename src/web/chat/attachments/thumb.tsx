@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
 
@@ -5,15 +6,21 @@ interface AttachmentThumbProps {
   readonly icon: IconName;
   /** A small picture of the file, as a data URL. */
   readonly picture?: string | undefined;
-  readonly onBroken?: () => void;
 }
 
 /** What stands for a file beside its name. */
-export function AttachmentThumb({ icon, picture, onBroken }: AttachmentThumbProps) {
+export function AttachmentThumb({ icon, picture }: AttachmentThumbProps) {
+  const [broken, setBroken] = useState<string>();
   return (
     <span className="flex size-picture-thumb shrink-0 items-center justify-center overflow-hidden rounded-md bg-raised text-secondary">
-      {picture ? (
-        <img src={picture} alt="" draggable={false} onError={onBroken} className="size-full object-cover" />
+      {picture && picture !== broken ? (
+        <img
+          src={picture}
+          alt=""
+          draggable={false}
+          onError={() => setBroken(picture)}
+          className="size-full object-cover"
+        />
       ) : (
         <Icon name={icon} size={18} />
       )}
