@@ -159,7 +159,11 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       const input = isObject ? withKnownFields(call.input as object, fields) : call.input;
       const text = typeof input === "string" ? input : JSON.stringify(input);
       const decided = await check(call, { tool, ...shownInput(text), description: null, kind: null });
-      if (!decided) return null;
+      if (!decided) {
+        // What the person once said to the same input was said under a rule; this call has to ask by itself.
+        for (const key of keysOf({ ...call, input })) answers.delete(key);
+        return null;
+      }
       remember({ ...call, input }, decided.decision);
       return decided.decision === "allow" ? null : decided.reason;
     },
