@@ -62,8 +62,6 @@ export function startChangesNothing(start: ContinuationStart): boolean {
 }
 
 interface StartOptions {
-  /** The move that the chat waits for already, and that this start is. */
-  readonly requestId?: string;
   /** Starts a new session even if nothing else changes. */
   readonly force?: boolean;
 }
@@ -75,15 +73,15 @@ export const startChatContinuation = (
   options: StartOptions = {},
 ): Promise<void> => exclusive(chatId, () => start(chatId, choice, options)).then(() => {});
 
-async function start(chatId: string, choice: ContinuationChoice, { requestId, force }: StartOptions) {
+async function start(chatId: string, choice: ContinuationChoice, { force }: StartOptions) {
   const chat = findChat(chatId)?.value;
   const client = currentRuntime();
-  if (!chat || !client || chat.pending_continuation?.request_id !== requestId) return;
+  if (!chat || !client || chat.pending_continuation) return;
   const wanted = completed(chat, choice);
   if (wanted.session_id !== chat.active_session_id) return;
   const isPlain =
     wanted.reason === "manual" && !wanted.destination_folder && !wanted.requires.includes("vision");
-  if (requestId === undefined && !force && isPlain && startChangesNothing(wanted)) return;
+  if (!force && isPlain && startChangesNothing(wanted)) return;
 
   update(chatId, { selection: wanted, starting: true, startRefused: false, error: null, refusal: null });
   rememberStart(chatId, wanted);
@@ -121,17 +119,6 @@ async function callInAllowedMode(
     start,
   );
   return result;
-}
-
-/** Starts again what was chosen last and never got as far as the chat. */
-export async function retryRememberedStart(chatId: string): Promise<void> {
-  const start = rememberedStart(chatId);
-  if (start) await startChatContinuation(chatId, start, expected(chatId));
-}
-
-function expected(chatId: string): StartOptions {
-  const requestId = pendingRequest(chatId);
-  return requestId === undefined ? {} : { requestId };
 }
 
 /** Tries again to move the chat, or moves it elsewhere where the last choice failed. */
