@@ -1,7 +1,7 @@
-import { OWN_SESSION, requestKey, resultKey } from "@mivo/shared/coworkers/requests";
 import type { Locale } from "@mivo/shared/i18n/locales";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import { USER_TASK_DETAILS_MAX, USER_TASK_TITLE_MAX } from "@mivo/shared/records/user-task";
+import { OWN_SESSION, requestKey, resultKey } from "@mivo/shared/runtime/state-requests";
 import { featureOff } from "../../device/bridge";
 import { joinLines, joinParagraphs, modeAndBrowserInstructions } from "./fixed-blocks";
 
