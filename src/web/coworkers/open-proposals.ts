@@ -1,0 +1,79 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import type { Coworker } from "@mivo/shared/records/coworker";
+import type {
+  OnboardingProposal,
+  OnboardingProposals,
+  ProposalEntries,
+} from "@mivo/shared/records/onboarding-proposals";
+import { useSyncExternalStore } from "react";
+import { stableSelection } from "../hooks/use-store";
+import { memoizeByObject } from "../stores/memo";
+import { getChats, subscribeChats } from "../stores/records";
+
+// What coworkers proposed to set up, and which of it still waits for the person.
+
+/** The proposals that one reply made; they share a card. */
+export type ProposalGroup = OnboardingProposals[number];
+type ProposalState = Pick<Chat, "onboarding_apply" | "onboarding_dismissed">;
+type OpenProposals = Readonly<Record<string, OnboardingProposals>>;
+
+export const turnKey = ({ session_id, turn }: Pick<ProposalGroup, "session_id" | "turn">): string =>
+  `${session_id}:${turn}`;
+
+/** Whether the card still needs the person, or the Runtime has yet to finish what was approved. */
+export function hasOpenOnboardingProposals(chat: ProposalState, group: ProposalGroup): boolean {
+  if (chat.onboarding_dismissed?.includes(turnKey(group))) return false;
+  return group.proposals.some(({ kind, proposal_id }) => {
+    const entry = chat.onboarding_apply?.[proposal_id];
+    if (entry?.status === "removed") return false;
+    if (entry?.status !== "applied" || !entry.outcome?.accepted) return true;
+    return kind === "task" && entry.handover?.chat_id === undefined;
+  });
+}
+
+const openGroupsOf = memoizeByObject(
+  (chat: Chat): OnboardingProposals =>
+    (chat.onboarding_proposals ?? []).filter((group) => hasOpenOnboardingProposals(chat, group)),
+);
+
+/** Chats without an open group are left out. */
+export function openProposalsByChat(
+  chats: readonly { readonly id: string; readonly value: Chat }[],
+): OpenProposals {
+  return Object.fromEntries(
+    chats.flatMap(({ id, value }) => {
+      const groups = openGroupsOf(value);
+      return groups.length > 0 ? [[id, groups]] : [];
+    }),
+  );
+}
+
+const getOpenProposals = stableSelection(getChats, openProposalsByChat);
+
+/** The open groups by the id of their chat; the same object while nothing about them changed. */
+export const useOpenProposalsByChat = (): OpenProposals =>
+  useSyncExternalStore(subscribeChats, getOpenProposals);
+
+/** What a proposal is called on screen. */
+export function proposalName(
+  proposal: OnboardingProposal,
+  coworkers: readonly { readonly id: string; readonly value: Pick<Coworker, "name"> }[],
+): string {
+  if (proposal.kind !== "teammate_change") return proposal.name;
+  const { name, coworker_id } = proposal;
+  return name ?? coworkers.find(({ id }) => id === coworker_id)?.value.name ?? coworker_id;
+}
+
+/** Projects that do not exist yet, and the tasks that wait for them. */
+export function lockedProposals(
+  proposals: readonly OnboardingProposal[],
+  entries: ProposalEntries = {},
+): ReadonlySet<string> {
+  const missing = proposals.filter(({ proposal_id }) => entries[proposal_id]?.status !== "applied");
+  const locked = new Set(missing.filter(({ kind }) => kind === "project").map((each) => each.proposal_id));
+  for (const proposal of missing) {
+    if (proposal.kind !== "task" || !("proposal_id" in proposal.target)) continue;
+    if (locked.has(proposal.target.proposal_id)) locked.add(proposal.proposal_id);
+  }
+  return locked;
+}
