@@ -1,7 +1,8 @@
 import type { Row } from "../chat/delivery/start/planner";
 import { FirstCoworkerScreen } from "../coworkers/first-coworker";
+import { pickCoworker } from "../coworkers/pick";
 import { useI18n } from "../i18n/use-i18n";
-import { defaultCoworker, projectLead } from "../projects/lead";
+import { projectLead } from "../projects/lead";
 import { folderBreadcrumb } from "../projects/suggestions";
 import { newChatHash } from "../router/hashes";
 import { navigate } from "../router/router";
@@ -29,7 +30,7 @@ export function ProjectNewChatScreen({ route, platform, narrow }: ProjectNewChat
   const coworker =
     coworkers.find(({ id }) => id === route.coworkerId) ??
     projectLead(project, coworkers, firstId) ??
-    defaultCoworker(coworkers, firstId);
+    pickCoworker(coworkers, firstId);
   if (!coworker) return <UnavailableChat />;
   return (
     <ProjectNewChatBody
