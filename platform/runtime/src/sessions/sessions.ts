@@ -5,7 +5,7 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { CancelOutputSchema, SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
 import type { MessageRequest, SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { z } from "zod";
-import type { WorkPlace } from "../limits/binding-limits";
+import type { ChatPlace } from "../connectors/chat-connectors";
 import type { HookedCall } from "./call-checks";
 import type { UnfinishedText } from "./text-writer";
 
@@ -108,8 +108,8 @@ export interface Sessions {
   checkCall(id: string, call: HookedCall): Promise<string | null>;
   /** Puts the limits of the session's chat into force; gives the reason where that cannot be. */
   applyLimits(id: string): Promise<string | null>;
-  /** Whose work the session is, and in which project; null for one without a chat. */
-  placeOf(id: string): WorkPlace | null;
+  /** Whose work the session is, and in which chat and project; null for one without a chat. */
+  placeOf(id: string): ChatPlace | null;
   answerPermission(id: string, reply: PermissionReply): void;
   answerQuestion(id: string, reply: QuestionReply): void;
   /** Shows the person that the coworker needs a file. */

@@ -9,6 +9,7 @@ import { harnessHandlers } from "./harnesses";
 import { lifecycleHandlers } from "./lifecycle";
 import { limitHandlers } from "./limits";
 import { marketplaceHandlers } from "./marketplace";
+import { projectMemoryHandlers } from "./project-memory";
 import { recordHandlers } from "./records";
 import { sessionHandlers } from "./sessions";
 import { syncHandlers } from "./sync";
@@ -27,6 +28,7 @@ export const TOOLS: readonly Tool[] = [
   ...harnessAccountHandlers,
   ...folderHandlers,
   ...fileHandlers,
+  ...projectMemoryHandlers,
   ...attachmentHandlers,
   ...connectorHandlers,
   ...accountHandlers,
