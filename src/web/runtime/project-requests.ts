@@ -1,9 +1,14 @@
+import { connectorRequests } from "@mivo/shared/bridge/requests/connectors";
+import type { ProjectSecretsReply, ProjectSecretsRequest } from "@mivo/shared/connectors/credentials";
+import { reportHandledError } from "@mivo/shared/report/handled";
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { MemoryEdit, ProjectMemoryReply } from "@mivo/shared/runtime/project-memory";
 import { projectMemoryTools } from "@mivo/shared/runtime/protocol/tools/project-memory";
-import { bridgeOf, featureOff } from "../device/bridge";
+import { askBridge, bridgeOf, featureOff } from "../device/bridge";
 import { hasCurrentAppApi } from "../stores/connection";
 import { currentRuntime } from "../stores/current-runtime";
+
+// What a project keeps outside its records.
 
 const refusal = (
   error: Extract<ProjectMemoryReply, { readonly ok: false }>["error"],
@@ -35,4 +40,20 @@ export async function projectMemoryRequest(
   if (!bridgeOf()) return refusal("failed");
   if (edit && featureOff("localHost")) return refusal("refused");
   return writeProjectMemory(projectId, edit, client);
+}
+
+export const projectSecretsEnabled = (): boolean => !featureOff("projectSecrets");
+
+/** Lists or changes the secrets of a project. The page knows their names alone. */
+export async function requestProjectSecrets(request: ProjectSecretsRequest): Promise<ProjectSecretsReply> {
+  const bridge = bridgeOf();
+  if (!bridge?.projectSecrets || !projectSecretsEnabled()) return { ok: false, error: "unavailable" };
+  try {
+    return await askBridge(bridge, connectorRequests.projectSecrets, request);
+  } catch {
+    // What went wrong may name a secret.
+    const report = new Error("Project secrets request failed");
+    reportHandledError(report, { site: "projects.secrets.request" });
+    return { ok: false, error: "failed" };
+  }
 }
