@@ -34,7 +34,10 @@ export const isInWords = ({ value: { policy } }: LimitRecord): boolean =>
 const list = (heading: string, limits: readonly LimitRecord[]): string =>
   limits.length === 0 ? "" : [heading, ...limits.map(({ value }) => `- ${value.text}`)].join("\n");
 
-/** The limits of a coworker outside projects; "" where it has none. A file that is missing is written anew. */
+const PROJECT_LIMITS_RULE =
+  "Project limits are managed by the person in the project's Limits section. Direct requests to add or change them there. Never write project limits to coworker files.";
+
+/** What a coworker is told; "" where it has no limits outside projects. A file that is missing is written anew. */
 export async function collectLimitsText(
   coworkerId: string,
   limits: readonly LimitRecord[],
@@ -73,10 +76,16 @@ export async function collectLimitsText(
       "Ask first: before you do any of the following, say plainly what you are about to do and wait for the person's OK. The tool may also ask them. Do not treat these as forbidden.",
       own.filter(asksFirst),
     ),
+    projectId === null ? "" : PROJECT_LIMITS_RULE,
   ]
     .filter((text) => text !== "")
     .join("\n\n");
 }
 
+const NO_LIMITS = "No limits apply.";
+
 /** The same for a chat that is told of its limits anew: it hears also that there are none. */
-export const limitsTextOrNone = (text: string): string => (text === "" ? "No limits apply." : text);
+export function limitsTextOrNone(text: string): string {
+  if (text === "") return NO_LIMITS;
+  return text === PROJECT_LIMITS_RULE ? `${NO_LIMITS}\n\n${text}` : text;
+}

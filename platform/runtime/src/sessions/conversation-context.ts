@@ -42,7 +42,8 @@ export function conversationContext(records: Records, store: SessionStore, id: s
     ({ prompt, reply }) => `They wrote:\n${cut(prompt)}\n\nYou answered:\n${cut(reply ?? "(nothing)")}`,
   );
   const parts = [
-    ...(instructions === null ? [] : [instructions]),
+    // Instructions are written before there is a session, and speak of its id.
+    ...(instructions === null ? [] : [instructions, `Your Runtime session id is ${id}.`]),
     ...(handOff
       ? [`You go on with work that began with another AI app. This is its hand-off:\n\n${handOff}`]
       : []),

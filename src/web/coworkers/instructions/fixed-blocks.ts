@@ -1,5 +1,15 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
+import type { ClientViewCapability } from "@mivo/shared/records/product-fields";
+import {
+  VIEW_FILE_MAX_BYTES,
+  VIEW_LOAD_MAX_BYTES,
+  VIEW_LOAD_MAX_REQUESTS,
+  VIEW_MAP_MAX_ZOOM,
+  VIEW_PACKAGE_ORIGINS,
+  VIEW_RESOURCE_MAX_BYTES,
+} from "@mivo/shared/runtime/view-terms";
 import { instructionText } from "../../i18n/catalogs/instructions";
+import { EXAMPLE_MAP_FILE, exampleMapView } from "./example-map";
 
 // Parts of a session's instructions that are the same for every coworker. They are written in English; what the
 // person reads of them is in the person's language.
@@ -74,3 +84,49 @@ function permissionModeRules(locale: Locale, canChangeMode: boolean): string {
 /** How to work in the person's browser, and what the chat's mode means. */
 export const modeAndBrowserInstructions = (locale: Locale, canChangeMode: boolean): string =>
   joinParagraphs(BROWSER_RULES, browserRequest(locale), permissionModeRules(locale, canChangeMode));
+
+/** What the coworker may use of the project's secrets, which it knows by name only. */
+export const projectCredentialsInstructions = (
+  variables: readonly string[],
+  signIns: readonly string[],
+): string =>
+  joinParagraphs(
+    variables.length === 0
+      ? ""
+      : `Project credentials are supplied as environment variables: ${variables.join(", ")}. Use them by name. Never print, echo, log or include their values in messages, files or tool output. Never ask the person to paste a credential into the chat. Pass variable names, never values, to helpers.`,
+    signIns.length === 0
+      ? ""
+      : `Saved project sign-in passwords, by name: ${signIns.join(", ")}. Use a matching name only through type_secret.`,
+  );
+
+const mib = (bytes: number): string => `${bytes / 1024 / 1024} MiB`;
+
+const EXAMPLE_LINK = `[NCS production map](${EXAMPLE_MAP_FILE})`;
+
+const VIEW_RULES = joinParagraphs(
+  "When a result is better seen than read (a report, table, comparison or chart), prefer a self-contained HTML file, and say where it is with a link as below: Mivo shows the file in the chat. Plain answers stay in the chat.",
+  joinLines(
+    "Link to a self-contained `.html` file, a `.md` document or a `.csv` table inside the project by its complete path relative to the project folder, whatever your shell's current folder is. Check first that the file exists. Each link is an ordinary Markdown link on a line of its own at the end of your reply:",
+    EXAMPLE_LINK,
+    "[Research notes](work/research/notes.md)",
+    "[Research data](work/research/results.csv)",
+    "Never announce a file with an absolute path, a file or remote address, raw HTML, a fenced block or inline code. Only completed replies of project coworkers announce views; what a helper links to is not shown.",
+  ),
+  `Put a page's own scripts and styles inline. Outside scripts and styles may come only from ${VIEW_PACKAGE_ORIGINS.join(", ")}, redirects included. Bind events with listeners. Never use inline event handlers, eval or code built from text, script dialects that are compiled in the page, local script or style files, workers or nested frames. Use a view framework only precompiled, as a plain script or as a module from one of these hosts.`,
+  `The page runs in a sandbox with an opaque origin and without credentials: it cannot use Mivo, the Runtime's interface, sign-ins or storage. It reads project data through relative requests, such as \`../data/maps/geojson/field.geojson\` from \`${EXAMPLE_MAP_FILE}\`: GET only, credentials left out, never outside the project. It cannot write. Images and data may come over HTTPS from elsewhere, where the destination's CORS rules allow it. Public map tile servers refuse a sandboxed page, so never use their addresses: Mivo serves OpenStreetMap tiles at the page's own address up to "/p/", followed by "/tiles/{z}/{x}/{y}.png", up to zoom ${VIEW_MAP_MAX_ZOOM}; show the OpenStreetMap attribution. Never embed credentials or temporary capability addresses.`,
+  `End every request, its body included, after 10 s with an abort signal, and check that the response is OK. Show plainly when data is missing or loading failed, with a button to try again. The HTML may have ${mib(VIEW_FILE_MAX_BYTES)}, each project file that it reads ${mib(VIEW_RESOURCE_MAX_BYTES)}, and one load ${mib(VIEW_LOAD_MAX_BYTES)} and ${VIEW_LOAD_MAX_REQUESTS} requests in all; it has to be there within 30 s. Views move between the chat, the side panel and full screen: redraw charts and fit maps again on resize, until the person pans or zooms. Never cut data short, retry in a loop or weaken the isolation to hide a failure.`,
+  `The page below is an example for a project with data of the Norwegian shelf. To adapt it, first look at the real CSV headers, delimiter and units and at the GeoJSON properties. Join on field identifiers, not names, and select the oil production of 2025. Keep missing values apart from zero. Show units, a legend and tooltips. Put data into the page as text, never as markup. Write the view's labels in your reply language; a standing language preference of the person wins. Save it as \`${EXAMPLE_MAP_FILE}\`, with its columns adapted to the data that you have checked.`,
+);
+
+/** How to show results as pages in the chat; nothing where the person's page cannot show them. */
+export const embeddedViewsInstructions = (locale: Locale, available: boolean): string =>
+  available
+    ? joinParagraphs(
+        VIEW_RULES,
+        joinLines("```html", exampleMapView(locale), "```"),
+        joinLines("Then end your completed reply with this line:", EXAMPLE_LINK),
+      )
+    : "";
+
+export const clientViewInstructions = (view: ClientViewCapability | undefined): string =>
+  view ? embeddedViewsInstructions(view.locale, view.available) : "";

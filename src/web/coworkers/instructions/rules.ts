@@ -1,9 +1,11 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import { USER_TASK_DETAILS_MAX, USER_TASK_TITLE_MAX } from "@mivo/shared/records/user-task";
+import { withReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
 import { OWN_SESSION, requestKey, resultKey } from "@mivo/shared/runtime/state-requests";
 import { featureOff } from "../../device/bridge";
-import { joinLines, joinParagraphs, modeAndBrowserInstructions } from "./fixed-blocks";
+import { getTextLocale } from "../../i18n/store";
+import { joinLines, joinParagraphs, LANGUAGE_NAMES, modeAndBrowserInstructions } from "./fixed-blocks";
 
 // What coworkers are told of the ways in which Mivo helps them.
 
@@ -11,7 +13,7 @@ export const proposalRules =
   "You can propose projects, teammates, changes to teammates and tasks with `propose_project`, `propose_teammate`, `propose_teammate_change` and `propose_task`. Propose only what helps and only what the person asked for: a project, a teammate, tasks, or any one of them alone. These tools stage suggestions on a card, and the person approves them before anything is created or changed. Never claim that a suggestion is applied before the person has approved it.";
 
 /** What lets a method be of use to other people. */
-const portableMethodRules = joinParagraphs(
+export const portableMethodRules = joinParagraphs(
   "Describe a reusable method apart from this person's project data. Give its inputs and outputs as project-relative paths, resolved against the current working project: never a publisher's absolute machine path, a session folder or private facts.",
   "Declare required outside data sources by their public source URL, the expected project-relative input paths, formats, columns and units, and the required tools or dependencies. Each recipient supplies their own data. If an input is missing, explain that and stop the analysis. Never invent values, download data during installation or silently install dependencies. Never ask for credentials or absolute paths to put into a package. Scripts contain no credentials; sign-in stays in the recipient's own secure setup.",
   "Maps, charts and tables follow Mivo's shared embedded-view instructions when you have them: keep data paths project-relative, and announce the generated project HTML with the prescribed Markdown link. Never copy temporary capability URLs, app API access or a view loader into a skill. Training saves the recipe; it does not create or mount a project view.",
@@ -61,6 +63,12 @@ export const personalScheduleParagraph = (coworkerId: string, tasks: readonly Tr
     scheduleRequestParagraphs("that applies in all projects", coworkerId, tasks),
   );
 
+export const projectScheduleParagraph = (coworkerId: string, tasks: readonly TrainedTaskRow[]): string =>
+  joinLines(
+    "In this project the person can ask you to run one of your trained tasks on a schedule, or to change, pause, resume or remove its schedule here.",
+    scheduleRequestParagraphs("in this project", coworkerId, tasks),
+  );
+
 export const todoRequestParagraphs = joinLines(
   'When you need the person to do something outside Mivo before you can go on, such as adding an address to their e-mail contacts or sending you a document, add a to-do to their list in Mivo\'s "Needs you" screen.',
   `To add it, call the Runtime tool \`state_set\` with the key "${requestKey("user-task", OWN_SESSION)}" and a value with "id" (a new id for this request), "title" (what to do, in plain words, at most ${USER_TASK_TITLE_MAX} characters) and "details" (optional: what the person needs to know to do it, at most ${USER_TASK_DETAILS_MAX} characters). ${OWN_SESSION_RULE}`,
@@ -81,23 +89,6 @@ export const syncFolderRules = (provider: SyncProviderName): string =>
     "If a sync conflict left two copies of a file (a second file with a device name or a number added), keep both and tell the person. Never delete or merge them without asking.",
   );
 
-/** Where a coworker works in a project; every helper of its hears the same. */
-export function workingFolderRules(folder: string): string {
-  const rules = `Work inside your working folder: the project folder \`${folder}\`, or the worktree or copy of it that the Runtime gave you, which is your current folder. Never copy or clone the project anywhere else. Put scratch files only in the temporary folder that the Runtime provides (the TMPDIR or TEMP environment variable), never in /tmp or C:\\tmp. A step outside the project still asks the person first.`;
-  return joinParagraphs(
-    rules,
-    joinLines(
-      "Every helper you start (a subagent, a Runtime session or any other agent) gets this paragraph at the top of its instructions or prompt, word for word:",
-      rules,
-    ),
-  );
-}
-
-/** `names`: of those who have joined the thread already; others may join later. */
-export const teammateRules = (names: readonly string[]): string =>
-  joinLines(
-    names.length === 0
-      ? "You have no teammates in this thread yet. The person can bring others in."
-      : `Your teammates in this thread: ${names.join(", ")}. The person can bring others in.`,
-    "To ask a teammate for something or to tell them something, call the Runtime's tool `post` with their name. Their answer reaches you as a message, so go on or end your turn meanwhile. Write to a teammate only when the work needs it, and say all that they need to know: they do not see this conversation.",
-  );
+/** For messages that Mivo writes to a coworker in the person's name. */
+export const withLanguageRule = (prompt: string): string =>
+  withReplyLanguage(prompt, LANGUAGE_NAMES[getTextLocale()]);

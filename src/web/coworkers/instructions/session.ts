@@ -1,5 +1,9 @@
+import type { Locale } from "@mivo/shared/i18n/locales";
+import type { Chat } from "@mivo/shared/records/chat";
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { Project } from "@mivo/shared/records/project";
+import type { TrainedTask } from "@mivo/shared/records/trained-task";
+import { runtimePort } from "@mivo/shared/runtime/calling/port";
 import { getTextLocale } from "../../i18n/store";
 import type { LimitRecord } from "../../limits/compile";
 import {
@@ -10,19 +14,26 @@ import {
   type MissingLimit,
 } from "../../limits/limits-text";
 import { readAgentFile } from "../../runtime/agent-files";
+import { requestProjectSecrets } from "../../runtime/project-requests";
 import { getHardLimits, getTrainedTasks } from "../../stores/records";
+import { verifyChatScratch } from "../start-checks";
 import type { StartFailure } from "../start-result";
-import { approvalLanguageInstructions, joinParagraphs } from "./fixed-blocks";
+import {
+  approvalLanguageInstructions,
+  embeddedViewsInstructions,
+  joinLines,
+  joinParagraphs,
+  projectCredentialsInstructions,
+} from "./fixed-blocks";
 import {
   interactionInstructions,
   personalScheduleParagraph,
+  projectScheduleParagraph,
   proposalRules,
   type SyncProviderName,
   syncFolderRules,
-  teammateRules,
   todoRequestParagraphs,
   trainedTaskSaveRules,
-  workingFolderRules,
 } from "./rules";
 
 // The instructions with which a coworker's session starts. The Runtime keeps them with the session: a later change
@@ -34,37 +45,66 @@ export interface AgentFileAccess {
   readonly limits: () => readonly LimitRecord[];
 }
 
-export const agentContextReaders: AgentFileAccess = { read: readAgentFile, limits: getHardLimits };
+export const agentFileAccess: AgentFileAccess = { read: readAgentFile, limits: getHardLimits };
+
+/** For a chat in a folder that the Runtime may have made for it. */
+export interface AgentContextReaders extends AgentFileAccess {
+  readonly grant: typeof verifyChatScratch;
+}
+
+export const agentContextReaders: AgentContextReaders = { ...agentFileAccess, grant: verifyChatScratch };
 
 /** Why there are no instructions. */
 type ContextFailure = FileReadFailure | MissingLimit;
 
-interface CoworkerRow {
+interface Row<Value> {
   readonly id: string;
-  readonly value: Coworker;
+  readonly value: Value;
 }
+type TaskRows = readonly { readonly value: Pick<TrainedTask, "coworker_id" | "skill"> }[];
 
 /** For a chat with one coworker outside projects. `onLimitContext` hears the limits as the coworker is told them. */
 export async function buildPersonalInstructions(
   readers: AgentFileAccess,
-  coworker: CoworkerRow,
+  coworker: Row<Coworker>,
   syncProvider: SyncProviderName | null = null,
   onLimitContext?: (text: string) => void,
 ): Promise<string | ContextFailure> {
   const layers = await coworkerLayers(readers, coworker, null, onLimitContext);
   if (!isLayers(layers)) return layers;
   const locale = getTextLocale();
-  return joinParagraphs(
+  const instructions = assembleInstructions({
+    ...{ layers, locale, coworkerId: coworker.id, tasks: getTrainedTasks() },
+    interaction: interactionInstructions(locale),
+  });
+  return joinParagraphs(instructions, syncProvider === null ? "" : syncFolderRules(syncProvider));
+}
+
+interface PersonalParts {
+  /** What is the coworker's own. */
+  readonly layers: readonly string[];
+  readonly coworkerId: string;
+  readonly tasks: TaskRows;
+  readonly locale: Locale;
+  readonly interaction: string;
+}
+
+export const assembleInstructions = ({
+  layers,
+  coworkerId,
+  tasks,
+  locale,
+  interaction,
+}: PersonalParts): string =>
+  joinParagraphs(
     ...layers,
     proposalRules,
     trainedTaskSaveRules,
-    personalScheduleParagraph(coworker.id, getTrainedTasks()),
+    personalScheduleParagraph(coworkerId, tasks),
     todoRequestParagraphs,
-    interactionInstructions(locale),
+    interaction,
     approvalLanguageInstructions(locale),
-    syncProvider === null ? "" : syncFolderRules(syncProvider),
   );
-}
 
 /** Why a chat did not start without its instructions. */
 export function contextReadFailure(failure: ContextFailure): StartFailure {
@@ -80,38 +120,79 @@ export function contextReadFailure(failure: ContextFailure): StartFailure {
   };
 }
 
-/** The thread that a coworker joins, or is about to lead. */
-interface ThreadSituation {
-  readonly project: { readonly id: string; readonly value: Pick<Project, "folder"> };
-  /** The lead's name; null for the lead itself. */
-  readonly lead: string | null;
-  /** Those who have a chat in the thread. */
-  readonly teammates: readonly string[];
-}
-
-/** For a chat in a thread of a project. */
+/** For a chat in a thread of a project: what the coworker and the project bring. The thread's rules follow it. */
 export async function buildThreadInstructions(
   readers: AgentFileAccess,
-  { id, value }: CoworkerRow,
-  { project, lead, teammates }: ThreadSituation,
+  project: Row<Pick<Project, "folder">>,
+  coworker: Row<Coworker>,
   onLimitContext?: (text: string) => void,
 ): Promise<string | ContextFailure> {
-  const layers = await coworkerLayers(readers, { id, value }, project.id, onLimitContext);
+  const layers = await coworkerLayers(readers, coworker, project.id, onLimitContext);
   if (!isLayers(layers)) return layers;
+  return joinParagraphs(...layers, await projectSecretsParagraph(project.id));
+}
+
+async function projectSecretsParagraph(projectId: string): Promise<string> {
+  const secrets = await requestProjectSecrets({ action: "list", projectId });
+  return secrets.ok ? projectCredentialsInstructions(secrets.names, secrets.signInNames ?? []) : "";
+}
+
+/** The thread that a coworker joins, or is about to lead. */
+interface ThreadPlace {
+  readonly project: Row<Pick<Project, "folder">>;
+  readonly coworkerId: string;
+  readonly chats: readonly Row<ThreadChat>[];
+  /** Who may take part. */
+  readonly coworkers: readonly Row<Pick<Coworker, "name">>[];
+  readonly tasks: TaskRows;
+}
+type ThreadChat = Pick<Chat, "project_id" | "coworker_id" | "archived" | "active_session_id">;
+
+export function buildThreadRules(
+  { project, coworkerId, chats, coworkers, tasks }: ThreadPlace,
+  viewsAvailable = runtimePort().viewsAvailable(),
+): string {
   const locale = getTextLocale();
-  const role = lead === null ? "the lead of this thread." : `in this thread. Its lead is ${lead}.`;
+  const openChats = chats.filter(({ value }) => value.project_id === project.id && !value.archived);
   return joinParagraphs(
-    ...layers,
-    workingFolderRules(project.value.folder),
-    teammateRules(teammates),
+    workingFolderParagraph(project.value.folder),
+    teammatesParagraph(
+      coworkers.filter(({ id }) => id !== coworkerId),
+      openChats,
+    ),
     proposalRules,
     trainedTaskSaveRules,
-    personalScheduleParagraph(id, getTrainedTasks()),
+    projectScheduleParagraph(coworkerId, tasks),
     todoRequestParagraphs,
     interactionInstructions(locale),
+    embeddedViewsInstructions(locale, viewsAvailable),
     approvalLanguageInstructions(locale),
-    `You are ${value.name}${lead === null ? ", " : " "}${role}`,
   );
+}
+
+/** Where a coworker works in a project; every helper of its hears the same. */
+export function workingFolderParagraph(folder: string): string {
+  const rules = `Work inside your working folder: the project folder \`${folder}\`, or the worktree or copy of it that the Runtime gave you, which is your current folder. Never copy or clone the project anywhere else. Put scratch files only in the temporary folder that the Runtime provides (the TMPDIR or TEMP environment variable), never in /tmp or C:\\tmp. A step outside the project still asks the person first.`;
+  return joinParagraphs(
+    rules,
+    joinLines(
+      "Every helper you start (a subagent, a Runtime session or any other agent) gets this paragraph at the top of its instructions or prompt, word for word:",
+      rules,
+    ),
+  );
+}
+
+function teammatesParagraph(teammates: ThreadPlace["coworkers"], chats: readonly Row<ThreadChat>[]): string {
+  if (teammates.length === 0) return "You have no teammates in this project.";
+  const lines = teammates.map(({ id, value: { name } }) => {
+    const sessions = chats.flatMap(({ value }) =>
+      value.coworker_id === id ? [JSON.stringify(value.active_session_id)] : [],
+    );
+    return sessions.length === 0
+      ? `- ${name}: no open chat. The person can bring them in by naming them in a message.`
+      : `- ${name}: open chat. Post to ${sessions.join(", ")}.`;
+  });
+  return joinLines("Your teammates in this project. Message them with the Runtime's post tool:", ...lines);
 }
 
 const isLayers = (layers: readonly string[] | ContextFailure): layers is readonly string[] =>
@@ -120,7 +201,7 @@ const isLayers = (layers: readonly string[] | ContextFailure): layers is readonl
 /** What the coworker was told for all its work, and its limits in this project. */
 async function coworkerLayers(
   { read, limits }: AgentFileAccess,
-  { id, value: { instructions = "" } }: CoworkerRow,
+  { id, value: { instructions = "" } }: Row<Coworker>,
   projectId: string | null,
   onLimitContext: ((text: string) => void) | undefined,
 ): Promise<readonly string[] | ContextFailure> {

@@ -101,6 +101,10 @@ export function isLimitContextMessage(text: string): boolean {
 
 const REPLY_LANGUAGE = "\n\nReply language: ";
 
+/** Has a coworker answer a message that Mivo wrote in the person's language. */
+export const withReplyLanguage = (text: string, languageName: string): string =>
+  `${text}${REPLY_LANGUAGE}${languageName}, unless your profile records a standing language preference: that one wins.`;
+
 export function withoutReplyLanguage(text: string): string {
   const end = text.indexOf(REPLY_LANGUAGE);
   return end === -1 ? text : text.slice(0, end);

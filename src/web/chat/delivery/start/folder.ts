@@ -1,9 +1,9 @@
 import {
-  type AgentFileAccess,
+  type AgentContextReaders,
   buildPersonalInstructions,
   contextReadFailure,
 } from "../../../coworkers/instructions/session";
-import { readWorkspaceSkills, verifyChatScratch, withSkillDirs } from "../../../coworkers/start-checks";
+import { readWorkspaceSkills, withSkillDirs } from "../../../coworkers/start-checks";
 import { limitsRefusal } from "../../../limits/chat-gates";
 import { firstDeliveryFields } from "./fields";
 import type { ChatStartPlanner, Row } from "./planner";
@@ -16,7 +16,7 @@ import { startOnce } from "./start-once";
 export function createFolderChatStartPlanner(
   getFolder: () => string | null,
   getCoworker: () => Row<"coworkers">,
-  readers: AgentFileAccess,
+  readers: AgentContextReaders,
   getReservedChat: () => string | null = () => null,
 ): ChatStartPlanner {
   let spawnKey: string | undefined;
@@ -30,7 +30,7 @@ export function createFolderChatStartPlanner(
     if (chatId !== null) {
       const earlier = await checkReservedChat(client, { chat_id: chatId, folder }, request.chats);
       if (earlier) return earlier;
-      const grant = await verifyChatScratch(client, { scratch_chat_id: chatId });
+      const grant = await readers.grant(client, { scratch_chat_id: chatId });
       if (!grant.ok) return { ...grant, kind: "folder" };
     }
 

@@ -1,12 +1,14 @@
 import type { Thread } from "@mivo/shared/records/thread";
+import { joinParagraphs } from "../../../coworkers/instructions/fixed-blocks";
 import {
-  agentContextReaders,
+  agentFileAccess,
   buildThreadInstructions,
+  buildThreadRules,
   contextReadFailure,
 } from "../../../coworkers/instructions/session";
 import { readWorkspaceSkills, withSkillDirs } from "../../../coworkers/start-checks";
 import { limitsRefusal } from "../../../limits/chat-gates";
-import { getCoworkers } from "../../../stores/records";
+import { getCoworkers, getTrainedTasks } from "../../../stores/records";
 import { attachmentSpawnKey, firstDeliveryFields } from "./fields";
 import type { ChatStartPlanner, Row } from "./planner";
 import { spawnChat } from "./spawn";
@@ -32,31 +34,25 @@ export function createThreadStartPlanner(
     // A message may go to several coworkers, each of whom starts a session for it.
     const spawnKey = thread ? await attachmentSpawnKey(key, threadId, coworker.id) : key;
 
-    const nameOf = (id: string) => getCoworkers().find((each) => each.id === id)?.value.name ?? id;
-    const teammates = request.chats
-      .filter(
-        ({ value }) => value.thread_id === threadId && !value.archived && value.coworker_id !== coworker.id,
-      )
-      .map(({ value }) => nameOf(value.coworker_id));
-    const lead = thread && nameOf(thread.value.lead_coworker_id);
-
     let limitContext: string | undefined;
     const instructionsFor = (place: Row<"projects">) =>
-      buildThreadInstructions(
-        agentContextReaders,
-        coworker,
-        { project: place, lead, teammates: [...new Set(teammates)] },
-        (text) => {
-          limitContext = text;
-        },
-      );
-    let instructions = await instructionsFor(project);
+      buildThreadInstructions(agentFileAccess, place, coworker, (text) => {
+        limitContext = text;
+      });
+    let context = await instructionsFor(project);
     // The folder that they name may have moved meanwhile.
     for (let now = getProject(); now && now.value.folder !== project.value.folder; now = getProject()) {
       project = now;
-      instructions = await instructionsFor(project);
+      context = await instructionsFor(project);
     }
-    if (typeof instructions !== "string") return contextReadFailure(instructions);
+    if (typeof context !== "string") return contextReadFailure(context);
+    const rules = buildThreadRules({
+      ...{ project, coworkerId: coworker.id, tasks: getTrainedTasks() },
+      chats: request.chats.filter(({ value }) => value.thread_id === threadId),
+      // Nobody else takes part in a thread that is only about to begin.
+      coworkers: thread ? getCoworkers() : [coworker],
+    });
+    const instructions = joinParagraphs(context, rules, roleLine(coworker.value.name, thread?.value));
 
     const cwd = project.value.folder;
     const skills = await readWorkspaceSkills(client, coworker.id, cwd);
@@ -84,4 +80,11 @@ export function createThreadStartPlanner(
     );
     return started.ok ? { ...started, threadId } : started;
   });
+}
+
+function roleLine(name: string, thread: Thread | undefined): string {
+  if (!thread) return `You are ${name}, the lead of this thread.`;
+  const leadId = thread.lead_coworker_id;
+  const lead = getCoworkers().find(({ id }) => id === leadId)?.value.name ?? leadId;
+  return `You are ${name} in this thread. Its lead is ${lead}.`;
 }
