@@ -29,7 +29,8 @@ export const trainedTaskSaveRules = joinLines(
   portableMethodRules,
 );
 
-const OWN_SESSION_RULE = "Your Runtime session id is the one that the Runtime's own guidance to you names.";
+export const OWN_SESSION_RULE =
+  "Your Runtime session id is the one that the Runtime's own guidance to you names.";
 const SILENCE_RULE = "Never mention the tool, the keys or JSON to the person.";
 
 /** How to write a schedule. */

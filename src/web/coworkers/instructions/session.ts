@@ -3,7 +3,15 @@ import type { Chat } from "@mivo/shared/records/chat";
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { Project } from "@mivo/shared/records/project";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { runtimePort } from "@mivo/shared/runtime/calling/port";
+import {
+  MEMORY_NOTE_SECTION_MAX,
+  MEMORY_NOTE_TEXT_MAX,
+  OWN_SESSION,
+  requestKey,
+  resultKey,
+} from "@mivo/shared/runtime/state-requests";
 import { getTextLocale } from "../../i18n/store";
 import type { LimitRecord } from "../../limits/compile";
 import {
@@ -14,7 +22,7 @@ import {
   type MissingLimit,
 } from "../../limits/limits-text";
 import { readAgentFile } from "../../runtime/agent-files";
-import { requestProjectSecrets } from "../../runtime/project-requests";
+import { projectMemoryRequest, requestProjectSecrets } from "../../runtime/project-requests";
 import { getHardLimits, getTrainedTasks } from "../../stores/records";
 import { verifyChatScratch } from "../start-checks";
 import type { StartFailure } from "../start-result";
@@ -27,6 +35,7 @@ import {
 } from "./fixed-blocks";
 import {
   interactionInstructions,
+  OWN_SESSION_RULE,
   personalScheduleParagraph,
   projectScheduleParagraph,
   proposalRules,
@@ -55,7 +64,7 @@ export interface AgentContextReaders extends AgentFileAccess {
 export const agentContextReaders: AgentContextReaders = { ...agentFileAccess, grant: verifyChatScratch };
 
 /** Why there are no instructions. */
-type ContextFailure = FileReadFailure | MissingLimit;
+type ContextFailure = FileReadFailure | MissingLimit | { readonly error: "cwd_missing" };
 
 interface Row<Value> {
   readonly id: string;
@@ -110,7 +119,9 @@ export const assembleInstructions = ({
 export function contextReadFailure(failure: ContextFailure): StartFailure {
   if (failure === null) return { ok: false, kind: "files" };
   if ("error" in failure)
-    return { ok: false, kind: "runtime", error: { code: failure.error, message: "Runtime is offline" } };
+    return failure.error === "cwd_missing"
+      ? { ok: false, kind: "folder", error: "unavailable", reason: failure.error }
+      : { ok: false, kind: "runtime", error: { code: failure.error, message: "Runtime is offline" } };
   const { reported } = failure;
   return {
     ok: false,
@@ -122,6 +133,7 @@ export function contextReadFailure(failure: ContextFailure): StartFailure {
 
 /** For a chat in a thread of a project: what the coworker and the project bring. The thread's rules follow it. */
 export async function buildThreadInstructions(
+  client: RuntimeCaller,
   readers: AgentFileAccess,
   project: Row<Pick<Project, "folder">>,
   coworker: Row<Coworker>,
@@ -129,8 +141,30 @@ export async function buildThreadInstructions(
 ): Promise<string | ContextFailure> {
   const layers = await coworkerLayers(readers, coworker, project.id, onLimitContext);
   if (!isLayers(layers)) return layers;
-  return joinParagraphs(...layers, await projectSecretsParagraph(project.id));
+  const memory = await projectMemoryRequest(project.id, undefined, client);
+  if (!memory.ok) {
+    const { error } = memory;
+    return error === "runtime_unreachable" || error === "cwd_missing" ? { error } : null;
+  }
+  return joinParagraphs(
+    ...layers,
+    projectMemoryRules(memory.memory.text),
+    await projectSecretsParagraph(project.id),
+  );
 }
+
+/** What the coworkers of a project know, and how to add to it. */
+export const projectMemoryRules = (memory: string): string =>
+  joinParagraphs(
+    "Project memory (MEMORY.md at the project root), shared by every coworker in a thread:",
+    memory,
+    joinLines(
+      "Write what is worth knowing about the project into this memory as below, and never edit MEMORY.md yourself. Notes of the thread's lead are applied immediately, without a prompt. Those of other coworkers are suggestions, which the person accepts or dismisses.",
+      `To add a note, call the Runtime tool \`state_set\` in the thread's group with the key "${requestKey("memory-suggestion", OWN_SESSION)}" and a value with "id" (a new id for this request, at most 128 characters), "section" (a section heading, at most ${MEMORY_NOTE_SECTION_MAX} characters) and "text" (the note, a single line of at most ${MEMORY_NOTE_TEXT_MAX} characters). A section that is missing is created. ${OWN_SESSION_RULE}`,
+      `Then call \`state_get\` with the key "${resultKey("memory-suggestion", OWN_SESSION)}" until its "id" is your request's id. Only the "status" "applied" means that the note is in the memory; "stored" means that it awaits the person's decision, and "rejected" that it was not saved.`,
+      "Never describe the tools, keys or JSON to the person.",
+    ),
+  );
 
 async function projectSecretsParagraph(projectId: string): Promise<string> {
   const secrets = await requestProjectSecrets({ action: "list", projectId });

@@ -36,7 +36,7 @@ export function createThreadStartPlanner(
 
     let limitContext: string | undefined;
     const instructionsFor = (place: Row<"projects">) =>
-      buildThreadInstructions(agentFileAccess, place, coworker, (text) => {
+      buildThreadInstructions(client, agentFileAccess, place, coworker, (text) => {
         limitContext = text;
       });
     let context = await instructionsFor(project);
