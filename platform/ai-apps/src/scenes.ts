@@ -144,6 +144,12 @@ function runtimeTool(turn: Turn, tool: string, input: Record<string, unknown>) {
   );
 }
 
+/** Stages one proposal; gives its id, by which others can refer to it. */
+async function propose(turn: Turn, kind: string, proposal: Record<string, unknown>): Promise<string> {
+  const { output } = await runtimeTool(turn, `propose_${kind}`, proposal);
+  return String((output as { readonly proposal_id?: unknown }).proposal_id);
+}
+
 export function usageLimitError(until: string | null): RequestError {
   const message = `You've hit your usage limit.${until ? ` It resets at ${until}.` : ""}`;
   return new RequestError(-32603, message, {
@@ -380,6 +386,68 @@ const SCENES: readonly Scene[] = [
     play: async (turn, [, to = "", body = ""]) => {
       await runtimeTool(turn, "post", { to, kind: "request", subject: body.slice(0, 80), body });
       await turn.say(`I wrote to ${to}.`);
+    },
+  },
+  {
+    usage: "propose project <name> [in <folder>]",
+    shows: "a project on the card of suggestions, where you choose its folder",
+    pattern: /^propose project (.+?)(?: in (\/.+))?$/i,
+    play: async (turn, [, name = "", suggested_folder]) => {
+      await propose(turn, "project", { name, ...(suggested_folder && { suggested_folder }) });
+      await turn.say(`I suggest a project ${name}.`);
+    },
+  },
+  {
+    usage: "propose teammate <name>: <instructions>[; never <limit>]",
+    shows: "a new teammate on that card",
+    pattern: /^propose teammate ([^:]+): (.+?)(?:; never (.+))?$/i,
+    play: async (turn, [, name = "", instructions = "", limit]) => {
+      const limits = limit ? [{ text: limit, mode: "enforced" }] : undefined;
+      await propose(turn, "teammate", { name, instructions, ...(limits && { limits }) });
+      await turn.say(`I suggest ${name} as a new teammate.`);
+    },
+  },
+  {
+    usage: "propose change <teammate>: <instructions>",
+    shows: "other instructions for a teammate, on that card",
+    pattern: /^propose change ([^:]+): (.+)$/i,
+    play: async (turn, [, coworker_id = "", instructions = ""]) => {
+      await propose(turn, "teammate_change", { coworker_id, instructions });
+      await turn.say(`I suggest a change to ${coworker_id}.`);
+    },
+  },
+  {
+    usage: "propose task <name> for <teammate>[ in <project>]: <message>",
+    shows: "a task on that card; the teammate gets the message once you have approved",
+    pattern: /^propose task (.+?) for ([^:]+?)(?: in ([^:]+))?: (.+)$/i,
+    play: async (turn, [, name = "", teammate = "", project, instructions = ""]) => {
+      const target = project ? { id: project } : { coworker_folder: true };
+      await propose(turn, "task", { name, instructions, teammate: { id: teammate }, target });
+      await turn.say(`I suggest a task for ${teammate}.`);
+    },
+  },
+  {
+    usage: "propose a garden team",
+    shows: "a project, two teammates and a task for one of them there, which need each other",
+    pattern: /^propose a garden team$/i,
+    play: async (turn) => {
+      const project = await propose(turn, "project", { name: "Garden" });
+      const teammate = await propose(turn, "teammate", {
+        name: "Flora",
+        instructions: "Plan the beds and say what grows well together.",
+      });
+      await propose(turn, "teammate", {
+        name: "Basil",
+        instructions: "Keep the list of seeds and tools.",
+        limits: [{ text: "Never order anything", mode: "enforced" }],
+      });
+      await propose(turn, "task", {
+        name: "Plan the first bed",
+        instructions: "say The first bed gets beans, squash and corn.",
+        teammate: { proposal_id: teammate },
+        target: { proposal_id: project },
+      });
+      await turn.say("This is how I would set up your garden.");
     },
   },
   {

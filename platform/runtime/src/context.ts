@@ -12,6 +12,7 @@ import type { WorkFolders } from "./folders/work-folders";
 import type { Harnesses } from "./harness/harnesses";
 import type { BindingLimits } from "./limits/binding-limits";
 import type { Marketplace } from "./marketplace/marketplace";
+import type { Proposals } from "./proposals/proposals";
 import type { Records } from "./records/records";
 import type { ProjectSecrets } from "./secrets/project-secrets";
 import type { Sessions } from "./sessions/sessions";
@@ -30,6 +31,7 @@ export interface RuntimeContext {
   readonly attachments: Attachments;
   readonly sessions: Sessions;
   readonly continuations: Continuations;
+  readonly proposals: Proposals;
   readonly limits: BindingLimits;
   readonly harnesses: Harnesses;
   readonly membership: Membership;

@@ -1,11 +1,12 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { limitsTextOrNone } from "@mivo/shared/records/limits-told";
 import { LIMIT_CONTEXT_END, LIMIT_CONTEXT_START } from "@mivo/shared/runtime/protocol/message-markers";
 import { useEffect } from "react";
 import { readAgentFile } from "../runtime/agent-files";
 import { saveRecord } from "../stores/record-write";
 import { findChat, useHardLimits } from "../stores/records";
 import { limitCompileState, limitsOf } from "./compile";
-import { collectLimitsText, limitsTextOrNone } from "./limits-text";
+import { collectLimitsText } from "./limits-text";
 import { scopeOf } from "./verify";
 
 // A coworker knows its limits from the start of its chat. Of a change it hears with the person's next message.

@@ -1,4 +1,5 @@
 import type { LimitPolicy } from "@mivo/shared/records/hard-limit";
+import { inTellingOrder, limitsAsTold } from "@mivo/shared/records/limits-told";
 import type { readAgentFile } from "../runtime/agent-files";
 import { compileLimit, type LimitRecord } from "./compile";
 import { hardLimitAdrPath, limitAppliesTo } from "./records";
@@ -31,12 +32,6 @@ const isEmptyPolicy = ({ kind: _kind, ...patterns }: LimitPolicy): boolean =>
 export const isInWords = ({ value: { policy } }: LimitRecord): boolean =>
   policy !== null && isEmptyPolicy(policy);
 
-const list = (heading: string, limits: readonly LimitRecord[]): string =>
-  limits.length === 0 ? "" : [heading, ...limits.map(({ value }) => `- ${value.text}`)].join("\n");
-
-const PROJECT_LIMITS_RULE =
-  "Project limits are managed by the person in the project's Limits section. Direct requests to add or change them there. Never write project limits to coworker files.";
-
 /** What a coworker is told; "" where it has no limits outside projects. A file that is missing is written anew. */
 export async function collectLimitsText(
   coworkerId: string,
@@ -45,10 +40,7 @@ export async function collectLimitsText(
   projectId: string | null = null,
   compile: typeof compileLimit = compileLimit,
 ): Promise<string | FileReadFailure | MissingLimit> {
-  // In one order, whichever of them was written last: another text would mean other limits.
-  const own = limits
-    .filter(({ value }) => limitAppliesTo(value, coworkerId, projectId))
-    .sort((one, other) => (one.id < other.id ? -1 : 1));
+  const own = inTellingOrder(limits.filter(({ value }) => limitAppliesTo(value, coworkerId, projectId)));
   const texts: string[] = [];
   const readFile = ({ id, value }: LimitRecord) =>
     read(value.adr_path ?? hardLimitAdrPath(`coworkers/${coworkerId}`, id));
@@ -65,27 +57,5 @@ export async function collectLimitsText(
     else if (file.error !== "not_found") return limitReadFailure(file);
     else return { limit: id, owner: coworkerId };
   }
-  const asksFirst = ({ value }: LimitRecord) => value.mode === "ask_first";
-  return [
-    ...texts,
-    list(
-      "Limits: never do any of the following.",
-      own.filter((limit) => !asksFirst(limit)),
-    ),
-    list(
-      "Ask first: before you do any of the following, say plainly what you are about to do and wait for the person's OK. The tool may also ask them. Do not treat these as forbidden.",
-      own.filter(asksFirst),
-    ),
-    projectId === null ? "" : PROJECT_LIMITS_RULE,
-  ]
-    .filter((text) => text !== "")
-    .join("\n\n");
-}
-
-const NO_LIMITS = "No limits apply.";
-
-/** The same for a chat that is told of its limits anew: it hears also that there are none. */
-export function limitsTextOrNone(text: string): string {
-  if (text === "") return NO_LIMITS;
-  return text === PROJECT_LIMITS_RULE ? `${NO_LIMITS}\n\n${text}` : text;
+  return limitsAsTold(own, texts, projectId);
 }

@@ -14,6 +14,7 @@ import { createBindingLimits } from "../limits/binding-limits";
 import { createLimitCompiler } from "../limits/compile-limits";
 import { createMarketplace } from "../marketplace/marketplace";
 import { createNotices } from "../notices";
+import { createProposals } from "../proposals/proposals";
 import { createRecords } from "../records/records";
 import { createProjectSecrets } from "../secrets/project-secrets";
 import { createSessions } from "../sessions/create-sessions";
@@ -130,11 +131,17 @@ async function startLocked({
   };
   // Sessions and AI apps use each other and the rest of the context, but only once the daemon has started.
   const context = base as typeof base & {
-    -readonly [Name in "harnesses" | "sessions" | "continuations" | "aiAccounts"]: RuntimeContext[Name];
+    -readonly [Name in
+      | "harnesses"
+      | "sessions"
+      | "continuations"
+      | "proposals"
+      | "aiAccounts"]: RuntimeContext[Name];
   };
   context.harnesses = createHarnesses(context, environment);
   context.sessions = createSessions(context);
   context.continuations = createContinuations(context);
+  context.proposals = createProposals(context);
   context.aiAccounts = createAiAccounts(context, context.membership, environment);
 
   const mcp = createMcpServer(context, TOOLS);
@@ -207,6 +214,7 @@ async function startLocked({
       server.close();
       socket.close();
       stopCompiling();
+      context.proposals.stop();
       context.continuations.stop();
       await context.sessions.stop();
       await context.harnesses.stop();
@@ -232,6 +240,7 @@ async function startLocked({
   reportHelpers(context);
   await context.sessions.start();
   context.continuations.start();
+  context.proposals.start();
   const compiler = createLimitCompiler(context);
   stopCompiling = compiler.stop;
   compiler.start();

@@ -10,6 +10,7 @@ import { lifecycleHandlers } from "./lifecycle";
 import { limitHandlers } from "./limits";
 import { marketplaceHandlers } from "./marketplace";
 import { projectMemoryHandlers } from "./project-memory";
+import { proposalHandlers } from "./proposals";
 import { recordHandlers } from "./records";
 import { sessionHandlers } from "./sessions";
 import { syncHandlers } from "./sync";
@@ -24,6 +25,7 @@ export const TOOLS: readonly Tool[] = [
   ...lifecycleHandlers,
   ...continuationHandlers,
   ...teamHandlers,
+  ...proposalHandlers,
   ...harnessHandlers,
   ...harnessAccountHandlers,
   ...folderHandlers,

@@ -1,6 +1,7 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import type { Chat } from "@mivo/shared/records/chat";
 import type { Coworker } from "@mivo/shared/records/coworker";
+import { limitsTextOrNone } from "@mivo/shared/records/limits-told";
 import type { Project } from "@mivo/shared/records/project";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
@@ -18,7 +19,6 @@ import {
   collectLimitsText,
   type FileReadFailure,
   limitReadFailure,
-  limitsTextOrNone,
   type MissingLimit,
 } from "../../limits/limits-text";
 import { readAgentFile } from "../../runtime/agent-files";

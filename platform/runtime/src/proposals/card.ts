@@ -1,0 +1,79 @@
+import { type Chat, CurrentChatSchema } from "@mivo/shared/records/chat";
+import type {
+  OnboardingProposal,
+  OnboardingProposals,
+  ProposalEntries,
+} from "@mivo/shared/records/onboarding-proposals";
+import type { ProposalGroupKey } from "@mivo/shared/runtime/protocol/tools/proposals";
+import type { JsonValue } from "@mivo/shared/values/json";
+import type { Records } from "../records/records";
+import { refuse } from "../refusal";
+
+// The card of a chat: what one reply proposed, and how each proposal went. The chat's record holds both.
+
+export type Group = OnboardingProposals[number];
+export type Entry = ProposalEntries[string];
+type Reserve = Pick<Entry, "id">;
+
+export const cardKey = ({ session_id, turn }: Pick<Group, "session_id" | "turn">): string =>
+  `${session_id}:${turn}`;
+
+export function readChat(records: Records, id: string): Chat {
+  const chat = CurrentChatSchema.safeParse(records.get("chats", id)?.value).data;
+  return chat ?? refuse("path_not_found", "The chat does not exist", { chat_id: id });
+}
+
+export function changeChat(records: Records, id: string, change: (chat: Chat) => Chat): void {
+  records.put("chats", id, change(readChat(records, id)) as unknown as JsonValue);
+}
+
+export function findGroup(chat: Chat, key: ProposalGroupKey): Group {
+  const group = chat.onboarding_proposals?.find((known) => cardKey(known) === cardKey(key));
+  return group ?? refuse("invalid_params", "The chat has no such proposals", { turn: key.turn });
+}
+
+/** Changes how some of the proposals stand. */
+export function changeEntries(
+  records: Records,
+  chatId: string,
+  entries: Readonly<Record<string, (entry: Entry | undefined) => Entry>>,
+): void {
+  changeChat(records, chatId, (chat) => {
+    const known = chat.onboarding_apply ?? {};
+    const changed = Object.entries(entries).map(([id, change]) => [id, change(known[id])]);
+    return { ...chat, onboarding_apply: { ...known, ...Object.fromEntries(changed) } };
+  });
+}
+
+/** The entry with another status; what only an earlier status meant goes. */
+export const withStatus = (
+  { dependency: _, ...entry }: Partial<Entry> & Reserve,
+  status: Entry["status"],
+): Entry => ({ ...entry, status });
+
+type ProposedProject = Extract<OnboardingProposal, { readonly kind: "project" }>;
+
+/** The next project whose folder the person has to choose. */
+export const projectWithoutFolder = (
+  proposals: readonly OnboardingProposal[],
+  entries: ProposalEntries,
+  isUsable: (folder: string) => boolean,
+): ProposedProject | undefined =>
+  proposals.find((proposal): proposal is ProposedProject => {
+    const { status = "reserved", folder } = entries[proposal.proposal_id] ?? {};
+    return (
+      proposal.kind === "project" && status === "reserved" && (folder === undefined || !isUsable(folder))
+    );
+  });
+
+type Named = { readonly id: string } | { readonly proposal_id: string };
+
+/** The record that a reference means: its id, or the proposal that has to be set up first. */
+export function resolve(
+  reference: Named,
+  entries: ProposalEntries,
+): { readonly id: string } | { readonly missing: string } {
+  if ("id" in reference) return reference;
+  const entry = entries[reference.proposal_id];
+  return entry?.status === "applied" ? { id: entry.id } : { missing: reference.proposal_id };
+}

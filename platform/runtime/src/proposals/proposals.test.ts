@@ -1,0 +1,158 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Chat } from "@mivo/shared/records/chat";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { installScriptedApps } from "../harness/testing";
+import { connectClient, type TestClient } from "../testing";
+
+let home: string;
+let environment: Record<string, string>;
+let daemon: Daemon;
+let client: TestClient;
+
+beforeAll(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-proposals-")));
+  environment = await installScriptedApps(home);
+});
+afterAll(() => rmSync(home, { recursive: true, force: true }));
+beforeEach(async () => {
+  await start(mkdtempSync(join(home, "runtime-")));
+});
+afterEach(() => daemon.stop());
+
+async function start(directory: string): Promise<void> {
+  const started = await startDaemon({ directory, environment });
+  if (!started) throw new Error("The folder has a daemon");
+  daemon = started;
+  client = await connectClient(daemon);
+}
+
+const owner = { organization_id: "o", user_id: "u" };
+const chatOf = (id: string) => daemon.context.records.get("chats", id)?.value as unknown as Chat;
+const namesIn = (collection: string) =>
+  daemon.context.records.list(collection, { limit: 50 }).map(({ value }) => (value as { name: string }).name);
+const until = <Value>(read: () => Value) => vi.waitFor(read, { interval: 20, timeout: 20_000 });
+async function textsOf(session_id: string): Promise<string[]> {
+  const { events } = await client.call("events", { session_id });
+  return (events as SessionEvent[]).flatMap((event) =>
+    event.type === "user_message" || event.type === "text" ? event.payload.text : [],
+  );
+}
+
+/** Has a coworker make these proposals; gives what names their card. */
+async function propose(message: string) {
+  daemon.context.workFolders.choose(home);
+  const coworker = { version: 1, ...owner, name: "Ana", engine: "claude", model: null };
+  daemon.context.records.put("coworkers", "ana", coworker);
+  const { session_id } = await client.call("spawn", {
+    ...{ cwd: home, harness: "claude", app_scope: '["o","u","local"]' },
+    first_delivery: { coworker_id: "ana", project_id: null, thread_id: null, message, title: "Start" },
+  });
+  const chat_id = String(session_id);
+  await until(() => expect(daemon.context.sessions.status(chat_id)?.state).toBe("done"));
+  const [group] = chatOf(chat_id).onboarding_proposals ?? [];
+  if (!group) throw new Error(`Nothing was proposed: ${await textsOf(chat_id)}`);
+  const proposal_ids = group.proposals.map((proposal) => proposal.proposal_id);
+  return { key: { chat_id, session_id: group.session_id, turn: group.turn }, proposal_ids };
+}
+
+const decide = (action: string, args: object) => client.call("app_proposals", { action, ...args });
+async function finish(key: object): Promise<Record<string, unknown>> {
+  for (;;) {
+    const reply = await decide("wait", key);
+    if (reply.state !== "accepted") return reply;
+  }
+}
+
+it("sets up what depends on each other once the person has approved it, and tells the coworker once", async () => {
+  const { key, proposal_ids } = await propose("propose a garden team");
+  expect([namesIn("projects"), namesIn("coworkers")]).toEqual([[], ["Ana"]]);
+  const approval = { ...key, proposal_ids, locale: "en" };
+  const [project, flora, basil, task] = proposal_ids as [string, string, string, string];
+  expect(await decide("approve", approval)).toEqual({ state: "needs_folder", pending: project });
+  await expect(decide("approve", { ...approval, folders: { [project]: "/" } })).rejects.toThrow(/not chosen/);
+  expect(await decide("back", key)).toEqual({ state: "paused" });
+  expect(namesIn("coworkers")).toEqual(["Ana"]);
+
+  const folder = join(home, "garden");
+  mkdirSync(folder);
+  const answers = [1, 2].map(() => decide("approve", { ...approval, folders: { [project]: folder } }));
+  expect(await Promise.all(answers)).toEqual([{ state: "accepted" }, { state: "accepted" }]);
+  expect(await finish(key)).toEqual({ state: "done" });
+  expect([namesIn("projects"), namesIn("coworkers").sort()]).toEqual([["Garden"], ["Ana", "Basil", "Flora"]]);
+
+  const entries = chatOf(key.chat_id).onboarding_apply ?? {};
+  const limits = daemon.context.records.list("hard_limits", { limit: 5 });
+  expect(limits.map(({ value }) => value)).toMatchObject([
+    { coworker_id: entries[basil]?.id, text: "Never order anything" },
+  ]);
+  const handedTo = String(entries[task]?.handover?.chat_id);
+  expect(chatOf(handedTo)).toMatchObject({
+    coworker_id: entries[flora]?.id,
+    project_id: entries[project]?.id,
+    title: "Plan the first bed",
+  });
+  await until(async () =>
+    expect(await textsOf(handedTo)).toContain("The first bed gets beans, squash and corn."),
+  );
+  expect(await decide("approve", approval)).toEqual({ state: "accepted" });
+  expect(await finish(key)).toEqual({ state: "done" });
+  const told = (await textsOf(key.chat_id)).filter((text) => text.startsWith("I approved"));
+  expect(told).toEqual([expect.stringContaining("- Garden\n- Flora\n- Basil\n- Plan the first bed")]);
+  expect(namesIn("coworkers")).toHaveLength(3);
+});
+
+it("goes on after the Runtime ended in the middle, and makes nothing twice", async () => {
+  const { key, proposal_ids } = await propose("propose a garden team");
+  const [project, , , task] = proposal_ids as [string, string, string, string];
+  const { directory } = daemon.context;
+  const approval = { ...key, proposal_ids, locale: "en", folders: { [project]: home } };
+  expect(await decide("approve", approval)).toEqual({ state: "accepted" });
+  await daemon.stop();
+  await start(directory);
+  expect(await finish(key)).toEqual({ state: "done" });
+  const made = () => [
+    ...namesIn("coworkers").sort(),
+    ...namesIn("projects"),
+    ...daemon.context.records.list("chats", { limit: 9 }).map(({ id }) => id),
+  ];
+  const before = made();
+  expect(before).toHaveLength(6);
+
+  // As it stood when the teammate's chat had just started.
+  const { records } = daemon.context;
+  const chat = chatOf(key.chat_id);
+  const { [task]: entry, ...others } = chat.onboarding_apply ?? {};
+  const handover = { key: entry?.handover?.key, initial_tasks: [task] };
+  const onboarding_apply = { ...others, [task]: { id: task, status: "reserved", handover } };
+  records.put("chats", key.chat_id, JSON.parse(JSON.stringify({ ...chat, onboarding_apply })));
+  const [run] = records.list("_proposal_runs", { limit: 1 });
+  records.put("_proposal_runs", String(run?.id), { ...(run?.value as object), state: "running" });
+  await daemon.stop();
+  await start(directory);
+  expect(await finish(key)).toEqual({ state: "done" });
+  expect(made()).toEqual(before);
+  expect(chatOf(key.chat_id).onboarding_apply?.[task]).toMatchObject({ status: "applied", id: entry?.id });
+});
+
+it("leaves out what the person does not want, and what cannot be without it", async () => {
+  const { key, proposal_ids } = await propose("propose a garden team");
+  const [project, flora, basil, task] = proposal_ids as [string, string, string, string];
+  await decide("remove", { ...key, proposal_id: basil });
+  const approval = { ...key, proposal_ids: [project, flora, task], locale: "nb-NO" };
+  await decide("approve", { ...approval, folders: { [project]: null } });
+  expect(await finish(key)).toEqual({ state: "done" });
+  expect(chatOf(key.chat_id).onboarding_apply).toMatchObject({
+    [project]: { status: "cancelled" },
+    [flora]: { status: "applied", outcome: { accepted: true } },
+    [basil]: { status: "removed" },
+    [task]: { status: "skipped", dependency: project },
+  });
+  expect(await decide("approve", approval)).toEqual({ state: "needs_folder", pending: project });
+  await decide("dismiss", key);
+  expect(await decide("approve", approval)).toEqual({ state: "idle" });
+  expect(namesIn("coworkers").sort()).toEqual(["Ana", "Flora"]);
+});

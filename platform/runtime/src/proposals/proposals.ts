@@ -1,0 +1,289 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { CoworkerSchema } from "@mivo/shared/records/coworker";
+import { onboardingHandoverId } from "@mivo/shared/records/onboarding-handover-id";
+import type { OnboardingProposal } from "@mivo/shared/records/onboarding-proposals";
+import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
+import type {
+  AppProposalsReply,
+  ApproveRequest,
+  ProposalGroupKey,
+} from "@mivo/shared/runtime/protocol/tools/proposals";
+import type { JsonValue } from "@mivo/shared/values/json";
+import type { RuntimeContext } from "../context";
+import { Refusal, refuse } from "../refusal";
+import {
+  cardKey,
+  changeChat,
+  changeEntries,
+  type Entry,
+  findGroup,
+  type Group,
+  projectWithoutFolder,
+  readChat,
+  withStatus,
+} from "./card";
+import { assignTasks, handOver, type Task } from "./hand-over";
+import { outcomeText } from "./outcome-text";
+import { type RecordProposal, setUpRecord } from "./set-up";
+
+/** What was approved last on each card, so that a later daemon finishes what this one leaves undone. */
+const RUNS = "_proposal_runs";
+/** `wait` answers after that time in any case, well before callers give up. */
+const WAIT_MS = 25_000;
+const PAGE = 500;
+
+type Failure = NonNullable<AppProposalsReply["failure"]>;
+interface Run extends ProposalGroupKey, Pick<ApproveRequest, "locale" | "proposal_ids"> {
+  readonly state: "running" | "done" | "failed";
+  readonly failure?: Failure;
+}
+
+/** Projects and teammates come first, because tasks may be for them. */
+const ORDER: readonly OnboardingProposal["kind"][] = ["project", "teammate", "teammate_change"];
+
+/** Sets up what coworkers propose and the person approves. Each thing comes to be once, whatever happens meanwhile. */
+export interface Proposals {
+  /** Goes on with what an earlier daemon had begun. */
+  start(): void;
+  stop(): void;
+  approve(request: ApproveRequest): Promise<AppProposalsReply>;
+  wait(key: ProposalGroupKey, signal: AbortSignal): Promise<AppProposalsReply>;
+  back(key: ProposalGroupKey): AppProposalsReply;
+  remove(key: ProposalGroupKey, proposal_id: string): AppProposalsReply;
+  dismiss(key: ProposalGroupKey): AppProposalsReply;
+}
+
+export function createProposals(context: RuntimeContext): Proposals {
+  const { records, sessions, workFolders, log } = context;
+  const stopped = new AbortController();
+  const running = new Map<string, Promise<void>>();
+  const nameOf = (key: ProposalGroupKey) => `${key.chat_id} ${cardKey(key)}`;
+  const readRun = (key: ProposalGroupKey) => (records.get(RUNS, nameOf(key))?.value ?? null) as Run | null;
+  const keep = (run: Run) => void records.put(RUNS, nameOf(run), run as unknown as JsonValue);
+
+  function begin(run: Run): void {
+    keep(run);
+    const work = setUp(run, stopped.signal)
+      .then((failure) => keep({ ...run, state: failure ? "failed" : "done", ...(failure && { failure }) }))
+      .catch((error: unknown) => {
+        // A later daemon goes on with it.
+        if (stopped.signal.aborted) return;
+        log("error", "What was approved could not be set up", { chat_id: run.chat_id, error: String(error) });
+        keep({ ...run, state: "failed", failure: failureOf(error) });
+      })
+      .finally(() => running.delete(nameOf(run)));
+    running.set(nameOf(run), work);
+  }
+
+  /** Does all that can be done; gives the first reason why something could not. */
+  async function setUp(run: Run, signal: AbortSignal): Promise<Failure | null> {
+    const { chat_id, proposal_ids, locale } = run;
+    const group = findGroup(readChat(records, chat_id), run);
+    const isReserved = ({ proposal_id }: OnboardingProposal) =>
+      proposal_ids.includes(proposal_id) &&
+      readChat(records, chat_id).onboarding_apply?.[proposal_id]?.status === "reserved";
+    let failure: Failure | null = null;
+    async function attempt(proposals: readonly OnboardingProposal[], work: () => void | Promise<void>) {
+      try {
+        await work();
+        signal.throwIfAborted();
+      } catch (error) {
+        signal.throwIfAborted();
+        const kinds = proposals.map(({ kind }) => kind).join();
+        log("warn", "A proposal could not be set up", { chat_id, kinds, error: String(error) });
+        failure ??= failureOf(error);
+        const fail = (entry: Entry | undefined) => withStatus(entry ?? { id: chat_id }, "failed");
+        changeEntries(
+          records,
+          chat_id,
+          Object.fromEntries(proposals.map(({ proposal_id }) => [proposal_id, fail])),
+        );
+      }
+    }
+
+    for (const kind of ORDER)
+      for (const proposal of group.proposals.filter((each) => each.kind === kind && isReserved(each)))
+        await attempt([proposal], () => setUpRecord(context, chat_id, proposal as RecordProposal));
+    const tasks = group.proposals.filter((each): each is Task => each.kind === "task" && isReserved(each));
+    const assignments = tasks.length === 0 ? [] : await assignTasks(context, chat_id, group, tasks);
+    // One after the other: the first one leads the thread that the others join.
+    for (const assignment of assignments)
+      await attempt(assignment.tasks, () => handOver(context, chat_id, group, assignment, locale, signal));
+    await tell(run, group);
+    return failure;
+  }
+
+  /** Lets the coworker know what has come of its proposals. A message has its key for life, so it arrives once. */
+  async function tell({ chat_id, locale }: Run, group: Group): Promise<void> {
+    const chat = readChat(records, chat_id);
+    const entries = chat.onboarding_apply ?? {};
+    const isApplied = ({ proposal_id }: OnboardingProposal) => entries[proposal_id]?.status === "applied";
+    const news = group.proposals.filter((each) => isApplied(each) && !entries[each.proposal_id]?.outcome);
+    if (news.length > 0) {
+      const open = group.proposals.filter((each) => !isApplied(each));
+      const nameAll = (proposals: readonly OnboardingProposal[]) => proposals.map(nameOfProposal);
+      const outcome = {
+        key: await onboardingHandoverId(chat_id, cardKey(group), ...news.map((each) => each.proposal_id)),
+        text: outcomeText(locale, nameAll(news), nameAll(open)),
+        accepted: false,
+      };
+      const add = (entry: Entry | undefined) => ({ ...(entry as Entry), outcome });
+      changeEntries(records, chat_id, Object.fromEntries(news.map((each) => [each.proposal_id, add])));
+    }
+    const ids = new Set(group.proposals.map(({ proposal_id }) => proposal_id));
+    const untold = Object.entries(readChat(records, chat_id).onboarding_apply ?? {}).filter(
+      ([id, { outcome }]) => ids.has(id) && outcome?.accepted === false,
+    );
+    for (const key of new Set(untold.map(([, { outcome }]) => outcome?.key))) {
+      const told = untold.filter(([, { outcome }]) => outcome?.key === key);
+      const message = told[0]?.[1].outcome;
+      if (!message) continue;
+      const session_id = await openSession(chat_id);
+      await sessions.send({ session_id, message: message.text, key: message.key, steer: false });
+      const accept = (entry: Entry | undefined): Entry => ({
+        ...(entry as Entry),
+        outcome: { ...message, accepted: true, session_id },
+      });
+      changeEntries(records, chat_id, Object.fromEntries(told.map(([id]) => [id, accept])));
+    }
+  }
+
+  /** The session in which the chat goes on, taken up again if it has ended. */
+  async function openSession(chatId: string): Promise<string> {
+    const { active_session_id: id } = readChat(records, chatId);
+    const status = sessions.status(id);
+    if (status && !isOpenSessionState(status.state)) await sessions.resume(id, {});
+    return id;
+  }
+
+  function nameOfProposal(proposal: OnboardingProposal): string {
+    if (proposal.kind !== "teammate_change") return proposal.name;
+    const { name, coworker_id } = proposal;
+    const coworker = CoworkerSchema.safeParse(records.get("coworkers", coworker_id)?.value).data;
+    return name ?? coworker?.name ?? coworker_id;
+  }
+
+  const isUsable = (folder: string) => workFolders.allows(folder);
+  function requireRest(key: ProposalGroupKey): void {
+    if (running.has(nameOf(key)))
+      refuse("invalid_state", "What was approved is being set up", { chat_id: key.chat_id });
+  }
+
+  return {
+    start() {
+      const runs: Run[] = [];
+      for (let after: string | undefined, isLast = false; !isLast; ) {
+        const page = records.list(RUNS, { limit: PAGE, after });
+        runs.push(...page.map(({ value }) => value as unknown as Run));
+        after = page.at(-1)?.id;
+        isLast = page.length < PAGE;
+      }
+      for (const run of runs) {
+        if (run.state === "running") begin(run);
+        else records.remove(RUNS, nameOf(run));
+      }
+    },
+    stop: () => stopped.abort(),
+
+    async approve(request) {
+      const { chat_id, proposal_ids, locale, folders } = request;
+      const seen = findGroup(readChat(records, chat_id), request).proposals.filter(({ proposal_id }) =>
+        proposal_ids.includes(proposal_id),
+      );
+      const ids = await reservedIds(chat_id, seen);
+      if (running.has(nameOf(request))) return { state: "accepted" };
+      const chat = readChat(records, chat_id);
+      const known = chat.onboarding_apply ?? {};
+      if (chat.onboarding_dismissed?.includes(cardKey(request))) return { state: "idle" };
+      const isOpen = ({ proposal_id }: OnboardingProposal) =>
+        !["applied", "removed"].includes(known[proposal_id]?.status ?? "reserved");
+      const open = seen.filter(isOpen);
+      const chosen = folders ?? {};
+      for (const folder of Object.values(chosen))
+        if (folder !== null && !isUsable(folder))
+          refuse("forbidden", "The person has not chosen this folder", { folder });
+      const reserve = ({ proposal_id, kind }: OnboardingProposal) => {
+        const folder = kind === "project" ? chosen[proposal_id] : undefined;
+        return (entry: Entry = { id: ids.get(proposal_id) ?? proposal_id, status: "reserved" }): Entry => {
+          if (folder === null) return withStatus(entry, "cancelled");
+          if (folder !== undefined) return { ...withStatus(entry, "reserved"), folder };
+          // Only a new approval tries again what did not work.
+          return folders ? entry : withStatus(entry, "reserved");
+        };
+      };
+      const changes = Object.fromEntries(open.map((each) => [each.proposal_id, reserve(each)]));
+      if (open.length > 0) changeEntries(records, chat_id, changes);
+      const entries = readChat(records, chat_id).onboarding_apply ?? {};
+      const next = projectWithoutFolder(open, entries, isUsable);
+      if (next) return { state: "needs_folder", pending: next.proposal_id };
+      const { session_id, turn } = request;
+      begin({ chat_id, session_id, turn, proposal_ids, locale, state: "running" });
+      return { state: "accepted" };
+    },
+
+    async wait(key, signal) {
+      const work = running.get(nameOf(key));
+      if (work) {
+        const ends = AbortSignal.any([signal, stopped.signal, AbortSignal.timeout(WAIT_MS)]);
+        await Promise.race([work, aborted(ends)]);
+      }
+      const run = readRun(key);
+      if (!run) return { state: "idle" };
+      if (run.state === "running") return { state: "accepted" };
+      return { state: run.state, ...(run.failure && { failure: run.failure }) };
+    },
+
+    back: (key) => ({ state: running.has(nameOf(key)) ? "accepted" : "paused" }),
+
+    remove(key, proposal_id) {
+      requireRest(key);
+      const group = findGroup(readChat(records, key.chat_id), key);
+      if (!group.proposals.some((proposal) => proposal.proposal_id === proposal_id))
+        refuse("invalid_params", "The card has no such proposal", { proposal_id });
+      changeEntries(records, key.chat_id, {
+        [proposal_id](entry) {
+          if (entry?.status === "applied")
+            refuse("invalid_state", "The proposal is set up already", { proposal_id });
+          return withStatus(entry ?? { id: proposal_id }, "removed");
+        },
+      });
+      return { state: "idle" };
+    },
+
+    dismiss(key) {
+      requireRest(key);
+      findGroup(readChat(records, key.chat_id), key);
+      changeChat(records, key.chat_id, (chat: Chat) => ({
+        ...chat,
+        onboarding_dismissed: [...new Set([...(chat.onboarding_dismissed ?? []), cardKey(key)])],
+      }));
+      return { state: "idle" };
+    },
+  };
+}
+
+const aborted = (signal: AbortSignal) =>
+  new Promise<void>((resolve) => {
+    if (signal.aborted) resolve();
+    else signal.addEventListener("abort", () => resolve(), { once: true });
+  });
+
+/** The ids of the records that the proposals will make or change. */
+async function reservedIds(chatId: string, proposals: readonly OnboardingProposal[]) {
+  const ids = proposals.map(async (proposal): Promise<[string, string]> => {
+    const { proposal_id } = proposal;
+    const isChange = proposal.kind === "teammate_change";
+    return [proposal_id, isChange ? proposal.coworker_id : await onboardingHandoverId(chatId, proposal_id)];
+  });
+  return new Map(await Promise.all(ids));
+}
+
+function failureOf(error: unknown): Failure {
+  if (!(error instanceof Refusal)) return { code: "internal_error" };
+  const { harness, reason } = (error.details ?? {}) as Readonly<Record<string, unknown>>;
+  return {
+    code: error.code,
+    ...(typeof harness === "string" && { harness }),
+    ...(typeof reason === "string" && { reason }),
+  };
+}
