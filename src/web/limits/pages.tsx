@@ -1,12 +1,12 @@
 import type { ReactNode } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import type { CurrentRoute } from "../router/router";
-import { useCoworkers, useProjects } from "../stores/records";
+import { useCoworkers } from "../stores/records";
 import { Avatar } from "../ui/avatar";
 import { PageHeader } from "../ui/page-chrome";
 import { initialOf } from "../ui/page-classes";
 import { BelowTitleBar } from "../window/chrome";
-import { CoworkerLimitsSection, ProjectLimitsSection } from "./sections";
+import { CoworkerLimitsSection } from "./sections";
 
 type RouteOf<Name extends CurrentRoute["name"]> = Extract<CurrentRoute, { readonly name: Name }>;
 
@@ -17,17 +17,6 @@ export function CoworkerLimitsPage({ route }: { readonly route: RouteOf<"coworke
   return (
     <LimitsPage name={name}>
       {name !== undefined && <CoworkerLimitsSection name={name} coworkerId={route.coworkerId} />}
-    </LimitsPage>
-  );
-}
-
-/** What nobody may do in a project. */
-export function ProjectLimitsPage({ route }: { readonly route: RouteOf<"project"> }) {
-  const project = useProjects().find(({ id }) => id === route.projectId);
-  const name = project?.value.name;
-  return (
-    <LimitsPage name={name}>
-      {name !== undefined && <ProjectLimitsSection name={name} projectId={route.projectId} />}
     </LimitsPage>
   );
 }

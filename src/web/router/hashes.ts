@@ -19,6 +19,9 @@ export const chatAtHash = (sessionId: string, seq: number) => hashOf("chat", ses
 /** One tab of a coworker's profile. */
 export const coworkerHash = (coworkerId: string, tab = "profile") => hashOf("coworker", coworkerId, tab);
 
+/** Everything that belongs to one project. */
+export const projectHash = (projectId: string) => hashOf("project", projectId);
+
 export const projectLimitsHash = (projectId: string) => hashOf("project", projectId, "limits");
 
 export const trainedTaskHash = (coworkerId: string, task: string) =>

@@ -31,7 +31,7 @@ const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Na
   engines: settings,
   new: lazyComponent(async () => (await import("../new-chat/project-screen")).ProjectNewChatScreen),
   "new-project": projects,
-  project: lazyComponent(async () => (await import("../limits/pages")).ProjectLimitsPage),
+  project: lazyComponent(async () => (await import("../projects/page")).ProjectScreen),
   settings,
   "settings-about": settings,
   "settings-report": settings,

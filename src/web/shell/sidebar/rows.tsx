@@ -7,7 +7,7 @@ import {
   NEW_PROJECT_HASH,
   newChatHash,
   personalNewHash,
-  projectLimitsHash,
+  projectHash,
   SETTINGS_HASH,
 } from "../../router/hashes";
 import { navigate } from "../../router/router";
@@ -170,7 +170,7 @@ function ProjectList({ currentChat, currentPage }: Omit<CoworkerListProps, "cowo
             key={id}
             name={name}
             title={folder}
-            page={{ track: "shell.open.project", hash: projectLimitsHash(id), current: id === currentPage }}
+            page={{ track: "shell.open.project", hash: projectHash(id), current: id === currentPage }}
             picture={
               <span className="flex size-avatar-sm shrink-0 items-center justify-center text-secondary">
                 <Icon name="folder" size={16} />

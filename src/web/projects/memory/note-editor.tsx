@@ -1,0 +1,41 @@
+import { type ReactNode, useLayoutEffect, useRef } from "react";
+import { useReadOnly } from "../../ui/read-only";
+
+interface MemoryNoteEditorProps {
+  readonly label: string;
+  readonly placeholder?: string;
+  readonly value: string;
+  readonly onChange: (value: string) => void;
+  readonly disabled: boolean;
+  /** The person opened the field to write in it. */
+  readonly autoFocus?: boolean;
+  /** What stands below the text. */
+  readonly children: ReactNode;
+}
+
+export function MemoryNoteEditor(props: MemoryNoteEditorProps) {
+  const { label, placeholder, value, onChange, disabled, autoFocus = false, children } = props;
+  const isReadOnly = useReadOnly();
+  const field = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => {
+    if (!autoFocus || !field.current) return;
+    const end = field.current.value.length;
+    field.current.focus();
+    field.current.setSelectionRange(end, end);
+  }, [autoFocus]);
+  return (
+    <div className="flex flex-col rounded-lg border border-control bg-surface has-[textarea:focus-visible]:outline-(length:--spacing-space-2) has-[textarea:focus-visible]:outline-focus-ring has-[textarea:focus-visible]:outline-offset-2">
+      <textarea
+        ref={field}
+        rows={2}
+        aria-label={label}
+        placeholder={placeholder}
+        value={value}
+        disabled={disabled || isReadOnly}
+        onChange={({ target }) => onChange(target.value)}
+        className="field-sizing-content min-h-control-lg w-full resize-none bg-transparent px-space-14 pt-space-12 text-body text-primary outline-none placeholder:text-secondary disabled:cursor-not-allowed disabled:text-secondary pointer-coarse:text-field-touch"
+      />
+      <div className="flex flex-wrap items-center gap-space-8 p-space-10">{children}</div>
+    </div>
+  );
+}

@@ -1,0 +1,107 @@
+import { type ReactNode, useId, useState } from "react";
+import { useI18n } from "../i18n/use-i18n";
+import { ProjectLimitsSection } from "../limits/sections";
+import { newChatHash } from "../router/hashes";
+import type { CurrentRoute } from "../router/router";
+import { navigate } from "../router/router";
+import { projectSecretsEnabled } from "../runtime/project-requests";
+import { useTablesLoaded } from "../stores/loaded";
+import { type RecordRow, useCoworkers, useProjects } from "../stores/records";
+import { TabList } from "../ui/tabs";
+import { BelowTitleBar } from "../window/chrome";
+import { memoryTabShown, useProjectMemory } from "./memory/model";
+import { ProjectMemoryTab } from "./memory/tab";
+import { ProjectPageHeader } from "./page-header";
+import { ProjectSecretsSection } from "./secrets-tab";
+import { folderBreadcrumb } from "./suggestions";
+import { PROJECT_TABS, type ProjectTab, projectTabLabelKey } from "./tabs";
+import { ProjectTeammatesTab } from "./teammates-tab";
+
+interface ProjectScreenProps {
+  readonly route: Extract<CurrentRoute, { readonly name: "project" }>;
+  readonly narrow: boolean;
+}
+
+export function ProjectScreen({ route: { projectId, tab }, narrow }: ProjectScreenProps) {
+  const { text } = useI18n();
+  const project = useProjects().find(({ id }) => id === projectId);
+  const isLoaded = useTablesLoaded(["projects"]);
+  if (project) return <ProjectPage key={`${projectId} ${tab}`} project={project} tab={tab} narrow={narrow} />;
+  return (
+    isLoaded && (
+      <BelowTitleBar>
+        <p className="p-space-32 text-secondary">{text("shell.screen.notFound")}</p>
+      </BelowTitleBar>
+    )
+  );
+}
+
+interface ProjectPageProps {
+  readonly project: RecordRow<"projects">;
+  /** What the page begins with. */
+  readonly tab: ProjectScreenProps["route"]["tab"];
+  readonly narrow: boolean;
+}
+
+/** All that belongs to one project. */
+export function ProjectPage({ project, tab, narrow }: ProjectPageProps) {
+  const { id, value } = project;
+  const hasCoworkers = useCoworkers().length > 0;
+  return (
+    <BelowTitleBar>
+      <div className="mx-auto flex w-full max-w-measure flex-col gap-space-24 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
+        <ProjectPageHeader
+          name={value.name}
+          folder={folderBreadcrumb(value.folder)}
+          narrow={narrow}
+          onNewThread={hasCoworkers ? () => navigate(newChatHash(id, "")) : undefined}
+        />
+        <ProjectTabs project={project} tab={tab} />
+      </div>
+    </BelowTitleBar>
+  );
+}
+
+function ProjectTabs({ project, tab }: Pick<ProjectPageProps, "project" | "tab">) {
+  const { text } = useI18n();
+  const { id, value } = project;
+  const memory = useProjectMemory(id);
+  const [selected, setSelected] = useState<ProjectTab>(tab === "limits" ? tab : "teammates");
+  const panel = useId();
+  const isShown = (one: ProjectTab) =>
+    one === "memory" ? memoryTabShown(memory.memory) : one !== "secrets" || projectSecretsEnabled();
+  const panels: Readonly<Record<ProjectTab, () => ReactNode>> = {
+    teammates: () => <ProjectTeammatesTab project={project} />,
+    memory: () => (
+      <>
+        <p className="text-pretty text-secondary">{text("project.memory.intro")}</p>
+        <ProjectMemoryTab projectId={id} state={memory} />
+      </>
+    ),
+    limits: () => <ProjectLimitsSection name={value.name} projectId={id} />,
+    secrets: () => <ProjectSecretsSection projectId={id} />,
+  };
+  return (
+    <>
+      <TabList
+        label={value.name}
+        controls={panel}
+        selected={selected}
+        onSelect={setSelected}
+        tabs={PROJECT_TABS.filter(isShown).map((one) => ({
+          id: one,
+          label: text(projectTabLabelKey(one)),
+          track: projectTabLabelKey(one),
+        }))}
+      />
+      <div
+        id={panel}
+        role="tabpanel"
+        aria-label={text(projectTabLabelKey(selected))}
+        className="flex flex-col gap-space-20"
+      >
+        {panels[selected]()}
+      </div>
+    </>
+  );
+}

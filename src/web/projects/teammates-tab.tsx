@@ -1,0 +1,76 @@
+import { useState } from "react";
+import { useI18n } from "../i18n/use-i18n";
+import { saveRecord } from "../stores/record-write";
+import { type RecordRow, useCoworkers, useFirstRun } from "../stores/records";
+import { Avatar } from "../ui/avatar";
+import { StatusBadge } from "../ui/badge";
+import { Button } from "../ui/button";
+import { initialOf } from "../ui/page-classes";
+import { toggleErrorToast } from "../ui/toasts";
+import { projectLead } from "./lead";
+
+interface ProjectTeammatesTabProps {
+  readonly project: RecordRow<"projects">;
+}
+
+/** Everybody who can work in the project, and who leads there. */
+export function ProjectTeammatesTab({ project }: ProjectTeammatesTabProps) {
+  const { text } = useI18n();
+  const coworkers = useCoworkers();
+  const { first_coworker_id: firstId = null } = useFirstRun();
+  const [changing, setChanging] = useState<string | null>(null);
+  const lead = projectLead(project, coworkers, firstId);
+
+  async function makeLead(id: string) {
+    setChanging(id);
+    const { value } = project;
+    const changed = { ...value, lead_coworker_id: id, lead_promoted: false };
+    const ok = await saveRecord("projects", project.id, changed, value);
+    setChanging(null);
+    toggleErrorToast(
+      ok,
+      { key: "project.lead.failedTitle" },
+      { detail: { key: "project.lead.failed" }, retry: () => void makeLead(id) },
+    );
+  }
+  return (
+    <div className="flex flex-col gap-space-16">
+      <p className="text-pretty text-secondary">{text("project.teammates.intro")}</p>
+      {project.value.lead_promoted && lead && (
+        <p role="status" className="text-small">
+          {text("project.lead.promoted", { lead: lead.value.name })}
+        </p>
+      )}
+      {coworkers.length === 0 ? (
+        <p className="text-secondary">{text("project.teammates.empty")}</p>
+      ) : (
+        <ul
+          aria-label={text("project.channel.teammates")}
+          aria-busy={changing !== null}
+          className="divide-y divide-subtle rounded-lg border border-subtle bg-surface"
+        >
+          {coworkers.map(({ id, value: { name } }) => (
+            <li key={id} className="flex items-center gap-space-12 p-space-14">
+              <Avatar initial={initialOf(name)} />
+              <span className="min-w-0 flex-1 truncate font-semibold">{name}</span>
+              {id === lead?.id ? (
+                <StatusBadge label={text("project.teammates.lead")} tone="neutral" dot={false} />
+              ) : (
+                <Button
+                  variant="secondary"
+                  size="sm"
+                  track="project.teammates.makeLead"
+                  busy={changing === id}
+                  disabled={changing !== null}
+                  onClick={() => void makeLead(id)}
+                >
+                  {text("project.teammates.makeLead")}
+                </Button>
+              )}
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
