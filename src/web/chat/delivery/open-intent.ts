@@ -1,6 +1,6 @@
+import { LANGUAGE_NAMES } from "@mivo/shared/coworkers/instructions/fixed-blocks";
 import type { Locale } from "@mivo/shared/i18n/locales";
 import { brainstormOpeningPrompt } from "@mivo/shared/runtime/protocol/message-markers";
-import { LANGUAGE_NAMES } from "../../coworkers/instructions/fixed-blocks";
 import { chatHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
 

@@ -1,9 +1,9 @@
 import { LOCALES } from "@mivo/shared/i18n/locales";
+import { instructionText } from "@mivo/shared/i18n/messages/instructions";
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { cutSessionTitle, SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
 import { messageBody, withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
-import { instructionText } from "../../i18n/catalogs/instructions";
 import { getTextLocale } from "../../i18n/store";
 import { onAppDataReset } from "../../stores/lifecycle";
 import { saveRecord } from "../../stores/record-write";

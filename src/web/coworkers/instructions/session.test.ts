@@ -3,9 +3,15 @@ import { HardLimitSchema } from "@mivo/shared/records/hard-limit";
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { testPage } from "../../device/testing";
 import { setTextLocale } from "../../i18n/store";
-import { type AgentFileAccess, buildPersonalInstructions, contextReadFailure } from "./session";
+import {
+  type AgentFileAccess,
+  buildPersonalInstructions,
+  buildThreadInstructions,
+  contextReadFailure,
+} from "./session";
 
-beforeAll(() => void testPage());
+const projectSecrets = vi.fn();
+beforeAll(() => void testPage({ mivo: { features: {}, projectSecrets } }));
 afterEach(() => setTextLocale("en"));
 
 type Reply = Awaited<ReturnType<AgentFileAccess["read"]>>;
@@ -85,6 +91,36 @@ describe("instructions of a personal chat", () => {
     ],
   ])("are refused when %s", async (_, files, limits, failure) => {
     const result = await buildPersonalInstructions(readers(files, limits), coworker());
+    if (typeof result === "string") throw new Error("There are instructions");
+    expect(contextReadFailure(result)).toEqual({ ok: false, ...failure });
+  });
+});
+
+describe("instructions of a thread", () => {
+  const project = { id: "oil", value: { folder: "/oil" } };
+  const memory = (result: object) => ({
+    callTool: async () => ({ structuredContent: { result } }),
+  });
+  const known = { ok: true, memory: { text: "## Data\n- In tonnes", sections: [] } };
+  const build = (result: object) => buildThreadInstructions(memory(result), readers({}), project, coworker());
+
+  it("tell of limits, of what the project's coworkers know, and of its secrets by name", async () => {
+    projectSecrets.mockResolvedValueOnce({ ok: true, names: ["API_KEY", "TOKEN"], signInNames: ["BANK"] });
+    const text = await build(known);
+    expect(text).toMatch(
+      /^Project limits are managed [^\n]+\n\nProject memory [^\n]+\n\n## Data\n- In tonnes\n\nWrite /,
+    );
+    expect(text).toMatch(/variables: API_KEY, TOKEN\. [^\n]+\n\nSaved [^\n]+ by name: BANK\. [^\n]+$/);
+
+    projectSecrets.mockResolvedValueOnce({ ok: false, error: "keychain" });
+    expect(await build(known)).toMatch(/Never describe the tools, keys or JSON to the person\.$/);
+  });
+
+  it.each([
+    ["cwd_missing", { kind: "folder", error: "unavailable", reason: "cwd_missing" }],
+    ["refused", { kind: "files" }],
+  ])("are refused when the memory is %s", async (error, failure) => {
+    const result = await build({ ok: false, error });
     if (typeof result === "string") throw new Error("There are instructions");
     expect(contextReadFailure(result)).toEqual({ ok: false, ...failure });
   });

@@ -1,5 +1,5 @@
-import { joinLines, joinParagraphs } from "./fixed-blocks";
-import { SCHEDULE_FORMAT_PARAGRAPH } from "./rules";
+import { joinLines, joinParagraphs } from "@mivo/shared/coworkers/instructions/fixed-blocks";
+import { SCHEDULE_FORMAT_PARAGRAPH } from "@mivo/shared/coworkers/instructions/rules";
 
 // What Mivo writes to a coworker in the first message of a chat with it alone.
 

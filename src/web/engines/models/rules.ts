@@ -1,6 +1,6 @@
+import { instructionText } from "@mivo/shared/i18n/messages/instructions";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { instructionText } from "../../i18n/catalogs/instructions";
 import { getTextLocale } from "../../i18n/store";
 import { getHarnesses } from "../../stores/harnesses";
 import { getModelCatalogues } from "../../stores/models";

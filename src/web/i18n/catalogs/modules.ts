@@ -1,7 +1,7 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
+import { INSTRUCTION_MESSAGES } from "@mivo/shared/i18n/messages/instructions";
 import { NATIVE_MESSAGES } from "@mivo/shared/i18n/messages/native";
 import { SIGN_IN_PAGE_MESSAGES } from "@mivo/shared/i18n/messages/sign-in-page";
-import { INSTRUCTION_MESSAGES } from "./instructions";
 import { NOTIFICATION_MESSAGES } from "./notifications";
 import { SCHEDULE_MESSAGES } from "./schedule";
 

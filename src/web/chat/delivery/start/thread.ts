@@ -1,9 +1,10 @@
+import { buildThreadRules, threadRoleLine } from "@mivo/shared/coworkers/instructions/assemble";
+import { joinParagraphs } from "@mivo/shared/coworkers/instructions/fixed-blocks";
 import type { Thread } from "@mivo/shared/records/thread";
-import { joinParagraphs } from "../../../coworkers/instructions/fixed-blocks";
+import { readPersonSide } from "../../../coworkers/instructions/rules";
 import {
   agentFileAccess,
   buildThreadInstructions,
-  buildThreadRules,
   contextReadFailure,
 } from "../../../coworkers/instructions/session";
 import { readWorkspaceSkills, withSkillDirs } from "../../../coworkers/start-checks";
@@ -51,8 +52,11 @@ export function createThreadStartPlanner(
       chats: request.chats.filter(({ value }) => value.thread_id === threadId),
       // Nobody else takes part in a thread that is only about to begin.
       coworkers: thread ? getCoworkers() : [coworker],
+      person: readPersonSide(),
     });
-    const instructions = joinParagraphs(context, rules, roleLine(coworker.value.name, thread?.value));
+    const leadId = thread?.value.lead_coworker_id;
+    const lead = getCoworkers().find(({ id }) => id === leadId)?.value.name ?? leadId ?? null;
+    const instructions = joinParagraphs(context, rules, threadRoleLine(coworker.value.name, lead));
 
     const cwd = project.value.folder;
     const skills = await readWorkspaceSkills(client, coworker.id, cwd);
@@ -80,11 +84,4 @@ export function createThreadStartPlanner(
     );
     return started.ok ? { ...started, threadId } : started;
   });
-}
-
-function roleLine(name: string, thread: Thread | undefined): string {
-  if (!thread) return `You are ${name}, the lead of this thread.`;
-  const leadId = thread.lead_coworker_id;
-  const lead = getCoworkers().find(({ id }) => id === leadId)?.value.name ?? leadId;
-  return `You are ${name} in this thread. Its lead is ${lead}.`;
 }

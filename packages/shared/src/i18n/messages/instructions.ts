@@ -1,4 +1,4 @@
-import type { Locale } from "@mivo/shared/i18n/locales";
+import type { Locale } from "../locales";
 
 // Coworkers are told these in the words of the person's language, with their own name for {agent} and the browser
 // extension's for {engine}: both stand in every language exactly so. A chat keeps the title of the language that it was

@@ -1,5 +1,6 @@
-import type { Locale } from "@mivo/shared/i18n/locales";
-import type { ClientViewCapability } from "@mivo/shared/records/product-fields";
+import type { Locale } from "../../i18n/locales";
+import { instructionText } from "../../i18n/messages/instructions";
+import type { ClientViewCapability } from "../../records/product-fields";
 import {
   VIEW_FILE_MAX_BYTES,
   VIEW_LOAD_MAX_BYTES,
@@ -7,8 +8,7 @@ import {
   VIEW_MAP_MAX_ZOOM,
   VIEW_PACKAGE_ORIGINS,
   VIEW_RESOURCE_MAX_BYTES,
-} from "@mivo/shared/runtime/view-terms";
-import { instructionText } from "../../i18n/catalogs/instructions";
+} from "../../runtime/view-terms";
 import { EXAMPLE_MAP_FILE, exampleMapView } from "./example-map";
 
 // Parts of a session's instructions that are the same for every coworker. They are written in English; what the
@@ -20,11 +20,8 @@ export const LANGUAGE_NAMES: Readonly<Record<Locale, string>> = {
   "pt-BR": "Brazilian Portuguese",
 };
 
-/** Set when the page is built. */
-const EXTENSION_PAGE: string = import.meta.env.VITE_MIVO_BROWSER_EXTENSION_URL ?? "https://claude.ai/chrome";
-
 /** The AI app that works in the person's browser through an extension. */
-export const BROWSER_EXTENSION = { id: "claude", name: "Claude", url: EXTENSION_PAGE };
+export const BROWSER_EXTENSION = { id: "claude", name: "Claude", url: "https://claude.ai/chrome" };
 
 export const joinParagraphs = (...paragraphs: readonly string[]): string =>
   paragraphs.filter((paragraph) => paragraph !== "").join("\n\n");

@@ -1,6 +1,6 @@
-import type { Locale } from "@mivo/shared/i18n/locales";
-import { VIEW_MAP_MAX_ZOOM, VIEW_PACKAGE_ORIGINS } from "@mivo/shared/runtime/view-terms";
-import { instructionText } from "../../i18n/catalogs/instructions";
+import type { Locale } from "../../i18n/locales";
+import { instructionText } from "../../i18n/messages/instructions";
+import { VIEW_MAP_MAX_ZOOM, VIEW_PACKAGE_ORIGINS } from "../../runtime/view-terms";
 
 /** Where coworkers keep the example's page in a project. */
 export const EXAMPLE_MAP_FILE = "work/ncs-map.html";
@@ -124,6 +124,7 @@ export function exampleMapView(locale: Locale): string {
 <script src="${LEAFLET}.js"></script>
 <style>
 body { margin: 16px; font: 16px/1.5 system-ui, sans-serif; color: #222; background: #fff }
+h1 { font-size: 20px }
 #map { height: 65vh; min-height: 260px }
 #legend { display: flex; flex-wrap: wrap; gap: 4px 16px; padding: 0; list-style: none }
 #legend li { padding-left: 6px }
