@@ -1,5 +1,11 @@
 import type { HardLimit, PermissionKind } from "@mivo/shared/records/hard-limit";
 import { COWORKERS_HASH, coworkerHash, projectLimitsHash } from "../router/hashes";
+import { limitAppliesTo } from "./records";
+
+interface LimitsSummary {
+  readonly count: number;
+  readonly href: string;
+}
 
 /** Whose limits hold in a chat. */
 export interface LimitScope {
@@ -42,3 +48,13 @@ export function limitHref(text: string, scope: LimitScope | null, limits: readon
   const projectId = findLimit(text, scope, limits)?.project_id;
   return projectId ? projectLimitsHash(projectId) : coworkerHash(scope.coworkerId);
 }
+
+/** How many limits hold in a project or, outside any, for a coworker, and where they can be seen. */
+export const limitsSummary = (
+  projectId: string | null,
+  coworkerId: string,
+  limits: readonly LimitRow[],
+): LimitsSummary => ({
+  count: limits.filter(({ value }) => limitAppliesTo(value, coworkerId, projectId)).length,
+  href: projectId === null ? coworkerHash(coworkerId) : projectLimitsHash(projectId),
+});

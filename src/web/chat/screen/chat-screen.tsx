@@ -9,6 +9,7 @@ import { ChatComposer } from "../composer/chat-composer";
 import { isTrainingChat } from "../delivery/titles";
 import { type ChatPlace, OpenChatProvider, useOpenChat } from "../open/open-chat";
 import { chatSessionIds } from "../open/view-source";
+import { ChatPanelPlace, ChatPanelProvider } from "../panel/chat-panel";
 import { TranscriptPartsProvider, useTranscriptParts } from "../transcript/parts";
 import { ThreadParticipants } from "../transcript/thread-team/use-thread-team";
 import { WaitingAnnouncement } from "./announcement";
@@ -20,6 +21,7 @@ import { ChatTranscript } from "./transcript";
 import { useWorkingLine } from "./working-line";
 
 const ENGINE_CHIP = <ChatEngineChip />;
+const PANEL = <ChatPanelPlace />;
 
 interface ScreenFrame {
   readonly platform: WindowPlatform;
@@ -31,7 +33,9 @@ export const ChatScreen = memo(function ChatScreen({ platform, narrow, ...place 
   return (
     <OpenChatProvider {...place}>
       <OpenTeam>
-        <ChatParts platform={platform} narrow={narrow} />
+        <ChatPanelProvider chatId={place.chatId}>
+          <ChatParts platform={platform} narrow={narrow} />
+        </ChatPanelProvider>
       </OpenTeam>
     </OpenChatProvider>
   );
@@ -68,6 +72,7 @@ function ChatParts(frame: ScreenFrame) {
       }
       sent={writing.sent}
       draftId={draftId}
+      panel={PANEL}
       composer={
         source.archived ? null : (
           <>

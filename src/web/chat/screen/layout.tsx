@@ -35,6 +35,8 @@ interface ChatLayoutProps {
   readonly working?: WorkingLine | undefined;
   /** Another value with each message that the person sends. */
   readonly sent: number;
+  /** Stands beside all that is below the header. */
+  readonly panel?: ReactNode;
   /** The transcript. */
   readonly children: ReactNode;
 }
@@ -54,33 +56,42 @@ export function ChatLayout(props: ChatLayoutProps) {
     draftId = null,
     working,
     sent,
+    panel,
     children,
   } = props;
   const { text } = useI18n();
   const isReadOnly = useReadOnly();
   return (
-    <ComposerDropZone draftId={draftId} className="absolute inset-0 flex min-h-0 flex-col">
+    <div className="absolute inset-0 flex min-h-0 flex-col">
       <ChatHeader platform={props.platform} narrow={props.narrow}>
         <ChatTitle title={title} chatId={props.renames}>
           {participants}
         </ChatTitle>
       </ChatHeader>
-      <TranscriptScroller
-        label={text("chat.transcript")}
-        sent={sent}
-        working={working}
-        jumpLabel={text("chat.newMessages")}
-        className={`flex flex-col gap-space-16 py-space-20 ${COLUMN_CLASS}`}
-      >
-        {!isReadOnly && <BannerSlot banner={banner} />}
-        {children}
-      </TranscriptScroller>
-      <div
-        className={`flex max-h-3/4 shrink-0 flex-col gap-space-12 pt-space-4 pb-[max(var(--spacing-space-12),env(safe-area-inset-bottom))] ${COLUMN_CLASS}`}
-      >
-        {isReadOnly ? <LocalCopyBanner /> : <BannerSlot banner={notice} />}
-        {composer}
+      <div className="relative flex min-h-0 flex-1 has-[>[data-covers-page]]:*:first:invisible">
+        <ComposerDropZone
+          draftId={draftId}
+          className="relative flex min-h-0 min-w-0 flex-1 flex-col transition-[visibility] duration-(--duration-sheet)"
+        >
+          <TranscriptScroller
+            label={text("chat.transcript")}
+            sent={sent}
+            working={working}
+            jumpLabel={text("chat.newMessages")}
+            className={`flex flex-col gap-space-16 py-space-20 ${COLUMN_CLASS}`}
+          >
+            {!isReadOnly && <BannerSlot banner={banner} />}
+            {children}
+          </TranscriptScroller>
+          <div
+            className={`flex max-h-3/4 shrink-0 flex-col gap-space-12 pt-space-4 pb-[max(var(--spacing-space-12),env(safe-area-inset-bottom))] ${COLUMN_CLASS}`}
+          >
+            {isReadOnly ? <LocalCopyBanner /> : <BannerSlot banner={notice} />}
+            {composer}
+          </div>
+        </ComposerDropZone>
+        {panel}
       </div>
-    </ComposerDropZone>
+    </div>
   );
 }

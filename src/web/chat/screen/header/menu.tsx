@@ -7,7 +7,6 @@ import type { MessageKey } from "../../../i18n/catalogs/en/index";
 import { useI18n } from "../../../i18n/use-i18n";
 import { chatHash, coworkerHash } from "../../../router/hashes";
 import { navigate } from "../../../router/router";
-import { openFolder } from "../../../runtime/folders";
 import { appLifecycle, confirmLifecycle } from "../../../runtime/lifecycle";
 import { hasCurrentAppApi } from "../../../stores/connection";
 import { saveRecord } from "../../../stores/record-write";
@@ -16,10 +15,14 @@ import { ConfirmDialog } from "../../../ui/dialog";
 import { DropdownMenu } from "../../../ui/menu";
 import type { MenuEntry } from "../../../ui/menu-items";
 import { pushToast } from "../../../ui/toasts";
+import { openChatFolder } from "../../panel/open-folder";
 
 interface ChatMenuProps {
   readonly chatId: string;
   readonly onRename: () => void;
+  /** null where there is nothing to open. */
+  readonly onDetails: (() => void) | null;
+  readonly onTasks: (() => void) | null;
 }
 
 /** What the person is asked before a chat is archived or removed, or told where that did not work. */
@@ -39,7 +42,7 @@ async function togglePin(chatId: string): Promise<void> {
 }
 
 /** What can be done with a whole chat. */
-export function ChatMenu({ chatId, onRename }: ChatMenuProps) {
+export function ChatMenu({ chatId, onRename, onDetails, onTasks }: ChatMenuProps) {
   const { text } = useI18n();
   const chat = useChatValue(chatId, wholeChat);
   const [question, setQuestion] = useState<Question | null>(null);
@@ -88,8 +91,10 @@ export function ChatMenu({ chatId, onRename }: ChatMenuProps) {
   const items = [
     entry("chat.menu.rename", "pencil", onRename),
     ...(chat.archived ? [] : [pin]),
+    ...(onDetails ? [entry("chat.menu.details", "info", onDetails)] : []),
+    ...(onTasks ? [entry("chat.menu.tasks", "sparkles", onTasks)] : []),
     ...(isLocal && folder !== undefined
-      ? [entry("newChat.personal.openFolder", "folder", () => void openFolder(folder))]
+      ? [entry("newChat.personal.openFolder", "folder", () => void openChatFolder(folder))]
       : []),
     entry(chat.archived ? "common.unarchive" : "chat.menu.archive", "archive", () => void archive()),
     ...(isLocal

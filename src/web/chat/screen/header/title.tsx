@@ -3,9 +3,10 @@ import { type ReactNode, useCallback, useLayoutEffect, useMemo, useRef, useState
 import { useStableCallback } from "../../../hooks/stable-callback";
 import { useI18n } from "../../../i18n/use-i18n";
 import { BaseButton } from "../../../ui/button";
-import { PageTitle, useHeaderAction } from "../../../ui/page-chrome";
+import { PageTitle, useCompactHeader, useHeaderAction } from "../../../ui/page-chrome";
 import { useReadOnly } from "../../../ui/read-only";
 import { renameChatByText } from "../../delivery/titles";
+import { ChatPanelButtons, usePanelOpeners } from "../../panel/chat-panel";
 import { ChatMenu } from "./menu";
 
 const TITLE_CLASSES = "min-w-0 truncate font-semibold text-subheading";
@@ -26,6 +27,7 @@ export function ChatTitle({ title, chatId, children }: ChatTitleProps) {
       <>
         <PageTitle title={title} hint={title} className={TITLE_CLASSES} />
         {children}
+        <HeaderButtons />
       </>
     );
   return (
@@ -45,8 +47,13 @@ function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly
     wasEndedByKey.current = false;
     button.focus();
   }, []);
-  const menu = useMemo(() => <ChatMenu chatId={chatId} onRename={rename} />, [chatId, rename]);
-  const isInBar = useHeaderAction(menu);
+  const { openDetails, openTasks } = usePanelOpeners();
+  // The compact bar draws it, which stands outside of the chat.
+  const menu = useMemo(
+    () => <ChatMenu chatId={chatId} onRename={rename} onDetails={openDetails} onTasks={openTasks} />,
+    [chatId, rename, openDetails, openTasks],
+  );
+  useHeaderAction(menu);
   const heading =
     typed === null ? (
       <PageTitle title={title} className="-ml-space-6 min-w-0">
@@ -82,8 +89,18 @@ function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly
     <>
       {heading}
       {children}
-      {!isInBar && <div className="ml-auto">{menu}</div>}
+      <HeaderButtons>{menu}</HeaderButtons>
     </>
+  );
+}
+
+/** What stands at the header's end: the chat's menu between the buttons of its side panel. */
+function HeaderButtons({ children }: { readonly children?: ReactNode }) {
+  if (useCompactHeader()) return null;
+  return (
+    <div className="ml-auto flex shrink-0 items-center gap-space-4">
+      <ChatPanelButtons>{children}</ChatPanelButtons>
+    </div>
   );
 }
 

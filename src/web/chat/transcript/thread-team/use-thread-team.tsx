@@ -123,19 +123,38 @@ export function useThreadTeam({ chatId, events, segments, outgoing }: ThreadInpu
   }
 }
 
-/** Everybody who works in the chat's thread, the lead first. */
-export function ThreadParticipants({ chatId }: { readonly chatId: string }) {
-  const { text } = useI18n();
+interface ThreadPerson {
+  readonly id: string;
+  readonly name: string;
+}
+
+export interface ThreadPeople {
+  readonly lead: ThreadPerson | undefined;
+  readonly others: readonly ThreadPerson[];
+}
+
+/** Everybody who works in the chat's thread; null for a chat outside any. */
+export function useThreadPeople(chatId: string): ThreadPeople | null {
   const members = useThreadMembers(chatId);
   if (!members) return null;
   const names = new Map(members.chats.map(({ value, name }) => [value.coworker_id, name]));
-  const lead = names.get(members.leadId);
-  const others = [...names].filter(([id]) => id !== members.leadId);
-  const shown = lead === undefined ? others : [[members.leadId, lead] as const, ...others];
+  const people = [...names].map(([id, name]) => ({ id, name }));
+  return {
+    lead: people.find(({ id }) => id === members.leadId),
+    others: people.filter(({ id }) => id !== members.leadId),
+  };
+}
+
+/** Everybody who works in the chat's thread, the lead first. */
+export function ThreadParticipants({ chatId }: { readonly chatId: string }) {
+  const { text } = useI18n();
+  const people = useThreadPeople(chatId);
+  if (!people) return null;
+  const { lead, others } = people;
   return (
     // biome-ignore lint/a11y/useSemanticElements: it groups pictures, not form fields.
     <span role="group" aria-label={text("chat.thread.participants")} className="flex shrink-0 gap-space-4">
-      {shown.map(([id, name]) => (
+      {[...(lead ? [lead] : []), ...others].map(({ id, name }) => (
         <span key={id} role="img" aria-label={name} title={name} className="flex">
           <Avatar size="sm" initial={initialOf(name)} />
         </span>

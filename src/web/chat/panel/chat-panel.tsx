@@ -1,0 +1,118 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { createContext, type ReactNode, Suspense, useCallback, useContext, useRef } from "react";
+import { useStableCallback } from "../../hooks/stable-callback";
+import { useStoreSelector } from "../../hooks/use-store";
+import { coworkersStore, useChatValue } from "../../stores/records";
+import { type TaskItem, useCoworkerTasks } from "../../tasks/coworker-tasks";
+import { useKeptFocus } from "../../ui/kept-focus";
+import { lazyComponent } from "../../ui/lazy-component";
+import { isTrainingChat } from "../delivery/titles";
+import { type TasksSidePanel, useTasksSidePanel } from "./state";
+import { FIXED_TABS, INITIAL_PANEL_TABS, NO_PANEL_TABS } from "./tabs";
+import { DetailsToggle, SidePanelToggle } from "./toggles";
+import { openDetailsTab, ViewsPanelProvider } from "./views-panel";
+
+/** The side panel of the open chat. */
+export interface ChatPanel extends TasksSidePanel {
+  /** The coworker's name. */
+  readonly agent: string;
+  readonly tasks: readonly TaskItem[];
+  readonly hasDetails: boolean;
+}
+
+const ChatPanelContext = createContext<ChatPanel | null>(null);
+
+const chatPlace = (chat: Chat) => ({
+  coworkerId: chat.coworker_id,
+  projectId: chat.project_id,
+  isTraining: isTrainingChat(chat),
+});
+
+interface ChatPanelProviderProps {
+  readonly chatId: string;
+  readonly children: ReactNode;
+}
+
+/** Gives a chat's screen its side panel. What is around the panel is not drawn again when that changes. */
+export function ChatPanelProvider({ chatId, children }: ChatPanelProviderProps) {
+  const place = useChatValue(chatId, chatPlace);
+  const coworkerId = place?.coworkerId ?? null;
+  const { items, loading } = useCoworkerTasks(coworkerId);
+  const agent = useStoreSelector(
+    coworkersStore,
+    useCallback((rows) => rows.find(({ id }) => id === coworkerId)?.value.name ?? "", [coworkerId]),
+  );
+  return (
+    <ViewsPanelProvider scope={chatId} initial={items.length > 0 ? INITIAL_PANEL_TABS : NO_PANEL_TABS}>
+      <OpenPanel
+        agent={agent}
+        tasks={items}
+        tasksKey={loading ? null : items.map(({ id }) => id).join("\n")}
+        scope={`${coworkerId}:${place?.projectId}`}
+        hasDetails={place !== undefined && !place.isTraining}
+      >
+        {children}
+      </OpenPanel>
+    </ViewsPanelProvider>
+  );
+}
+
+interface OpenPanelProps extends Pick<ChatPanel, "agent" | "tasks" | "hasDetails"> {
+  readonly tasksKey: string | null;
+  readonly scope: string;
+  readonly children: ReactNode;
+}
+
+function OpenPanel({ agent, tasks, tasksKey, scope, hasDetails, children }: OpenPanelProps) {
+  const firstTab = tasks.length > 0 ? FIXED_TABS.tasks : hasDetails ? FIXED_TABS.details : null;
+  const side = useTasksSidePanel(scope, tasksKey, firstTab);
+  return <ChatPanelContext value={{ ...side, agent, tasks, hasDetails }}>{children}</ChatPanelContext>;
+}
+
+/** The buttons that open the panel, as they stand around the chat's menu. */
+export function ChatPanelButtons({ children }: { readonly children: ReactNode }) {
+  const open = useContext(ChatPanelContext);
+  const toggle = useRef<HTMLButtonElement>(null);
+  useKeptFocus(open?.panel.visible, () => toggle.current);
+  if (!open) return children;
+  const { views, panel, hasDetails, tasks } = open;
+  const hasContent = hasDetails || tasks.length > 0;
+  return (
+    <>
+      {hasDetails && <DetailsToggle views={views} panel={panel} />}
+      {children}
+      {hasContent && !panel.visible && <SidePanelToggle panel={panel} ref={toggle} />}
+    </>
+  );
+}
+
+interface PanelOpeners {
+  readonly openDetails: (() => void) | null;
+  readonly openTasks: (() => void) | null;
+}
+
+/** What the chat's menu can open in the panel. The same functions for as long as the chat is open. */
+export function usePanelOpeners(): PanelOpeners {
+  const open = useContext(ChatPanelContext);
+  const openDetails = useStableCallback(() => open && openDetailsTab(open.views));
+  const openTasks = useStableCallback(() => open?.views.openKind(FIXED_TABS.tasks));
+  return {
+    openDetails: open?.hasDetails ? openDetails : null,
+    openTasks: open && open.tasks.length > 0 ? openTasks : null,
+  };
+}
+
+const OpenSidePanel = lazyComponent(async () => (await import("./open-side-panel")).OpenSidePanel);
+
+/** The panel itself, beside or over the chat. */
+export function ChatPanelPlace() {
+  const open = useContext(ChatPanelContext);
+  if (!open?.panel.visible) return null;
+  const { overlay, width } = open.panel;
+  return (
+    // The chat keeps its place while the panel's code is on its way.
+    <Suspense fallback={overlay ? null : <div style={{ width }} className="shrink-0 bg-sidebar" />}>
+      <OpenSidePanel open={open} />
+    </Suspense>
+  );
+}

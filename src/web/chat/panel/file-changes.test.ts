@@ -1,0 +1,40 @@
+import { expect, it } from "vitest";
+import { chatFileChanges, type FileChangeEvent } from "./file-changes";
+
+const changes = (...list: readonly (readonly [FileChangeEvent["payload"]["change"], string])[]) =>
+  list.map(
+    ([change, path], index): FileChangeEvent => ({
+      ...{ type: "file_change", seq: index + 1, at: index + 1 },
+      payload: { change, path },
+    }),
+  );
+const listed = (folder: string | null, events: readonly FileChangeEvent[]) =>
+  chatFileChanges({ events, folder }).map(({ path, change, at }) => `${change} ${path} ${at}`);
+
+it("lists the files that are there because of the chat, the latest first", () => {
+  const events = changes(
+    ["added", "/work/site/index.html"],
+    ["added", "./notes/plan.md"],
+    ["modified", "/work/site/index.html"],
+    ["added", "gone.txt"],
+    ["deleted", "/work/site/gone.txt"],
+    ["deleted", "back.txt"],
+    ["added", "back.txt"],
+  );
+  expect(listed("/work/site/", events)).toEqual([
+    "added back.txt 7",
+    "modified index.html 3",
+    "added notes/plan.md 2",
+  ]);
+});
+
+it("leaves out what is hidden or lies elsewhere", () => {
+  const events = changes(
+    ["added", "/work/site-2/index.html"],
+    ["added", ".cache/page"],
+    ["added", "C:\\work\\site\\src\\page.ts"],
+  );
+  expect(listed("/work/site", events)).toEqual([]);
+  expect(listed("C:\\work\\site", events)).toEqual(["added src/page.ts 3"]);
+  expect(listed(null, events)).toEqual([]);
+});

@@ -1,0 +1,113 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { IconButton } from "../../ui/button";
+import { focusElement } from "../../ui/focus";
+import { DropdownMenu } from "../../ui/menu";
+import { useCompactHeader } from "../../ui/page-chrome";
+import { SidePanelFrame } from "./frame";
+import type { SidePanelState } from "./state";
+import { type NamedTab, PANEL_TAB_ICONS, SidePanelTabs } from "./tab-strip";
+import type { ViewsPanel } from "./views-panel";
+
+interface TabContent {
+  /** Names the tab. */
+  readonly title: string;
+  readonly content: ReactNode;
+}
+
+interface ChatSidePanelProps {
+  readonly panel: SidePanelState;
+  readonly views: ViewsPanel;
+  readonly details: TabContent;
+  readonly tasks: TabContent & { readonly label: string };
+}
+
+/** What stands beside a chat: its tabs, and what the selected one holds. */
+export function ChatSidePanel({ panel, views, details, tasks }: ChatSidePanelProps) {
+  const isPhone = useCompactHeader();
+  const { state, requests, widened } = views;
+  const header = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (requests > 0) focusElement(header.current?.querySelector<HTMLElement>("[aria-selected=true]"));
+  }, [requests]);
+  const selected = state.tabs.find(({ id }) => id === state.selected);
+  if (!panel.visible || !selected) return null;
+  const tabs = state.tabs.map((tab) => ({
+    ...tab,
+    title: tab.title ?? (tab.kind === "details" ? details : tasks).title,
+  }));
+  return (
+    <SidePanelFrame
+      panel={panel}
+      fullWidth={isPhone}
+      widened={widened}
+      label={selected.kind === "details" ? details.title : tasks.label}
+      header={
+        <div
+          ref={header}
+          className="flex h-header-phone shrink-0 items-center gap-space-4 border-subtle border-b px-space-8"
+        >
+          <PanelHeader panel={panel} views={views} tabs={tabs} canWiden={!isPhone} />
+        </div>
+      }
+    >
+      {selected.kind === "details" ? details.content : tasks.content}
+    </SidePanelFrame>
+  );
+}
+
+interface PanelHeaderProps {
+  readonly panel: SidePanelState;
+  readonly views: ViewsPanel;
+  readonly tabs: readonly NamedTab[];
+  readonly canWiden: boolean;
+}
+
+function PanelHeader({ panel, views, tabs, canWiden }: PanelHeaderProps) {
+  const { text } = useI18n();
+  const [overflows, setOverflows] = useState(false);
+  const { selected } = views.state;
+  const widen = views.widened ? "panel.narrow" : "panel.widen";
+  return (
+    <>
+      <SidePanelTabs
+        tabs={tabs}
+        selected={selected}
+        onSelect={views.select}
+        onClose={views.close}
+        onMove={views.move}
+        onOverflow={setOverflows}
+      />
+      {overflows && (
+        <DropdownMenu
+          variant="ghost"
+          icon="chevron-down"
+          track="panel.allTabs"
+          label={text("panel.allTabs")}
+          items={tabs.map(({ id, kind, title }) => ({
+            ...{ id, label: title, icon: PANEL_TAB_ICONS[kind], checked: id === selected },
+            track: "panel.allTabs",
+            availableReadOnly: true,
+            onSelect: () => views.select(id),
+          }))}
+        />
+      )}
+      {canWiden && (
+        <IconButton
+          icon={views.widened ? "minimize-2" : "maximize-2"}
+          label={text(widen)}
+          track={widen}
+          availableReadOnly
+          onClick={views.toggleWidened}
+        />
+      )}
+      <IconButton
+        icon="panel-right-close"
+        label={text("panel.hide")}
+        track="panel.hide"
+        availableReadOnly
+        onClick={panel.hide}
+      />
+    </>
+  );
+}
