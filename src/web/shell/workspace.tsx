@@ -3,6 +3,7 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { useEffect } from "react";
 import { followSessionTitles } from "../chat/delivery/titles";
 import { useEngineErrorLog } from "../chat/notices/engine-error-log";
+import { followViews } from "../chat/views/follow-views";
 import { guardLazyImport } from "../device/app-updated";
 import { useStore } from "../hooks/use-store";
 import { useHasLeaveGuard } from "../router/leave-guards";
@@ -41,7 +42,7 @@ function WorkspaceScreen() {
 function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly owner: RecordOwner }) {
   const retries = useStore(runtimeRetryCount);
   useEffect(() => startRecordTables({ user_id, organization_id }), [user_id, organization_id]);
-  useRuntimeSession(retries);
+  useRuntimeSession(retries, followViews);
   useEngineErrorLog();
   useEffect(() => {
     setSessionRestartHandler(restartRuntimeSession);

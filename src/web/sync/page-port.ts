@@ -8,8 +8,9 @@ import { findSession, getSessionStatus } from "../stores/sessions";
 import { isReadOnly } from "../ui/read-only";
 
 /** Lets the shared code that calls the Runtime ask what the page knows. */
-export function installPagePort(): void {
+export function installPagePort(viewsAvailable: () => boolean): void {
   installRuntimePort({
+    viewsAvailable,
     isReadOnly,
     locale: getTextLocale,
     isCurrentAppApi: hasCurrentAppApi,

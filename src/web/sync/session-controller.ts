@@ -42,7 +42,9 @@ import { type CreateTransport, createToolsOpener } from "./tools-opener";
 import { awaitCurrentTools, trackStreamAfterWake } from "./tools-wrapper";
 
 /** The views that coworkers show, which follow the connection and the changes of files. */
-interface ViewsFollower {
+export interface ViewsFollower {
+  /** Whether this page can show them. */
+  available(): boolean;
   compatible(appApi: number): void;
   event(frame: SocketFrame<"event">): void;
   reconnect(result: ConnectionResult): void;
@@ -50,10 +52,12 @@ interface ViewsFollower {
   stop(): void;
 }
 
+export type CreateViews = (connection: () => Connection | null) => ViewsFollower;
+
 export interface RuntimeSessionOptions {
   /** Has the main process make sure first that the Runtime runs. */
   readonly refresh?: boolean;
-  readonly createViews?: (connection: () => Connection | null) => ViewsFollower;
+  readonly createViews?: CreateViews;
   readonly startSpan?: StartSpan;
   readonly schedule?: Schedule;
   readonly open?: (url: string, callbacks: SocketCallbacks) => SocketHandle;
@@ -71,7 +75,6 @@ const scheduleTimeout: Schedule = (callback, ms) => {
  */
 export function startRuntimeSession(options: RuntimeSessionOptions = {}): () => void {
   const { schedule = scheduleTimeout, open = (url, on) => openSocket(url, on, WebSocket) } = options;
-  installPagePort();
   let isStopped = false;
   const isLive = () => !isStopped;
   let connection: Connection | null = null;
@@ -82,6 +85,7 @@ export function startRuntimeSession(options: RuntimeSessionOptions = {}): () => 
   let unlisted: ReadonlySet<string> = new Set();
 
   const views = options.createViews?.(() => connection);
+  installPagePort(() => views?.available() ?? false);
   const diagnostics = createSyncDiagnostics({
     isLive,
     schedule,

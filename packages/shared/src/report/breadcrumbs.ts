@@ -114,6 +114,7 @@ export const ChatViewsActivitySchema = z.union([
   }),
   ViewRootDiagnosticSchema.extend({ reason: z.literal("not_found") }),
 ]);
+export type ChatViewsActivity = z.infer<typeof ChatViewsActivitySchema>;
 
 export const UiActivitySchema = z.strictObject({
   action: z.enum([

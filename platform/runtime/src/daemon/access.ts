@@ -16,7 +16,7 @@ export const ownerProof = (token: string, challenge: string, port: number): stri
 export type Caller = { readonly session: string | null };
 
 /** The page's own origin, and the one under which a host that runs it in Chromium loads it. */
-const PAGE_ORIGINS = ["mivo://app", "https://app.mivo"];
+export const PAGE_ORIGINS = ["mivo://app", "https://app.mivo"];
 
 export const newToken = () => randomBytes(32).toString("hex");
 
@@ -52,13 +52,17 @@ export function bearerToken({ headers }: IncomingMessage): string {
   return /^Bearer (.+)$/i.exec(headers.authorization ?? "")?.[1] ?? "";
 }
 
+/** Whether a request names this server, and not a name that was made to point at this computer. */
+export const isSentHere = ({ headers }: IncomingMessage): boolean =>
+  /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/.test(headers.host ?? "");
+
 /**
  * Whether a request may come from where it says. A web page of someone else's, or one whose name was made to
  * point at this computer, is turned away before anything else is looked at.
  */
-export function isFromHere({ headers }: IncomingMessage): boolean {
-  if (!/^(?:127\.0\.0\.1|localhost)(?::\d+)?$/.test(headers.host ?? "")) return false;
-  return headers.origin === undefined || PAGE_ORIGINS.includes(headers.origin);
+export function isFromHere(request: IncomingMessage): boolean {
+  const { origin } = request.headers;
+  return isSentHere(request) && (origin === undefined || PAGE_ORIGINS.includes(origin));
 }
 
 /** Lets the page, whose origin is another than this server's, read the answers. */

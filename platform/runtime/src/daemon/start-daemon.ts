@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { MAX_EDIT_BASE64 } from "@mivo/shared/runtime/views";
 import { createMachinePolicy } from "../account/machine-policy";
 import { createAiAccounts } from "../ai-accounts/ai-accounts";
 import { createMembership } from "../ai-accounts/membership";
@@ -23,14 +24,17 @@ import { lockFolder } from "../store/folder-lock";
 import { openStore } from "../store/store";
 import { TOOLS } from "../tools";
 import { RUNTIME_VERSION } from "../version";
+import { createViews, isViewFilePath, VIEWS_PATH } from "../views/views";
 import {
   bearerToken,
   createTokens,
   crossOriginHeaders,
   isFromHere,
+  isSentHere,
   newToken,
   ownerProof,
   ownerToken,
+  PAGE_ORIGINS,
   pathOf,
   preflightHeaders,
   secretsEqual,
@@ -46,6 +50,8 @@ const CURRENT_APP_API = 137;
 const MAX_MESSAGE_BYTES = 64 * 1024;
 /** A tool call may hold a whole file. */
 const MAX_CALL_BYTES = 64 * 1024 * 1024;
+/** The longest text that can be saved in a view, as Base64, and what goes with it. */
+const MAX_VIEWS_BYTES = MAX_EDIT_BASE64 + MAX_MESSAGE_BYTES;
 /** Where the person's browser comes back from a connector's sign-in. */
 const SIGNED_IN_PATH = "/connectors/signed-in";
 
@@ -144,6 +150,7 @@ async function startLocked({
   context.proposals = createProposals(context);
   context.aiAccounts = createAiAccounts(context, context.membership, environment);
 
+  const views = createViews({ context, ownerKey, origin: () => url, embedders: PAGE_ORIGINS });
   const mcp = createMcpServer(context, TOOLS);
   const health = { pid: process.pid, started_at, version: RUNTIME_VERSION, telemetry_off: true };
 
@@ -153,6 +160,12 @@ async function startLocked({
       response.writeHead(status, body ? { "content-type": "application/json" } : {});
       response.end(body && JSON.stringify(body));
     };
+    if (request.method === "GET" && isViewFilePath(pathname) && isSentHere(request)) {
+      // The address itself is the key. The page of a view has no origin that could be compared.
+      const destination = String(request.headers["sec-fetch-dest"]);
+      if (!(await views.serve(pathname, destination, response))) end(404);
+      return;
+    }
     if (!isFromHere(request)) return end(403);
     for (const [name, value] of Object.entries(crossOriginHeaders(request))) response.setHeader(name, value);
     if (request.method === "OPTIONS") {
@@ -189,6 +202,11 @@ async function startLocked({
     if (pathname === "/mcp") return mcp.handle(request, response, caller);
     if (caller.session !== null) return end(403);
     if (request.method !== "POST") return end(404);
+    if (pathname === VIEWS_PATH) {
+      const { status, body, headers = {} } = await views.control(await readJson(request, MAX_VIEWS_BYTES));
+      for (const [name, value] of Object.entries(headers)) response.setHeader(name, value);
+      return end(status, body);
+    }
     return end(desktop.handle(pathname, await readJson(request)));
   }
 

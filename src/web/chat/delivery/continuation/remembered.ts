@@ -23,13 +23,13 @@ export const canRetryChatContinuation = (chatId: string): boolean =>
   remembered.has(chatId) ||
   states.get(chatId)?.operation?.phase === "complete";
 
-export const clientView = (): NonNullable<ContinuationStart["client_view"]> => ({
+export const clientViewCapability = (): NonNullable<ContinuationStart["client_view"]> => ({
   available: runtimePort().viewsAvailable(),
   locale: runtimePort().locale(),
 });
 
 /** What goes with every start, whoever chose it. */
-export const continuationStartExtras = (chat: Chat, view = clientView()) => ({
+export const continuationStartExtras = (chat: Chat, view = clientViewCapability()) => ({
   mode: chatMode(chat),
   runtime_owned: true as const,
   client_view: view,

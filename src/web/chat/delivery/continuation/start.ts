@@ -14,7 +14,7 @@ import { runWithModeRecovery } from "../recovery";
 import { browserFlag, enabledApps } from "../session-options";
 import { accept, type ContinuationResult, call, refused } from "./call";
 import { savePending } from "./pending";
-import { clientView, continuationStartExtras, rememberedStart, rememberStart } from "./remembered";
+import { clientViewCapability, continuationStartExtras, rememberedStart, rememberStart } from "./remembered";
 import { exclusive, states, update } from "./store";
 
 const NOT_SAVED = { code: "invalid_state", message: "Continuation setup could not be saved" } as const;
@@ -161,7 +161,7 @@ async function retry(chatId: string, replacement: ContinuationChoice | undefined
   const result = await call(client, {
     ...{ action: "retry", session_id: concerned.session_id, request_id: concerned.request_id },
     if_version: known.ok ? known.data.version : 1,
-    ...(next ? { replacement: next } : { client_view: clientView() }),
+    ...(next ? { replacement: next } : { client_view: clientViewCapability() }),
   });
   if (!result.ok) {
     update(chatId, { retrying: false });

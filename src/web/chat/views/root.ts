@@ -1,0 +1,74 @@
+import { recordActivity } from "@mivo/shared/report/activity";
+import {
+  breadcrumbTime,
+  type ChatViewsActivity,
+  type ViewRootDiagnostic,
+} from "@mivo/shared/report/breadcrumbs";
+import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
+import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { currentRuntime } from "../../stores/current-runtime";
+import { findChat, getProjects } from "../../stores/records";
+import type { ViewReference } from "./reference";
+
+/** The folder that a view may read. */
+export interface ViewRoot {
+  readonly path: string;
+  readonly diagnostic: ViewRootDiagnostic;
+}
+
+const STATUS_LIMIT_MS = 10_000;
+
+export function recordViewActivity(data: ChatViewsActivity): void {
+  recordActivity({ timestamp: breadcrumbTime(Date.now()), category: "chat.views", data });
+}
+
+type Obstacle = "project" | "chat" | "folder" | "tools" | "status" | "session" | "isolation";
+
+function noRoot(obstacle: Obstacle): null {
+  recordViewActivity({ reason: `no_root:${obstacle}` });
+  return null;
+}
+
+/** Finds out in which folder the coworker worked that linked the file; null where there is none. */
+export async function resolveViewRoot(reference: ViewReference): Promise<ViewRoot | null> {
+  const { projectId, personalChatId, sessionId } = reference;
+  const project = getProjects().find(({ id }) => id === projectId);
+  if (projectId !== undefined && !project) return noRoot("project");
+  const chat = findChat(sessionId);
+  const isTheirs =
+    chat?.value.session_ids.includes(sessionId) === true &&
+    chat.value.project_id === (projectId ?? null) &&
+    (personalChatId === undefined || chat.id === personalChatId);
+  if (!isTheirs) return noRoot("chat");
+  const folder = project?.value.folder ?? chat.value.folder;
+  if (folder === undefined) return noRoot("folder");
+
+  const runtime = currentRuntime();
+  if (!runtime) return noRoot("tools");
+  const options = { timeout: STATUS_LIMIT_MS };
+  const status = await callRuntimeTool(runtime, sessionTools.status, { session_id: sessionId }, options);
+  if (!status.ok) return noRoot("status");
+  const { session_id, isolation, cwd } = status.data;
+  if (session_id !== sessionId) return noRoot("session");
+  if (isolation === "none") return noRoot("isolation");
+  if (isolation === "shared" && !isSameFolder(cwd, folder)) return noRoot("folder");
+
+  const own = {
+    shared: projectId === undefined ? "chat_folder" : "project_folder",
+    worktree: "session_worktree",
+    copy: "session_cwd",
+  } as const;
+  const root_kind = chat.value.active_session_id === sessionId ? own[isolation] : "continued_from_root";
+  return { path: isolation === "shared" ? folder : cwd, diagnostic: { isolation, root_kind } };
+}
+
+/** Windows writes one folder in several ways. */
+export function isSameFolder(one: string, other: string): boolean {
+  if (!/^(?:[a-z]:[\\/]|\\\\)/i.test(other)) return one === other;
+  const plain = (path: string) =>
+    path
+      .replace(/[\\/]+/g, "/")
+      .replace(/\/$/, "")
+      .toLowerCase();
+  return plain(one) === plain(other);
+}
