@@ -7,6 +7,7 @@ import { STATES } from "./condition";
 import { handOffOf } from "./hand-off";
 import { limitPatterns } from "./limit-rules";
 import { callMcpTool } from "./mcp";
+import { SALES_NOTE, SALES_PAGE, SALES_TABLE } from "./sales";
 import { CallRefused, type Turn, TurnOver, textContent } from "./turn";
 
 // What a scripted app can do. Each scene is chosen by a line of the message; "help" lists them from here.
@@ -70,16 +71,16 @@ async function runCommand(turn: Turn, command: string): Promise<void> {
   });
 }
 
-/** Writes a file and shows the difference. */
+/** Writes a file and shows the difference; false where there is nothing to edit. */
 async function change(
   turn: Turn,
   action: "write" | "edit",
   name: string,
   next: (old: string) => string,
-): Promise<void> {
+): Promise<boolean> {
   const path = resolve(turn.cwd, name);
   const oldText = await readFile(path, "utf8").catch(() => null);
-  if (action === "edit" && oldText === null) return turn.say(`There is no file ${name} here.`);
+  if (action === "edit" && oldText === null) return false;
   const newText = next(oldText ?? "");
   await turn.use(
     action,
@@ -93,7 +94,18 @@ async function change(
       details: action === "write" ? { content: newText } : { old_string: oldText, new_string: newText },
     },
   );
-  await turn.say(`${action === "write" ? "I wrote" : "I changed"} \`${basename(path)}\`.`);
+  return true;
+}
+
+async function changeAndTell(
+  turn: Turn,
+  action: "write" | "edit",
+  name: string,
+  next: (old: string) => string,
+): Promise<void> {
+  const isDone = await change(turn, action, name, next);
+  const deed = action === "write" ? "I wrote" : "I changed";
+  await turn.say(isDone ? `${deed} \`${basename(name)}\`.` : `There is no file ${name} here.`);
 }
 
 async function search(folder: string, text: string): Promise<string[]> {
@@ -256,14 +268,31 @@ const SCENES: readonly Scene[] = [
     usage: "write <file>: <text>",
     shows: "a file being written",
     pattern: /^write (\S+): (.+)$/i,
-    play: (turn, [, name = "", text = ""]) => change(turn, "write", name, () => `${text}\n`),
+    play: (turn, [, name = "", text = ""]) => changeAndTell(turn, "write", name, () => `${text}\n`),
+  },
+  {
+    usage: "show sales",
+    shows: "a page, a note and a table, written and linked in the answer",
+    pattern: /^show sales$/i,
+    play: async (turn) => {
+      const files = { "sales.html": SALES_PAGE, "sales.md": SALES_NOTE, "sales.csv": SALES_TABLE };
+      for (const [name, text] of Object.entries(files)) await change(turn, "write", name, () => text);
+      await turn.say(
+        "Sales grew in every month but one.\n\n[Sales in pictures](sales.html)\n\n[What stands out](sales.md)\n\n[All numbers](sales.csv)\n",
+      );
+    },
   },
   {
     usage: "edit <file>: <text>",
     shows: "a line added to a file, with the difference",
     pattern: /^edit (\S+): (.+)$/i,
     play: (turn, [, name = "", text = ""]) =>
-      change(turn, "edit", name, (old) => `${old}${old === "" || old.endsWith("\n") ? "" : "\n"}${text}\n`),
+      changeAndTell(
+        turn,
+        "edit",
+        name,
+        (old) => `${old}${old === "" || old.endsWith("\n") ? "" : "\n"}${text}\n`,
+      ),
   },
   {
     usage: "delete <file>",

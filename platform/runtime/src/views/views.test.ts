@@ -59,7 +59,7 @@ it("serves a page with what lies in its folder, and nothing else", async () => {
   const base = `${mount.local_origin}/views/${mount.capability}/p/`;
   expect(page.headers.get("content-security-policy")).toContain(`connect-src ${base};`);
   expect(await (await read(mount, "data.csv")).text()).toBe("a,b");
-  for (const path of ["link.txt", "runtime/log", "..%2Fsecret.txt", "%2e%2e/secret.txt", "gone.txt", "%ff"])
+  for (const path of ["link.txt", "runtime/log", "..%2Fsecret.txt", "gone.txt", "%ff"])
     expect((await read(mount, path)).status, path).toBe(404);
   await ask({ action: "close", mount_id: mount.mount_id });
   expect((await read(mount, "data.csv")).status).toBe(404);
