@@ -1,15 +1,13 @@
-import type { Locale } from "@mivo/shared/i18n/locales";
 import { SIGN_IN_PAGE_MESSAGES } from "@mivo/shared/i18n/messages/sign-in-page";
+import { textLocaleFor } from "../account/person-side";
 import type { SignInReturn } from "./sign-ins";
 
 const STYLE =
   "body{font:1rem/1.5 system-ui;color-scheme:light dark;display:grid;place-content:center;min-height:90vh;text-align:center}";
 
-const LANGUAGES: Readonly<Record<string, Locale>> = { nb: "nb-NO", nn: "nb-NO", no: "nb-NO", pt: "pt-BR" };
-
 /** What the browser shows when it comes back from a sign-in. */
 export function returnPage({ result, app }: SignInReturn, systemLocale: string | null): string {
-  const locale = LANGUAGES[systemLocale?.slice(0, 2) ?? ""] ?? "en";
+  const locale = textLocaleFor(systemLocale);
   const texts = SIGN_IN_PAGE_MESSAGES[locale];
   const link = app && `${app}://return?to=connector`;
   const title = texts[result === "done" ? "signIn.callback.done.title" : "signIn.callback.error.title"];

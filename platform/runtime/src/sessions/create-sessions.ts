@@ -5,6 +5,7 @@ import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
 import type { SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { noteClientView } from "../account/person-side";
 import type { RuntimeContext } from "../context";
 import { refuseForAgent } from "../harness/create-harnesses";
 import { refuse } from "../refusal";
@@ -143,6 +144,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     const { session_id: id, message, key = randomUUID(), mode, history_content: history, steer } = request;
     find(id);
     requireMode(context, mode);
+    noteClientView(context, request.client_context);
     const attachments = await context.attachments.give(id, request);
     const isUnseen = attachments.some(({ kind }) => kind === "image") && !(await seesPictures(id));
     const earlier = store.acceptedBefore(id, { key, text: message });

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
 import type { SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { noteClientView } from "../account/person-side";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { keepInstructions } from "./conversation-context";
@@ -41,6 +42,7 @@ export async function storeNewSession(
   requireFolders(context, request.cwd, request.writable_dirs);
   requireMode(context, request.mode);
   requireRoom();
+  noteClientView(context, request.client_context);
   const { first_delivery: delivery, mode } = request;
   const routing = await harnesses.route({
     ...{ harness: request.harness ?? null, mode, requires: [] },

@@ -61,7 +61,7 @@ export async function buildPersonalInstructions(
   const instructions = assembleInstructions({
     layers,
     person,
-    coworkerId: coworker.id,
+    coworker,
     tasks: getTrainedTasks(),
   });
   return joinParagraphs(instructions, syncProvider === null ? "" : syncFolderRules(syncProvider));

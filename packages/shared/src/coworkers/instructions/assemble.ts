@@ -45,20 +45,21 @@ interface PersonalParts {
   /** What is the coworker's own: its instructions, files and limits. */
   readonly layers: readonly string[];
   readonly person: PersonSide;
-  readonly coworkerId: string;
+  readonly coworker: Row<Pick<Coworker, "name">>;
   readonly tasks: readonly TrainedTaskRow[];
 }
 
 /** For a chat with one coworker outside projects. */
-export const assembleInstructions = ({ layers, person, coworkerId, tasks }: PersonalParts): string =>
+export const assembleInstructions = ({ layers, person, coworker, tasks }: PersonalParts): string =>
   joinParagraphs(
     ...layers,
     proposalRules,
     trainedTaskSaveRules,
-    personalScheduleParagraph(coworkerId, tasks),
+    personalScheduleParagraph(coworker.id, tasks),
     todoRequestParagraphs,
     modeAndBrowserInstructions(person.locale, person.canChangeMode),
     approvalLanguageInstructions(person.locale),
+    `You are ${coworker.value.name}.`,
   );
 
 /** The thread that a coworker joins, or is about to lead. */
