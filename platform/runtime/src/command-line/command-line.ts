@@ -70,11 +70,10 @@ async function runCommand(
       return 0;
     case "secret":
       if (rest[0] !== "set") return null;
-      (await import("./secret-commands")).setSecret(directory, rest[1], terminal.readInput());
+      await (await import("./secret-commands")).setSecret(directory, rest[1], terminal);
       return 0;
     case "__project-password":
-      (await import("./secret-commands")).setPassword(directory, terminal.readInput());
-      terminal.write("ok");
+      terminal.write(await (await import("./secret-commands")).setPassword(directory, terminal));
       return 0;
     case "__dev-relay":
       terminal.write(writeDevRelay(directory, terminal.readInput().trim()));

@@ -17,7 +17,9 @@ import { createMarketplace } from "../marketplace/marketplace";
 import { createNotices } from "../notices";
 import { createProposals } from "../proposals/proposals";
 import { createRecords } from "../records/records";
+import { createKeychain } from "../secrets/keychain";
 import { createProjectSecrets } from "../secrets/project-secrets";
+import { createSecretValues } from "../secrets/secret-values";
 import { createSessions } from "../sessions/create-sessions";
 import { reportHelpers } from "../sessions/team";
 import { lockFolder } from "../store/folder-lock";
@@ -116,7 +118,10 @@ async function startLocked({
     ...{ directory, database, records, notices, now, log },
     workFolders: createWorkFolders(database, directory),
     machinePolicy: createMachinePolicy(directory, database, records),
-    projectSecrets: createProjectSecrets({ database, directory, records, notices, now }),
+    projectSecrets: createProjectSecrets(
+      { database, records, notices, now, log },
+      createSecretValues(directory, createKeychain(environment)),
+    ),
     connectors: createConnectors(
       { database, directory, records, notices, desktop: desktop.services, log, now },
       environment,

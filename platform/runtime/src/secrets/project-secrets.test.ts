@@ -18,7 +18,8 @@ let call: TestClient["call"];
 beforeAll(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-secrets-")));
   directory = join(home, "runtime");
-  daemon = (await startDaemon({ directory, environment: await installScriptedApps(home) })) as Daemon;
+  const environment = { ...(await installScriptedApps(home)), MIVO_SECRETS_BACKEND: "file" };
+  daemon = (await startDaemon({ directory, environment })) as Daemon;
   daemon.context.workFolders.choose(home);
   ({ call } = await connectClient(daemon));
   const value = { version: 1, organization_id: "o", user_id: "u", name: "Plans", folder: home };
@@ -38,7 +39,7 @@ async function configure(request: object) {
 async function mivo(input: string, ...args: string[]) {
   const out: string[] = [];
   const write = (line: string) => void out.push(line);
-  const environment = { MIVO_RUNTIME_DIR: directory };
+  const environment = { MIVO_RUNTIME_DIR: directory, MIVO_SECRETS_BACKEND: "file" };
   const code = await runCommandLine(args, {
     environment,
     readInput: () => input,

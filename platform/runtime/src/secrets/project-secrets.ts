@@ -3,7 +3,7 @@ import type { ProjectSecretsProtocol, ProjectSecretsReply } from "@mivo/shared/c
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
-import { hasSecret, readSecret, removeSecret } from "./secret-files";
+import type { SecretValues } from "./secret-values";
 
 const COLLECTION = "_project_secrets";
 /** A value that was announced and has not come by then never will. */
@@ -33,16 +33,19 @@ export interface ProjectSecrets {
   /** Refuses with `forbidden` for a project that does not exist. */
   configure(request: ProjectSecretsProtocol): ProjectSecretsReply | IntakeReply;
   /** The variables with which the coworkers of a project start. */
-  variables(projectId: string): Readonly<Record<string, string>>;
+  variables(projectId: string): Promise<Readonly<Record<string, string>>>;
 }
 
-export function createProjectSecrets({
-  database,
-  directory,
-  records,
-  notices,
-  now,
-}: Pick<RuntimeContext, "database" | "directory" | "records" | "notices" | "now">): ProjectSecrets {
+export function createProjectSecrets(
+  {
+    database,
+    records,
+    notices,
+    now,
+    log,
+  }: Pick<RuntimeContext, "database" | "records" | "notices" | "now" | "log">,
+  values: SecretValues,
+): ProjectSecrets {
   const insertIntake = database.prepare(
     "INSERT INTO project_secret_operations (id, operation_json) VALUES (?, ?)",
   );
@@ -75,7 +78,7 @@ export function createProjectSecrets({
     const { [name]: old, ...others } = secrets[kind];
     const next = { ...secrets, [kind]: reference === undefined ? others : { ...others, [name]: reference } };
     records.put(COLLECTION, projectId, next);
-    if (old !== undefined) removeSecret(directory, old);
+    if (old !== undefined) values.remove(old);
     return listed(next);
   }
 
@@ -84,7 +87,7 @@ export function createProjectSecrets({
     const { variables, passwords } = read(notice.id);
     if (!records.remove(COLLECTION, notice.id)) return;
     for (const reference of [...Object.values(variables), ...Object.values(passwords)])
-      removeSecret(directory, reference);
+      values.remove(reference);
   });
 
   return {
@@ -95,7 +98,7 @@ export function createProjectSecrets({
         case "list":
           return listed(read(project_id));
         case "prepare": {
-          for (const old of takeOldIntakes.all(now() - INTAKE_LIFE_MS)) removeSecret(directory, old);
+          for (const old of takeOldIntakes.all(now() - INTAKE_LIFE_MS)) values.remove(old);
           const { name, operation, use } = request;
           const kind = use === "sign_in" ? "passwords" : "variables";
           const secrets = read(project_id);
@@ -109,7 +112,7 @@ export function createProjectSecrets({
         case "commit": {
           const { intake } = request;
           const announced = IntakeSchema.safeParse(JSON.parse(takeIntake.get(intake) ?? "null")).data;
-          if (announced?.project_id !== project_id || !hasSecret(directory, intake))
+          if (announced?.project_id !== project_id || !values.has(intake))
             return { ok: false, error: "failed" };
           return change(project_id, announced.kind, announced.name, intake);
         }
@@ -117,11 +120,14 @@ export function createProjectSecrets({
           return change(project_id, request.use === "sign_in" ? "passwords" : "variables", request.name);
       }
     },
-    variables(projectId) {
-      const { variables } = read(projectId);
-      return Object.fromEntries(
-        Object.entries(variables).map(([name, reference]) => [name, readSecret(directory, reference)]),
-      );
+    async variables(projectId) {
+      const found: Record<string, string> = {};
+      for (const [name, reference] of Object.entries(read(projectId).variables)) {
+        const value = await values.read(reference);
+        if (value !== null) found[name] = value;
+        else log("warn", "The keychain does not give out a project's secret", { project_id: projectId });
+      }
+      return found;
     },
   };
 }

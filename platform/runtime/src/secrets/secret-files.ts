@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { readOrMake } from "../command-line/own-files";
 
 // Each value has a file of its own, so that the command that writes one and the daemon that reads it need no lock.
-// They are sealed with a key that lies beside them: out of searches and backups of texts, not out of reach of the
+// They are sealed with a key that lies beside them, where nobody brings another one: out of searches and backups of texts, not out of reach of the
 // person's own programs.
 
 const CIPHER = "aes-256-gcm";
@@ -18,11 +18,11 @@ function fileOf(directory: string, name: string): string {
 }
 const keyOf = (directory: string) => readOrMake(folderOf(directory), "key", () => randomBytes(32));
 
-export function writeSecret(directory: string, name: string, value: string): void {
+export function writeSecret(directory: string, name: string, value: string, key = keyOf(directory)): void {
   const file = fileOf(directory, name);
   mkdirSync(folderOf(directory), { recursive: true, mode: 0o700 });
   const iv = randomBytes(IV_BYTES);
-  const cipher = createCipheriv(CIPHER, keyOf(directory), iv);
+  const cipher = createCipheriv(CIPHER, key, iv);
   const sealed = Buffer.concat([cipher.update(value, "utf8"), cipher.final()]);
   writeFileSync(`${file}.tmp`, Buffer.concat([iv, cipher.getAuthTag(), sealed]), {
     mode: 0o600,
@@ -33,9 +33,9 @@ export function writeSecret(directory: string, name: string, value: string): voi
 
 export const hasSecret = (directory: string, name: string) => existsSync(fileOf(directory, name));
 
-export function readSecret(directory: string, name: string): string {
+export function readSecret(directory: string, name: string, key = keyOf(directory)): string {
   const content = readFileSync(fileOf(directory, name));
-  const decipher = createDecipheriv(CIPHER, keyOf(directory), content.subarray(0, IV_BYTES), {
+  const decipher = createDecipheriv(CIPHER, key, content.subarray(0, IV_BYTES), {
     authTagLength: TAG_BYTES,
   });
   decipher.setAuthTag(content.subarray(IV_BYTES, IV_BYTES + TAG_BYTES));

@@ -54,7 +54,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
         folder: join(context.directory, "hooks"),
         ...startedWith,
       },
-      variables: chat?.project_id ? context.projectSecrets.variables(chat.project_id) : {},
+      variables: chat?.project_id ? await context.projectSecrets.variables(chat.project_id) : {},
       connectors: forStart.servers,
     };
     servers = forStart.servers.map(({ name }) => name);
