@@ -26,6 +26,7 @@ import { lockFolder } from "../store/folder-lock";
 import { openStore } from "../store/store";
 import { TOOLS } from "../tools";
 import { RUNTIME_VERSION } from "../version";
+import { createMapTiles } from "../views/map-tiles";
 import { createViews, isViewFilePath, VIEWS_PATH } from "../views/views";
 import {
   bearerToken,
@@ -155,7 +156,10 @@ async function startLocked({
   context.proposals = createProposals(context);
   context.aiAccounts = createAiAccounts(context, context.membership, environment);
 
-  const views = createViews({ context, ownerKey, origin: () => url, embedders: PAGE_ORIGINS });
+  const views = createViews({
+    ...{ context, ownerKey, origin: () => url, embedders: PAGE_ORIGINS },
+    mapTiles: createMapTiles(environment.RUNTIME_MAP_TILES),
+  });
   const mcp = createMcpServer(context, TOOLS);
   const health = { pid: process.pid, started_at, version: RUNTIME_VERSION, telemetry_off: true };
 

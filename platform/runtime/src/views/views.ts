@@ -3,6 +3,11 @@ import type { ServerResponse } from "node:http";
 import { pipeline } from "node:stream/promises";
 import { VIEWS_APP_API } from "@mivo/shared/runtime/protocol/app-api";
 import {
+  VIEW_LOAD_MAX_BYTES,
+  VIEW_LOAD_MAX_REQUESTS,
+  VIEW_RESOURCE_MAX_BYTES,
+} from "@mivo/shared/runtime/view-terms";
+import {
   type ViewError,
   type ViewMount,
   type ViewsRequest,
@@ -23,10 +28,12 @@ import {
 } from "./files";
 import { contentType, viewHeaders } from "./headers";
 import { withHelper } from "./helper-script";
+import type { MapTiles } from "./map-tiles";
 import { createMountIds, type ViewTarget } from "./mount-ids";
 
 export const VIEWS_PATH = "/views";
-const FILE_PATH = /^\/views\/([a-f0-9]{64})\/p\/(.+)$/;
+/** Files of the view's folder, and the tiles of a map. */
+const FILE_PATH = /^\/views\/([a-f0-9]{64})\/(p|tiles)\/(.+)$/;
 
 /** Long enough for a day's work on one text. */
 const LEASE_MS = 12 * 60 * 60_000;
@@ -34,10 +41,6 @@ const LEASE_MS = 12 * 60 * 60_000;
 const MAX_MOUNTS = 16;
 /** Calls beyond these wait for the next try. */
 const MAX_CALLS = 8;
-const MAX_FILE_BYTES = 64 * 1024 * 1024;
-/** What one loading of a view may read. */
-const MAX_LOAD_BYTES = 128 * 1024 * 1024;
-const MAX_LOAD_REQUESTS = 128;
 
 interface Mount extends ViewTarget {
   readonly id: string;
@@ -68,6 +71,7 @@ interface ViewsOptions {
   readonly origin: () => string;
   /** The origins of the pages that may embed a view. */
   readonly embedders: readonly string[];
+  readonly mapTiles: MapTiles;
 }
 
 const refusal = (status: number, code: string, view_error?: ViewError): ViewsAnswer => ({
@@ -78,7 +82,7 @@ const refusal = (status: number, code: string, view_error?: ViewError): ViewsAns
 export const isViewFilePath = (pathname: string): boolean => FILE_PATH.test(pathname);
 
 /** Serves files that coworkers wrote as views: each under an address of its own, which nobody can guess. */
-export function createViews({ context, ownerKey, origin, embedders }: ViewsOptions): Views {
+export function createViews({ context, ownerKey, origin, embedders, mapTiles }: ViewsOptions): Views {
   const { workFolders, now, appApi } = context;
   const ids = createMountIds(ownerKey);
   const mounts = new Map<string, Mount>();
@@ -162,10 +166,10 @@ export function createViews({ context, ownerKey, origin, embedders }: ViewsOptio
       response.writeHead(200, { "content-type": type, "content-length": html.length }).end(html);
       return;
     }
-    const { handle, size } = await inTime(openViewFile(file, MAX_FILE_BYTES));
+    const { handle, size } = await inTime(openViewFile(file, VIEW_RESOURCE_MAX_BYTES));
     try {
       mount.bytes += size;
-      if (mount.bytes > MAX_LOAD_BYTES) {
+      if (mount.bytes > VIEW_LOAD_MAX_BYTES) {
         response.writeHead(429).end();
         return;
       }
@@ -196,17 +200,22 @@ export function createViews({ context, ownerKey, origin, embedders }: ViewsOptio
     },
 
     async serve(pathname, destination, response) {
-      const [, capability, path = ""] = FILE_PATH.exec(pathname) ?? [];
+      const [, capability, kind, path = ""] = FILE_PATH.exec(pathname) ?? [];
       const mount = [...mounts.values()].find((other) => other.capability === capability);
       if (!mount || mount.expiresAt <= now()) return false;
-      const base = `${origin()}${VIEWS_PATH}/${mount.capability}/p/`;
+      const address = `${origin()}${VIEWS_PATH}/${mount.capability}`;
       // Never a redirect: behind one the policy no longer compares paths.
-      for (const [name, value] of Object.entries(viewHeaders(base, embedders)))
+      for (const [name, value] of Object.entries(viewHeaders(address, embedders)))
         response.setHeader(name, value);
+      if (kind === "tiles") {
+        const tile = await mapTiles(path);
+        response.writeHead(tile ? 200 : 404, tile ? { "content-type": "image/png" } : {}).end(tile);
+        return true;
+      }
       // Only the browser can say that, no script: the view is loaded anew.
       if (destination === "iframe") Object.assign(mount, { requests: 0, bytes: 0 });
       mount.requests += 1;
-      if (mount.requests > MAX_LOAD_REQUESTS) {
+      if (mount.requests > VIEW_LOAD_MAX_REQUESTS) {
         response.writeHead(429).end();
         return true;
       }
