@@ -238,6 +238,7 @@ export function createScriptedAgent({
             alwaysAllow: () => {
               session.alwaysAllowed = true;
             },
+            told: () => store.told(sessionId),
             remember: (update) => store.add(sessionId, update),
             async become(state) {
               changeCondition(stateFolder, id, STATES[state]?.condition() ?? {});

@@ -1,7 +1,7 @@
 import type { McpServer } from "@agentclientprotocol/sdk";
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
-import { type CallResult, textContent } from "./turn";
+import { type CallResult, type Turn, textContent } from "./turn";
 
 function transportTo(server: McpServer) {
   if ("command" in server)
@@ -38,4 +38,12 @@ export async function callMcpTool(
   } finally {
     await client.close();
   }
+}
+
+/** Calls one of the tools that a coworker has from Mivo. */
+export function runtimeTool(turn: Turn, tool: string, input: Record<string, unknown>): Promise<CallResult> {
+  const name = `mcp__mivo_runtime__${tool}`;
+  return turn.call({ name, title: name, input }, "other", () =>
+    callMcpTool(turn.mcpServers, "mivo_runtime", tool, input, turn.signal),
+  );
 }

@@ -6,8 +6,9 @@ import { type ContentBlock, type PlanEntry, RequestError, type StopReason } from
 import { STATES } from "./condition";
 import { handOffOf } from "./hand-off";
 import { limitPatterns } from "./limit-rules";
-import { callMcpTool } from "./mcp";
+import { callMcpTool, runtimeTool } from "./mcp";
 import { SALES_NOTE, SALES_PAGE, SALES_TABLE } from "./sales";
+import { askMivo, skillSteps, taskFolder } from "./tasks";
 import { CallRefused, type Turn, TurnOver, textContent } from "./turn";
 
 // What a scripted app can do. Each scene is chosen by a line of the message; "help" lists them from here.
@@ -146,14 +147,6 @@ async function question(turn: Turn, message: string, choices: readonly string[])
   const content = reply.action === "accept" && "content" in reply ? reply.content : null;
   const answer = (content as { answer?: unknown } | null)?.answer;
   await turn.say(typeof answer === "string" ? `You chose **${answer}**.` : "Then I will decide myself.");
-}
-
-/** Calls one of the tools that a coworker has from Mivo. */
-function runtimeTool(turn: Turn, tool: string, input: Record<string, unknown>) {
-  const name = `mcp__mivo_runtime__${tool}`;
-  return turn.call({ name, title: name, input }, "other", () =>
-    callMcpTool(turn.mcpServers, "mivo_runtime", tool, input, turn.signal),
-  );
 }
 
 /** Stages one proposal; gives its id, by which others can refer to it. */
@@ -480,6 +473,63 @@ const SCENES: readonly Scene[] = [
     },
   },
   {
+    usage: "learn <task>[ at <cron>]: <line>; <line>",
+    shows: "a trained task with these lines as its steps, which also runs by itself at that time",
+    pattern: /^learn ([^:]+?)(?: at ([^:]+))?: (.+)$/i,
+    play: async (turn, [, name = "", cron, steps = ""]) => {
+      const lines = steps.split(";").map((line, index) => `${index + 1}. ${line.trim()}`);
+      const { output } = await runtimeTool(turn, "save_trained_task", {
+        ...{ skill: taskFolder(name), name, scope: "global" },
+        description: `Use this when the person asks for "${name}".`,
+        instructions: lines.join("\n"),
+        ...(cron !== undefined && { schedule: { cron, label: `At ${cron}` } }),
+      });
+      const { scheduled } = output as { readonly scheduled: boolean };
+      await turn.say(`I have learned **${name}**${scheduled ? ", and do it by myself from now on" : ""}.`);
+    },
+  },
+  {
+    usage: "schedule <task> at <cron>",
+    shows: "a trained task that gets another time",
+    pattern: /^schedule (.+?) at (.+)$/i,
+    play: async (turn, [, name = "", cron = ""]) => {
+      const schedule = { cron, label: `At ${cron}` };
+      const { status, reason } = await askMivo(turn, "schedule", {
+        ...{ skill: taskFolder(name), action: "set", schedule },
+      });
+      await turn.say(status === "applied" ? `I do **${name}** at ${cron}.` : `That did not work: ${reason}`);
+    },
+  },
+  {
+    usage: "pause|resume|unschedule <task>",
+    shows: "a schedule that is paused, goes on or is gone",
+    pattern: /^(pause|resume|unschedule) (.+)$/i,
+    play: async (turn, [, word = "", name = ""]) => {
+      const action = word.toLowerCase() === "unschedule" ? "remove" : word.toLowerCase();
+      const { status, reason } = await askMivo(turn, "schedule", { skill: taskFolder(name), action });
+      await turn.say(status === "applied" ? `Done: ${action} ${name}.` : `That did not work: ${reason}`);
+    },
+  },
+  {
+    usage: "give me <to-do>[: <details>]",
+    shows: "something on your own list, in Needs you",
+    pattern: /^give me ([^:]+)(?:: (.+))?$/i,
+    play: async (turn, [, title = "", details]) => {
+      const { status } = await askMivo(turn, "user-task", { title, ...(details && { details }) });
+      await turn.say(status === "applied" ? "It is on your list." : "I could not put it on your list.");
+    },
+  },
+  {
+    usage: "note in <section>: <text>",
+    shows: "a note for the project's memory",
+    pattern: /^note in ([^:]+): (.+)$/i,
+    play: async (turn, [, section = "", text = ""]) => {
+      const { status } = await askMivo(turn, "memory-suggestion", { section, text });
+      const said = { applied: "I noted it down.", stored: "I suggested it; you decide." };
+      await turn.say(status === "rejected" ? "I could not note it down." : said[status]);
+    },
+  },
+  {
     usage: "ask permission [<command>]",
     shows: "a request that you allow or deny, whatever the mode",
     pattern: /^ask permission(?: (.+))?$/i,
@@ -608,14 +658,14 @@ const SCENES: readonly Scene[] = [
   },
 ];
 
-/** Plays every line that names a scene; a message without one gets a short answer. */
-export async function playMessage(turn: Turn, message: string): Promise<StopReason> {
-  let played = false;
-  for (const line of message.split("\n")) {
+/** Plays every line that names a scene; null where none does. */
+async function playLines(turn: Turn, lines: readonly string[]): Promise<StopReason | null> {
+  let played: StopReason | null = null;
+  for (const line of lines) {
     for (const scene of SCENES) {
       const match = line.trim().match(scene.pattern);
       if (!match) continue;
-      played = true;
+      played = "end_turn";
       try {
         await scene.play(turn, match);
       } catch (error) {
@@ -628,8 +678,18 @@ export async function playMessage(turn: Turn, message: string): Promise<StopReas
       break;
     }
   }
-  if (!played && message.startsWith("[mivo message ")) await turn.say("Thank you, I have read it.");
-  else if (!played)
+  return played;
+}
+
+/** Plays a message, or the task that it names; any other gets a short answer. */
+export async function playMessage(turn: Turn, message: string): Promise<StopReason> {
+  const played = await playLines(turn, message.split("\n"));
+  if (played) return played;
+  const steps = await skillSteps(turn.told(), message);
+  const done = steps && (await playLines(turn, steps));
+  if (done) return done;
+  if (message.startsWith("[mivo message ")) await turn.say("Thank you, I have read it.");
+  else
     await turn.say(
       `I am a scripted ${turn.app.title} and only follow a script. Write **help** to see what I can show.`,
     );

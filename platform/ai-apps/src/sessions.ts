@@ -47,6 +47,15 @@ export function createSessionStore(folder: string) {
       return id;
     },
     read,
+    /** What was written to the session, also what stood before a person's words. */
+    told: (id: string): string =>
+      (read(id)?.updates ?? [])
+        .flatMap((update) =>
+          update.sessionUpdate === "user_message_chunk" && update.content.type === "text"
+            ? update.content.text
+            : [],
+        )
+        .join("\n"),
     list: () =>
       existsSync(folder)
         ? readdirSync(folder).flatMap((name) => read(name.replace(/\.jsonl$/, "")) ?? [])

@@ -39,6 +39,8 @@ interface TurnOptions {
   /** How much the session's mode allows without asking; "allow always" widens it. */
   freedom(): Freedom;
   alwaysAllow(): void;
+  /** All that the conversation was told so far, this message included. */
+  told(): string;
   /** Keeps what happened, so that the session can be loaded again. */
   remember(update: SessionUpdate): void;
   /** Gets the app into one of its states, for this and all later turns; throws what it says then. */

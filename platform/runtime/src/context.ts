@@ -14,6 +14,7 @@ import type { BindingLimits } from "./limits/binding-limits";
 import type { Marketplace } from "./marketplace/marketplace";
 import type { Proposals } from "./proposals/proposals";
 import type { Records } from "./records/records";
+import type { Schedules } from "./schedules/schedules";
 import type { ProjectSecrets } from "./secrets/project-secrets";
 import type { Sessions } from "./sessions/sessions";
 
@@ -32,6 +33,7 @@ export interface RuntimeContext {
   readonly sessions: Sessions;
   readonly continuations: Continuations;
   readonly proposals: Proposals;
+  readonly schedules: Schedules;
   readonly limits: BindingLimits;
   readonly harnesses: Harnesses;
   readonly membership: Membership;

@@ -1,4 +1,7 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
 
 /** A socket of the application's main process that only this Runtime may use. */
@@ -41,13 +44,25 @@ export interface DesktopServices {
 /** Answers a request to an `/app/...` address with an HTTP status. */
 type DesktopMessageHandler = (path: string, body: unknown) => number;
 
-export function createDesktopServices(startedAt: string, systemProxy: string) {
+const AccountSchema = z.object({ user_id: z.string().min(1), organization_id: z.string().min(1) });
+
+/** The account that the application left for a Runtime that starts before it or without it. */
+function readScheduleAccount(directory: string): RecordOwner | null {
+  try {
+    const text = readFileSync(join(directory, "desktop-schedule-account.json"), "utf8");
+    return AccountSchema.safeParse(parseJson(text)).data ?? null;
+  } catch {
+    return null;
+  }
+}
+
+export function createDesktopServices(directory: string, startedAt: string, systemProxy: string) {
   const told: { -readonly [Name in keyof DesktopServices]: DesktopServices[Name] } = {
     systemProxy,
     presence: null,
     modelMetadataHost: null,
     computerUseHost: null,
-    scheduleAccount: null,
+    scheduleAccount: readScheduleAccount(directory),
     systemLocale: null,
     tell: (news) => void Object.assign(told, news),
   };

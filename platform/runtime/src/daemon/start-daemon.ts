@@ -17,6 +17,7 @@ import { createMarketplace } from "../marketplace/marketplace";
 import { createNotices } from "../notices";
 import { createProposals } from "../proposals/proposals";
 import { createRecords } from "../records/records";
+import { createSchedules } from "../schedules/schedules";
 import { createKeychain } from "../secrets/keychain";
 import { createProjectSecrets } from "../secrets/project-secrets";
 import { createSecretValues } from "../secrets/secret-values";
@@ -110,7 +111,7 @@ async function startLocked({
   const notices = createNotices((error) =>
     log("error", "A notice was not taken", { error: errorText(error) }),
   );
-  const desktop = createDesktopServices(started_at, environment.MIVO_SYSTEM_PROXY_PAC ?? "DIRECT");
+  const desktop = createDesktopServices(directory, started_at, environment.MIVO_SYSTEM_PROXY_PAC ?? "DIRECT");
   let url = "";
   let port = 0;
 
@@ -148,12 +149,14 @@ async function startLocked({
       | "sessions"
       | "continuations"
       | "proposals"
+      | "schedules"
       | "aiAccounts"]: RuntimeContext[Name];
   };
   context.harnesses = createHarnesses(context, environment);
   context.sessions = createSessions(context);
   context.continuations = createContinuations(context);
   context.proposals = createProposals(context);
+  context.schedules = createSchedules(context);
   context.aiAccounts = createAiAccounts(context, context.membership, environment);
 
   const views = createViews({
@@ -242,6 +245,7 @@ async function startLocked({
       socket.close();
       stopCompiling();
       context.proposals.stop();
+      context.schedules.stop();
       context.continuations.stop();
       await context.sessions.stop();
       await context.harnesses.stop();
@@ -271,6 +275,7 @@ async function startLocked({
   const compiler = createLimitCompiler(context);
   stopCompiling = compiler.stop;
   compiler.start();
+  context.schedules.start();
   writeDaemonRecord(directory, { pid: process.pid, started_at, port, watch_key: watchKey, seed });
   log("info", "The Runtime has started", { pid: process.pid, port, version: RUNTIME_VERSION });
   return { url, token, context, stop };

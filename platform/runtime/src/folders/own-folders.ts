@@ -38,6 +38,11 @@ function makeFolder(path: string): string {
 export const makeChatFolder = (directory: string, chat_id: string) =>
   makeFolder(join(scratchRoot(directory), chat_id));
 
+/** Work that goes on in the folder of a chat does so also when the chat is gone. */
+export function remakeChatFolder(directory: string, folder: string): void {
+  if (dirname(folder) === scratchRoot(directory) && !isFolder(folder)) makeFolder(folder);
+}
+
 /** The ids of the chats that have a folder. */
 export function chatFolders(
   directory: string,

@@ -138,12 +138,25 @@ function planForChat(context: RuntimeContext, { action, id }: Subject): Plan | n
 }
 
 /** The project's own folder stays as it is. */
-function planForProject({ records }: RuntimeContext, { action, id }: Subject): Plan | null {
+function planForProject({ records, now }: RuntimeContext, { action, id }: Subject): Plan | null {
   const { rows, chatsWhere, change, remove } = recordsBy(records);
   if (!records.get("projects", id)) return null;
   const isOfProject: Test = ({ project_id }) => project_id === id;
   if (action === "restore")
-    return { chats: [], write: () => change("projects", id, { archived: undefined }) };
+    return {
+      chats: [],
+      write() {
+        change("projects", id, { archived: undefined });
+        // What its tasks would have done meanwhile is not made up for.
+        const last_run_at = new Date(now()).toISOString();
+        for (const task of rows("trained_tasks")) {
+          const schedules = (task.value.schedules ?? []) as readonly Fields[];
+          const counted = schedules.map((own) => (isOfProject(own, task.id) ? { ...own, last_run_at } : own));
+          if (schedules.some((own) => isOfProject(own, task.id)))
+            change("trained_tasks", task.id, { schedules: counted as JsonValue });
+        }
+      },
+    };
   const chats = chatsWhere(isOfProject);
   if (action === "archive") return { chats, write: () => change("projects", id, { archived: true }) };
   return {

@@ -35,6 +35,7 @@ export function instructionsOf(records: Records, id: string): string | null {
 /** What an AI app is told before the first message of a conversation: who it is, and what was said before. */
 export function conversationContext(records: Records, store: SessionStore, id: string): string | null {
   const instructions = instructionsOf(records, id);
+  const group = store.chatOf(id) && store.get(id)?.group_id;
   const handOff = store.handOffTo(id);
   // The last one is the turn that is just beginning.
   const earlier = store.lastTurns(id, RECALLED_TURNS + 1).slice(0, -1);
@@ -42,8 +43,9 @@ export function conversationContext(records: Records, store: SessionStore, id: s
     ({ prompt, reply }) => `They wrote:\n${cut(prompt)}\n\nYou answered:\n${cut(reply ?? "(nothing)")}`,
   );
   const parts = [
+    ...(instructions === null ? [] : [instructions]),
     // Instructions are written before there is a session, and speak of its id.
-    ...(instructions === null ? [] : [instructions, `Your Runtime session id is ${id}.`]),
+    ...(group ? [`Your Runtime session id is ${id}. Your group is ${group}.`] : []),
     ...(handOff
       ? [`You go on with work that began with another AI app. This is its hand-off:\n\n${handOff}`]
       : []),

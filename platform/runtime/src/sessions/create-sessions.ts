@@ -15,7 +15,7 @@ import { failInterrupted } from "./interrupted";
 import { createLiveSession, type LiveSession } from "./live-session";
 import { requireFolders, requireMode } from "./requirements";
 import type { SendRequest, Sessions } from "./sessions";
-import { storeNewSession } from "./spawn";
+import { type SpawnOccasion, storeNewSession } from "./spawn";
 import { describeSession, MAX_HELD } from "./status";
 import { createSessionStore, type Outgoing, type SessionRow } from "./store";
 import { readTextJournals, removeTextJournals } from "./text-journal";
@@ -122,8 +122,8 @@ export function createSessions(context: RuntimeContext): Sessions {
     else if (next?.state === "held") liveSession(id).deliverNext();
   }
 
-  async function spawn(request: SpawnRequest, parent: SessionRow | null = null): Promise<SpawnOutput> {
-    const output = await storeNewSession({ context, store, deliveries, requireRoom }, request, parent);
+  async function spawn(request: SpawnRequest, occasion?: SpawnOccasion): Promise<SpawnOutput> {
+    const output = await storeNewSession({ context, store, deliveries, requireRoom }, request, occasion);
     const id = output.session_id;
     const status = statusOf(id);
     if (status) notices.publish({ type: "session", status });
@@ -226,7 +226,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     eventsBefore: (id, seq, limit) => store.eventsBefore(id, seq, limit),
     unfinishedText: (id) => live.get(id)?.unfinishedText() ?? null,
 
-    spawn: (request) => spawn(request),
+    spawn: (request, run) => spawn(request, { run }),
     async spawnHelper(parent, request) {
       const row = find(parent);
       const place = store.workplaceOf(parent);
@@ -241,7 +241,7 @@ export function createSessions(context: RuntimeContext): Sessions {
           writable_dirs: JSON.parse(row.writable_dirs),
           ask_paths: JSON.parse(row.ask_paths),
         },
-        row,
+        { parent: row },
       );
     },
     async handOffFirst(id, { key, harness, model }) {

@@ -10,6 +10,7 @@ import type { MessageFile } from "../attachments/attachments";
 import type { RuntimeContext } from "../context";
 import type { AgentFailure } from "../harness/agent";
 import { refuse } from "../refusal";
+import type { ScheduledRun } from "./sessions";
 import type { Outgoing } from "./store";
 
 const AppScopeSchema = z.tuple([z.string(), z.string(), z.string()]);
@@ -68,7 +69,13 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
 
   return {
     /** Writes the chat of a new session. Refuses with `invalid_params` what cannot be one. */
-    begin(id: string, group_id: string, request: SpawnRequest, { key, attachments }: FirstMessage): void {
+    begin(
+      id: string,
+      group_id: string,
+      request: SpawnRequest,
+      { key, attachments }: FirstMessage,
+      run?: ScheduledRun,
+    ): void {
       const delivery = request.first_delivery;
       if (!delivery) return;
       const owner = ownerOf(request.app_scope);
@@ -92,6 +99,7 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
           ? { limit_context: { delivered: limits, current: limits, submission: null } }
           : {}),
         trained_task_id: delivery.trained_task_id ?? null,
+        ...(run && { scheduled_for: run.scheduled_for, ran_late: run.ran_late }),
         first_message: shown,
         ...(delivery.first_message_app_owned ? { first_message_app_owned: true } : {}),
         ...(message ? { pending_first_message: message, pending_first_message_key: key } : {}),

@@ -40,6 +40,14 @@ export interface HelperRequest {
   readonly prompt: string;
 }
 
+/** What goes into the chat of a trained task that runs on its schedule. */
+export interface ScheduledRun {
+  readonly scheduled_for: string;
+  readonly ran_late: boolean;
+  /** Notes down, together with the chat, that the run has begun; throws where it must not begin any more. */
+  claim(): void;
+}
+
 /** A message that another session sent. */
 interface RelayedMessage {
   readonly key: string;
@@ -85,7 +93,7 @@ export interface Sessions {
   /** What the coworker is writing at the moment; it becomes an event once it is complete. */
   unfinishedText(id: string): UnfinishedText | null;
 
-  spawn(request: SpawnRequest): Promise<SpawnOutput>;
+  spawn(request: SpawnRequest, run?: ScheduledRun): Promise<SpawnOutput>;
   /** Starts a session that works for another one. */
   spawnHelper(parent: string, request: HelperRequest): Promise<SpawnOutput>;
   /** Lets another AI app take the first message, which still waits. */

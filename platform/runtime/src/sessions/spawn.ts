@@ -8,6 +8,7 @@ import { refuse } from "../refusal";
 import { keepInstructions } from "./conversation-context";
 import type { FirstDeliveries } from "./first-delivery";
 import { requireFolders, requireMode } from "./requirements";
+import type { ScheduledRun } from "./sessions";
 import type { SessionRow, SessionStore } from "./store";
 
 /** What a new session needs from around it. */
@@ -19,12 +20,18 @@ interface SpawnPorts {
   requireRoom(): void;
 }
 
+/** What has a session start, where it is not the person. */
+export interface SpawnOccasion {
+  /** The session that it works for. */
+  readonly parent?: SessionRow;
+  readonly run?: ScheduledRun | undefined;
+}
+
 /** Stores a new session with the chat around it and its first message, which waits to be delivered. */
 export async function storeNewSession(
   { context, store, deliveries, requireRoom }: SpawnPorts,
   request: SpawnRequest,
-  /** The session that it works for. */
-  parent: SessionRow | null = null,
+  { parent, run }: SpawnOccasion = {},
 ): Promise<SpawnOutput> {
   const { database, harnesses, now, records } = context;
   const caller = request.app_scope ?? "";
@@ -72,11 +79,12 @@ export async function storeNewSession(
       state: text && resetsAt === null ? "running" : "done",
       ...{ model: request.model ?? null, effort_level: request.effort_level ?? null },
       ...{ context_size: request.context_size ?? null, fast: request.fast, scope: request.app_scope },
-      ...{ writable_dirs: request.writable_dirs, ask_paths: request.ask_paths, parent },
+      ...{ writable_dirs: request.writable_dirs, ask_paths: request.ask_paths, parent: parent ?? null },
     });
     if (request.key !== undefined) store.keepSpawnKey(caller, request.key, id, output);
     keepInstructions(records, id, request.instructions, request.skill_dirs);
-    deliveries.begin(id, group_id, request, { key, attachments });
+    run?.claim();
+    deliveries.begin(id, group_id, request, { key, attachments }, run);
     if (!text) return;
     store.hold(id, { key, text, personText, isFirst: true, attachments });
     if (resetsAt !== null) deliveries.wait(id, resetsAt);

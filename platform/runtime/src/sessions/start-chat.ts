@@ -7,14 +7,16 @@ import { SettingsSchema } from "@mivo/shared/records/settings";
 import { ThreadSchema } from "@mivo/shared/records/thread";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
+import type { SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { coworkerInstructions, limitsTextOf } from "../coworkers/instructions";
 import { makeChatFolder, makeCoworkerFolder, skillFolders } from "../folders/own-folders";
 import { LIMITS, type WorkPlace } from "../limits/binding-limits";
 import { Refusal, refuse } from "../refusal";
+import type { ScheduledRun } from "./sessions";
 
-// Chats that begin without the page: somebody gets a task that the person has approved.
+// Chats that begin without the page: somebody gets a task that the person has approved, or that is due.
 
 interface ChatRequest extends WorkPlace {
   /** Names the first message for life: with the same key the same chat is meant. */
@@ -23,8 +25,19 @@ interface ChatRequest extends WorkPlace {
   readonly thread_id: string | null;
   readonly title: string;
   readonly message: string;
-  /** The person's language. */
-  readonly locale: Locale;
+  /** The person's language, where it is known. */
+  readonly locale?: Locale;
+  /** Where the coworker works outside projects; left out, the chat gets a folder of its own. */
+  readonly folder?: string | undefined;
+  readonly scheduled?: ScheduledTask;
+}
+
+/** A trained task that runs by itself. */
+interface ScheduledTask {
+  readonly task_id: string;
+  readonly run: ScheduledRun;
+  /** What the coworker is told beside all else. */
+  readonly briefing: string;
 }
 
 /** Starts a coworker's chat with its first message, once its limits are ready; gives the chat's id. */
@@ -34,7 +47,7 @@ export async function startCoworkerChat(
   signal: AbortSignal,
 ): Promise<string> {
   const { directory, records, harnesses, limits, sessions } = context;
-  const { coworker_id, project_id, thread_id, key, locale } = request;
+  const { coworker_id, project_id, thread_id, key, locale, scheduled } = request;
   const coworker = CoworkerSchema.safeParse(records.get("coworkers", coworker_id)?.value).data;
   if (!coworker) refuse("path_not_found", "The teammate does not exist any more", { coworker_id });
   const project = project_id === null ? null : openProject(context, project_id);
@@ -57,30 +70,33 @@ export async function startCoworkerChat(
   const thread = ThreadSchema.safeParse(records.get("threads", thread_id ?? "")?.value).data;
   const id = `ses_${newUuidV7(context.now())}`;
   const group_id = thread?.group_id ?? (project ? undefined : coworker.personal_group_id);
+  const cwd = project?.folder ?? request.folder ?? makeChatFolder(directory, id);
+  const instructions = coworkerInstructions(context, {
+    coworker: { id: coworker_id, value: coworker },
+    project: project_id !== null && project ? { id: project_id, value: project } : null,
+    thread: thread_id !== null && thread ? { id: thread_id, value: thread } : null,
+    locale,
+  });
+  const start: SpawnRequest = {
+    ...{ key, mode, harness, model: coworker.model, app_scope: scope },
+    ...{ scratch_chat_id: id, isolation: "shared", deliver: "push" },
+    cwd,
+    ...(group_id !== undefined && { group_id }),
+    writable_dirs: [own],
+    ask_paths: [
+      `${own}/limits.md`,
+      ...limits.of(place).map((limit) => `${own}/adrs/hard-limit-${limit.id}.md`),
+    ],
+    skill_dirs: [...skillFolders(directory, coworker_id)],
+    instructions: scheduled ? `${scheduled.briefing}\n\n${instructions}` : instructions,
+    first_delivery: {
+      ...{ coworker_id, project_id, thread_id, limit_context: limitsTextOrNone(limit_context) },
+      ...{ message: request.message, message_key: key, title: request.title },
+      ...(scheduled && { trained_task_id: scheduled.task_id, first_message_app_owned: true }),
+    },
+  };
   try {
-    const started = await sessions.spawn({
-      ...{ key, mode, harness, model: coworker.model, app_scope: scope },
-      ...{ scratch_chat_id: id, isolation: "shared", deliver: "push" },
-      cwd: project ? project.folder : makeChatFolder(directory, id),
-      ...(group_id !== undefined && { group_id }),
-      writable_dirs: [own],
-      ask_paths: [
-        `${own}/limits.md`,
-        ...limits.of(place).map((limit) => `${own}/adrs/hard-limit-${limit.id}.md`),
-      ],
-      skill_dirs: [...skillFolders(directory, coworker_id)],
-      instructions: coworkerInstructions(context, {
-        coworker: { id: coworker_id, value: coworker },
-        project: project_id !== null && project ? { id: project_id, value: project } : null,
-        thread: thread_id !== null && thread ? { id: thread_id, value: thread } : null,
-        locale,
-      }),
-      first_delivery: {
-        ...{ coworker_id, project_id, thread_id, limit_context: limitsTextOrNone(limit_context) },
-        ...{ message: request.message, message_key: key, title: request.title },
-      },
-    });
-    return started.session_id;
+    return (await sessions.spawn(start, scheduled?.run)).session_id;
   } catch (error) {
     // An earlier attempt came this far.
     const { reason, session_id } = detailsOf(error);

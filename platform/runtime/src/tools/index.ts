@@ -13,7 +13,9 @@ import { projectMemoryHandlers } from "./project-memory";
 import { proposalHandlers } from "./proposals";
 import { recordHandlers } from "./records";
 import { sessionHandlers } from "./sessions";
+import { stateHandlers } from "./state";
 import { syncHandlers } from "./sync";
+import { taskHandlers } from "./tasks";
 import { teamHandlers } from "./team";
 import type { Tool } from "./tool";
 
@@ -26,6 +28,8 @@ export const TOOLS: readonly Tool[] = [
   ...continuationHandlers,
   ...teamHandlers,
   ...proposalHandlers,
+  ...stateHandlers,
+  ...taskHandlers,
   ...harnessHandlers,
   ...harnessAccountHandlers,
   ...folderHandlers,

@@ -1,0 +1,99 @@
+import { randomUUID } from "node:crypto";
+import { CurrentChatSchema } from "@mivo/shared/records/chat";
+import { scheduleIn, withSchedule } from "@mivo/shared/records/task-schedules";
+import type { TrainedTask } from "@mivo/shared/records/trained-task";
+import type { SavedTask, SaveTaskRequest } from "@mivo/shared/runtime/protocol/tools/tasks";
+import type { JsonValue } from "@mivo/shared/values/json";
+import type { RuntimeContext } from "../context";
+import { refuse } from "../refusal";
+import { newSchedule, placeOfSession, type SchedulingPlace } from "./schedule-requests";
+import { readSupportingFiles, writeSkill } from "./skill-folders";
+import { tasksOf, writeTask } from "./trained-tasks";
+
+/** Keeps what a coworker has learned: the skill in its folder, and the task that the person sees, with its schedule. */
+export function saveTrainedTask(
+  context: RuntimeContext,
+  session: string,
+  request: SaveTaskRequest,
+): SavedTask {
+  const { directory, database, records, sessions } = context;
+  const chat = sessions.placeOf(session);
+  const cwd = sessions.status(session)?.cwd;
+  if (!chat || cwd === undefined || !records.get("coworkers", chat.coworker_id))
+    refuse("forbidden", "Only a coworker in a chat can learn tasks");
+  const { organization_id, user_id, coworker_id, project_id } = chat;
+  const { skill, name, files, schedule } = request;
+
+  // Whatever is wrong with the call is found out before anything is written.
+  const place = schedule ? targetOf(context, session, request.target) : null;
+  const checked = schedule && context.schedules.check(schedule.cron);
+  if (checked?.valid === false) refuse("invalid_params", `schedule: ${checked.error}`, { field: "schedule" });
+  const supporting = files ? readSupportingFiles(cwd, skill, files) : null;
+  writeSkill(directory, coworker_id, request, supporting);
+
+  const save = database.transaction((): SavedTask => {
+    const own = tasksOf(context, coworker_id).filter(({ value }) => value.skill === skill);
+    const known = own.find(({ value }) => value.project_id === null) ?? own[0];
+    const task_id = known?.id ?? randomUUID();
+    const task: TrainedTask = {
+      ...(known?.value ?? { version: 1, organization_id, user_id, coworker_id, skill, schedules: [] }),
+      project_id: null,
+    };
+    const scheduled =
+      schedule && place
+        ? withSchedule(task, place.project_id, newSchedule(schedule, place, context.now()))
+        : task;
+    writeTask(context, task_id, scheduled);
+    tellInChat(context, session, chat.id, task_id, known ? name : null);
+    return {
+      ...{ skill, task_id },
+      scheduled: schedule !== undefined && scheduleIn(scheduled, place?.project_id ?? null) !== null,
+    };
+  });
+  return save.immediate();
+
+  function targetOf(
+    { workFolders }: RuntimeContext,
+    from: string,
+    target: SaveTaskRequest["target"],
+  ): SchedulingPlace {
+    if (!target) {
+      const here = placeOfSession(context, from);
+      return here ?? refuse("invalid_params", "target: say where the task runs", { field: "target" });
+    }
+    if ("folder" in target) {
+      if (!workFolders.allows(target.folder))
+        refuse("cwd_not_allowed", "target: the person has not chosen this folder", { cwd: target.folder });
+      return { project_id: null, folder: target.folder };
+    }
+    const project = records.get("projects", target.project_id)?.value as Partial<TrainedTask> | undefined;
+    const isOwn = project?.organization_id === organization_id && project.user_id === user_id;
+    if (!isOwn && target.project_id !== project_id)
+      refuse("invalid_params", "target: there is no such project", { field: "target" });
+    return { project_id: target.project_id };
+  }
+}
+
+/** Shows in the chat that a task was saved; `improved`: the name of one that was there before. */
+function tellInChat(
+  { records, sessions }: RuntimeContext,
+  session_id: string,
+  chatId: string,
+  task_id: string,
+  improved: string | null,
+): void {
+  const chat = CurrentChatSchema.safeParse(records.get("chats", chatId)?.value).data;
+  if (!chat) return;
+  const after_seq = sessions.eventsBefore(session_id, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0;
+  const position = { session_id, after_seq };
+  const marked =
+    improved === null
+      ? { saved_tasks: [...chat.saved_tasks, { ...position, task_id }] }
+      : {
+          history_events: [
+            ...chat.history_events,
+            { ...position, kind: "improved_task" as const, task: improved },
+          ],
+        };
+  records.put("chats", chatId, { ...chat, ...marked } as JsonValue);
+}

@@ -1,0 +1,79 @@
+import {
+  type SchedulePlace,
+  scheduleIn,
+  withSchedule,
+  withSchedulePaused,
+  withScheduleResumed,
+} from "@mivo/shared/records/task-schedules";
+import type { ProjectSchedule, Recurrence, TrainedTask } from "@mivo/shared/records/trained-task";
+import { REJECTED, type ScheduleRequest, type StateResult } from "@mivo/shared/runtime/state-requests";
+import { z } from "zod";
+import type { RuntimeContext } from "../context";
+import { tasksOf, writeTask } from "./trained-tasks";
+
+/** Where a session's coworker works: in a project, or in a folder outside of all. */
+export type SchedulingPlace =
+  { readonly project_id: string } | { readonly project_id: null; readonly folder: string };
+
+const FolderSchema = z.object({ folder: z.string().min(1) });
+
+export function placeOfSession(
+  { records, sessions }: RuntimeContext,
+  session: string,
+): SchedulingPlace | null {
+  const chat = sessions.placeOf(session);
+  if (!chat) return null;
+  if (chat.project_id !== null) return { project_id: chat.project_id };
+  const folder =
+    FolderSchema.safeParse(records.get("chats", chat.id)?.value).data?.folder ??
+    sessions.status(session)?.cwd;
+  return folder === undefined ? null : { project_id: null, folder };
+}
+
+/** A new schedule counts from now on, also where it replaces another. */
+export const newSchedule = (
+  { cron, label }: Recurrence,
+  place: SchedulingPlace,
+  now: number,
+): ProjectSchedule => ({
+  ...{ cron, label, ...place },
+  paused: false,
+  last_run_at: new Date(now).toISOString(),
+});
+
+/** Changes when one of the coworker's tasks runs, in the place where the session works. */
+export function changeSchedule(
+  context: RuntimeContext,
+  session: string,
+  request: ScheduleRequest,
+): StateResult {
+  const { id, skill } = request;
+  const rejected = (reason: string): StateResult => ({ id, status: "rejected", reason });
+  const coworker = context.sessions.placeOf(session)?.coworker_id;
+  const place = placeOfSession(context, session);
+  if (coworker === undefined || !place) return rejected(REJECTED.task);
+  const appliesHere = ({ project_id }: TrainedTask) => project_id === null || project_id === place.project_id;
+  const task = tasksOf(context, coworker).find(({ value }) => value.skill === skill && appliesHere(value));
+  if (!task) return rejected(REJECTED.task);
+
+  const now = context.now();
+  if (request.action === "set") {
+    const checked = context.schedules.check(request.schedule.cron);
+    if (!checked.valid) return rejected(checked.error);
+    const schedule = newSchedule(request.schedule, place, now);
+    writeTask(context, task.id, withSchedule(task.value, place.project_id, schedule));
+    return { id, status: "applied", next_run_at: checked.next_run_at };
+  }
+  const current = scheduleIn(task.value, place.project_id);
+  if (!current) return rejected("The task has no schedule here");
+  const next = CHANGES[request.action](task.value, place.project_id, new Date(now));
+  if (next !== task.value) writeTask(context, task.id, next);
+  const runs = request.action === "resume" ? context.schedules.check(current.cron) : null;
+  return { id, status: "applied", ...(runs?.valid && { next_run_at: runs.next_run_at }) };
+}
+
+const CHANGES = {
+  pause: withSchedulePaused,
+  resume: withScheduleResumed,
+  remove: (task: TrainedTask, place: SchedulePlace) => withSchedule(task, place, null),
+};

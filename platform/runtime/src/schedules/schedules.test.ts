@@ -1,0 +1,189 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
+import { withSchedulePaused, withScheduleResumed } from "@mivo/shared/records/task-schedules";
+import { type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/trained-task";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { JsonValue } from "@mivo/shared/values/json";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { installScriptedApps } from "../harness/testing";
+import { connectClient, type TestClient } from "../testing";
+
+// A scripted coworker learns tasks, and the clock is moved.
+
+const MINUTE = 60_000;
+const owner = { organization_id: "o", user_id: "u" };
+const app_scope = '["o","u","local"]';
+
+let home: string;
+let environment: Record<string, string>;
+let daemon: Daemon;
+let call: TestClient["call"];
+let now: number;
+
+async function start(): Promise<void> {
+  const started = await startDaemon({ directory: join(home, "runtime"), environment, now: () => now });
+  if (!started) throw new Error("The folder has a daemon");
+  daemon = started;
+  ({ call } = await connectClient(daemon));
+  await call("schedule_account", { account: owner });
+}
+beforeAll(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-schedules-")));
+  environment = await installScriptedApps(home);
+  now = new Date(2027, 0, 4, 8, 30).getTime();
+  await start();
+  daemon.context.workFolders.choose(home);
+});
+afterAll(async () => {
+  await daemon.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const records = <Value>(collection: string, schema: { parse(value: unknown): Value }) =>
+  daemon.context.records
+    .list(collection, { limit: 500 })
+    .map(({ id, value }) => ({ id, value: schema.parse(value) }));
+const tasks = () => records<TrainedTask>("trained_tasks", TrainedTaskSchema);
+const taskBy = (skill: string) => {
+  const task = tasks().find(({ value }) => value.skill === skill);
+  if (!task) throw new Error(`There is no task ${skill}`);
+  return task;
+};
+const runsOf = (skill: string) => {
+  const { id } = taskBy(skill);
+  return records<Chat>("chats", ChatSchema).filter(({ value }) => value.trained_task_id === id);
+};
+const put = (collection: string, id: string, value: object) =>
+  daemon.context.records.put(collection, id, { version: 1, ...owner, ...value } as JsonValue);
+const until = <Value>(read: () => Value | Promise<Value>) =>
+  vi.waitFor(read, { interval: 20, timeout: 30_000 });
+
+async function textsIn(session_id: string): Promise<string> {
+  const { events } = (await call("events", { session_id })) as { events: SessionEvent[] };
+  return events.map((event) => (event.type === "text" ? event.payload.text : "")).join("\n");
+}
+
+/** A chat in which a coworker has played these lines. */
+async function chatWith(coworker_id: string, project_id: string | null, message: string): Promise<string> {
+  const answer = await call("spawn", {
+    ...{ cwd: join(home, project_id ?? "notes"), harness: "claude", app_scope },
+    first_delivery: { coworker_id, project_id, thread_id: null, message, title: "Chat" },
+  });
+  const id = String(answer.session_id);
+  await until(async () =>
+    expect(await call("status", { session_id: id })).toMatchObject({ state: "done", turns: 1 }),
+  );
+  return id;
+}
+
+beforeEach(() => {
+  for (const [id, name] of [
+    ["ada", "Ada"],
+    ["bo", "Bo"],
+  ])
+    put("coworkers", id ?? "", { name, engine: "claude", model: null });
+  for (const id of ["shop", "notes"]) mkdirSync(join(home, id), { recursive: true });
+  put("projects", "shop", { name: "Shop", folder: join(home, "shop"), group_id: null });
+});
+
+it("runs a task that a coworker learned, once for each time, over a restart and a long sleep", async () => {
+  const chat = await chatWith("ada", "shop", "learn Morning greeting at 0 9 * * mon-fri: say Good morning");
+  expect(await textsIn(chat)).toContain("do it by myself");
+  const [saved] = (
+    await call("records_get", { collection: "chats", id: chat }).then(({ value }) => ChatSchema.parse(value))
+  ).saved_tasks;
+  expect(saved).toMatchObject({ task_id: taskBy("morning-greeting").id, session_id: chat });
+
+  const look = () => daemon.context.schedules.runDue();
+  await look();
+  expect(runsOf("morning-greeting")).toEqual([]);
+  now = new Date(2027, 0, 4, 9, 0, 5).getTime();
+  await Promise.all([look(), look()]);
+  await look();
+  const [run, ...others] = runsOf("morning-greeting");
+  expect(others).toEqual([]);
+  expect(run?.value).toMatchObject({
+    title: "Morning greeting",
+    project_id: "shop",
+    coworker_id: "ada",
+    ran_late: false,
+    ...owner,
+  });
+  expect(Date.parse(run?.value.scheduled_for ?? "")).toBe(new Date(2027, 0, 4, 9).getTime());
+  await until(async () => expect(await textsIn(run?.id ?? "")).toContain("Good morning"));
+
+  await daemon.stop();
+  await start();
+  await look();
+  expect(runsOf("morning-greeting")).toHaveLength(1);
+
+  // Three working days later it is made up for once.
+  now = new Date(2027, 0, 7, 11, 0).getTime();
+  await look();
+  now += 5 * MINUTE;
+  await look();
+  const late = runsOf("morning-greeting").at(-1);
+  expect(runsOf("morning-greeting")).toHaveLength(2);
+  expect(late?.value.ran_late).toBe(true);
+  expect(Date.parse(late?.value.scheduled_for ?? "")).toBe(new Date(2027, 0, 7, 9).getTime());
+});
+
+it("never runs a time twice, and nothing that is paused, archived or somebody else's", async () => {
+  await chatWith("ada", "shop", "learn Count stock at 0 * * * *: say Ten boxes");
+  const runs = () => runsOf("count-stock").length;
+  const { id } = taskBy("count-stock");
+  const change = (edit: (task: TrainedTask) => TrainedTask) =>
+    put("trained_tasks", id, edit(taskBy("count-stock").value));
+  const looksInAnHour = async () => {
+    now += 60 * MINUTE;
+    await daemon.context.schedules.runDue();
+  };
+  const ended = () =>
+    until(() => {
+      const open = daemon.context.sessions.statuses().filter(({ state }) => state === "running");
+      expect(open).toEqual([]);
+    });
+
+  const before = taskBy("count-stock").value;
+  await looksInAnHour();
+  expect(runs()).toBe(1);
+  await ended();
+  // Somebody wrote the task back as it was before the run.
+  change(() => before);
+  await daemon.context.schedules.runDue();
+  expect(runs()).toBe(1);
+
+  change((task) => withSchedulePaused(task, "shop"));
+  await looksInAnHour();
+  change((task) => withScheduleResumed(task, "shop", new Date(now)));
+  await call("schedule_account", { account: { organization_id: "o", user_id: "other" } });
+  await looksInAnHour();
+  await call("schedule_account", { account: owner });
+  await call("app_lifecycle", { target: "project", action: "archive", id: "shop", confirmed: true });
+  await looksInAnHour();
+  await call("app_lifecycle", { target: "project", action: "restore", id: "shop", confirmed: true });
+  await daemon.context.schedules.runDue();
+  expect(runs()).toBe(1);
+  await looksInAnHour();
+  expect(runs()).toBe(2);
+  await ended();
+});
+
+it("keeps a run that cannot begin until it can", async () => {
+  await chatWith("bo", null, "learn Tidy notes at 30 7 * * *: say Tidy");
+  const folder = join(home, "notes");
+  expect(taskBy("tidy-notes").value.schedules).toMatchObject([{ folder, project_id: null, paused: false }]);
+  rmSync(folder, { recursive: true });
+  now += 24 * 60 * MINUTE;
+  await daemon.context.schedules.runDue();
+  expect(runsOf("tidy-notes")).toEqual([]);
+  mkdirSync(folder);
+  now += 2 * MINUTE;
+  await daemon.context.schedules.runDue();
+  expect(runsOf("tidy-notes").map(({ value }) => value)).toMatchObject([
+    { folder, project_id: null, ran_late: true },
+  ]);
+});

@@ -1,0 +1,163 @@
+import { type SchedulePlace, scheduleIn, withSchedule } from "@mivo/shared/records/task-schedules";
+import { type ProjectSchedule, type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/trained-task";
+import type { ScheduleCheck } from "@mivo/shared/runtime/protocol/tools/tasks";
+import { type Backoff, createBackoff } from "@mivo/shared/values/backoff";
+import type { RuntimeContext } from "../context";
+import { readTask, type TaskRecord, writeTask } from "../coworkers/trained-tasks";
+import { errorText } from "../daemon/log";
+import { Refusal } from "../refusal";
+import { latestDue, localText, nextRun, systemTimeZone } from "./clock";
+import { parseCron } from "./cron";
+import { startRun } from "./start-run";
+
+/**
+ * Has trained tasks run on time. What was missed while the computer slept, or could not begin, is made up for once. A
+ * run is noted down in the transaction that stores its chat, so that it neither comes twice nor gets lost.
+ */
+export interface Schedules {
+  check(cron: string): ScheduleCheck;
+  start(): void;
+  stop(): void;
+  /** Begins the runs that are due; rejects never. */
+  runDue(): Promise<void>;
+}
+
+/** Timers stand still while the computer sleeps, and know nothing of changed clocks. */
+const LOOK_MS = 20_000;
+const RETRY_MS = 60_000;
+const LONGEST_RETRY_MS = 10 * 60_000;
+/** What was written down by a clock that was wrong would hold a task back for ever. */
+const WRONG_CLOCK_MS = 24 * 60 * 60_000;
+
+interface Scheduled {
+  readonly task: TaskRecord;
+  readonly place: SchedulePlace;
+  readonly schedule: ProjectSchedule;
+}
+
+export function createSchedules(context: RuntimeContext, timeZone: () => string = systemTimeZone): Schedules {
+  const { database, desktop, now, log } = context;
+  const select = database.prepare<[], { id: string; value_json: string }>(
+    `SELECT id, value_json FROM app_records WHERE collection = 'trained_tasks' AND value_json IS NOT NULL
+       AND json_array_length(value_json, '$.schedules') > 0`,
+  );
+  const beginning = new Map<string, Promise<void>>();
+  const refused = new Map<string, { readonly backoff: Backoff; retryAt: number }>();
+  let timer: NodeJS.Timeout | undefined;
+  let stopping = new AbortController();
+
+  /** Only the tasks of whoever is signed in run here. */
+  function isOwn({ organization_id, user_id }: TrainedTask): boolean {
+    const account = desktop.scheduleAccount;
+    return organization_id === (account?.organization_id ?? null) && user_id === (account?.user_id ?? null);
+  }
+
+  const active = (): readonly Scheduled[] =>
+    select.all().flatMap(({ id, value_json }) => {
+      const value = TrainedTaskSchema.safeParse(JSON.parse(value_json)).data;
+      if (!value || !isOwn(value)) return [];
+      return value.schedules
+        .filter(({ paused, folder, project_id }) => !paused && (folder !== undefined || project_id !== null))
+        .map((schedule) => ({
+          task: { id, value },
+          place: schedule.folder === undefined ? schedule.project_id : null,
+          schedule,
+        }));
+    });
+
+  /** Notes down from when on a schedule counts. False where it is not the same one any more. */
+  function count({ task, place, schedule }: Scheduled, last_run_at: string): boolean {
+    const value = readTask(context, task.id);
+    const current = value && scheduleIn(value, place);
+    if (!current || current.paused || current.cron !== schedule.cron) return false;
+    if (current.last_run_at !== schedule.last_run_at) return false;
+    writeTask(context, task.id, withSchedule(value, place, { ...current, last_run_at }));
+    return true;
+  }
+
+  async function begin(scheduled: Scheduled, due: number, zone: string): Promise<void> {
+    const { task, place, schedule } = scheduled;
+    const key = `${task.id}/${place}`;
+    const scheduled_for = localText(due, zone);
+    const earlier = refused.get(key);
+    if (earlier && earlier.retryAt > now()) return;
+    try {
+      await startRun(
+        context,
+        { task, place, schedule, due, scheduled_for, claim: () => count(scheduled, scheduled_for) },
+        stopping.signal,
+      );
+      refused.delete(key);
+    } catch (error) {
+      if (stopping.signal.aborted) return;
+      const backoff = earlier?.backoff ?? createBackoff(RETRY_MS, LONGEST_RETRY_MS);
+      refused.set(key, { backoff, retryAt: now() + backoff.next() });
+      const reason = error instanceof Refusal ? error.code : errorText(error);
+      log("warn", "A scheduled task could not begin", { task: task.id, scheduled_for, reason });
+    }
+  }
+
+  function look(zone: string): void {
+    for (const scheduled of active()) {
+      const { task, place, schedule } = scheduled;
+      const read = parseCron(schedule.cron);
+      const key = `${task.id}/${place}`;
+      if (!read.ok || beginning.has(key)) continue;
+      const last = Date.parse(schedule.last_run_at ?? "");
+      if (Number.isNaN(last) || last > now() + WRONG_CLOCK_MS) {
+        count(scheduled, new Date(now()).toISOString());
+        continue;
+      }
+      const due = latestDue(read.cron, schedule.last_run_at ?? "", now(), zone);
+      if (due === null) continue;
+      beginning.set(
+        key,
+        begin(scheduled, due, zone).finally(() => beginning.delete(key)),
+      );
+    }
+  }
+
+  async function runDue(): Promise<void> {
+    try {
+      look(timeZone());
+    } catch (error) {
+      log("error", "The scheduled tasks could not be looked at", { error: errorText(error) });
+    }
+    await Promise.all(beginning.values());
+  }
+
+  /** Looks again on the minute, when tasks are due. */
+  function wait(): void {
+    const toNextMinute = 60_000 - (now() % 60_000);
+    timer = setTimeout(
+      () => {
+        void runDue();
+        wait();
+      },
+      Math.min(LOOK_MS, toNextMinute),
+    );
+    timer.unref();
+  }
+
+  return {
+    check(cron) {
+      const read = parseCron(cron);
+      if (!read.ok) return { valid: false, error: read.error };
+      const zone = timeZone();
+      const next = nextRun(read.cron, new Date(now()).toISOString(), zone);
+      return next === null
+        ? { valid: false, error: "This would never run" }
+        : { valid: true, next_run_at: localText(next, zone) };
+    },
+    runDue,
+    start() {
+      stopping = new AbortController();
+      void runDue();
+      wait();
+    },
+    stop() {
+      stopping.abort();
+      clearTimeout(timer);
+    },
+  };
+}

@@ -1,0 +1,87 @@
+import { createHash } from "node:crypto";
+import { ProjectSchema } from "@mivo/shared/records/project";
+import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
+import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
+import type { RuntimeContext } from "../context";
+import { skillTitle } from "../coworkers/skill-folders";
+import type { TaskRecord } from "../coworkers/trained-tasks";
+import { remakeChatFolder } from "../folders/own-folders";
+import { startCoworkerChat } from "../sessions/start-chat";
+
+interface DueRun {
+  readonly task: TaskRecord;
+  readonly place: SchedulePlace;
+  readonly schedule: ProjectSchedule;
+  readonly due: number;
+  readonly scheduled_for: string;
+  /** Notes down that the run has begun; false where it must not any more. */
+  claim(): boolean;
+}
+
+/** Whoever looks at the clock sees another minute than the schedule names. */
+const LATE_MS = 60_000;
+
+/** Another run is not wanted any more, or has begun already. */
+class Overtaken extends Error {}
+
+/** Starts the chat in which a task runs. Refuses what any start refuses; then the run is still due. */
+export async function startRun(context: RuntimeContext, run: DueRun, signal: AbortSignal): Promise<void> {
+  const { directory, records, now } = context;
+  const { task, place, schedule, due, scheduled_for, claim } = run;
+  const { coworker_id, skill } = task.value;
+  const project = place === null ? null : ProjectSchema.safeParse(records.get("projects", place)?.value).data;
+  const isWanted = records.get("coworkers", coworker_id) && project !== undefined && !project?.archived;
+  if (!isWanted || isAtWork(context, task.id, place)) return;
+  if (schedule.folder !== undefined) remakeChatFolder(directory, schedule.folder);
+
+  const title = skillTitle(directory, coworker_id, skill);
+  let isClaimed = false;
+  const scheduled = {
+    task_id: task.id,
+    briefing: `This chat began by itself: your trained task "${title}" is due (${schedule.label}). Read its skill, ${skill}, and follow the steps. The person is probably not at the computer: do all that you can without asking, and end with a short report whose first line says what came of it.`,
+    run: {
+      ...{ scheduled_for, ran_late: now() - due >= LATE_MS },
+      claim() {
+        isClaimed = claim();
+        if (!isClaimed) throw new Overtaken();
+      },
+    },
+  };
+  // The same time of the same schedule is the same chat, whatever became of the note that it began.
+  const keyFor = (part: string) => uuidFrom(JSON.stringify([task.id, place, due, part]));
+  const thread_id = place === null ? null : keyFor("thread");
+  try {
+    await startCoworkerChat(
+      context,
+      {
+        ...{ key: keyFor("chat"), coworker_id, project_id: place, thread_id, title, message: title },
+        ...{ folder: schedule.folder, scheduled },
+      },
+      signal,
+    );
+    if (!isClaimed) claim();
+  } catch (error) {
+    if (!(error instanceof Overtaken)) throw error;
+  }
+}
+
+function uuidFrom(text: string): string {
+  const hex = createHash("sha256").update(text).digest("hex");
+  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-8${hex.slice(12, 15)}-8${hex.slice(15, 18)}-${hex.slice(18, 30)}`;
+}
+
+/** Whether the last run there has not ended yet. One that waits for the person does not hold back the next. */
+function isAtWork({ database, sessions }: RuntimeContext, task: string, place: SchedulePlace): boolean {
+  const last = database
+    .prepare<[string, SchedulePlace], { session: string; waits: string | null }>(
+      `SELECT value_json ->> '$.active_session_id' AS session, value_json ->> '$.pending_first_message' AS waits
+       FROM app_records WHERE collection = 'chats' AND value_json ->> '$.trained_task_id' = ?
+         AND value_json ->> '$.scheduled_for' IS NOT NULL AND value_json ->> '$.project_id' IS ?
+       ORDER BY id DESC LIMIT 1`,
+    )
+    .get(task, place);
+  const status = last && sessions.status(last.session);
+  if (!status) return false;
+  const isAsking = status.pending_permission || status.pending_question;
+  return status.state === "running" ? !isAsking : status.state === "done" && last.waits !== null;
+}
