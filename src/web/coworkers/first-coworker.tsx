@@ -2,17 +2,20 @@ import { type FormEvent, useEffect, useRef, useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { personalNewHash } from "../router/hashes";
 import { navigate } from "../router/router";
-import { saveRecord, updateFirstRun } from "../stores/record-write";
+import { updateFirstRun } from "../stores/record-write";
 import { Button } from "../ui/button";
 import { Field } from "../ui/field";
 import { MascotIllustration } from "../ui/mascot/pictures";
 import { SCREEN_BODY_CLASS } from "../ui/page-classes";
 import { toggleErrorToast } from "../ui/toasts";
 import { CenteredBelowTitleBar } from "../window/chrome";
+import { saveCoworkerRecords } from "./save-records";
 
 /** For a person who has nobody to chat with yet. */
 export function FirstCoworkerScreen() {
   const { text } = useI18n();
+  // A second try must not make a second coworker.
+  const [id] = useState(() => crypto.randomUUID());
   const [name, setName] = useState("");
   const [isMissing, setIsMissing] = useState(false);
   const [isSaving, setIsSaving] = useState(false);
@@ -24,15 +27,7 @@ export function FirstCoworkerScreen() {
     setIsMissing(given === "");
     if (given === "" || isSaving) return;
     setIsSaving(true);
-    const id = crypto.randomUUID();
-    const isSaved = await saveRecord("coworkers", id, {
-      version: 1,
-      organization_id: null,
-      user_id: null,
-      name: given,
-      engine: null,
-      model: null,
-    });
+    const isSaved = await saveCoworkerRecords(id, { name: given, engine: null, model: null });
     setIsSaving(false);
     const detail = { key: "coworkers.saveFailed.body" } as const;
     toggleErrorToast(isSaved, { key: "coworkers.saveFailed.title" }, { detail });

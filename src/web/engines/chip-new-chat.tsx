@@ -8,11 +8,15 @@ import { type EngineChoice, EngineMenu } from "./engine-menu";
 import { engineModelLabel } from "./models/label";
 
 interface NewChatEngineChipProps extends EngineChoice {
+  /** Names the menu. */
+  readonly dialogLabel?: string;
+  /** Stands in a form, with room below it. */
+  readonly field?: boolean;
   readonly onChoose: (engine: string, model: string) => void;
 }
 
 /** Which AI app and model will do the work, for a person who has not begun it yet. */
-export function NewChatEngineChip({ onChoose, ...choice }: NewChatEngineChipProps) {
+export function NewChatEngineChip({ onChoose, dialogLabel, field, ...choice }: NewChatEngineChipProps) {
   const { text } = useI18n();
   const { engine, model, automaticModel = false } = choice;
   const groups = useChatEngineGroups(engine);
@@ -24,7 +28,8 @@ export function NewChatEngineChip({ onChoose, ...choice }: NewChatEngineChipProp
   return (
     <EngineChip
       text={hasFailed ? text("newChat.engineChip.failed") : label}
-      dialogLabel={text("newChat.engineChip.dialog")}
+      dialogLabel={dialogLabel ?? text("newChat.engineChip.dialog")}
+      field={field}
       engine={engine}
       warning={hasFailed}
     >

@@ -18,12 +18,26 @@ interface EngineChipProps {
   readonly busy?: boolean;
   /** Each higher number opens the menu. */
   readonly openRequest?: number;
+  /** Stands in a form, with room below it. */
+  readonly field?: boolean;
   readonly children: (close: () => void) => ReactNode;
 }
 
+const FIELD_CLASSES =
+  "inline-flex h-control min-w-0 items-center rounded-md border border-control bg-surface px-space-12 text-small text-primary hover:border-strong pointer-coarse:h-control-lg";
+
 /** Says which AI app and model answer, and opens their menu. */
 export function EngineChip(props: EngineChipProps) {
-  const { text, dialogLabel, engine, warning = false, busy = false, openRequest = 0, children } = props;
+  const {
+    text,
+    dialogLabel,
+    engine,
+    warning = false,
+    busy = false,
+    openRequest = 0,
+    field = false,
+    children,
+  } = props;
   const { text: translate } = useI18n();
   const [isOpen, setOpen] = useState(false);
   const answered = useRef(openRequest);
@@ -42,7 +56,7 @@ export function EngineChip(props: EngineChipProps) {
       expanded={isOpen}
       ariaDisabled={busy}
       onClick={() => !busy && setOpen(!isOpen)}
-      className={`${triggerClass("quiet")} max-w-full gap-space-6`}
+      className={`max-w-full gap-space-6 ${field ? FIELD_CLASSES : triggerClass("quiet")}`}
     >
       <ChipMark engine={engine} warning={warning} busy={busy} />
       <span className="shrink-0">{app}</span>
@@ -63,8 +77,8 @@ export function EngineChip(props: EngineChipProps) {
         {busy && text}
       </span>
       <DropdownMenu
-        variant="quiet"
-        above
+        variant={field ? "pill" : "quiet"}
+        above={!field}
         track="chat.engineChip.dialog"
         label={dialogLabel}
         open={isOpen}

@@ -98,7 +98,7 @@ function CurrentScreen(props: RouteScreensProps) {
       </PhoneIndex>
     );
   // Wherever else a person lands, they can say what they need.
-  const coworkerId = route.name === "personal-new" ? route.coworkerId : first.id;
+  const coworkerId = "coworkerId" in route ? route.coworkerId : first.id;
   return <NewChatScreen coworkerId={coworkerId} platform={platform} narrow={narrow} />;
 }
 

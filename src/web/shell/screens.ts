@@ -13,6 +13,7 @@ export interface ScreenProps<Name extends Route["name"] = Route["name"]> {
 }
 
 const settings = lazyComponent(async () => (await import("../settings/page")).SettingsPage);
+const coworkers = lazyComponent(async () => (await import("../coworkers/pages/routes")).CoworkerRoutes);
 const projects = lazyComponent(async () => (await import("../projects/screen")).ProjectsScreen);
 const engineDetail = lazyComponent<ScreenProps<"engines">>(
   async () => (await import("../engines/settings/detail-page")).EngineDetailScreen,
@@ -26,7 +27,8 @@ const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Na
   "all-projects": projects,
   chat: lazyComponent(async () => (await import("../chat/screen/routes")).ChatRoutes),
   connector: settings,
-  coworker: lazyComponent(async () => (await import("../limits/pages")).CoworkerLimitsPage),
+  coworker: coworkers,
+  coworkers,
   "connector-browse": settings,
   engines: settings,
   new: lazyComponent(async () => (await import("../new-chat/project-screen")).ProjectNewChatScreen),
@@ -35,6 +37,7 @@ const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Na
   settings,
   "settings-about": settings,
   "settings-report": settings,
+  "trained-task": coworkers,
 };
 
 /** For whoever is at a route without a screen: there they can say what they need. */

@@ -195,7 +195,7 @@ interface PageHeaderProps {
   readonly icon?: IconName;
   readonly actions?: ReactNode;
   readonly more?: ReactNode;
-  /** Lets the actions take further lines. */
+  /** The actions stand below a title that leaves them no room. */
   readonly narrow?: boolean;
   /** Makes the heading able to take focus. */
   readonly heading?: Ref<HTMLHeadingElement>;
@@ -216,19 +216,21 @@ export function PageHeader(props: PageHeaderProps) {
             </span>
           ))}
         <div className="flex min-h-control-lg min-w-0 flex-1 flex-col justify-center gap-space-4">
-          <div className="flex items-center gap-space-12">
+          <div className={`flex items-center gap-x-space-12 gap-y-space-8 ${narrow ? "flex-wrap" : ""}`}>
             <h1
               ref={heading}
               tabIndex={heading ? -1 : undefined}
               className={
-                isInBar ? "sr-only" : "wrap-anywhere min-w-0 text-balance font-strong text-title outline-none"
+                isInBar
+                  ? "sr-only"
+                  : "wrap-anywhere min-w-0 grow text-balance font-strong text-title outline-none"
               }
             >
               {title}
             </h1>
             {(actions || more) && (
               <div
-                className={`ml-auto flex items-center justify-end gap-space-8 ${narrow ? "flex-wrap" : "shrink-0"}`}
+                className={`flex items-center gap-space-8 ${isInBar ? "ml-auto" : ""} ${narrow ? "flex-wrap" : "shrink-0"}`}
               >
                 {actions}
                 {more}

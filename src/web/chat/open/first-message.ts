@@ -12,6 +12,8 @@ export interface FirstMessage {
   /** The person's own words, where the message also names documents. */
   readonly firstPersonText?: string;
   readonly firstAttachments?: MessageAttachments;
+  /** The application wrote it, which is nothing to show. */
+  readonly firstMessageAppOwned?: true;
   /** For a chat that a schedule started. */
   readonly scheduled?: { readonly late: boolean };
   /** Messages by which the application went on after a usage limit. */
@@ -24,6 +26,7 @@ type FirstMessageFields = Pick<
   | "pending_first_message_key"
   | "pending_first_attachments"
   | "first_message"
+  | "first_message_app_owned"
   | "scheduled_for"
   | "ran_late"
   | "limit_resume_keys"
@@ -34,6 +37,7 @@ export function chatFirstMessage(chat: FirstMessageFields | null | undefined): F
   return {
     ...shownFirstMessage(chat),
     ...(chat.pending_first_message_key !== undefined && { firstMessageKey: chat.pending_first_message_key }),
+    ...(chat.first_message_app_owned && { firstMessageAppOwned: true }),
     ...(chat.scheduled_for !== null && { scheduled: { late: chat.ran_late } }),
     limitResumeKeys: chat.limit_resume_keys ?? [],
   };

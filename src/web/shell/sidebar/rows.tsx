@@ -3,6 +3,7 @@ import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
 import {
   ALL_PROJECTS_HASH,
+  COWORKERS_HASH,
   coworkerHash,
   NEW_PROJECT_HASH,
   newChatHash,
@@ -206,7 +207,14 @@ export function CoworkerList({ coworkers, currentChat, currentPage }: CoworkerLi
       <ProjectList currentChat={currentChat} currentPage={currentPage} />
       <section>
         <div className={HEADING}>
-          <h2 className="min-w-0 truncate">{text("sidebar.personal")}</h2>
+          <h2 className="min-w-0 flex-1 truncate">{text("sidebar.personal")}</h2>
+          <IconButton
+            icon="users"
+            label={text("sidebar.coworkers")}
+            track="sidebar.coworkers"
+            availableReadOnly
+            onClick={() => navigate(COWORKERS_HASH)}
+          />
         </div>
         <ul className={GROUP_LIST}>
           {coworkers.map(({ id, name, chats }) => (

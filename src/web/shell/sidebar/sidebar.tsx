@@ -27,7 +27,7 @@ const currentChatOf = (route: CurrentRoute): string | null =>
   route.name === "chat" ? route.sessionId : null;
 
 function currentPageOf(route: CurrentRoute): string | null {
-  if (route.name === "coworker") return route.coworkerId;
+  if (route.name === "coworker" || route.name === "trained-task") return route.coworkerId;
   return route.name === "project" ? route.projectId : null;
 }
 

@@ -1,0 +1,131 @@
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { useState } from "react";
+import { resumeChat } from "../chat/delivery/resume";
+import { createPersonalChatStarter } from "../chat/delivery/start/personal";
+import type { PersonalChatStarter } from "../chat/delivery/start/planner";
+import { limitIdsInstruction } from "../coworkers/display";
+import { folderLabel, isChatScratchFolder } from "../coworkers/folders";
+import { joinParagraphs } from "../coworkers/instructions/fixed-blocks";
+import { withLanguageRule } from "../coworkers/instructions/rules";
+import {
+  type SchedulePlace,
+  schedulePlacementInstructions,
+  teammateInstructions,
+} from "../coworkers/instructions/teammate";
+import { type I18n, useI18n } from "../i18n/use-i18n";
+import { openStartedChat } from "../router/router";
+import { currentRuntime } from "../stores/current-runtime";
+import { onAppDataReset } from "../stores/lifecycle";
+import { currentOwner } from "../stores/owner-key";
+import { rereadRecord } from "../stores/record-tables";
+import { findChat, getChats, getCoworkers, getHardLimits, getProjects } from "../stores/records";
+import { toggleErrorToast } from "../ui/toasts";
+
+// A chat in which the coworker speaks first: it gets to know the person's work, or learns a task.
+
+/** What the coworker opens the chat with. */
+export type TeachKind = "teach" | "work";
+
+interface TeachStart {
+  readonly starter: PersonalChatStarter;
+  pending: Promise<boolean> | null;
+}
+
+/** What a start that failed has prepared is used by the next try. */
+const starts = new Map<string, TeachStart>();
+onAppDataReset(() => starts.clear());
+
+const findCoworker = (id: string) => getCoworkers().find((coworker) => coworker.id === id);
+
+/** Starts the chat and opens it, unless the person has gone elsewhere meanwhile. Says whether it has started. */
+export async function startTeachChat(
+  coworkerId: string,
+  text: I18n["text"],
+  kind: TeachKind,
+): Promise<boolean> {
+  const coworker = findCoworker(coworkerId);
+  if (!coworker || !currentRuntime()) return false;
+  const key = JSON.stringify([coworkerId, kind]);
+  // Who is gone by the time that the session starts is still who the chat was meant for.
+  const start = starts.get(key) ?? {
+    starter: createPersonalChatStarter(() => findCoworker(coworkerId) ?? coworker),
+    pending: null,
+  };
+  starts.set(key, start);
+  start.pending ??= runStart(key, start, coworkerId, text, kind)
+    .catch((error) => {
+      reportHandledError(error, { site: "coworkers.teach-chat" });
+      return false;
+    })
+    .finally(() => {
+      start.pending = null;
+    });
+  return start.pending;
+}
+
+async function runStart(
+  key: string,
+  { starter }: TeachStart,
+  coworkerId: string,
+  text: I18n["text"],
+  kind: TeachKind,
+): Promise<boolean> {
+  const client = currentRuntime();
+  const coworker = findCoworker(coworkerId)?.value;
+  if (!client || !coworker) return false;
+  const isThere = currentOwner("screen");
+  const result = await starter.run(client, {
+    prompt: withLanguageRule(
+      joinParagraphs(
+        teammateInstructions(coworker.name, kind),
+        schedulePlacementInstructions(schedulePlaces(coworkerId)),
+        limitIdsInstruction(getHardLimits(), coworkerId),
+      ),
+    ),
+    firstMessageAppOwned: true,
+    title: text("firstRun.coworker.chatTitle", { agent: coworker.name }),
+    engine: coworker.engine,
+    model: coworker.model,
+    chats: getChats(),
+    coworkers: getCoworkers(),
+  });
+  if (!result.ok || starts.get(key)?.starter !== starter) return false;
+  starts.delete(key);
+  const { sessionId } = result;
+  // A session that ended before its coworker got the message gives it to them now.
+  if (result.reused) await resumeChat(sessionId);
+  if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
+  if (isThere()) openStartedChat(sessionId);
+  return true;
+}
+
+/** Where a task of the coworker can run by itself: in a project, or in a folder that the two have worked in. */
+export function schedulePlaces(coworkerId: string): readonly SchedulePlace[] {
+  const projects = getProjects().filter(({ value }) => !value.archived);
+  const folders = getChats().flatMap(({ value: { folder, ...chat } }) => {
+    const isOwn = chat.coworker_id === coworkerId && chat.project_id === null;
+    const isWork = !chat.archived && chat.training === null;
+    return isOwn && isWork && folder !== undefined && !isChatScratchFolder(folder) ? [folder] : [];
+  });
+  return [
+    ...projects.map(({ id, value }) => ({ name: value.name, target: { project_id: id } })),
+    ...[...new Set(folders)].map((folder) => ({ name: folderLabel(folder), target: { folder } })),
+  ];
+}
+
+/** Lets the person teach the coworker a task, in a chat of their own. */
+export function useTeachTask(
+  coworkerId: string,
+  agent: string,
+): { readonly pending: boolean; readonly teach: () => void } {
+  const { text } = useI18n();
+  const [pending, setPending] = useState(false);
+  async function teach() {
+    setPending(true);
+    const hasStarted = await startTeachChat(coworkerId, text, "teach");
+    setPending(false);
+    const title = { key: "errors.command.harness_error.start.title", values: { agent } } as const;
+    toggleErrorToast(hasStarted, title, { key: `teach:${coworkerId}`, retry: () => void teach() });
+  }
+  return { pending, teach: () => void teach() };
+}

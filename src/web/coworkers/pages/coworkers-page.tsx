@@ -1,0 +1,21 @@
+import { useState } from "react";
+import { CreateCoworkerForm } from "./create-form";
+import { PageColumn } from "./page-column";
+import { useRemoveCoworker } from "./remove";
+import { CoworkersRoster } from "./roster";
+
+/** The person's coworkers, or the form for another one in their place. */
+export function CoworkersPage({ narrow }: { readonly narrow: boolean }) {
+  const [isCreating, setIsCreating] = useState(false);
+  const { remove, dialog } = useRemoveCoworker();
+  return (
+    <PageColumn form={isCreating}>
+      {isCreating ? (
+        <CreateCoworkerForm onCancel={() => setIsCreating(false)} />
+      ) : (
+        <CoworkersRoster narrow={narrow} onCreate={() => setIsCreating(true)} onRemove={remove} />
+      )}
+      {dialog}
+    </PageColumn>
+  );
+}

@@ -1,0 +1,147 @@
+import { type ReactNode, useRef, useState } from "react";
+import { NewChatEngineChip } from "../../engines/chip-new-chat";
+import { useStableCallback } from "../../hooks/stable-callback";
+import { useI18n } from "../../i18n/use-i18n";
+import { COWORKERS_HASH } from "../../router/hashes";
+import { Button } from "../../ui/button";
+import { Field } from "../../ui/field";
+import { focusElement } from "../../ui/focus";
+import { Icon } from "../../ui/icon";
+import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
+import { toggleErrorToast } from "../../ui/toasts";
+import { useStillStartingText } from "../../ui/waits";
+import { pickRandomSuggestion } from "../display";
+import { EngineBox } from "./engine-box";
+import { saveCoworker } from "./save-coworker";
+
+interface CreateCoworkerFormProps {
+  readonly onCancel: () => void;
+}
+
+export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
+  const i18n = useI18n();
+  const { text } = i18n;
+  const pool = text("coworkers.form.namePool");
+  // A second try must not make a second coworker.
+  const [id] = useState(() => crypto.randomUUID());
+  const [firstName] = useState(() => pickRandomSuggestion(pool));
+  const [written, setWritten] = useState(firstName);
+  const [choice, setChoice] = useState({ engine: "", model: "" });
+  const [wasTried, setWasTried] = useState(false);
+  const [isPending, setIsPending] = useState(false);
+  const stillStarting = useStillStartingText(isPending);
+  const field = useRef<HTMLInputElement>(null);
+  const name = written.trim();
+
+  // What is tried again is what stands in the form by then.
+  const start = useStableCallback(async () => {
+    if (name === "") {
+      setWasTried(true);
+      focusElement(field.current);
+      return;
+    }
+    if (isPending) return;
+    setIsPending(true);
+    const value = { name, engine: choice.engine || null, model: choice.model || null };
+    const outcome = await saveCoworker(id, value, i18n);
+    setIsPending(false);
+    const retry = () => void start();
+    toggleErrorToast(
+      outcome !== "record",
+      { key: "coworkers.saveFailed.title" },
+      { detail: { key: "coworkers.saveFailed.body" }, retry },
+    );
+    toggleErrorToast(outcome !== "chat", { key: "firstRun.mivo.failed" }, { retry });
+  });
+
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        void start();
+      }}
+      className="flex flex-col gap-space-24"
+    >
+      <Breadcrumbs
+        ancestors={[
+          {
+            href: COWORKERS_HASH,
+            track: "coworkers.title",
+            label: text("coworkers.title"),
+            onClick: onCancel,
+          },
+        ]}
+        current={text("coworkers.create.title")}
+      />
+      <PageHeader title={text("coworkers.create.title")} description={text("coworkers.create.body")} />
+      <Field
+        kind="input"
+        ref={field}
+        label={text("coworkers.form.name")}
+        value={written}
+        error={wasTried && name === "" ? text("coworkers.form.nameRequired") : null}
+        errorRole="alert"
+        autoComplete="off"
+        onChange={setWritten}
+        action={
+          <Button
+            variant="icon"
+            inField
+            track="coworkers.form.pickAnotherName"
+            label={text("coworkers.form.pickAnotherName")}
+            onClick={() => setWritten(pickRandomSuggestion(pool, written))}
+          >
+            <Icon name="dices" />
+          </Button>
+        }
+      />
+      <CoworkerEngineSection>
+        <NewChatEngineChip
+          field
+          {...choice}
+          dialogLabel={text("profile.advanced.engineMenu", { agent: name || firstName })}
+          onChoose={(engine, model) => setChoice({ engine, model })}
+        />
+      </CoworkerEngineSection>
+      <div className="flex flex-wrap items-center justify-end gap-space-8">
+        <p role="status" className="mr-auto text-secondary text-small">
+          {isPending && (stillStarting ?? text("coworkers.form.starting"))}
+        </p>
+        <Button variant="secondary" track="common.cancel" onClick={onCancel}>
+          {text("common.cancel")}
+        </Button>
+        <Button
+          variant="primary"
+          track="coworkers.form.startChat"
+          busy={isPending}
+          keepFocusWhileBusy
+          onClick={() => void start()}
+        >
+          {text("coworkers.form.startChat")}
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+/** Most people let Mivo choose, so the choice stays out of the way. */
+function CoworkerEngineSection({ children }: { readonly children: ReactNode }) {
+  const { text } = useI18n();
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <div className="flex flex-col items-start gap-space-12">
+      <Button
+        variant="ghost"
+        size="sm"
+        track="common.advanced"
+        className="-ml-space-12"
+        expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        <Icon name={isOpen ? "chevron-down" : "chevron-right"} size={14} />
+        {text("common.advanced")}
+      </Button>
+      {isOpen && <EngineBox>{children}</EngineBox>}
+    </div>
+  );
+}

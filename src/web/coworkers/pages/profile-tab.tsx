@@ -1,0 +1,84 @@
+import { MarkdownText, useMarkdownLabels } from "../../chat/markdown/text";
+import { featureOff } from "../../device/bridge";
+import { useI18n } from "../../i18n/use-i18n";
+import { CoworkerLimitsSection } from "../../limits/sections";
+import { changeHash } from "../../router/hashes";
+import { navigate } from "../../router/router";
+import { Banner } from "../../ui/banner";
+import { Button } from "../../ui/button";
+import { EmptyState } from "../../ui/empty-state";
+import { Icon } from "../../ui/icon";
+import { useFileText, useTaskFilesRevision } from "../folders";
+import { parseLevelTwoSections, type Section } from "../level-two-sections";
+import type { ProfileProps } from "./profile";
+
+/** What the coworker was told to do and not to do, wherever it works. */
+export function ProfileTab({ coworker: { id, value } }: ProfileProps) {
+  const { text } = useI18n();
+  return (
+    <>
+      <div className="flex flex-wrap items-center justify-between gap-space-12">
+        <p className="text-secondary">{text("profile.layer.everywhereNote")}</p>
+        {!featureOff("coworkerFolders") && (
+          <Button variant="secondary" track="common.askToChange" onClick={() => navigate(changeHash(id))}>
+            <Icon name="message" />
+            {text("common.askToChange")}
+          </Button>
+        )}
+      </div>
+      <ProfileSections coworkerId={id} name={value.name} />
+      <CoworkerLimitsSection name={value.name} coworkerId={id} />
+    </>
+  );
+}
+
+interface ProfileSectionsProps {
+  readonly coworkerId: string;
+  readonly name: string;
+}
+
+function ProfileSections({ coworkerId, name }: ProfileSectionsProps) {
+  const { text } = useI18n();
+  const file = useFileText(`coworkers/${coworkerId}/AGENTS.md`, useTaskFilesRevision());
+  if (file.failed) {
+    const title = text("profile.readFailed.title");
+    return (
+      <Banner
+        tone="error"
+        icon="triangle-alert"
+        title={title}
+        detail={text("profile.readFailed.body")}
+        report={{ title, code: "profile.readFailed.title", key: "profile.readFailed.title" }}
+        action={{ label: text("common.tryAgain"), track: "common.tryAgain", onClick: file.retry }}
+      />
+    );
+  }
+  if (file.text === undefined) return null;
+  const sections = parseLevelTwoSections(file.text ?? "");
+  if (sections.length === 0)
+    return (
+      <EmptyState
+        tone="dashed"
+        icon={<Icon name="user" />}
+        title={text("profile.empty.title", { agent: name })}
+      />
+    );
+  return (
+    <div className="grid grid-cols-[repeat(auto-fit,minmax(min(100%,var(--spacing-aside)),1fr))] gap-space-16">
+      {sections.map((section, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two sections may have the same heading.
+        <SectionCard key={index} section={section} />
+      ))}
+    </div>
+  );
+}
+
+function SectionCard({ section: { heading, body } }: { readonly section: Section }) {
+  const labels = useMarkdownLabels();
+  return (
+    <section className="flex min-w-0 flex-col gap-space-8 rounded-lg border border-subtle bg-surface p-space-16">
+      <h2 className="wrap-anywhere font-strong text-subheading">{heading}</h2>
+      {body && <MarkdownText text={body} labels={labels} />}
+    </section>
+  );
+}

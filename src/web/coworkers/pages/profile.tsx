@@ -1,0 +1,153 @@
+import { type ReactNode, useId } from "react";
+import { useRenameItem } from "../../actions/rename-record";
+import { useTeachTask } from "../../actions/teach-chat";
+import { useI18n } from "../../i18n/use-i18n";
+import { COWORKERS_HASH, coworkerHash, personalNewHash } from "../../router/hashes";
+import { navigate } from "../../router/router";
+import { type RecordRow, useCoworkers, useProjects } from "../../stores/records";
+import { Avatar } from "../../ui/avatar";
+import { Button } from "../../ui/button";
+import { DropdownMenu } from "../../ui/menu";
+import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
+import { initialOf } from "../../ui/page-classes";
+import { TabList } from "../../ui/tabs";
+import { AdvancedTab } from "./advanced-tab";
+import { PageColumn } from "./page-column";
+import { ProfileTab } from "./profile-tab";
+import { useRemoveCoworker } from "./remove";
+import { TrainedTaskPage, TrainedTasksTab } from "./tasks-tab";
+
+export interface ProfileProps {
+  readonly coworker: RecordRow<"coworkers">;
+  /** There is room for one column only. */
+  readonly narrow: boolean;
+}
+
+const TABS = ["profile", "tasks", "advanced"] as const;
+
+interface CoworkerProfileProps {
+  readonly coworkerId: string;
+  readonly tab: string;
+  /** The trained task that the person opened. */
+  readonly task: string | null;
+  readonly narrow: boolean;
+}
+
+/** All that a person can see and change of one coworker. */
+export function CoworkerProfile({ coworkerId, tab, task, narrow }: CoworkerProfileProps) {
+  const coworker = useCoworkers().find(({ id }) => id === coworkerId);
+  const panel = useId();
+  if (!coworker) return null;
+  const profile = { coworker, narrow };
+  const shown = TABS.find((each) => each === tab) ?? "profile";
+  const content = {
+    profile: <ProfileTab key={coworkerId} {...profile} />,
+    tasks: <TrainedTasksTab {...profile} />,
+    advanced: <AdvancedTab {...profile} />,
+  } as const;
+  const page = (
+    <PageColumn>
+      <CoworkerProfileHeader {...profile} tab={shown} panel={panel} />
+      <div id={panel} role="tabpanel" className="flex flex-col gap-space-28">
+        {content[shown]}
+      </div>
+    </PageColumn>
+  );
+  return task === null ? page : <TrainedTaskPage {...profile} taskId={task} otherwise={page} />;
+}
+
+interface CoworkerProfileHeaderProps extends ProfileProps {
+  readonly tab: (typeof TABS)[number];
+  /** Id of what shows the tab's content. */
+  readonly panel: string;
+}
+
+function CoworkerProfileHeader({ coworker, narrow, tab, panel }: CoworkerProfileHeaderProps) {
+  const { text, formatList } = useI18n();
+  const { id, value } = coworker;
+  const { name } = value;
+  const projects = useProjects().map((project) => project.value.name);
+  const { pending, teach } = useTeachTask(id, name);
+  return (
+    <>
+      <Breadcrumbs
+        phoneOnly
+        ancestors={[{ href: COWORKERS_HASH, track: "coworkers.title", label: text("coworkers.title") }]}
+        current={name}
+      />
+      <PageHeader
+        title={name}
+        avatar={<Avatar initial={initialOf(name)} size="card" />}
+        meta={
+          projects.length === 0
+            ? text("profile.header.subtitleNoProject")
+            : text("profile.header.subtitle", { projects: formatList(projects) })
+        }
+        narrow={narrow}
+        actions={
+          <>
+            <Button variant="secondary" track="skills.teach.start" disabled={pending} onClick={teach}>
+              {text("skills.teach.start")}
+            </Button>
+            <Button
+              variant="primary"
+              track="profile.header.newChat"
+              onClick={() => navigate(personalNewHash(id))}
+            >
+              {text("profile.header.newChat")}
+            </Button>
+          </>
+        }
+        more={<ProfileMenu coworker={coworker} />}
+      >
+        <TabList
+          label={name}
+          tabs={TABS.map((each) => ({
+            id: each,
+            label: text(`profile.tabs.${each}`),
+            track: `profile.tabs.${each}` as const,
+          }))}
+          selected={tab}
+          controls={panel}
+          onSelect={(next) => navigate(coworkerHash(id, next))}
+        />
+      </PageHeader>
+    </>
+  );
+}
+
+function ProfileMenu({ coworker }: Pick<ProfileProps, "coworker">) {
+  const { menu, dialogs } = useProfileMenu(coworker);
+  return (
+    <>
+      {menu}
+      {dialogs}
+    </>
+  );
+}
+
+/** What can be done with the coworker itself. */
+function useProfileMenu({ id, value: { name } }: ProfileProps["coworker"]): {
+  readonly menu: ReactNode;
+  readonly dialogs: ReactNode;
+} {
+  const { text } = useI18n();
+  const rename = useRenameItem("coworkers", id, name);
+  const removal = useRemoveCoworker();
+  return {
+    menu: (
+      <DropdownMenu
+        track="profile.header.moreActions"
+        label={text("profile.header.moreActions")}
+        menuLabel={name}
+        items={[rename.item, ...removal.profileItems(id)]}
+      />
+    ),
+    dialogs: (
+      <>
+        {rename.dialog}
+        {removal.dialog}
+      </>
+    ),
+  };
+}

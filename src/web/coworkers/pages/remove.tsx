@@ -1,0 +1,41 @@
+import type { ReactNode } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { COWORKERS_HASH } from "../../router/hashes";
+import { navigate } from "../../router/router";
+import { confirmLifecycle } from "../../runtime/lifecycle";
+import { getCoworkers, getTrainedTasks } from "../../stores/records";
+import { useManageFailedDialog } from "../../ui/manage-failed";
+import type { MenuEntry } from "../../ui/menu-items";
+
+interface CoworkerRemoval {
+  /** Asks the person first. */
+  readonly remove: (id: string) => void;
+  readonly profileItems: (id: string) => readonly MenuEntry[];
+  readonly dialog: ReactNode;
+}
+
+export function useRemoveCoworker(): CoworkerRemoval {
+  const { text } = useI18n();
+  const { ask, dialog } = useManageFailedDialog();
+  const confirm = "coworker.removeMivo.confirm";
+  function remove(id: string) {
+    const agent = getCoworkers().find((coworker) => coworker.id === id)?.value.name ?? "";
+    const count = getTrainedTasks().filter(({ value }) => value.coworker_id === id).length;
+    ask({
+      title: text("coworker.removeMivo.title", { agent }),
+      body: text("coworker.removeMivo.body", { agent, count }),
+      confirm: text(confirm),
+      confirmTrack: confirm,
+      danger: true,
+      run: () => confirmLifecycle("coworker", "remove", id),
+      done: () => navigate(COWORKERS_HASH),
+    });
+  }
+  return {
+    remove,
+    profileItems: (id) => [
+      { label: text(confirm), track: confirm, icon: "x", tone: "danger", onSelect: () => remove(id) },
+    ],
+    dialog,
+  };
+}

@@ -1,0 +1,24 @@
+import type { Coworker } from "@mivo/shared/records/coworker";
+import { saveRecord } from "../stores/record-write";
+import { getCoworkers, getProjects } from "../stores/records";
+import { pickCoworker } from "./pick";
+
+export type NewCoworker = Pick<Coworker, "name" | "engine" | "model">;
+
+/**
+ * Makes a coworker, and gives each project that nobody leads to the one who has been there longest. A second try with
+ * the same id goes on where the first one failed.
+ */
+export async function saveCoworkerRecords(id: string, chosen: NewCoworker): Promise<boolean> {
+  const coworkers = getCoworkers();
+  const known = coworkers.find((coworker) => coworker.id === id)?.value;
+  const value: Coworker = { version: 1, organization_id: null, user_id: null, ...known, ...chosen };
+  const leadId = pickCoworker(coworkers)?.id ?? id;
+  if (!(await saveRecord("coworkers", id, value, known))) return false;
+  for (const { id: projectId, value: project } of getProjects()) {
+    if (project.lead_coworker_id !== undefined) continue;
+    if (!(await saveRecord("projects", projectId, { ...project, lead_coworker_id: leadId }, project)))
+      return false;
+  }
+  return true;
+}
