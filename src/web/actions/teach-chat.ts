@@ -1,3 +1,4 @@
+import { joinParagraphs } from "@mivo/shared/coworkers/instructions/fixed-blocks";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { useState } from "react";
 import { resumeChat } from "../chat/delivery/resume";
@@ -5,7 +6,6 @@ import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { PersonalChatStarter } from "../chat/delivery/start/planner";
 import { limitIdsInstruction } from "../coworkers/display";
 import { folderLabel, isChatScratchFolder } from "../coworkers/folders";
-import { joinParagraphs } from "../coworkers/instructions/fixed-blocks";
 import { withLanguageRule } from "../coworkers/instructions/rules";
 import {
   type SchedulePlace,
