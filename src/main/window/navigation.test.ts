@@ -58,6 +58,19 @@ it("registers two frames a page, and revokes only the page's own", () => {
   expect(registry.register(1, request).ok).toBe(true);
 });
 
+it("opens a new window's address in the browser for the page, and for no view in it", () => {
+  const opened: string[] = [];
+  const guard = createNavigationGuard(
+    async (address) => void opened.push(address),
+    () => false,
+  );
+  const view: PageFrame = { id: "view", name: "", url: VIEW, parent: top };
+  for (const initiator of [view, null, { ...view, parent: null }])
+    guard.onWindowOpen({ url: "https://example.com/view", initiator });
+  guard.onWindowOpen({ url: "https://example.com/page", initiator: top });
+  expect(opened).toEqual(["https://example.com/page"]);
+});
+
 it.each<[string, Partial<FrameNavigation>, "stays" | "goes" | "browser"]>([
   ["mivo://app/#/settings", {}, "goes"],
   ["https://example.com/", {}, "browser"],

@@ -8,7 +8,10 @@ const BACK_BUTTON = 3;
 export function installBackNavigation(isMac: boolean): () => void {
   const installed = new AbortController();
   const { signal } = installed;
-  const goBack = () => window.history.back();
+  // A view embedded in the page can add steps of its own to the history, in which `history.back()` would get stuck.
+  const goBack = () => {
+    if (window.navigation.canGoBack) window.navigation.back().committed?.catch(() => {});
+  };
 
   // On Windows the button comes as a command of the window.
   if (!isWindowsPlatform()) {
