@@ -12,6 +12,7 @@ import { setSessionRestartHandler, startRecordTables } from "../stores/record-ta
 import { useRegionSettingSync } from "../stores/region-record";
 import { installLineageRepair } from "../sync/history-replay";
 import { useRuntimeSession } from "../sync/use-runtime-session";
+import { useNextRunsRefresh } from "../tasks/next-runs";
 import { StartAtLoginPrompt, useLoginItemSync } from "../tasks/start-at-login";
 import { useReadOnly } from "../ui/read-only";
 import { MainLayout } from "./layout";
@@ -50,6 +51,7 @@ function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly
   }, []);
   useRegionSettingSync();
   useLoginItemSync();
+  useNextRunsRefresh();
   useEffect(followMovingChats, []);
   useEffect(followSessionTitles, []);
   return null;

@@ -1,10 +1,23 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
 import { withSchedulePaused, withScheduleResumed } from "@mivo/shared/records/task-schedules";
 import { type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/trained-task";
+import { UserTaskSchema } from "@mivo/shared/records/user-task";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { requestKey, resultKey, type StateRequestKind } from "@mivo/shared/runtime/state-requests";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
@@ -186,4 +199,130 @@ it("keeps a run that cannot begin until it can", async () => {
   expect(runsOf("tidy-notes").map(({ value }) => value)).toMatchObject([
     { folder, project_id: null, ran_late: true },
   ]);
+});
+
+it("does what a coworker asks for, in the place where it works", async () => {
+  const chat = await chatWith(
+    "ada",
+    "shop",
+    [
+      "learn Weekly report: say Done",
+      "schedule Weekly report at 0 9 * * mon",
+      "pause Weekly report",
+      "give me Sign the contract: By Friday",
+      "note in Facts: The shop opens at nine",
+    ].join("\n"),
+  );
+  const report = taskBy("weekly-report");
+  expect(report.value).toMatchObject({
+    ...{ ...owner, coworker_id: "ada", project_id: null },
+    schedules: [{ cron: "0 9 * * mon", paused: true, project_id: "shop" }],
+  });
+  const todos = records("user_tasks", UserTaskSchema).map(({ value }) => value);
+  expect(todos).toMatchObject([
+    {
+      ...owner,
+      session_id: chat,
+      coworker_id: "ada",
+      project_id: "shop",
+      title: "Sign the contract",
+      details: "By Friday",
+    },
+  ]);
+  expect(await textsIn(chat)).toContain("I suggested it");
+});
+
+/** Calls tools as the AI app of a session does. */
+async function coworkerClient(session: string): Promise<TestClient["call"]> {
+  const { token } = daemon.context.coworkerEndpoint(session);
+  return (await connectClient({ url: daemon.url, token })).call;
+}
+
+it("answers each request once, says what is wrong, and keeps sessions apart", async () => {
+  const session = await chatWith("bo", "shop", "learn Water plants: say Watered");
+  const other = await chatWith("ada", "shop", "say Hello");
+  const own = await coworkerClient(session);
+  const ask = async (kind: StateRequestKind, value: unknown) => {
+    await own("state_set", { key: requestKey(kind, session), value });
+    return (await own("state_get", { key: resultKey(kind, session) })).value;
+  };
+  const set = (id: string, skill: string, cron: string) =>
+    ask("schedule", { id, skill, action: "set", schedule: { cron, label: "Often" } });
+
+  const { valid, next_run_at } = await call("schedule_check", { cron: "0 9 * * *" });
+  expect(valid).toBe(true);
+  expect(await set("1", "water-plants", "0 9 * * *")).toEqual({ id: "1", status: "applied", next_run_at });
+  const rejected = { status: "rejected" };
+  expect(await set("2", "water-plants", "0 9 L * *")).toEqual({
+    ...{ ...rejected, id: "2" },
+    reason: expect.stringContaining("day of the month"),
+  });
+  expect(await set("3", "weekly-report", "0 9 * * *")).toEqual({
+    ...rejected,
+    id: "3",
+    reason: "no_such_task",
+  });
+  expect(await ask("schedule", { id: "4", skill: "water-plants" })).toEqual({
+    ...{ ...rejected, id: "4", reason: "invalid_request" },
+  });
+  expect(taskBy("water-plants").value.schedules).toMatchObject([{ cron: "0 9 * * *" }]);
+
+  const todo = { id: "same", title: "Buy soil" };
+  // As text, as some models write it.
+  for (const value of [todo, JSON.stringify(todo)])
+    expect(await ask("user-task", value)).toEqual({ id: "same", status: "applied" });
+  const titles = records("user_tasks", UserTaskSchema).map(({ value }) => value.title);
+  expect(titles.filter((title) => title === "Buy soil")).toHaveLength(1);
+
+  const forbidden = { data: { code: "forbidden" } };
+  await expect(own("state_set", { key: requestKey("user-task", other), value: todo })).rejects.toMatchObject(
+    forbidden,
+  );
+  await expect(own("state_get", { key: resultKey("user-task", other) })).rejects.toMatchObject(forbidden);
+});
+
+it("keeps a task with its files in the coworker's folder, and nothing from elsewhere", async () => {
+  const session = await chatWith("bo", "shop", "say Hello");
+  const own = await coworkerClient(session);
+  const skill = join(daemon.context.directory, "coworkers/bo/skills/bake-bread");
+  const shop = join(home, "shop");
+  mkdirSync(join(shop, ".agents/skills/bake-bread"), { recursive: true });
+  writeFileSync(join(shop, ".agents/skills/bake-bread/oven.py"), "print(220)\n");
+  writeFileSync(join(shop, "flour.csv"), "rye,2\n");
+  writeFileSync(join(home, "secret.txt"), "secret");
+  symlinkSync(join(home, "secret.txt"), join(shop, "link.txt"));
+  const save = (files?: readonly string[]) =>
+    own("save_trained_task", {
+      ...{
+        skill: "bake-bread",
+        name: "Bake bread",
+        description: 'For "bread":\n---\nnow',
+        instructions: "1. Bake",
+      },
+      ...(files && { files }),
+    });
+
+  for (const path of ["../secret.txt", "link.txt", "data/x.csv", "missing.txt"])
+    await expect(save([path])).rejects.toMatchObject({ message: expect.stringContaining(path) });
+  expect(existsSync(skill)).toBe(false);
+
+  const saved = await save([".agents/skills/bake-bread/oven.py", "flour.csv"]);
+  expect(saved).toMatchObject({ skill: "bake-bread", scheduled: false, task_id: taskBy("bake-bread").id });
+  const files = () => readdirSync(skill, { recursive: true }).map(String).sort();
+  expect(files()).toEqual(["SKILL.md", "flour.csv", "oven.py"]);
+  expect(readFileSync(join(skill, "SKILL.md"), "utf8")).toBe(
+    '---\nname: bake-bread\ndescription: >-\n  For "bread": --- now\n---\n\n# Bake bread\n\n1. Bake\n',
+  );
+  mkdirSync(join(skill, "data"));
+  expect(await save()).toMatchObject({ task_id: saved.task_id });
+  expect(files()).toEqual(["SKILL.md", "data", "flour.csv", "oven.py"]);
+  await save([]);
+  expect(files()).toEqual(["SKILL.md", "data"]);
+
+  const reconcile = () =>
+    call("reconcile_trained_tasks", { trigger: { kind: "profile_open", coworker_id: "bo" } });
+  renameSync(skill, join(skill, "../bake-cake"));
+  expect(await reconcile()).toEqual({ added: 1, removed: 1 });
+  expect(await reconcile()).toEqual({ added: 0, removed: 0 });
+  expect(taskBy("bake-cake").value).toMatchObject({ ...owner, coworker_id: "bo", schedules: [] });
 });
