@@ -11,11 +11,11 @@ import { readSupportingFiles, writeSkill } from "./skill-folders";
 import { tasksOf, writeTask } from "./trained-tasks";
 
 /** Keeps what a coworker has learned: the skill in its folder, and the task that the person sees, with its schedule. */
-export function saveTrainedTask(
+export async function saveTrainedTask(
   context: RuntimeContext,
   session: string,
   request: SaveTaskRequest,
-): SavedTask {
+): Promise<SavedTask> {
   const { directory, database, records, sessions } = context;
   const chat = sessions.placeOf(session);
   const cwd = sessions.status(session)?.cwd;
@@ -28,6 +28,11 @@ export function saveTrainedTask(
   const place = schedule ? targetOf(context, session, request.target) : null;
   const checked = schedule && context.schedules.check(schedule.cron);
   if (checked?.valid === false) refuse("invalid_params", `schedule: ${checked.error}`, { field: "schedule" });
+  for (const file_path of files ?? []) {
+    // What the coworker may not read must not reach it as a file of its task, either.
+    const reason = await sessions.checkCall(session, { id: null, tool: "Read", input: { file_path }, cwd });
+    if (reason !== null) refuse("forbidden", `files: ${file_path}: ${reason}`, { path: file_path });
+  }
   const supporting = files ? readSupportingFiles(cwd, skill, files) : null;
   writeSkill(directory, coworker_id, request, supporting);
 

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
+import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { withSchedulePaused, withScheduleResumed } from "@mivo/shared/records/task-schedules";
 import { type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/trained-task";
 import { UserTaskSchema } from "@mivo/shared/records/user-task";
@@ -302,7 +303,16 @@ it("keeps a task with its files in the coworker's folder, and nothing from elsew
       ...(files && { files }),
     });
 
-  for (const path of ["../secret.txt", "link.txt", "data/x.csv", "missing.txt"])
+  writeFileSync(join(shop, "prices.txt"), "secret");
+  const policy = LimitPolicySchema.parse({ read_paths: ["**/prices.txt"] });
+  put("hard_limits", "prices", {
+    coworker_id: "bo",
+    project_id: null,
+    text: "Never read the prices",
+    policy,
+  });
+
+  for (const path of ["../secret.txt", "link.txt", "data/x.csv", "missing.txt", "prices.txt"])
     await expect(save([path])).rejects.toMatchObject({ message: expect.stringContaining(path) });
   expect(existsSync(skill)).toBe(false);
 
