@@ -411,6 +411,17 @@ const SCENES: readonly Scene[] = [
     },
   },
   {
+    usage: "ask in <teammate>: <message>",
+    shows: "a message to a teammate who has no part in the thread yet, and joins it",
+    pattern: /^ask in ([^:]+): (.+)$/i,
+    play: async (turn, [, name = "", body = ""]) => {
+      const group = /Your group is (grp_[\da-f-]+)/.exec(turn.told())?.[1];
+      const subject = `${name}, please help`;
+      await runtimeTool(turn, "post", { to: `group:${group}`, kind: "request", subject, body });
+      await turn.say(`I asked ${name} in.`);
+    },
+  },
+  {
     usage: "propose project <name> [in <folder>]",
     shows: "a project on the card of suggestions, where you choose its folder",
     pattern: /^propose project (.+?)(?: in (\/.+))?$/i,

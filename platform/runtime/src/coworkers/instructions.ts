@@ -80,6 +80,7 @@ function assemble(
       ? projectCredentialsInstructions(secrets.names, secrets.signInNames ?? [])
       : "",
     buildThreadRules({
+      groupId: thread?.value.group_id ?? null,
       ...{ project, coworkerId: id, coworkers, tasks, person },
       chats: thread ? recordsWith<Chat>(context, "chats", "thread_id", thread.id) : [],
     }),

@@ -226,7 +226,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     eventsBefore: (id, seq, limit) => store.eventsBefore(id, seq, limit),
     unfinishedText: (id) => live.get(id)?.unfinishedText() ?? null,
 
-    spawn: (request, run) => spawn(request, { run }),
+    spawn: (request, occasion) => spawn(request, occasion),
     async spawnHelper(parent, request) {
       const row = find(parent);
       const place = store.workplaceOf(parent);

@@ -10,7 +10,7 @@ import type { MessageFile } from "../attachments/attachments";
 import type { RuntimeContext } from "../context";
 import type { AgentFailure } from "../harness/agent";
 import { refuse } from "../refusal";
-import type { ScheduledRun } from "./sessions";
+import type { ChatOccasion } from "./sessions";
 import type { Outgoing } from "./store";
 
 const AppScopeSchema = z.tuple([z.string(), z.string(), z.string()]);
@@ -74,7 +74,7 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       group_id: string,
       request: SpawnRequest,
       { key, attachments }: FirstMessage,
-      run?: ScheduledRun,
+      { run, message_id }: ChatOccasion = {},
     ): void {
       const delivery = request.first_delivery;
       if (!delivery) return;
@@ -100,6 +100,7 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
           : {}),
         trained_task_id: delivery.trained_task_id ?? null,
         ...(run && { scheduled_for: run.scheduled_for, ran_late: run.ran_late }),
+        ...(message_id !== undefined && { started_by_message_id: message_id }),
         first_message: shown,
         ...(delivery.first_message_app_owned ? { first_message_app_owned: true } : {}),
         ...(message ? { pending_first_message: message, pending_first_message_key: key } : {}),

@@ -48,6 +48,13 @@ export interface ScheduledRun {
   claim(): void;
 }
 
+/** What has a coworker's chat begin, where it is not the person. */
+export interface ChatOccasion {
+  readonly run?: ScheduledRun | undefined;
+  /** The message of a teammate. */
+  readonly message_id?: string | undefined;
+}
+
 /** A message that another session sent. */
 interface RelayedMessage {
   readonly key: string;
@@ -93,7 +100,7 @@ export interface Sessions {
   /** What the coworker is writing at the moment; it becomes an event once it is complete. */
   unfinishedText(id: string): UnfinishedText | null;
 
-  spawn(request: SpawnRequest, run?: ScheduledRun): Promise<SpawnOutput>;
+  spawn(request: SpawnRequest, occasion?: ChatOccasion): Promise<SpawnOutput>;
   /** Starts a session that works for another one. */
   spawnHelper(parent: string, request: HelperRequest): Promise<SpawnOutput>;
   /** Lets another AI app take the first message, which still waits. */

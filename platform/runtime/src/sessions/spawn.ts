@@ -8,7 +8,7 @@ import { refuse } from "../refusal";
 import { keepInstructions } from "./conversation-context";
 import type { FirstDeliveries } from "./first-delivery";
 import { requireFolders, requireMode } from "./requirements";
-import type { ScheduledRun } from "./sessions";
+import type { ChatOccasion } from "./sessions";
 import type { SessionRow, SessionStore } from "./store";
 
 /** What a new session needs from around it. */
@@ -21,17 +21,16 @@ interface SpawnPorts {
 }
 
 /** What has a session start, where it is not the person. */
-export interface SpawnOccasion {
+export interface SpawnOccasion extends ChatOccasion {
   /** The session that it works for. */
   readonly parent?: SessionRow;
-  readonly run?: ScheduledRun | undefined;
 }
 
 /** Stores a new session with the chat around it and its first message, which waits to be delivered. */
 export async function storeNewSession(
   { context, store, deliveries, requireRoom }: SpawnPorts,
   request: SpawnRequest,
-  { parent, run }: SpawnOccasion = {},
+  { parent, ...occasion }: SpawnOccasion = {},
 ): Promise<SpawnOutput> {
   const { database, harnesses, now, records } = context;
   const caller = request.app_scope ?? "";
@@ -83,8 +82,8 @@ export async function storeNewSession(
     });
     if (request.key !== undefined) store.keepSpawnKey(caller, request.key, id, output);
     keepInstructions(records, id, request.instructions, request.skill_dirs);
-    run?.claim();
-    deliveries.begin(id, group_id, request, { key, attachments }, run);
+    occasion.run?.claim();
+    deliveries.begin(id, group_id, request, { key, attachments }, occasion);
     if (!text) return;
     store.hold(id, { key, text, personText, isFirst: true, attachments });
     if (resetsAt !== null) deliveries.wait(id, resetsAt);

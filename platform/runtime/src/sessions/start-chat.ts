@@ -16,7 +16,7 @@ import { LIMITS, type WorkPlace } from "../limits/binding-limits";
 import { Refusal, refuse } from "../refusal";
 import type { ScheduledRun } from "./sessions";
 
-// Chats that begin without the page: somebody gets a task that the person has approved, or that is due.
+// Chats that begin without the page: somebody gets a task that the person has approved, that is due, or that a teammate has for them.
 
 interface ChatRequest extends WorkPlace {
   /** Names the first message for life: with the same key the same chat is meant. */
@@ -30,6 +30,8 @@ interface ChatRequest extends WorkPlace {
   /** Where the coworker works outside projects; left out, the chat gets a folder of its own. */
   readonly folder?: string | undefined;
   readonly scheduled?: ScheduledTask;
+  /** The message of a teammate, with which the chat begins. */
+  readonly message_id?: string;
 }
 
 /** A trained task that runs by itself. */
@@ -96,7 +98,7 @@ export async function startCoworkerChat(
     },
   };
   try {
-    return (await sessions.spawn(start, scheduled?.run)).session_id;
+    return (await sessions.spawn(start, { run: scheduled?.run, message_id: request.message_id })).session_id;
   } catch (error) {
     // An earlier attempt came this far.
     const { reason, session_id } = detailsOf(error);

@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Chat } from "@mivo/shared/records/chat";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-message";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
@@ -96,6 +97,38 @@ it("gives a teammate in the same project what a coworker writes, and nobody else
   expect(read).toMatchObject({ from: ana, to: bo, kind: "request", body: "say The report is ready" });
   await until(async () => expect((await saidIn(ana)).join()).toContain("There is no teammate Kim"));
   expect(await relayedTo(other)).toEqual([]);
+});
+
+it("has a teammate join a thread to whom a coworker writes there, once", async () => {
+  const { records } = daemon.context;
+  const project = { version: 1, ...owner, name: "Plans", group_id: null, folder: home, archived: false };
+  records.put("projects", "plans", project);
+  for (const name of ["Ana", "Bo", "Bob"])
+    records.put("coworkers", `plans-${name}`, { version: 1, ...owner, name, engine: "claude", model: null });
+  const thread_id = crypto.randomUUID();
+  const first_delivery = {
+    ...{ coworker_id: "plans-Ana", project_id: "plans", thread_id, title: "Plans" },
+    message: "ask in bob: say I am here\nask in Cy: say No",
+  };
+  const started = await client.call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });
+  const ana = String(started.session_id);
+  await until(async () => expect((await saidIn(ana)).join()).toContain("there are: "));
+
+  const chatsOfBob = () =>
+    records
+      .list("chats", { limit: 100 })
+      .map(({ value }) => value as Partial<Chat>)
+      .filter(({ coworker_id }) => coworker_id === "plans-Bob");
+  const [joined] = chatsOfBob();
+  expect(joined).toMatchObject({ thread_id, project_id: "plans", title: "bob, please help" });
+  const bob = joined?.active_session_id ?? "";
+  await until(async () => expect(await saidIn(bob)).toEqual(["I am here"]));
+  const invitation = await client.call("read_message", { message_id: joined?.started_by_message_id });
+  expect(invitation).toMatchObject({ from: ana, subject: "bob, please help", body: "say I am here" });
+
+  await client.call("send", { session_id: ana, message: "ask in Bob: say Still here" });
+  await until(async () => expect(await saidIn(bob)).toEqual(["I am here", "Still here"]));
+  expect(chatsOfBob()).toHaveLength(1);
 });
 
 it("holds a helper, and its helper, to the limits of the coworker that they work for", async () => {

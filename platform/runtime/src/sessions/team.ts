@@ -1,13 +1,17 @@
+import { ChatSchema } from "@mivo/shared/records/chat";
 import { coworkerMessageText } from "@mivo/shared/runtime/protocol/coworker-message";
 import type { MessageKind } from "@mivo/shared/runtime/protocol/events";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
+import { startCoworkerChat } from "./start-chat";
 
 // What coworkers do with one another: they hand work to helpers, and write to their teammates.
 
 const MAX_DEPTH = 3;
+/** Limits of a coworker who joins may still have to be worked out. */
+const JOIN_MS = 100_000;
 
 function statusOf({ sessions }: RuntimeContext, id: string): SessionStatus {
   return sessions.status(id) ?? refuse("session_not_found", "The session does not exist", { session_id: id });
@@ -31,12 +35,15 @@ export async function startHelper(
 
 interface Teammate {
   readonly session: string;
+  /** All that the chat has had, as JSON. */
+  readonly sessions: string;
   readonly name: string;
 }
 
 /** The latest chats of the other coworkers who work in the same project, in a thread only those of the thread. */
 const TEAMMATES = `
-  SELECT chat.value_json ->> '$.active_session_id' AS session, coworker.value_json ->> '$.name' AS name
+  SELECT chat.value_json ->> '$.active_session_id' AS session, chat.value_json ->> '$.session_ids' AS sessions,
+    coworker.value_json ->> '$.name' AS name
   FROM app_records own
   JOIN app_records chat ON chat.collection = 'chats'
     AND chat.value_json ->> '$.project_id' = own.value_json ->> '$.project_id'
@@ -53,13 +60,23 @@ export function recipientOf(context: RuntimeContext, from: string, to: string): 
   const sender = statusOf(context, from);
   const isFamily = to === sender.parent_session_id || context.sessions.status(to)?.parent_session_id === from;
   if (isFamily) return to;
-  const teammates = context.database.prepare<[string], Teammate>(TEAMMATES).all(from);
-  const wanted = to.trim().toLowerCase();
-  const found = teammates.find(({ session, name }) => session === to || name.toLowerCase() === wanted);
-  const names = [...new Set(teammates.map(({ name }) => name))].join(", ");
-  return (
-    found?.session ??
-    refuse("session_not_found", `There is no teammate ${to} in this project; there are: ${names || "none"}`)
+  const found = findTeammate(context, from, to);
+  if (found) return found.session;
+  const names = [...new Set(teammatesOf(context, from).map(({ name }) => name))].join(", ");
+  return refuse(
+    "session_not_found",
+    `There is no teammate ${to} in this project; there are: ${names || "none"}`,
+  );
+}
+
+const teammatesOf = ({ database }: RuntimeContext, session: string): readonly Teammate[] =>
+  database.prepare<[string], Teammate>(TEAMMATES).all(session);
+
+/** By name, or by any session that a chat of theirs has had. */
+function findTeammate(context: RuntimeContext, from: string, wanted: string): Teammate | undefined {
+  const name = wanted.trim().toLowerCase();
+  return teammatesOf(context, from).find(
+    (teammate) => teammate.sessions.includes(JSON.stringify(wanted)) || teammate.name.toLowerCase() === name,
   );
 }
 
@@ -71,13 +88,21 @@ interface TeamMessage {
   readonly body: string;
 }
 
-/** Keeps a message between two sessions and gives it to the one that it is for; its id. */
-export async function postMessage(context: RuntimeContext, message: TeamMessage): Promise<string> {
-  const { database, sessions, now } = context;
+interface KeptMessage {
+  readonly message_id: string;
+  readonly seq: number;
+  /** Names the message for life. */
+  readonly key: string;
+  /** As the one that it is for reads it. */
+  readonly text: string;
+}
+
+function keepMessage(context: RuntimeContext, message: TeamMessage): KeptMessage {
+  const { database, now } = context;
   const { from, to, kind, subject, body } = message;
   const { group_id, harness } = statusOf(context, from);
-  const uuid = newUuidV7(now());
-  const message_id = `msg_${uuid}`;
+  const key = newUuidV7(now());
+  const message_id = `msg_${key}`;
   const seq = database
     .transaction((): number => {
       const next = database
@@ -95,12 +120,76 @@ export async function postMessage(context: RuntimeContext, message: TeamMessage)
       return next.seq;
     })
     .immediate();
-  await sessions.relay(to, {
-    ...{ key: uuid, sender: from },
-    text: coworkerMessageText({ ...message, message_id, harness }),
-    announcement: { message_id, seq, from_session: from, from_harness: harness, kind, subject },
+  return { message_id, seq, key, text: coworkerMessageText({ ...message, message_id, harness }) };
+}
+
+/** Keeps a message between two sessions and gives it to the one that it is for; its id. */
+export async function postMessage(context: RuntimeContext, message: TeamMessage): Promise<string> {
+  const { from, to, kind, subject } = message;
+  const { message_id, seq, key, text } = keepMessage(context, message);
+  const { harness: from_harness } = statusOf(context, from);
+  await context.sessions.relay(to, {
+    ...{ key, text, sender: from },
+    announcement: { message_id, seq, from_session: from, from_harness, kind, subject },
   });
   return message_id;
+}
+
+/** All coworkers of the person whose chat a session belongs to, but its own. */
+const OTHERS = `
+  SELECT other.id, other.value_json ->> '$.name' AS name
+  FROM app_records own
+  JOIN app_records other ON other.collection = 'coworkers' AND other.value_json IS NOT NULL AND other.id <> own.id
+    AND other.value_json ->> '$.user_id' IS own.value_json ->> '$.user_id'
+    AND other.value_json ->> '$.organization_id' IS own.value_json ->> '$.organization_id'
+  WHERE own.collection = 'coworkers' AND own.id = ?
+  ORDER BY length(name) DESC`;
+
+const startsWithName = (subject: string, name: string): boolean =>
+  subject.toLowerCase().startsWith(name.toLowerCase()) && !/^[\p{L}\p{N}]/u.test(subject.slice(name.length));
+
+/** Chats that are about to begin, by thread and coworker: a second message goes into the same one. */
+const beginning = new Map<string, Promise<unknown>>();
+
+/** Gives a message to a coworker of the thread whom its subject names first, and has them join if they have not yet. */
+export async function postToThread(context: RuntimeContext, message: TeamMessage): Promise<string> {
+  const { from, to, subject } = message;
+  const { records, sessions, database } = context;
+  const own = `group:${statusOf(context, from).group_id}`;
+  const chat = ChatSchema.safeParse(records.get("chats", sessions.placeOf(from)?.id ?? "")?.value).data;
+  if (to !== own || !chat?.project_id || !chat.thread_id)
+    refuse("forbidden", `Only coworkers of a thread write to its group, and yours is ${own}`);
+  const { coworker_id, project_id, thread_id } = chat;
+  const others = database.prepare<[string], { id: string; name: string }>(OTHERS).all(coworker_id);
+  const teammate = others.find(({ name }) => startsWithName(subject, name));
+  if (!teammate) {
+    const names = others.map(({ name }) => name).join(", ");
+    refuse("invalid_params", `Begin the subject with a teammate's name; there are: ${names || "none"}`);
+  }
+  const place = `${thread_id}/${teammate.id}`;
+  await beginning.get(place)?.catch(() => {});
+  const session = findTeammate(context, from, teammate.name)?.session;
+  if (session !== undefined) return postMessage(context, { ...message, to: session });
+
+  const { message_id, key, text } = keepMessage(context, message);
+  const start = startCoworkerChat(
+    context,
+    {
+      ...{ key, project_id, thread_id, message_id, coworker_id: teammate.id },
+      ...{ title: subject, message: text },
+    },
+    AbortSignal.timeout(JOIN_MS),
+  );
+  beginning.set(place, start);
+  try {
+    await start;
+    return message_id;
+  } catch (error) {
+    database.prepare("DELETE FROM messages WHERE id = ?").run(message_id);
+    throw error;
+  } finally {
+    beginning.delete(place);
+  }
 }
 
 /** Tells each session what its helpers have found out. */

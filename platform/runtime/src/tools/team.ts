@@ -1,6 +1,6 @@
 import { teamTools } from "@mivo/shared/runtime/protocol/tools/team";
 import { refuse } from "../refusal";
-import { postMessage, recipientOf, startHelper } from "../sessions/team";
+import { postMessage, postToThread, recipientOf, startHelper } from "../sessions/team";
 import { serveTools } from "./tool";
 
 const requireCoworker = (session: string | null): string =>
@@ -19,6 +19,8 @@ export const teamHandlers = serveTools(teamTools, {
     audience: "coworker",
     async run({ to, ...message }, { context, session }) {
       const from = requireCoworker(session);
+      if (to.startsWith("group:"))
+        return { message_id: await postToThread(context, { ...message, from, to }) };
       return {
         message_id: await postMessage(context, { ...message, from, to: recipientOf(context, from, to) }),
       };

@@ -65,6 +65,8 @@ export const assembleInstructions = ({ layers, person, coworker, tasks }: Person
 /** The thread that a coworker joins, or is about to lead. */
 interface ThreadPlace {
   readonly project: Row<Pick<Project, "folder">>;
+  /** Null for a thread that is about to begin. */
+  readonly groupId: string | null;
   readonly coworkerId: string;
   readonly chats: readonly Row<ThreadChat>[];
   /** Who may take part. */
@@ -77,6 +79,7 @@ type ThreadChat = Pick<Chat, "project_id" | "coworker_id" | "archived" | "active
 /** For a chat in a thread of a project, after what is the coworker's and the project's own. */
 export function buildThreadRules({
   project,
+  groupId,
   coworkerId,
   chats,
   coworkers,
@@ -89,6 +92,7 @@ export function buildThreadRules({
     teammatesParagraph(
       coworkers.filter(({ id }) => id !== coworkerId),
       openChats,
+      groupId,
     ),
     proposalRules,
     trainedTaskSaveRules,
@@ -131,14 +135,18 @@ function workingFolderParagraph(folder: string): string {
   );
 }
 
-function teammatesParagraph(teammates: ThreadPlace["coworkers"], chats: readonly Row<ThreadChat>[]): string {
-  if (teammates.length === 0) return "You have no teammates in this project.";
+function teammatesParagraph(
+  teammates: ThreadPlace["coworkers"],
+  chats: readonly Row<ThreadChat>[],
+  groupId: string | null,
+): string {
+  if (teammates.length === 0 || groupId === null) return "You have no teammates in this project.";
   const lines = teammates.map(({ id, value: { name } }) => {
     const sessions = chats.flatMap(({ value }) =>
       value.coworker_id === id ? [JSON.stringify(value.active_session_id)] : [],
     );
     return sessions.length === 0
-      ? `- ${name}: no open chat. The person can bring them in by naming them in a message.`
+      ? `- ${name}: no open chat. Post to "group:${groupId}" with "${name}" as the subject's first words.`
       : `- ${name}: open chat. Post to ${sessions.join(", ")}.`;
   });
   return joinLines("Your teammates in this project. Message them with the Runtime's post tool:", ...lines);

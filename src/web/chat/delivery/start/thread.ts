@@ -49,6 +49,7 @@ export function createThreadStartPlanner(
     if (typeof context !== "string") return contextReadFailure(context);
     const rules = buildThreadRules({
       ...{ project, coworkerId: coworker.id, tasks: getTrainedTasks() },
+      groupId: thread?.value.group_id ?? null,
       chats: request.chats.filter(({ value }) => value.thread_id === threadId),
       // Nobody else takes part in a thread that is only about to begin.
       coworkers: thread ? getCoworkers() : [coworker],

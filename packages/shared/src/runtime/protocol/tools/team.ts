@@ -15,7 +15,10 @@ export const teamTools = defineTools({
   post: {
     input: () =>
       z.object({
-        /** A teammate's name, or the session of a helper or of whoever started one. */
+        /**
+         * A teammate's name or session, the session of a helper or of whoever started one, or "group:" and the group of
+         * the thread for the teammate whose name the subject begins with, who then joins the thread.
+         */
         to: z.string().min(1).max(256),
         kind: MessageKindSchema.exclude(["worker_update"]).default("note"),
         subject: z.string().min(1).max(256),
