@@ -29,7 +29,7 @@ const failureOf = ({ error }: Extract<ProjectSecretsReply, { readonly ok: false 
 /** Sends one request at a time. */
 function useProjectSecrets(projectId: string) {
   const [secrets, setSecrets] = useState<Secrets | null>(null);
-  const [isBusy, setIsBusy] = useState(false);
+  const [isBusy, setIsBusy] = useState(true);
   const isRunning = useRef(false);
 
   /** Null where it is done; undefined where another request is under way. */
