@@ -4,13 +4,14 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useStore } from "../hooks/use-store";
 import type { I18n } from "../i18n/use-i18n";
 import { onAppDataReset } from "../stores/lifecycle";
+import { memoizeByObject } from "../stores/memo";
 import { getHardLimits } from "../stores/records";
 import { anyAncestor, type ParentOf } from "../stores/session-parents";
 import { bumpTaskFilesRevision } from "./folders";
 
 // Sessions in which coworkers learn from a chat, beside the chats themselves.
 
-interface HelperWork {
+export interface HelperWork {
   readonly coworkerId: string;
   readonly projectId: string | null;
   /** The title of the chat learnt from; empty for the chat of a scheduled task. */
@@ -88,18 +89,30 @@ export const isCompileSession = (sessionId: string): boolean =>
 
 /** What the session does for a coworker beside its chats. */
 export function helperWork(sessionId: string): HelperWork | undefined {
-  const work = helperRunsStore.getSnapshot().helpers.get(sessionId);
-  if (work) return work;
-  for (const { value: limit } of getHardLimits()) {
-    const { compile, project_id: projectId, text } = limit;
-    if (compile?.state === "working" && compile.session_id === sessionId)
-      return { coworkerId: compile.owner, projectId, chat: text, chatId: null, compile: true };
-  }
-  return undefined;
+  return (
+    helperRunsStore.getSnapshot().helpers.get(sessionId) ?? compileHelperChats(getHardLimits()).get(sessionId)
+  );
 }
 
+/** The sessions that turn limits into their policies just now, with what they do. */
+export const compileHelperChats = memoizeByObject(
+  (limits: ReturnType<typeof getHardLimits>): ReadonlyMap<string, HelperWork> =>
+    new Map(
+      limits.flatMap(({ value: { compile, project_id: projectId, text } }) =>
+        compile?.state === "working" && compile.session_id !== undefined
+          ? [
+              [
+                compile.session_id,
+                { coworkerId: compile.owner, projectId, chat: text, chatId: null, compile: true },
+              ] as const,
+            ]
+          : [],
+      ),
+    ),
+);
+
 interface ChatLineage {
-  readonly chatIds: ReadonlySet<string>;
+  readonly chatIds: Pick<ReadonlySet<string>, "has">;
   readonly runs: HelperRuns;
   readonly parentOf: ParentOf;
 }

@@ -15,7 +15,7 @@ import { getChats, subscribeChats } from "../stores/records";
 /** The proposals that one reply made; they share a card. */
 export type ProposalGroup = OnboardingProposals[number];
 type ProposalState = Pick<Chat, "onboarding_apply" | "onboarding_dismissed">;
-type OpenProposals = Readonly<Record<string, OnboardingProposals>>;
+export type OpenProposals = Readonly<Record<string, OnboardingProposals>>;
 
 export const turnKey = ({ session_id, turn }: Pick<ProposalGroup, "session_id" | "turn">): string =>
   `${session_id}:${turn}`;
@@ -48,7 +48,7 @@ export function openProposalsByChat(
   );
 }
 
-const getOpenProposals = stableSelection(getChats, openProposalsByChat);
+export const getOpenProposals = stableSelection(getChats, openProposalsByChat);
 
 /** The open groups by the id of their chat; the same object while nothing about them changed. */
 export const useOpenProposalsByChat = (): OpenProposals =>

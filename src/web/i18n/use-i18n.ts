@@ -15,7 +15,7 @@ import {
   formatWeekday,
   keptPer,
 } from "./formats";
-import { useFormatLocale } from "./region";
+import { getFormatLocale, useFormatLocale } from "./region";
 import { getTextLocale, setTextLocale, subscribeTextLocale } from "./store";
 import { translate } from "./translate";
 import { formatWhen } from "./when";
@@ -64,6 +64,9 @@ const i18nFor = keptPer((locale: Locale) =>
     }),
   ),
 );
+
+/** The same for what is not a view. It changes with what these two hear of: `subscribeTextLocale` and `regionStore`. */
+export const getI18n = (): I18n => i18nFor(getTextLocale())(getFormatLocale());
 
 export function useI18n(): I18n {
   const locale = useSyncExternalStore(subscribeTextLocale, getTextLocale);

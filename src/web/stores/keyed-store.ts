@@ -6,8 +6,8 @@ export interface KeyedStore<V> {
   get(id: string): V | undefined;
   /** Every value by id: the identical map until the next change. */
   getSnapshot(): ReadonlyMap<string, V>;
-  /** Hears once of each change, whatever it changes. */
-  subscribe(listener: () => void): () => void;
+  /** Hears once of each change, and which values it changed. */
+  subscribe(listener: (ids: readonly string[]) => void): () => void;
   subscribeTo(id: string, listener: () => void): () => void;
   /** Sets one value; undefined removes it. */
   set(id: string, value: V | undefined): void;
@@ -18,7 +18,7 @@ export interface KeyedStore<V> {
 
 export function createKeyedStore<V>(): KeyedStore<V> {
   const values = new Map<string, V>();
-  const anyChanged = createSignal();
+  const anyChanged = createSignal<[ids: readonly string[]]>();
   const changedById = new Map<string, Signal>();
   let snapshot: ReadonlyMap<string, V> | null = null;
 
@@ -33,7 +33,7 @@ export function createKeyedStore<V>(): KeyedStore<V> {
     if (changed.length === 0) return;
     snapshot = null;
     for (const id of changed) changedById.get(id)?.emit();
-    anyChanged.emit();
+    anyChanged.emit(changed);
   }
 
   return {

@@ -247,7 +247,7 @@ export const useFirstRunMerged = () => useStore(firstRunMergedStore);
 
 export const useRecordsError = () => useStore(recordsErrorStore);
 
-const getChatsView = () => withoutOnboardingApply(getChats());
+export const getChatsView = () => withoutOnboardingApply(getChats());
 
 /** The chats without the state of their proposal cards, which changes often and concerns few views. */
 export const useChatsView = () => useSyncExternalStore(subscribeChats, getChatsView);

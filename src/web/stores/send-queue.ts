@@ -216,6 +216,10 @@ export const deliveryDetail = (sessionId: string, requestId: string): InsteadTex
 
 const NO_DECISIONS: ReadonlyMap<string, PermissionDecision> = new Map();
 
+export const getSessionDecisions = (sessionId: string): ReadonlyMap<string, PermissionDecision> =>
+  decisions.get(sessionId) ?? NO_DECISIONS;
+export const subscribeDecisions = decisions.subscribe;
+
 export const useSessionDecisions = (sessionId: string | null): ReadonlyMap<string, PermissionDecision> =>
   useKeyedStore(decisions, sessionId) ?? NO_DECISIONS;
 /** Every decision, by session and request. */

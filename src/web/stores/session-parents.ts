@@ -1,6 +1,8 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
-import { getChats } from "./records";
+import { onAppDataReset } from "./lifecycle";
+import { findChat, getChats } from "./records";
+import { findSession, getSessionStatus, subscribeSessionStatuses } from "./sessions";
 
 export type ParentOf = (sessionId: string) => string | null;
 
@@ -25,6 +27,25 @@ export function sessionParentLookup(
 ): ParentOf {
   const parents = sessionParentMap(sessions, statuses);
   return (id) => parents.get(id) ?? null;
+}
+
+/** The sessions that sum up another one for its next AI app, with that one. */
+const summedUp = new Map<string, string>();
+onAppDataReset(() => summedUp.clear());
+subscribeSessionStatuses((ids) => {
+  for (const id of ids) {
+    const summary = getSessionStatus(id)?.continuation?.compact_session_id;
+    if (summary) summedUp.set(summary, id);
+  }
+});
+
+/** The session that this one works for, as the stores have it now. */
+export function parentOfSession(id: string): string | null {
+  const chat = findChat(id);
+  const known = summedUp.get(id) ?? (chat && chat.id !== id ? chat.id : undefined);
+  if (known !== undefined) return known;
+  const told = getSessionStatus(id) ?? findSession(id);
+  return told?.parent_session_id ?? null;
 }
 
 /** Whether the test holds for the session or for any that it works for. */

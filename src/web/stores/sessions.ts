@@ -12,6 +12,7 @@ import { resetHarnesses } from "./harnesses";
 import { createKeyedStore, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
 import { forgetLiveText, resetLiveText } from "./live-text";
+import { memoizeByObject } from "./memo";
 import { resetModels } from "./models";
 import { forgetSessionEvents, resetSessionEvents } from "./session-events";
 import { clearHistorySources, forgetHistories, resetSessionHistories } from "./session-history";
@@ -116,8 +117,11 @@ export const getSessionList = sessionListStore.getSnapshot;
 export const subscribeSessionList = sessionListStore.subscribe;
 export const getSessions = (): readonly SessionListEntry[] => getSessionList().sessions;
 
-export const findSession = (id: string): SessionListEntry | undefined =>
-  getSessions().find(({ session_id }) => session_id === id);
+const byId = memoizeByObject(
+  (sessions: readonly SessionListEntry[]) => new Map(sessions.map((entry) => [entry.session_id, entry])),
+);
+
+export const findSession = (id: string): SessionListEntry | undefined => byId(getSessions()).get(id);
 
 export function useSessionList(): SessionList {
   return useStore(sessionListStore);

@@ -6,6 +6,7 @@ import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { type EventLog, logReducer } from "../../stores/event-log";
 import { stoppedByRestart } from "../../stores/session-status";
 import { isTurnEnd } from "../../stores/turn-ends";
+import { firstTextOf } from "../markdown/first-text";
 import { markdownFirstLine } from "../markdown/plain-text";
 import type { HelperCardState } from "../wording/helper-texts";
 import type { PermissionRecord, TranscriptItem, TranscriptModel, UserMessageEvent } from "./model/model";
@@ -106,12 +107,6 @@ export function lastDoneSummary(events: EventLog): string | null {
   const last = events.findLast((event) => summaryOf(event) !== "");
   return last ? summaryOf(last) : null;
 }
-
-const readFirstText = logReducer<string | null>(null, (found, event) => {
-  if (found !== null || event.type !== "text") return found;
-  return markdownFirstLine(event.payload.text) || null;
-});
-export const firstTextOf = (events: EventLog): string | null => readFirstText(events);
 
 interface HelperTranscript {
   /** What the helper did, not what it said. */

@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import "../../../i18n/testing";
+import { testPage } from "../../../device/testing";
+import { resetAppData } from "../../../stores/lifecycle";
+import { putCachedRecords } from "../../../stores/records";
+import { ask, done, eventsOf, text, uuid } from "../../../stores/sample-session";
+import { setPermissionDecision } from "../../../stores/send-queue";
+import { appendSessionEvents } from "../../../stores/session-events";
+import { applySessionStatuses } from "../../../stores/sessions";
+import { watchedStore } from "../../../sync/session-histories";
+import { createNeedsYouBoard } from "./board";
+import { chat, coworker, project, request, sessionId, status, thread } from "./sample-board";
+
+const [FIRST, NEXT, HELPER, OTHER] = [1, 2, 3, 4].map(sessionId) as [string, string, string, string];
+
+let time = 0;
+let timers: { readonly at: number; readonly callback: () => void }[] = [];
+const clock = {
+  now: () => time,
+  schedule(callback: () => void, ms: number) {
+    const timer = { at: time + ms, callback };
+    timers.push(timer);
+    return () => {
+      timers = timers.filter((other) => other !== timer);
+    };
+  },
+};
+function passTo(at: number) {
+  time = at;
+  for (const timer of timers.filter((each) => each.at <= at)) timer.callback();
+}
+
+beforeEach(() => {
+  testPage();
+  time = 0;
+  timers = [];
+});
+afterEach(() => {
+  resetAppData();
+  vi.unstubAllGlobals();
+});
+
+it("counts what a moved chat and its helper ask at the chat, the helper's after a minute", () => {
+  putCachedRecords([
+    coworker("ana", "Ana"),
+    chat(FIRST, "ana", { session_ids: [FIRST, NEXT], title: "Trip" }),
+    chat(OTHER, "ana"),
+  ]);
+  const board = createNeedsYouBoard(clock);
+  const listener = vi.fn();
+  board.subscribe(listener);
+  const rowOf = (id: string) => board.getSnapshot().model.personal[0]?.chats.find((row) => row.id === id);
+  expect(board.getSnapshot()).toMatchObject({ approvals: [], model: { needsYouCount: 0 } });
+
+  const lead = status(NEXT, { pending_permission: request(1), last_event_at: 500 });
+  const helper = { parent_session_id: NEXT, pending_permission: request(2), last_event_at: 1000 };
+  applySessionStatuses([lead, status(HELPER, helper)]);
+  expect(board.getSnapshot().approvals).toMatchObject([
+    { chatId: FIRST, sessionId: NEXT, agent: "Ana", project: "notes", chat: "Trip", helper: false },
+  ]);
+  const quiet = rowOf(OTHER);
+  expect(rowOf(FIRST)).toMatchObject({
+    pending: 1,
+    running: true,
+    helpers: [{ kind: "session", waiting: true }],
+  });
+
+  listener.mockClear();
+  passTo(60_999);
+  expect(listener).not.toHaveBeenCalled();
+  passTo(61_000);
+  expect(listener).toHaveBeenCalledOnce();
+  expect(board.getSnapshot().approvals).toMatchObject([
+    { sessionId: NEXT },
+    { sessionId: HELPER, helper: true },
+  ]);
+  expect(rowOf(FIRST)).toMatchObject({ pending: 2 });
+  expect(rowOf(OTHER)).toBe(quiet);
+
+  // The person's answer counts before the Runtime tells of it.
+  setPermissionDecision(NEXT, `req_${uuid(1)}`, "allow");
+  expect(board.getSnapshot().model.needsYouCount).toBe(1);
+  expect(timers).toEqual([]);
+});
+
+it("says nothing new while a coworker works and nothing shows of it", () => {
+  putCachedRecords([coworker("ana", "Ana"), chat(FIRST, "ana", { last_read_at: 1 })]);
+  watchedStore.set(FIRST);
+  applySessionStatuses([status(FIRST)]);
+  const board = createNeedsYouBoard(clock);
+  const listener = vi.fn();
+  board.subscribe(listener);
+  const before = board.getSnapshot();
+  appendSessionEvents(FIRST, eventsOf([text("One"), text("Two")]));
+  applySessionStatuses([status(FIRST, { last_event_at: 1 })]);
+  expect(board.getSnapshot()).toBe(before);
+  expect(listener).not.toHaveBeenCalled();
+  watchedStore.set(null);
+  expect(board.getSnapshot().chats).toMatchObject([{ unread: true, badge: { key: "status.working" } }]);
+});
+
+it("keeps the threads of a project up to date, and out of a chat's way what a teammate was asked", () => {
+  putCachedRecords([
+    ...[coworker("ana", "Ana"), coworker("ben", "Ben")],
+    ...[project("shop", "Shop"), project("old", "Old", { archived: true })],
+    thread("t1", "shop", "ana"),
+    chat(FIRST, "ana", { project_id: "shop", thread_id: "t1" }),
+    chat(OTHER, "ben", {
+      ...{ project_id: "shop", thread_id: "t1", started_by_message_id: `msg_${uuid(9)}` },
+      first_message: "Could you look?",
+    }),
+    chat(NEXT, "ana", { project_id: "old" }),
+  ]);
+  const asking = { pending_permission: request(1), last_event_at: 2000 };
+  applySessionStatuses([FIRST, OTHER, NEXT].map((id) => status(id, id === FIRST ? {} : asking)));
+  const board = createNeedsYouBoard(clock);
+  const threadRow = () => board.getSnapshot().model.channelProjects[0]?.threads[0];
+  expect(board.getSnapshot()).toMatchObject({
+    approvals: [{ chatId: OTHER, agent: "Ben", project: "Shop" }],
+    model: { needsYouCount: 1, hiddenChatIds: [OTHER], projects: [{ id: "shop" }] },
+  });
+  expect(threadRow()).toMatchObject({
+    ...{ chatId: FIRST, needsYouCount: 1, badge: { key: "status.needsYou" }, unread: true, at: 2000 },
+    participants: [{ name: "Ana" }, { name: "Ben" }],
+  });
+  appendSessionEvents(OTHER, eventsOf([text("On it"), ask(1), done]));
+  applySessionStatuses([status(OTHER, { state: "done", last_event_at: 3000 })]);
+  expect(threadRow()).toMatchObject({
+    needsYou: false,
+    preview: "On it",
+    at: 3000,
+    badge: { key: "status.working" },
+  });
+});

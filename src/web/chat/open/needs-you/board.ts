@@ -1,0 +1,453 @@
+import { createSignal } from "@mivo/shared/stores/signal";
+import { reuseUnchanged } from "@mivo/shared/values/reuse";
+import { useCallback, useSyncExternalStore } from "react";
+import { projectFolderLabel } from "../../../coworkers/folders";
+import { compileHelperChats, helperRunsStore } from "../../../coworkers/helper-runs";
+import { getOpenProposals } from "../../../coworkers/open-proposals";
+import { pickCoworker } from "../../../coworkers/pick";
+import { useStore, useStoreSelector } from "../../../hooks/use-store";
+import { regionStore } from "../../../i18n/region";
+import { subscribeTextLocale } from "../../../i18n/store";
+import { getI18n } from "../../../i18n/use-i18n";
+import { limitRemovalApprovals } from "../../../limits/removal-approvals";
+import type { ChatViewRow } from "../../../stores/chats-view";
+import { memoizeByObject } from "../../../stores/memo";
+import {
+  chatsStore,
+  coworkersStore,
+  findChat,
+  firstRunStore,
+  getChatsView,
+  getCoworkers,
+  getFirstRun,
+  getHardLimits,
+  getProjects,
+  getThreads,
+  getTrainedTasks,
+  hardLimitsStore,
+  projectsStore,
+  threadsStore,
+  trainedTasksStore,
+  userTasksStore,
+} from "../../../stores/records";
+import { getSessionDecisions, subscribeDecisions } from "../../../stores/send-queue";
+import { getSessionEvents, subscribeAllSessionEvents } from "../../../stores/session-events";
+import { anyAncestor, parentOfSession } from "../../../stores/session-parents";
+import {
+  findSession,
+  getSessionStatus,
+  getSessionStatuses,
+  getSessions,
+  subscribeSessionList,
+  subscribeSessionStatuses,
+} from "../../../stores/sessions";
+import {
+  getFailedHistoryReads,
+  type HistoryNeeds,
+  subscribeFailedHistoryReads,
+  useSessionHistories,
+  watchedStore,
+} from "../../../sync/session-histories";
+import { isTrainingChat } from "../../delivery/titles";
+import type { NeedsYouApproval } from "./approvals-of-chats";
+import { type BoardCore, buildNeedsYouBoard, type ProposalRow } from "./build-board";
+import { chatNews, chatRowOf } from "./chat-rows";
+import { arrangeChats, type ChatArrangement, type ChatRecordRow, type ChatRow } from "./chat-tree";
+import { createLiveThreads } from "./live-threads";
+import { needsPreviewStore } from "./preview";
+import { createFactsReader, type SessionFacts } from "./session-facts";
+import type { ThreadRow } from "./thread-rows";
+import { todoRows } from "./todos";
+
+/** A project with its threads. */
+export interface ChannelProject {
+  readonly id: string;
+  readonly name: string;
+  /** The latest activity first. */
+  readonly threads: readonly ThreadRow[];
+  /** Who leads a new thread where nobody was named. */
+  readonly newThreadCoworkerId: string | null;
+}
+
+/** All that waits for the person, and all chats as lists show them. What says the same stays the same object. */
+export interface NeedsYouBoard extends BoardCore {
+  readonly model: BoardCore["model"] & { readonly channelProjects: readonly ChannelProject[] };
+}
+
+interface BoardClock {
+  readonly now: () => number;
+  /** Calls back after so many milliseconds, unless the returned function is called before. */
+  readonly schedule: (callback: () => void, ms: number) => () => void;
+}
+
+const CLOCK: BoardClock = {
+  now: Date.now,
+  schedule(callback, ms) {
+    const timer = setTimeout(callback, ms);
+    return () => clearTimeout(timer);
+  },
+};
+
+const readInputs = () => ({
+  i18n: getI18n(),
+  projects: getProjects(),
+  coworkers: getCoworkers(),
+  chats: getChatsView(),
+  threads: getThreads(),
+  tasks: getTrainedTasks(),
+  limits: getHardLimits(),
+  todos: userTasksStore.getSnapshot(),
+  proposals: getOpenProposals(),
+  firstRun: getFirstRun(),
+  runs: helperRunsStore.getSnapshot(),
+  listed: getSessions(),
+  failedReads: getFailedHistoryReads(),
+  watched: watchedStore.getSnapshot(),
+  scene: needsPreviewStore.getSnapshot(),
+});
+type Inputs = ReturnType<typeof readInputs>;
+
+const INPUT_SIGNALS: readonly ((listener: () => void) => unknown)[] = [
+  projectsStore.subscribe,
+  coworkersStore.subscribe,
+  chatsStore.subscribe,
+  threadsStore.subscribe,
+  trainedTasksStore.subscribe,
+  hardLimitsStore.subscribe,
+  userTasksStore.subscribe,
+  firstRunStore.subscribe,
+  needsPreviewStore.subscribe,
+  helperRunsStore.subscribe,
+  subscribeTextLocale,
+  regionStore.subscribe,
+  subscribeSessionList,
+  subscribeFailedHistoryReads,
+  watchedStore.subscribe,
+];
+const SESSION_SIGNALS: readonly ((listener: (ids: readonly string[]) => void) => unknown)[] = [
+  subscribeSessionStatuses,
+  subscribeAllSessionEvents,
+  subscribeDecisions,
+];
+
+/** The name of the project or folder in which a session works. */
+function placeNameOf(sessionId: string): string {
+  let chat: ReturnType<typeof findChat>;
+  anyAncestor(
+    sessionId,
+    (id) => {
+      chat = findChat(id);
+      return chat !== undefined;
+    },
+    parentOfSession,
+  );
+  const { project_id: projectId, folder = "" } = chat?.value ?? {};
+  return getProjects().find(({ id }) => id === projectId)?.value.name ?? projectFolderLabel(folder);
+}
+
+/**
+ * Follows the stores from the first reader on. An event costs as much as there is to say of its own session and thread:
+ * all chats are gone through only when something changes that lists show of one.
+ */
+export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
+  const changed = createSignal();
+  let isFollowing = false;
+  /** The sessions of which something is new. */
+  const touched = new Set<string>();
+  let inputs: Inputs | null = null;
+
+  const facts = new Map<string, SessionFacts>();
+  /** The sessions at work, and those that wait for the person. */
+  const busy = new Set<string>();
+  /** Some came or went, and with them who started whom. */
+  let haveSessionsChanged = false;
+  let chats: ReadonlyMap<string, ChatViewRow> = new Map();
+  let recordRowOf: (chat: ChatViewRow) => ChatRecordRow;
+  let recordRows: readonly ChatRecordRow[] = [];
+  let rows = new Map<string, ChatRow>();
+  /** By chat: what has to be read before its failure can be called by its name. */
+  const failures = new Map<string, string>();
+  const threads = createLiveThreads();
+
+  let places: ReturnType<typeof namedPlaces>;
+  let arrangement: ChatArrangement | null = null;
+  let core: BoardCore | null = null;
+  let threadRows = threads.getRows();
+  let channels: readonly ChannelProject[] = [];
+  let board: NeedsYouBoard | null = null;
+  let needs: HistoryNeeds = { statuses: "", histories: "", failures: "" };
+  /** When the board says something else though nothing has happened. */
+  let due: number | null = null;
+  let cancelTimer = () => {};
+
+  const readFacts = createFactsReader({
+    statusOf: getSessionStatus,
+    logOf: getSessionEvents,
+    decisionsOf: getSessionDecisions,
+    projectOf: placeNameOf,
+  });
+
+  /** Says whether something changed that lists may show. */
+  function updateFacts(sessionId: string): boolean {
+    const known = facts.get(sessionId);
+    const next = reuseUnchanged(known, readFacts(sessionId));
+    if (next === known) return false;
+    if (next) facts.set(sessionId, next);
+    else facts.delete(sessionId);
+    if (next && (next.state === "running" || next.requests.length > 0)) busy.add(sessionId);
+    else busy.delete(sessionId);
+    if (!known || !next) haveSessionsChanged = true;
+    return true;
+  }
+
+  /** Gives the chat's row, the same one as before while it shows the same. */
+  function rowOf(record: ChatRecordRow, chat: ChatViewRow, { failedReads, watched }: Inputs): ChatRow {
+    const sources = { statusOf: getSessionStatus, logOf: getSessionEvents, failedReads, watched };
+    const { failure, ...news } = chatNews(chat, sources);
+    if (failure) failures.set(chat.id, failure);
+    else failures.delete(chat.id);
+    return reuseUnchanged(rows.get(chat.id), { ...record, ...news });
+  }
+
+  function takeChats(next: Inputs): void {
+    const before = { chats, records: new Map(recordRows.map((record) => [record.id, record])) };
+    const shown = next.chats.filter(({ value }) => !isTrainingChat(value));
+    const records = reuseUnchanged(recordRows, shown.map(recordRowOf));
+    if (records !== recordRows) arrangement = null;
+    recordRows = records;
+    chats = new Map(shown.map((chat) => [chat.id, chat]));
+    rows = new Map(
+      shown.map((chat, index) => {
+        const record = records[index] as ChatRecordRow;
+        const known = rows.get(chat.id);
+        const isSame = before.chats.get(chat.id) === chat && before.records.get(chat.id) === record;
+        return [chat.id, known && isSame ? known : rowOf(record, chat, next)];
+      }),
+    );
+    for (const id of failures.keys()) if (!chats.has(id)) failures.delete(id);
+  }
+
+  /** Says whether one of the chats shows something else now. */
+  function updateRows(chatIds: Iterable<string>, next: Inputs): boolean {
+    let isChanged = false;
+    for (const id of new Set(chatIds)) {
+      const chat = chats.get(id);
+      const known = rows.get(id);
+      if (!chat || !known) continue;
+      const row = rowOf(known, chat, next);
+      if (row === known) continue;
+      rows.set(id, row);
+      isChanged = true;
+    }
+    return isChanged;
+  }
+
+  function buildCore(next: Inputs): BoardCore {
+    const { projects, shownProjects, coworkers } = places;
+    arrangement ??= arrangeChats({
+      projects: shownProjects,
+      coworkers,
+      chats: recordRows,
+      parentOf: parentOfSession,
+    });
+    const nameIn = (named: readonly { readonly id: string; readonly name: string }[]) => (id: string) =>
+      named.find((each) => each.id === id)?.name;
+    const built = buildNeedsYouBoard({
+      ...{ projects, shownProjects, coworkers, arrangement, busy },
+      text: next.i18n.text,
+      now: now(),
+      chats: rows,
+      factsOf: (id) => facts.get(id),
+      listedState: (id) => findSession(id)?.state,
+      parentOf: parentOfSession,
+      runs: next.runs,
+      compiling: compileHelperChats(next.limits),
+      proposals: proposalRows(next.proposals),
+      removals: limitRemovalApprovals(next.limits, coworkers, projects, next.i18n.text),
+      todos: todoRows({
+        tasks: next.todos,
+        chatOf: (sessionId) => rows.get(findChat(sessionId)?.id ?? ""),
+        coworkerName: nameIn(coworkers),
+        projectName: nameIn(projects),
+      }),
+      ...next.scene?.board,
+    });
+    callBackAt(built.nextDue);
+    return reuseUnchanged(core, built.core);
+  }
+
+  function callBackAt(at: number | null): void {
+    if (at === due) return;
+    cancelTimer();
+    due = at;
+    cancelTimer = at === null ? () => {} : schedule(refreshAndTell, Math.max(at - now(), 0));
+  }
+
+  function refresh(): NeedsYouBoard {
+    const last = inputs;
+    const next = readInputs();
+    const isNew = (...names: readonly (keyof Inputs)[]) =>
+      last === null || names.some((name) => last[name] !== next[name]);
+    const isDue = due !== null && now() >= due;
+    if (board && !isDue && touched.size === 0 && !isNew(...INPUT_NAMES)) return board;
+    inputs = next;
+
+    haveSessionsChanged = isNew("listed") && touchListed(last?.listed ?? [], next.listed);
+    // The name of a project stands in what is asked there.
+    if (isNew("projects", "chats")) for (const id of busy) touched.add(id);
+    if (last === null) for (const id of getSessionStatuses().keys()) touched.add(id);
+    const sessionIds = [...touched];
+    touched.clear();
+
+    const changedFacts = sessionIds.filter(updateFacts);
+    if (isNew("projects", "coworkers")) places = namedPlaces(next);
+    if (haveSessionsChanged || isNew("projects", "coworkers")) arrangement = null;
+    if (isNew("i18n", "tasks"))
+      recordRowOf = memoizeByObject((chat) => chatRowOf(chat, { i18n: next.i18n, taskOf }));
+    if (isNew("i18n", "tasks", "chats")) takeChats(next);
+    const hasNewRows = updateRows(
+      [
+        ...sessionIds.flatMap((id) => findChat(id)?.id ?? []),
+        ...(isNew("watched") ? [last?.watched ?? "", next.watched ?? ""] : []),
+        ...(isNew("failedReads") ? failures.keys() : []),
+      ],
+      next,
+    );
+
+    const before = { core, channels };
+    if (!core || isDue || hasNewRows || changedFacts.length > 0 || isNew(...CORE_INPUTS))
+      core = buildCore(next);
+    if (isNew("watched")) threads.watch(next.watched);
+    if (haveSessionsChanged || isNew("threads", "chats", "coworkers"))
+      threads.restructure(next, facts.keys());
+    else threads.update(sessionIds);
+    if (core.approvals !== before.core?.approvals) threads.setWaiting(waitingBySession(core.approvals));
+    const isOtherProject =
+      isNew("projects", "coworkers", "firstRun") || core.projects !== before.core?.projects;
+    if (isOtherProject || threads.getRows() !== threadRows) {
+      threadRows = threads.getRows();
+      channels = reuseUnchanged(channels, channelsOf(core.projects, next, threadRows));
+    }
+    if (!board || core !== before.core || channels !== before.channels)
+      board = { ...core, model: { ...core.model, channelProjects: channels } };
+    const missing = [...failures.values()].toSorted().join();
+    needs = reuseUnchanged(needs, { ...threads.getNeeds(), failures: missing });
+    return board;
+  }
+
+  /** Touches the sessions of which the list says something else. Says whether any came or went. */
+  function touchListed(before: Inputs["listed"], listed: Inputs["listed"]): boolean {
+    let isOther = before.length !== listed.length;
+    listed.forEach((entry, index) => {
+      const earlier = before[index];
+      if (earlier === entry) return;
+      touched.add(entry.session_id);
+      if (earlier?.session_id !== entry.session_id) isOther = true;
+    });
+    return isOther;
+  }
+
+  function refreshAndTell(): void {
+    if (!changed.isHeard()) return;
+    const before = { board, needs };
+    if (refresh() !== before.board || needs !== before.needs) changed.emit();
+  }
+
+  function follow(): void {
+    if (isFollowing) return;
+    isFollowing = true;
+    for (const subscribe of INPUT_SIGNALS) subscribe(refreshAndTell);
+    for (const subscribe of SESSION_SIGNALS)
+      subscribe((ids) => {
+        for (const id of ids) touched.add(id);
+        refreshAndTell();
+      });
+  }
+
+  return {
+    getSnapshot(): NeedsYouBoard {
+      follow();
+      return refresh();
+    },
+    /** What is to be loaded for the board to tell everything. */
+    getNeeds(): HistoryNeeds {
+      follow();
+      refresh();
+      return needs;
+    },
+    /** Hears of a change of the board or its needs, and of nothing else. */
+    subscribe(listener: () => void): () => void {
+      follow();
+      return changed.subscribe(listener);
+    },
+  };
+}
+
+const INPUT_NAMES = Object.keys(readInputs()) as readonly (keyof Inputs)[];
+/** The others show in the threads, or through the sessions and rows that they concern. */
+const CORE_INPUTS = INPUT_NAMES.filter(
+  (name) => !["threads", "firstRun", "listed", "watched", "failedReads"].includes(name),
+);
+
+function namedPlaces({ projects, coworkers }: Inputs) {
+  const named = projects.map(({ id, value }) => ({ id, name: value.name }));
+  const projectIds = named.map(({ id }) => id);
+  return {
+    projects: named,
+    shownProjects: named.filter((_, index) => !projects[index]?.value.archived),
+    coworkers: coworkers.map(({ id, value }) => ({ id, name: value.name, projectIds })),
+  };
+}
+
+const taskOf = (id: string) => getTrainedTasks().find((task) => task.id === id)?.value;
+
+const proposalRows = (open: Inputs["proposals"]): readonly ProposalRow[] =>
+  Object.entries(open).flatMap(([chatId, groups]) => {
+    const chat = findChat(chatId)?.value;
+    if (!chat || chat.archived) return [];
+    return groups.map((group) => ({ chatId, chat, group, sessionId: chat.active_session_id }));
+  });
+
+function waitingBySession(approvals: readonly NeedsYouApproval[]): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>();
+  for (const { sessionId, waiting } of approvals)
+    counts.set(sessionId, (counts.get(sessionId) ?? 0) + 1 + waiting);
+  return counts;
+}
+
+const NO_THREADS: readonly ThreadRow[] = [];
+
+function channelsOf(
+  projects: BoardCore["projects"],
+  { coworkers, firstRun }: Inputs,
+  threads: ReadonlyMap<string, readonly ThreadRow[]>,
+): readonly ChannelProject[] {
+  const newThreadCoworkerId = pickCoworker(coworkers, firstRun?.first_coworker_id)?.id ?? null;
+  return projects.map(({ id, name }) => ({
+    ...{ id, name, newThreadCoworkerId },
+    threads: threads.get(id) ?? NO_THREADS,
+  }));
+}
+
+/** The one board of the page. */
+export const needsYouBoard = createNeedsYouBoard();
+
+export const useNeedsYouBoard = (): NeedsYouBoard => useStore(needsYouBoard);
+
+/** What `select` takes from the board; the view is drawn again only when that changes. */
+export const useNeedsYou = <T>(select: (board: NeedsYouBoard) => T): T =>
+  useStoreSelector(needsYouBoard, select);
+
+/** The threads of a project, the latest activity first. */
+export function useProjectThreads(projectId: string): readonly ThreadRow[] {
+  const select = useCallback(
+    ({ model }: NeedsYouBoard) =>
+      model.channelProjects.find(({ id }) => id === projectId)?.threads ?? NO_THREADS,
+    [projectId],
+  );
+  return useNeedsYou(select);
+}
+
+/** Loads what the board has to tell of sessions that nobody follows. One view does so for the whole page. */
+export const useNeedsYouHistories = (): void =>
+  useSessionHistories(useSyncExternalStore(needsYouBoard.subscribe, needsYouBoard.getNeeds));

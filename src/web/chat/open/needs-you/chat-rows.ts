@@ -1,0 +1,95 @@
+import type { TrainedTask } from "@mivo/shared/records/trained-task";
+import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { folderLabel } from "../../../coworkers/folders";
+import type { I18n } from "../../../i18n/use-i18n";
+import { shownChatTitle } from "../../../stores/chat-title";
+import type { ChatViewRow } from "../../../stores/chats-view";
+import type { EventLog } from "../../../stores/event-log";
+import { failureNoticeKey, isRestartMessage, sessionStatusDescriptor } from "../../../stores/session-status";
+import { chatSchedule, scheduleLabel } from "../../../tasks/schedule-text";
+import type { ChatRecordRow, ChatRow } from "./chat-tree";
+import { digestOf, isNews, isSilentAt } from "./session-digest";
+
+export interface ChatRowSources {
+  readonly i18n: I18n;
+  readonly taskOf: (id: string) => TrainedTask | undefined;
+}
+
+export function chatRowOf({ id, value }: ChatViewRow, sources: ChatRowSources): ChatRecordRow {
+  const { i18n, taskOf } = sources;
+  // A chat about changing a coworker concerns the person alone, wherever it was begun.
+  const isChange = value.training === "change";
+  const schedule = chatSchedule(
+    value,
+    value.trained_task_id === null ? undefined : taskOf(value.trained_task_id),
+  );
+  return {
+    id,
+    threadId: value.thread_id,
+    activeSessionId: value.active_session_id,
+    coworkerId: value.coworker_id,
+    projectId: isChange ? null : value.project_id,
+    archived: value.archived,
+    title: isChange ? i18n.text("change.kind") : shownChatTitle(value.title),
+    place: value.folder === undefined ? null : folderLabel(value.folder),
+    pinnedAt: value.pinned_at ?? null,
+    startedForTeammate: value.started_by_message_id !== null,
+    task: value.scheduled_for !== null ? "scheduled" : value.trained_task_id !== null ? "manual" : null,
+    schedule: schedule && scheduleLabel(i18n, schedule),
+  };
+}
+
+export interface ChatNewsSources {
+  readonly statusOf: (sessionId: string) => SessionStatus | undefined;
+  readonly logOf: (sessionId: string) => EventLog;
+  /** Failures of which nobody will learn more. */
+  readonly failedReads: ReadonlySet<string>;
+  readonly watched: string | null;
+}
+
+interface ChatNews extends Pick<ChatRow, "unread" | "unreadSessionIds" | "badge"> {
+  /** Names a failure whose events have to be read first; else "". */
+  readonly failure: string;
+}
+
+const NO_SESSIONS: readonly string[] = [];
+
+export function chatNews({ id, value }: ChatViewRow, sources: ChatNewsSources): ChatNews {
+  const { statusOf, logOf, failedReads, watched } = sources;
+  const { last_read_at: readAt, active_session_id: activeId, session_ids, archived, project_id } = value;
+  const isPersonal = project_id === null;
+  const isNew = (at: number | null) => readAt !== undefined && at !== null && at > readAt;
+  const unreadSessionIds = isPersonal
+    ? session_ids.filter((sessionId) => {
+        const status = statusOf(sessionId);
+        return status !== undefined && isNew(status.last_event_at) && isOpenSessionState(status.state);
+      })
+    : NO_SESSIONS;
+  const status = statusOf(activeId);
+  const log = logOf(activeId);
+  const failure = status && isPersonal && !archived ? failureNoticeKey(status, log) : "";
+  const isBeingRead = failure !== "" && !failedReads.has(failure);
+  const byRestart = failure === "" && isRestartMessage(digestOf(activeId, log).lastError);
+  return {
+    unread: isPersonal && watched !== id && isNew(personalChatLastActivity(value, sources)),
+    unreadSessionIds: unreadSessionIds.length > 0 ? unreadSessionIds : NO_SESSIONS,
+    badge: status && !isBeingRead ? sessionStatusDescriptor(status.state, false, archived, byRestart) : null,
+    failure,
+  };
+}
+
+/** When something last happened that the person did not do themselves; null for a chat of a project. */
+export function personalChatLastActivity(
+  { project_id, session_ids }: Pick<ChatViewRow["value"], "project_id" | "session_ids">,
+  { statusOf, logOf }: Pick<ChatNewsSources, "statusOf" | "logOf">,
+): number | null {
+  if (project_id !== null) return null;
+  const times = session_ids.flatMap((sessionId) => {
+    const log = logOf(sessionId);
+    const toldAt = statusOf(sessionId)?.last_event_at ?? null;
+    const isNewsOfStatus = toldAt !== null && !isSilentAt(log, toldAt, isNews);
+    return [digestOf(sessionId, log).newsAt ?? 0, isNewsOfStatus ? toldAt : 0];
+  });
+  return Math.max(0, ...times) || null;
+}

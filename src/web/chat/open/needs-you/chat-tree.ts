@@ -1,0 +1,348 @@
+import { reuseUnchanged } from "@mivo/shared/values/reuse";
+import { anyAncestor, type ParentOf } from "../../../stores/session-parents";
+import type { StatusDescriptor } from "../../../stores/session-status";
+
+// Chats as the sidebar groups them: by project and coworker, those that a chat started below it, pinned ones on top.
+
+/** What a chat's record says of it. */
+export interface ChatRecordRow {
+  readonly id: string;
+  readonly threadId: string | null;
+  readonly activeSessionId: string;
+  readonly coworkerId: string;
+  /** Null for a chat outside projects. */
+  readonly projectId: string | null;
+  readonly archived: boolean;
+  readonly title: string;
+  /** The folder in which a chat outside projects works. */
+  readonly place: string | null;
+  readonly pinnedAt: number | null;
+  /** A coworker's message started it, for a teammate. */
+  readonly startedForTeammate: boolean;
+  /** A trained task for which it was started, by its schedule or by the person. */
+  readonly task: "scheduled" | "manual" | null;
+  /** When that task runs. */
+  readonly schedule: string | null;
+}
+
+/** What lists show of a chat. */
+export interface ChatRow extends ChatRecordRow {
+  readonly unread: boolean;
+  /** The sessions at work or done that have something new. */
+  readonly unreadSessionIds: readonly string[];
+  readonly badge: StatusDescriptor | null;
+}
+
+/** Work that goes on below a chat. */
+export interface HelperTask {
+  readonly id: string;
+  /** "subagent": within the session itself. "learning": the coworker learns from the chat. */
+  readonly kind: "subagent" | "session" | "learning";
+  readonly task: string | null;
+  /** It waits for the person. */
+  readonly waiting: boolean;
+  readonly sessionId: string;
+}
+
+export interface ChatTreeRow {
+  readonly id: string;
+  readonly threadId: string | null;
+  readonly title: string;
+  readonly unread: boolean;
+  readonly unreadSessionIds: readonly string[];
+  readonly badge: StatusDescriptor | null;
+  readonly schedule: string | null;
+  /** Another chat started it, and it stands below that one. */
+  readonly helper: boolean;
+  /** How much waits for the person. */
+  readonly pending: number;
+  readonly running: boolean;
+  readonly runningSessionId: string | null;
+  readonly helpers: readonly HelperTask[];
+}
+
+export interface PinnedRow extends ChatTreeRow {
+  readonly projectId: string | null;
+  /** The coworker's name. */
+  readonly coworker: string;
+  /** Whose chat it is, and where. */
+  readonly origin: string;
+}
+
+export interface CoworkerChats {
+  readonly id: string;
+  readonly name: string;
+  readonly chats: readonly ChatTreeRow[];
+}
+
+export interface ProjectChats {
+  readonly id: string;
+  readonly name: string;
+  readonly coworkers: readonly CoworkerChats[];
+}
+
+export interface ChatTree {
+  readonly pinned: readonly PinnedRow[];
+  readonly projects: readonly ProjectChats[];
+  readonly personal: readonly CoworkerChats[];
+  /** Chats that coworkers started for teammates: they show in the threads. */
+  readonly hiddenChatIds: readonly string[];
+}
+
+export interface TreeCoworker {
+  readonly id: string;
+  readonly name: string;
+  readonly projectIds: readonly string[];
+}
+
+/** Where each chat stands. It changes with the records, not with what the chats are doing. */
+export interface ChatArrangement {
+  readonly chats: ReadonlyMap<string, ChatRecordRow>;
+  readonly bySession: ReadonlyMap<string, ChatRecordRow>;
+  readonly pinned: readonly PinnedSlot[];
+  readonly projects: readonly ProjectPlan[];
+  readonly personal: readonly CoworkerPlan[];
+  readonly hiddenChatIds: readonly string[];
+  /** Every chat that the tree shows or hides. */
+  readonly chatIds: ReadonlySet<string>;
+}
+
+interface ChatSlot {
+  readonly chat: ChatRecordRow;
+  readonly helper: boolean;
+  /** What was drawn there last, and of which row. */
+  drawn?: { readonly chat: ChatRow; readonly row: ChatTreeRow };
+}
+interface PinnedSlot extends ChatSlot, Pick<PinnedRow, "projectId" | "coworker" | "origin"> {}
+interface CoworkerPlan {
+  readonly id: string;
+  readonly name: string;
+  readonly slots: readonly ChatSlot[];
+  drawn?: CoworkerChats;
+}
+interface ProjectPlan {
+  readonly id: string;
+  readonly name: string;
+  readonly coworkers: readonly CoworkerPlan[];
+  drawn?: ProjectChats;
+}
+
+export interface ArrangementInput {
+  readonly projects: readonly { readonly id: string; readonly name: string }[];
+  readonly coworkers: readonly TreeCoworker[];
+  readonly chats: readonly ChatRecordRow[];
+  readonly parentOf: ParentOf;
+}
+
+/** Which chat started which. */
+interface Lineage {
+  /** The next chat up. */
+  readonly parentOf: (chatId: string) => ChatRecordRow | null;
+  readonly childrenOf: (chatId: string) => readonly ChatRecordRow[];
+  /** Those that are not put away, and stand below none that is. */
+  readonly live: readonly ChatRecordRow[];
+}
+
+function lineageOf(byId: ReadonlyMap<string, ChatRecordRow>, parentOfSession: ParentOf): Lineage {
+  const parents = new Map<string, ChatRecordRow>();
+  for (const id of byId.keys()) {
+    const above = parentOfSession(id);
+    if (above === null) continue;
+    // A chat that moved to another session starts others from there.
+    let parent: ChatRecordRow | undefined;
+    anyAncestor(
+      above,
+      (session) => {
+        parent = byId.get(session);
+        return parent !== undefined;
+      },
+      parentOfSession,
+    );
+    if (parent && parent.id !== id) parents.set(id, parent);
+  }
+  const parentOf = (id: string) => parents.get(id) ?? null;
+  const live = [...byId.values()].filter((chat) => !isArchivedInTree(chat, parentOf));
+  const children = new Map<string, ChatRecordRow[]>();
+  for (const chat of live) {
+    const parent = parentOf(chat.id);
+    if (parent) listUnder(children, parent.id, chat);
+  }
+  return { parentOf, live, childrenOf: (id) => children.get(id) ?? [] };
+}
+
+function listUnder<T>(lists: Map<string, T[]>, key: string, ...items: readonly T[]): void {
+  const known = lists.get(key);
+  if (known) known.push(...items);
+  else lists.set(key, [...items]);
+}
+
+/** The chat, or one above it, is put away. */
+function isArchivedInTree(chat: ChatRecordRow, parentOf: Lineage["parentOf"]): boolean {
+  const seen = new Set<ChatRecordRow>();
+  for (let each: ChatRecordRow | null = chat; each && !seen.has(each); each = parentOf(each.id)) {
+    if (each.archived) return true;
+    seen.add(each);
+  }
+  return false;
+}
+
+/** The chat at the top of those that started one another; of a circle, the one with the smallest id. */
+function rootOfChatChain(chatId: string, parentOf: Lineage["parentOf"]): string {
+  const path = [chatId];
+  for (let parent = parentOf(chatId); parent; parent = parentOf(parent.id)) {
+    const start = path.indexOf(parent.id);
+    if (start !== -1) return path.slice(start).toSorted()[0] ?? chatId;
+    path.push(parent.id);
+  }
+  return path.at(-1) ?? chatId;
+}
+
+export function arrangeChats({ projects, coworkers, chats, parentOf }: ArrangementInput): ChatArrangement {
+  const byId = new Map(chats.map((chat) => [chat.id, chat]));
+  const lineage = lineageOf(byId, parentOf);
+
+  const hidden = new Set<ChatRecordRow>();
+  const hide = (chat: ChatRecordRow) => {
+    if (hidden.has(chat)) return;
+    hidden.add(chat);
+    lineage.childrenOf(chat.id).forEach(hide);
+  };
+  for (const chat of lineage.live) if (chat.startedForTeammate) hide(chat);
+
+  /** The chat and those below it, top down; a pinned one stands elsewhere. */
+  function branch(top: ChatRecordRow): readonly ChatSlot[] {
+    const found = new Set<ChatRecordRow>();
+    const add = (chat: ChatRecordRow) => {
+      if (found.has(chat) || hidden.has(chat) || (chat !== top && chat.pinnedAt !== null)) return;
+      found.add(chat);
+      lineage.childrenOf(chat.id).forEach(add);
+    };
+    add(top);
+    return [...found].map((chat) => ({ chat, helper: chat !== top }));
+  }
+
+  const projectNames = new Map(projects.map(({ id, name }) => [id, name]));
+  const coworkerNames = new Map(coworkers.map(({ id, name }) => [id, name]));
+  const worksIn = new Map(coworkers.map(({ id, projectIds }) => [id, new Set(projectIds)]));
+  const isPlaced = ({ coworkerId, projectId }: ChatRecordRow) =>
+    projectId === null
+      ? coworkerNames.has(coworkerId)
+      : projectNames.has(projectId) && worksIn.get(coworkerId)?.has(projectId) === true;
+
+  const slots = new Map<string, ChatSlot[]>();
+  const pinnedTops: ChatRecordRow[] = [];
+  for (const chat of lineage.live) {
+    if (hidden.has(chat) || !isPlaced(chat)) continue;
+    if (chat.pinnedAt !== null) pinnedTops.push(chat);
+    else if (rootOfChatChain(chat.id, lineage.parentOf) === chat.id)
+      listUnder(slots, placeKey(chat.projectId, chat.coworkerId), ...branch(chat));
+  }
+  const pinned = pinnedTops
+    .toSorted((a, b) => (b.pinnedAt ?? 0) - (a.pinnedAt ?? 0))
+    .flatMap(branch)
+    .map(({ chat, helper }): PinnedSlot => {
+      const { projectId } = chat;
+      const coworker = coworkerNames.get(chat.coworkerId) ?? "";
+      const where = projectId === null ? chat.place : projectNames.get(projectId);
+      return { chat, helper, projectId, coworker, origin: where ? `${coworker} · ${where}` : coworker };
+    });
+
+  // Most coworkers have no chat in most projects.
+  const idle = new Map(
+    coworkers.map(({ id, name }): [string, CoworkerPlan] => [id, { id, name, slots: [] }]),
+  );
+  const planOf = (projectId: string | null, { id, name }: TreeCoworker): CoworkerPlan => {
+    const own = slots.get(placeKey(projectId, id));
+    return (own ? undefined : idle.get(id)) ?? { id, name, slots: own ?? [] };
+  };
+  const shown = [...pinned, ...[...slots.values()].flat()].map(({ chat }) => chat.id);
+  const hiddenChatIds = [...hidden].map(({ id }) => id);
+  return {
+    chats: byId,
+    bySession: new Map(chats.map((chat) => [chat.activeSessionId, chat])),
+    pinned,
+    projects: projects.map(({ id, name }) => ({
+      ...{ id, name },
+      coworkers: coworkers
+        .filter((coworker) => worksIn.get(coworker.id)?.has(id))
+        .map((coworker) => planOf(id, coworker)),
+    })),
+    personal: coworkers.map((coworker) => planOf(null, coworker)),
+    hiddenChatIds,
+    chatIds: new Set([...hiddenChatIds, ...shown]),
+  };
+}
+
+const placeKey = (projectId: string | null, coworkerId: string) => `${projectId ?? ""} ${coworkerId}`;
+
+export interface ChatTreeInput {
+  readonly arrangement: ChatArrangement;
+  readonly rowOf: (chatId: string) => ChatRow | undefined;
+  readonly isRunning: (sessionId: string) => boolean;
+  /** How much waits for the person, by the id of a chat or of the session in which it goes on. */
+  readonly pending: ReadonlyMap<string, number>;
+  readonly helpers: ReadonlyMap<string, readonly HelperTask[]>;
+}
+
+/** Draws the arrangement. Of one that was drawn before, what shows the same stays the same object. */
+export function buildChatTree(input: ChatTreeInput): ChatTree {
+  const { pinned, projects, personal, hiddenChatIds } = input.arrangement;
+  return {
+    pinned: pinned.flatMap((slot) => {
+      const row = drawRow(slot, input);
+      const { projectId, coworker, origin } = slot;
+      return row ? [{ ...row, projectId, coworker, origin }] : [];
+    }),
+    projects: projects.map((plan) => {
+      const { id, name } = plan;
+      const coworkers = plan.coworkers.map((each) => drawCoworker(each, input));
+      if (!plan.drawn || !hasSameItems(plan.drawn.coworkers, coworkers)) plan.drawn = { id, name, coworkers };
+      return plan.drawn;
+    }),
+    personal: personal.map((plan) => drawCoworker(plan, input)),
+    hiddenChatIds,
+  };
+}
+
+function drawCoworker(plan: CoworkerPlan, input: ChatTreeInput): CoworkerChats {
+  const chats: ChatTreeRow[] = [];
+  for (const slot of plan.slots) {
+    const row = drawRow(slot, input);
+    if (row) chats.push(row);
+  }
+  if (!plan.drawn || !hasSameItems(plan.drawn.chats, chats))
+    plan.drawn = { id: plan.id, name: plan.name, chats };
+  return plan.drawn;
+}
+
+const hasSameItems = <T>(one: readonly T[], other: readonly T[]): boolean =>
+  one.length === other.length && one.every((item, index) => item === other[index]);
+
+const NO_TASKS: readonly HelperTask[] = [];
+
+function drawRow(slot: ChatSlot, { rowOf, isRunning, pending, helpers }: ChatTreeInput): ChatTreeRow | null {
+  const { id, activeSessionId } = slot.chat;
+  const chat = rowOf(id);
+  if (!chat) return null;
+  const running = isRunning(activeSessionId);
+  const elsewhere = activeSessionId === id ? 0 : (pending.get(activeSessionId) ?? 0);
+  const count = (pending.get(id) ?? 0) + elsewhere;
+  const tasks = helpers.get(id) ?? NO_TASKS;
+  const last = slot.drawn?.row;
+  if (
+    last &&
+    slot.drawn?.chat === chat &&
+    last.running === running &&
+    last.pending === count &&
+    last.helpers === tasks
+  )
+    return last;
+  const row = reuseUnchanged(last, {
+    ...{ id, threadId: chat.threadId, title: chat.title, schedule: chat.schedule, badge: chat.badge },
+    ...{ unread: chat.unread, unreadSessionIds: chat.unreadSessionIds },
+    ...{ helper: slot.helper, pending: count, running, helpers: tasks },
+    runningSessionId: running ? activeSessionId : null,
+  });
+  slot.drawn = { chat, row };
+  return row;
+}

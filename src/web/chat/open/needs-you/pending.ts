@@ -1,0 +1,234 @@
+import {
+  fullToolInput,
+  type PermissionRequestPayload,
+  type SessionEvent,
+} from "@mivo/shared/runtime/protocol/events";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { toolKind } from "@mivo/shared/tools/classify";
+import type { EventLog } from "../../../stores/event-log";
+import { memoizeByObject } from "../../../stores/memo";
+import type { PermissionDecision } from "../../../stores/send-queue";
+import { sessionFolderContext } from "../../delivery/workspace";
+import { describeToolAsk } from "../../tools/ask";
+import { describeToolFacts } from "../../tools/facts";
+import { askUserQuestionInput } from "../../transcript/model/engine-questions";
+import {
+  buildTranscript,
+  type PermissionRecord,
+  type TranscriptInput,
+  type TranscriptItem,
+  type TranscriptModel,
+  type TranscriptTurn,
+} from "../../transcript/model/model";
+
+// What a session asks the person just now, and in which order a chat's own requests and those of its helpers come.
+
+export interface SessionRequests {
+  readonly sessionId: string;
+  readonly status: SessionStatus;
+  /** Possibly not loaded. */
+  readonly events: EventLog;
+  /** What the person answered in this page. */
+  readonly decisions: ReadonlyMap<string, PermissionDecision>;
+  /** The name of the project, for the descriptions. */
+  readonly project: string;
+  readonly include?: (permission: PermissionRecord) => boolean;
+  /** Whoever asks again and again keeps a builder, which reads only new events. */
+  readonly build?: (input: TranscriptInput) => TranscriptModel;
+}
+
+export const waitsForPerson = ({ pending_permission, pending_question }: SessionStatus): boolean =>
+  Boolean(pending_permission ?? pending_question);
+
+/** Every open request of the session, each by itself, the one to answer first in front. */
+export function openPermissionsOfSession(session: SessionRequests): readonly PermissionRecord[] {
+  const { sessionId, status, events, decisions, project, build = buildTranscript } = session;
+  const { pending_permission: permission, pending_question: question, harness, cwd } = status;
+  if (!waitsForPerson(status)) return [];
+  const isLoaded = permission !== null && requestEvent(events, permission.request_id) !== undefined;
+  const isOpen = permission !== null && !isLoaded && !decisions.has(permission.request_id);
+  const told = isOpen ? [permissionFromStatus(session, permission)] : [];
+  const read =
+    isLoaded || question
+      ? openRecords(
+          build({
+            ...{ sessionId, harness, project, events, decisions, cwd },
+            outgoing: [],
+            openRequestId: permission?.request_id ?? null,
+            pendingQuestion: question ?? null,
+            placeOf: sessionFolderContext,
+          }),
+        )
+      : [];
+  const open = new Map<string, PermissionRecord>();
+  for (const record of [...told, ...read])
+    if (!open.has(record.requestId) && (session.include?.(record) ?? true))
+      open.set(record.requestId, { ...record, pending: true, waiting: 0 });
+  return [...open.values()];
+}
+
+/** The request that the person must answer now, with the number of those behind it. */
+export function pendingPermissionOfSession(session: SessionRequests): PermissionRecord | null {
+  const [first, ...others] = openPermissionsOfSession(session);
+  return first ? { ...first, waiting: others.length } : null;
+}
+
+export const requestEvent = (events: EventLog, requestId: string) =>
+  events.findLast((event) => event.type === "permission_request" && event.payload.request_id === requestId) as
+    | Extract<SessionEvent, { readonly type: "permission_request" }>
+    | undefined;
+
+/** From the first request that is open, those that nobody has answered. */
+const openRecords = ({ turns }: TranscriptModel): readonly PermissionRecord[] =>
+  turns.flatMap(({ permissions }) => {
+    const start = permissions.findIndex(({ pending }) => pending);
+    return start === -1
+      ? []
+      : permissions.slice(start).filter(({ decision, settled }) => decision === null && !settled);
+  });
+
+/** The request as the session's status tells of it, while its events are not there. */
+function permissionFromStatus(
+  { sessionId, status, project }: SessionRequests,
+  permission: PermissionRequestPayload,
+): PermissionRecord {
+  const {
+    tool,
+    kind: actionKind,
+    request_id,
+    origin,
+    limit_id,
+    folder_confirmation,
+    description,
+  } = permission;
+  const { harness, cwd } = status;
+  const input = fullToolInput(permission);
+  const kind = toolKind(harness, tool, actionKind);
+  const folder = sessionFolderContext(sessionId)?.projectFolder ?? cwd;
+  return {
+    questions: askUserQuestionInput(harness, tool, input),
+    requestId: request_id,
+    callId: null,
+    kind,
+    facts: describeToolFacts(kind, tool, input, project),
+    ask: describeToolAsk(harness, tool, input, folder, { actionKind, description: description ?? null }),
+    tool,
+    input,
+    ...(folder_confirmation && { folderConfirmation: folder_confirmation }),
+    ...(origin === "limit" && limit_id !== undefined && { limitId: limit_id }),
+    decision: null,
+    instead: null,
+    pending: true,
+    waiting: 0,
+    helper: false,
+    settled: false,
+    at: statusTime(status),
+  };
+}
+
+export const statusTime = ({ last_event_at, started_at }: SessionStatus): number =>
+  last_event_at ?? started_at;
+
+// One queue for a chat and its helpers
+
+/** What a helper of a chat asks. */
+export interface HelperPermission {
+  readonly sessionId: string;
+  readonly permission: PermissionRecord;
+}
+
+export interface PermissionQueue {
+  /** The chat's transcript, in which its own request shows only when it comes first. */
+  readonly model: TranscriptModel;
+  /** A helper's request that comes first. */
+  readonly helper: HelperPermission | null;
+  /** Something waits. */
+  readonly open: boolean;
+}
+
+const firstPending = ({ turns }: TranscriptModel): PermissionRecord | undefined => {
+  for (const { permissions } of turns) {
+    const found = permissions.find(({ pending }) => pending);
+    if (found) return found;
+  }
+  return undefined;
+};
+
+/** Whoever asked first is answered first, the chat's own session or a helper. */
+export function mergeHelperPermissionQueue(
+  model: TranscriptModel,
+  sessionId: string,
+  helpers: readonly HelperPermission[],
+): PermissionQueue {
+  const own = firstPending(model);
+  const queue = [...(own ? [{ sessionId, permission: own }] : []), ...helpers].toSorted(
+    (a, b) => a.permission.at - b.permission.at,
+  );
+  const [first] = queue;
+  const behind = queue.reduce((sum, { permission }) => sum + 1 + permission.waiting, 0) - 1;
+  if (!first || first.permission === own)
+    return { model: withPermissionQueue(model, behind), helper: null, open: first !== undefined };
+  const helper = { ...first, permission: { ...first.permission, waiting: behind } };
+  return { model: withPermissionQueue(model, null), helper, open: true };
+}
+
+/** The model with this many requests behind the one that is open; with null, nothing in it is open. */
+export function withPermissionQueue(model: TranscriptModel, waiting: number | null): TranscriptModel {
+  const turns = model.turns.map((turn) => {
+    const isAsking = turn.permissions.some(({ pending }) => pending);
+    return waiting === null || isAsking ? rewrittenTurns(turn)(waiting) : turn;
+  });
+  return turns.every((turn, index) => turn === model.turns[index]) ? model : { ...model, turns };
+}
+
+/** Each turn as it was shown last, so that it stays the same object while nothing in it changes. */
+const rewrittenTurns = memoizeByObject((turn: TranscriptTurn) => {
+  const known = new Map<number | null, TranscriptTurn>();
+  return (waiting: number | null): TranscriptTurn => {
+    const next = known.get(waiting) ?? rewriteTurn(turn, waiting);
+    known.set(waiting, next);
+    return next;
+  };
+});
+
+function rewriteTurn(turn: TranscriptTurn, waiting: number | null): TranscriptTurn {
+  const rewrite = (record: PermissionRecord): PermissionRecord => {
+    if (!record.pending || record.waiting === waiting) return record;
+    return waiting === null ? { ...record, pending: false } : { ...record, waiting };
+  };
+  const items = rewriteItems(turn.items, waiting, rewrite);
+  const permissions = turn.permissions.map(rewrite);
+  const isSame =
+    items === turn.items && permissions.every((record, index) => record === turn.permissions[index]);
+  return isSame ? turn : { ...turn, permissions, items };
+}
+
+function rewriteItems(
+  items: readonly TranscriptItem[],
+  waiting: number | null,
+  rewrite: (record: PermissionRecord) => PermissionRecord,
+): readonly TranscriptItem[] {
+  const next = items.flatMap((item): readonly TranscriptItem[] => {
+    if (item.type === "permission") {
+      if (waiting === null && item.permission.pending) return [];
+      const permission = rewrite(item.permission);
+      return [permission === item.permission ? item : { ...item, permission }];
+    }
+    if (item.type === "step") {
+      const permission = item.permission && rewrite(item.permission);
+      return [permission === item.permission ? item : { ...item, permission }];
+    }
+    if (item.type !== "helper") return [item];
+    const nested = rewriteItems(item.helper.items, waiting, rewrite);
+    const ask = waiting === null ? null : item.helper.ask && rewrite(item.helper.ask);
+    const isSame = nested === item.helper.items && ask === item.helper.ask;
+    return [isSame ? item : { ...item, helper: { ...item.helper, items: nested, ask } }];
+  });
+  return next.length === items.length && next.every((item, index) => item === items[index]) ? items : next;
+}
+
+/** Whether more than the request that is being answered waits for the person. */
+export function somethingElseWaits({ helper, model }: PermissionQueue, requestId: string): boolean {
+  const open = helper?.permission ?? firstPending(model);
+  return open !== undefined && (open.requestId !== requestId || open.waiting > 0);
+}

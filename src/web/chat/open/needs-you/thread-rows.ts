@@ -1,0 +1,158 @@
+import type { Thread } from "@mivo/shared/records/thread";
+import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { ChatViewRow } from "../../../stores/chats-view";
+import type { EventLog } from "../../../stores/event-log";
+import {
+  isRestartMessage,
+  type StatusDescriptor,
+  sessionStatusDescriptor,
+} from "../../../stores/session-status";
+import { shownText } from "../../transcript/model/deliveries";
+import { digestOf, isRelayed, isSilentAt, type Said, wordsOf } from "./session-digest";
+
+/** A thread as lists show it. */
+export interface ThreadRow {
+  readonly id: string;
+  readonly title: string;
+  readonly archived: boolean;
+  readonly lead: NamedCoworker;
+  /** Everybody who takes part, the lead first. */
+  readonly participants: readonly NamedCoworker[];
+  /** The lead's chat, which opens the thread. */
+  readonly chatId: string | null;
+  readonly unread: boolean;
+  /** The sessions at work or done that have something new. */
+  readonly unreadSessionIds: readonly string[];
+  readonly needsYou: boolean;
+  readonly needsYouCount: number;
+  /** When something last happened. */
+  readonly at: number | null;
+  readonly preview: string;
+  readonly badge: StatusDescriptor | null;
+}
+
+interface NamedCoworker {
+  readonly id: string;
+  readonly name: string;
+}
+
+/** A thread with all that belongs to it. */
+export interface ThreadParts {
+  readonly id: string;
+  readonly value: Thread;
+  readonly chats: readonly ChatViewRow[];
+  readonly sessionIds: readonly string[];
+}
+
+/** Where a thread's row is read from. */
+export interface ThreadSources {
+  readonly statusOf: (sessionId: string) => SessionStatus | undefined;
+  /** Of a session that is only listed. */
+  readonly stateOf: (sessionId: string) => SessionState | undefined;
+  readonly logOf: (sessionId: string) => EventLog;
+  readonly coworkerName: (id: string) => string | undefined;
+  /** How much waits for the person in a session. */
+  readonly waitingIn: (sessionId: string) => number;
+  /** The chat or thread that the person reads just now. */
+  readonly watched: string | null;
+}
+
+export function buildThreadRow(thread: ThreadParts, sources: ThreadSources): ThreadRow {
+  const { id, value, chats, sessionIds } = thread;
+  const named = (coworkerId: string) => ({
+    id: coworkerId,
+    name: sources.coworkerName(coworkerId) ?? coworkerId,
+  });
+  const leadChat = chats.find((chat) => chat.value.coworker_id === value.lead_coworker_id);
+  const participants = new Set([value.lead_coworker_id, ...chats.map((chat) => chat.value.coworker_id)]);
+  const sessions = sessionIds.map((sessionId) => sessionNews(sessionId, thread, sources));
+  const needsYouCount = sessionIds.reduce((sum, sessionId) => sum + sources.waitingIn(sessionId), 0);
+  const saidLast = sessions.reduce<Said | null>((last, { said }) => laterSaid(last, said), null);
+  const at = Math.max(0, ...sessions.map((session) => session.at));
+  return {
+    id,
+    title: value.title,
+    archived: value.archived,
+    lead: named(value.lead_coworker_id),
+    participants: [...participants].map(named),
+    chatId: leadChat?.id ?? null,
+    unread: sources.watched !== id && sessions.some(({ unread }) => unread),
+    unreadSessionIds: sessions.filter(({ unreadAndOpen }) => unreadAndOpen).map(({ sessionId }) => sessionId),
+    needsYou: needsYouCount > 0,
+    needsYouCount,
+    at: at || null,
+    preview: saidLast?.text ?? wordsOf({ text: leadChat?.value.first_message ?? "" }),
+    badge: threadBadge(thread, leadChat?.value.active_session_id, needsYouCount > 0, sources),
+  };
+}
+
+interface SessionNews {
+  readonly sessionId: string;
+  readonly at: number;
+  readonly said: Said | null;
+  readonly unread: boolean;
+  readonly unreadAndOpen: boolean;
+}
+
+function sessionNews(
+  sessionId: string,
+  { value, chats }: ThreadParts,
+  { statusOf, logOf }: ThreadSources,
+): SessionNews {
+  const status = statusOf(sessionId);
+  const log = logOf(sessionId);
+  const digest = digestOf(sessionId, log);
+  const { firstMessage } = digest;
+  const chat = chats.find((each) => each.id === sessionId)?.value;
+  // A teammate's message started the chat, and the thread shows that message where it was written.
+  const isStart =
+    Boolean(chat?.started_by_message_id) &&
+    firstMessage !== null &&
+    shownText(firstMessage.text) === shownText(chat?.first_message ?? "");
+  const isNew = (at: number | null) =>
+    at !== null && (value.last_read_at === null || at > value.last_read_at);
+  const statusAt = status?.last_event_at ?? null;
+  const isSilent =
+    statusAt !== null &&
+    ((isStart && firstMessage?.at === statusAt) || isSilentAt(log, statusAt, (event) => !isRelayed(event)));
+  return {
+    sessionId,
+    at: Math.max(statusAt ?? 0, digest.lastAt ?? 0),
+    said: digest.lastSaid,
+    unread:
+      isNew(digest.threadNewsAt) ||
+      (!isStart && isNew(firstMessage?.at ?? null)) ||
+      (isNew(statusAt) && !isSilent),
+    unreadAndOpen: status !== undefined && isNew(statusAt) && isOpenSessionState(status.state),
+  };
+}
+
+function laterSaid(one: Said | null, other: Said | null): Said | null {
+  if (!one || !other) return one ?? other;
+  return (other.at - one.at || other.seq - one.seq) > 0 ? other : one;
+}
+
+function threadBadge(
+  { value, sessionIds }: ThreadParts,
+  leadSessionId: string | undefined,
+  needsYou: boolean,
+  { statusOf, stateOf, logOf }: ThreadSources,
+): StatusDescriptor | null {
+  const known = (sessionId: string) => statusOf(sessionId)?.state ?? stateOf(sessionId);
+  if (value.archived) return sessionStatusDescriptor("done", false, true, false);
+  if (needsYou) return sessionStatusDescriptor("running", true, false, false);
+  if (sessionIds.some((sessionId) => known(sessionId) === "running"))
+    return sessionStatusDescriptor("running", false, false, false);
+  const state = leadSessionId === undefined ? undefined : known(leadSessionId);
+  if (leadSessionId === undefined || state === undefined) return null;
+  const log = logOf(leadSessionId);
+  // Why it failed decides what to call it.
+  if (state === "failed" && log.length === 0) return null;
+  const byRestart = isRestartMessage(digestOf(leadSessionId, log).lastError);
+  return sessionStatusDescriptor(state, false, false, byRestart);
+}
+
+/** The latest activity first. */
+export const byActivity = (rows: readonly ThreadRow[]): readonly ThreadRow[] =>
+  rows.toSorted((a, b) => (b.at ?? 0) - (a.at ?? 0));
