@@ -1,19 +1,19 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { useEffect, useRef } from "react";
+import { useCallback, useEffect, useRef } from "react";
+import { useStoreSelector } from "../../hooks/use-store";
 import type { EventLog } from "../../stores/event-log";
 import { saveReadMark } from "../../stores/read-marks";
 import { saveRecord } from "../../stores/record-write";
+import { type getThreads, threadsStore } from "../../stores/records";
+import { watchThread } from "../../sync/session-histories";
+import { useProjectThreads } from "./needs-you/board";
+import { isNews } from "./needs-you/session-digest";
 
 /** How long something new must be on screen before it counts as read. */
 export const READ_MARK_DELAY = 1000;
 
-/** The person's own messages, and those that came from another session, are no news. */
-const isNews = (event: SessionEvent): boolean =>
-  event.type !== "user_message" && !(event.type === "message" && event.payload.from_session !== null);
-
-/** Marks the chat read while it is on screen. Chats of a project are read with their thread. */
+/** Marks the chat read while it is on screen. A chat of a project is read with its thread. */
 export function useReadMarkers(chatId: string | null, chat: Chat | null, events: EventLog): void {
   const isMarked = chat !== null && chat.project_id === null && !chat.archived;
   useReadMark(
@@ -21,6 +21,20 @@ export function useReadMarkers(chatId: string | null, chat: Chat | null, events:
     chat?.last_read_at ?? null,
     isMarked ? (events.findLast(isNews)?.at ?? null) : null,
     (id, at) => saveReadMark("chats", id, at),
+  );
+
+  const threadId = chat?.thread_id ?? null;
+  const selectThread = useCallback(
+    (threads: ReturnType<typeof getThreads>) => threads.find(({ id }) => id === threadId)?.value ?? null,
+    [threadId],
+  );
+  const thread = useStoreSelector(threadsStore, selectThread);
+  const row = useProjectThreads(thread?.project_id ?? null).find(({ id }) => id === threadId);
+  useReadMark(
+    thread === null || thread.archived ? null : threadId,
+    thread?.last_read_at ?? null,
+    row?.at ?? null,
+    (id, at) => saveReadMark("threads", id, at),
   );
 }
 
@@ -35,6 +49,7 @@ export function useReadMark(
   useEffect(() => {
     latest.current = { save, lastActivity };
   });
+  useEffect(() => (id === null ? undefined : watchThread(id)), [id]);
   const isUnread = id !== null && (lastRead === null || (lastActivity ?? 0) > lastRead);
   const isNew = lastRead === null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: what came while a mark was being saved needs the next one.

@@ -48,6 +48,7 @@ import {
   useSessionHistories,
   watchedStore,
 } from "../../../sync/session-histories";
+import { nextRunOf, nextRunStore } from "../../../tasks/next-runs";
 import { isTrainingChat } from "../../delivery/titles";
 import type { NeedsYouApproval } from "./approvals-of-chats";
 import { type BoardCore, buildNeedsYouBoard, type ProposalRow } from "./build-board";
@@ -88,7 +89,10 @@ const CLOCK: BoardClock = {
   },
 };
 
-const readInputs = () => ({
+const readInputs = (now: number) => ({
+  /** Tomorrow's run is today's by midnight. */
+  today: new Date(now).toDateString(),
+  nextRuns: nextRunStore.getSnapshot(),
   i18n: getI18n(),
   projects: getProjects(),
   coworkers: getCoworkers(),
@@ -116,6 +120,7 @@ const INPUT_SIGNALS: readonly ((listener: () => void) => unknown)[] = [
   hardLimitsStore.subscribe,
   userTasksStore.subscribe,
   firstRunStore.subscribe,
+  nextRunStore.subscribe,
   needsPreviewStore.subscribe,
   helperRunsStore.subscribe,
   subscribeTextLocale,
@@ -272,7 +277,9 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
       }),
       ...next.scene?.board,
     });
-    callBackAt(built.nextDue);
+    const midnight = recordRows.some(({ schedule }) => schedule) ? nextMidnight(now()) : null;
+    const times = [built.nextDue, midnight].filter((time) => time !== null);
+    callBackAt(times.length > 0 ? Math.min(...times) : null);
     return reuseUnchanged(core, built.core);
   }
 
@@ -285,7 +292,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
 
   function refresh(): NeedsYouBoard {
     const last = inputs;
-    const next = readInputs();
+    const next = readInputs(now());
     const isNew = (...names: readonly (keyof Inputs)[]) =>
       last === null || names.some((name) => last[name] !== next[name]);
     const isDue = due !== null && now() >= due;
@@ -302,9 +309,12 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     const changedFacts = sessionIds.filter(updateFacts);
     if (isNew("projects", "coworkers")) places = namedPlaces(next);
     if (haveSessionsChanged || isNew("projects", "coworkers")) arrangement = null;
-    if (isNew("i18n", "tasks"))
-      recordRowOf = memoizeByObject((chat) => chatRowOf(chat, { i18n: next.i18n, taskOf }));
-    if (isNew("i18n", "tasks", "chats")) takeChats(next);
+    const isRetold = isNew("i18n", "tasks", "nextRuns", "today");
+    if (isRetold) {
+      const sources = { i18n: next.i18n, taskOf, nextRunOf, now: new Date(now()) };
+      recordRowOf = memoizeByObject((chat) => chatRowOf(chat, sources));
+    }
+    if (isRetold || isNew("chats")) takeChats(next);
     const hasNewRows = updateRows(
       [
         ...sessionIds.flatMap((id) => findChat(id)?.id ?? []),
@@ -383,11 +393,16 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
   };
 }
 
-const INPUT_NAMES = Object.keys(readInputs()) as readonly (keyof Inputs)[];
+const INPUT_NAMES = Object.keys(readInputs(0)) as readonly (keyof Inputs)[];
 /** The others show in the threads, or through the sessions and rows that they concern. */
 const CORE_INPUTS = INPUT_NAMES.filter(
   (name) => !["threads", "firstRun", "listed", "watched", "failedReads"].includes(name),
 );
+
+function nextMidnight(now: number): number {
+  const day = new Date(now);
+  return new Date(day.getFullYear(), day.getMonth(), day.getDate() + 1).getTime();
+}
 
 function namedPlaces({ projects, coworkers }: Inputs) {
   const named = projects.map(({ id, value }) => ({ id, name: value.name }));
@@ -438,8 +453,8 @@ export const useNeedsYouBoard = (): NeedsYouBoard => useStore(needsYouBoard);
 export const useNeedsYou = <T>(select: (board: NeedsYouBoard) => T): T =>
   useStoreSelector(needsYouBoard, select);
 
-/** The threads of a project, the latest activity first. */
-export function useProjectThreads(projectId: string): readonly ThreadRow[] {
+/** The threads of a project, the latest activity first; null reads none. */
+export function useProjectThreads(projectId: string | null): readonly ThreadRow[] {
   const select = useCallback(
     ({ model }: NeedsYouBoard) =>
       model.channelProjects.find(({ id }) => id === projectId)?.threads ?? NO_THREADS,

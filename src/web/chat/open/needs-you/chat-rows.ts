@@ -7,17 +7,19 @@ import { shownChatTitle } from "../../../stores/chat-title";
 import type { ChatViewRow } from "../../../stores/chats-view";
 import type { EventLog } from "../../../stores/event-log";
 import { failureNoticeKey, isRestartMessage, sessionStatusDescriptor } from "../../../stores/session-status";
-import { chatSchedule, scheduleLabel } from "../../../tasks/schedule-text";
+import { chatSchedule, scheduleWithNextRun } from "../../../tasks/schedule-text";
 import type { ChatRecordRow, ChatRow } from "./chat-tree";
 import { digestOf, isNews, isSilentAt } from "./session-digest";
 
 export interface ChatRowSources {
   readonly i18n: I18n;
   readonly taskOf: (id: string) => TrainedTask | undefined;
+  readonly nextRunOf: (cron: string) => Date | null;
+  readonly now: Date;
 }
 
 export function chatRowOf({ id, value }: ChatViewRow, sources: ChatRowSources): ChatRecordRow {
-  const { i18n, taskOf } = sources;
+  const { i18n, taskOf, nextRunOf, now } = sources;
   // A chat about changing a coworker concerns the person alone, wherever it was begun.
   const isChange = value.training === "change";
   const schedule = chatSchedule(
@@ -36,7 +38,7 @@ export function chatRowOf({ id, value }: ChatViewRow, sources: ChatRowSources): 
     pinnedAt: value.pinned_at ?? null,
     startedForTeammate: value.started_by_message_id !== null,
     task: value.scheduled_for !== null ? "scheduled" : value.trained_task_id !== null ? "manual" : null,
-    schedule: schedule && scheduleLabel(i18n, schedule),
+    schedule: schedule && scheduleWithNextRun(i18n, schedule, nextRunOf(schedule.cron), now),
   };
 }
 
