@@ -4,6 +4,8 @@ import { IconButton } from "../../ui/button";
 import { focusElement } from "../../ui/focus";
 import { DropdownMenu } from "../../ui/menu";
 import { useCompactHeader } from "../../ui/page-chrome";
+import type { ViewSurface } from "../views/panel/context";
+import { ViewSurfaceHost } from "../views/panel/surface-host";
 import { SidePanelFrame } from "./frame";
 import type { SidePanelState } from "./state";
 import { type NamedTab, PANEL_TAB_ICONS, SidePanelTabs } from "./tab-strip";
@@ -41,7 +43,7 @@ export function ChatSidePanel({ panel, views, details, tasks }: ChatSidePanelPro
       panel={panel}
       fullWidth={isPhone}
       widened={widened}
-      label={selected.kind === "details" ? details.title : tasks.label}
+      label={selected.title ?? (selected.kind === "details" ? details.title : tasks.label)}
       header={
         <div
           ref={header}
@@ -51,10 +53,20 @@ export function ChatSidePanel({ panel, views, details, tasks }: ChatSidePanelPro
         </div>
       }
     >
-      {selected.kind === "details" ? details.content : tasks.content}
+      {selected.kind === "view" ? (
+        <OpenView view={views.views.get(selected.id)} />
+      ) : selected.kind === "details" ? (
+        details.content
+      ) : (
+        tasks.content
+      )}
     </SidePanelFrame>
   );
 }
+
+/** Nothing until the view's code is there, or the chat's links have told of it again. */
+const OpenView = ({ view }: { readonly view: ViewSurface | undefined }) =>
+  view && <ViewSurfaceHost key={view.id} view={view} />;
 
 interface PanelHeaderProps {
   readonly panel: SidePanelState;

@@ -1,18 +1,8 @@
 // The tabs of a chat's side panel: which there are, in which order, and which of their views stay alive.
 
-export interface PanelTab {
-  readonly id: string;
-  readonly kind: "tasks" | "details" | "view";
-  /** null where the kind alone names the tab. */
-  readonly title: string | null;
-}
+import type { PanelTab, PanelTabState, TabPlace } from "../views/panel/context";
 
-export interface PanelTabState {
-  readonly tabs: readonly PanelTab[];
-  readonly selected: string | null;
-  /** The views that keep running, the one selected last first. */
-  readonly live: readonly string[];
-}
+export type { PanelTab, PanelTabState, TabPlace };
 
 export const TASKS_TAB = "tasks";
 export const DETAILS_TAB = "details";
@@ -40,8 +30,6 @@ export function openPanelTab(state: PanelTabState, tab: PanelTab): PanelTabState
   const tabs = isOpen ? state.tabs : [...state.tabs, tab];
   return selectPanelTab({ ...state, tabs, selected: null }, tab.id);
 }
-
-export type TabPlace = "before" | "after";
 
 export function movePanelTab(
   state: PanelTabState,

@@ -1,5 +1,8 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
+import { type ReactNode, Suspense, useEffect, useMemo, useState } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
+import { lazyComponent } from "../../ui/lazy-component";
+import { useViewsPanel, type ViewsPanel, ViewsPanelContext } from "../views/panel/context";
+import { useDraftGuards, useOpenViews, useViewSources } from "./open-views";
 import { scopeMemory } from "./panel-state";
 import {
   closePanelTab,
@@ -7,29 +10,11 @@ import {
   FIXED_TABS,
   movePanelTab,
   openPanelTab,
-  type PanelTab,
   type PanelTabState,
   selectPanelTab,
-  type TabPlace,
 } from "./tabs";
 
-/** The tabs beside one chat, and what the person can do with them. */
-export interface ViewsPanel {
-  readonly state: PanelTabState;
-  /** Rises each time that the person wants to see a tab. */
-  readonly requests: number;
-  /** The panel lies over the whole chat. */
-  readonly widened: boolean;
-  readonly toggleWidened: () => void;
-  readonly select: (id: string) => void;
-  readonly close: (id: string) => void;
-  readonly move: (id: string, targetId: string, place: TabPlace) => void;
-  readonly openKind: (tab: PanelTab) => void;
-}
-
-const ViewsPanelContext = createContext<ViewsPanel | null>(null);
-
-export const useViewsPanel = (): ViewsPanel | null => useContext(ViewsPanelContext);
+export { useViewsPanel, type ViewsPanel };
 
 interface ViewsPanelProviderProps {
   /** Whose tabs these are. They are remembered for as long as the page lives. */
@@ -51,22 +36,75 @@ export function ViewsPanelProvider({ scope, initial, children }: ViewsPanelProvi
   }, [scope, chosen]);
 
   const toggleWidened = useStableCallback(() => setIsWidened(!widened));
+  const sources = useViewSources();
+  const { views, restoreOpenedView, release } = useOpenViews(state);
+  const { leaving, dialog, registerGuard } = useDraftGuards();
   const panel = useMemo((): ViewsPanel => {
+    const { selected } = state;
     const change = (next: (state: PanelTabState) => PanelTabState) =>
       setChosen((before) => next(before ?? initial));
     const show = (next: (state: PanelTabState) => PanelTabState) => {
       change(next);
       setRequests((count) => count + 1);
     };
+    const leave = (id: string, next: (state: PanelTabState) => PanelTabState) =>
+      leaving(selected === id ? null : selected, () => show(next));
     return {
-      ...{ state, requests, widened, toggleWidened },
-      select: (id) => show((before) => selectPanelTab(before, id)),
-      openKind: (tab) => show((before) => openPanelTab(before, tab)),
-      close: (id) => change((before) => closePanelTab(before, id)),
+      ...{ scope, state, requests, widened, toggleWidened },
+      ...{ ...sources, views, restoreOpenedView, registerGuard },
+      select: (id) => leave(id, (before) => selectPanelTab(before, id)),
+      openKind: (tab) => leave(tab.id, (before) => openPanelTab(before, tab)),
+      show(id) {
+        const source = sources.known.findLast((other) => other.id === id || other.key === id);
+        if (!source) return;
+        const { key, title, reference, controller } = source;
+        leave(key, (before) => openPanelTab(before, { id: key, kind: "view", title }));
+        controller.acknowledge(reference);
+      },
+      close: (id) =>
+        leaving(id, () => {
+          release(id);
+          change((before) => closePanelTab(before, id));
+        }),
       move: (id, targetId, place) => change((before) => movePanelTab(before, id, targetId, place)),
     };
-  }, [state, initial, requests, widened, toggleWidened]);
-  return <ViewsPanelContext value={panel}>{children}</ViewsPanelContext>;
+  }, [
+    scope,
+    state,
+    initial,
+    requests,
+    widened,
+    toggleWidened,
+    sources,
+    views,
+    restoreOpenedView,
+    release,
+    leaving,
+    registerGuard,
+  ]);
+  return (
+    <ViewsPanelContext value={panel}>
+      {children}
+      <OpenTabViews panel={panel} />
+      {dialog}
+    </ViewsPanelContext>
+  );
+}
+
+const PanelView = lazyComponent(async () => (await import("../views/panel/view-surface")).PanelView);
+
+/** The views of the open tabs, also while the panel is hidden. */
+function OpenTabViews({ panel }: { readonly panel: ViewsPanel }) {
+  return panel.state.tabs.map(({ id, kind }) => {
+    const source = kind === "view" && panel.known.findLast(({ key }) => key === id);
+    return (
+      source && (
+        <Suspense key={id}>
+          <PanelView reference={source.reference} controller={source.controller} panel={panel} />
+        </Suspense>
+      )
+    );
+  });
 }
 
 export function openDetailsTab({ state, select, openKind }: ViewsPanel): void {
