@@ -8,7 +8,7 @@ import { Banner } from "../../ui/banner";
 import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
 import { Icon } from "../../ui/icon";
-import { useFileText, useTaskFilesRevision } from "../folders";
+import { useFileText } from "../folders";
 import { parseLevelTwoSections, type Section } from "../level-two-sections";
 import type { ProfileProps } from "./profile";
 
@@ -39,7 +39,7 @@ interface ProfileSectionsProps {
 
 function ProfileSections({ coworkerId, name }: ProfileSectionsProps) {
   const { text } = useI18n();
-  const file = useFileText(`coworkers/${coworkerId}/AGENTS.md`, useTaskFilesRevision());
+  const file = useFileText(`coworkers/${coworkerId}/AGENTS.md`, null);
   if (file.failed) {
     const title = text("profile.readFailed.title");
     return (

@@ -5,6 +5,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { COWORKERS_HASH, coworkerHash, personalNewHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { type RecordRow, useCoworkers, useProjects } from "../../stores/records";
+import { useReconcileOnProfile } from "../../tasks/reconcile";
 import { Avatar } from "../../ui/avatar";
 import { Button } from "../../ui/button";
 import { DropdownMenu } from "../../ui/menu";
@@ -37,6 +38,7 @@ interface CoworkerProfileProps {
 export function CoworkerProfile({ coworkerId, tab, task, narrow }: CoworkerProfileProps) {
   const coworker = useCoworkers().find(({ id }) => id === coworkerId);
   const panel = useId();
+  useReconcileOnProfile(coworkerId);
   if (!coworker) return null;
   const profile = { coworker, narrow };
   const shown = TABS.find((each) => each === tab) ?? "profile";

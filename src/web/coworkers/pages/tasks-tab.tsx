@@ -3,6 +3,7 @@ import { useTeachTask } from "../../actions/teach-chat";
 import { MarkdownText, useMarkdownLabels } from "../../chat/markdown/text";
 import { useI18n } from "../../i18n/use-i18n";
 import { COWORKERS_HASH, coworkerHash, trainedTaskHash } from "../../router/hashes";
+import { useTablesLoaded } from "../../stores/loaded";
 import { type TaskItem, useCoworkerTasks } from "../../tasks/coworker-tasks";
 import { EmptyState } from "../../ui/empty-state";
 import { Icon } from "../../ui/icon";
@@ -16,6 +17,7 @@ export function TrainedTasksTab({ coworker: { id, value } }: ProfileProps) {
   const { text } = useI18n();
   const { items } = useCoworkerTasks(id);
   const { teach } = useTeachTask(id, value.name);
+  if (!useTablesLoaded(["trained_tasks"])) return null;
   if (items.length === 0)
     return (
       <EmptyState
