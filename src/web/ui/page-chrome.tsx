@@ -195,7 +195,7 @@ interface PageHeaderProps {
   readonly icon?: IconName;
   readonly actions?: ReactNode;
   readonly more?: ReactNode;
-  /** The actions stand below a title that leaves them no room. */
+  /** The actions stand below the title where it leaves them no room. */
   readonly narrow?: boolean;
   /** Makes the heading able to take focus. */
   readonly heading?: Ref<HTMLHeadingElement>;
@@ -206,48 +206,50 @@ interface PageHeaderProps {
 export function PageHeader(props: PageHeaderProps) {
   const { title, description, meta, avatar, icon, actions, more, narrow = false, heading } = props;
   const isInBar = useCompactHeader();
+  const buttons = (actions || more) && (
+    <div className="flex max-w-full shrink-0 flex-wrap items-center gap-space-8">
+      {actions}
+      {more}
+    </div>
+  );
   return (
     <header className="flex flex-col gap-space-16">
-      <div className="flex items-start gap-space-14">
-        {avatar ??
-          (icon && (
-            <span className="flex size-control-lg shrink-0 items-center justify-center rounded-lg bg-accent-soft text-accent-text">
-              <Icon name={icon} size={18} />
-            </span>
-          ))}
-        <div className="flex min-h-control-lg min-w-0 flex-1 flex-col justify-center gap-space-4">
-          <div className={`flex items-center gap-x-space-12 gap-y-space-8 ${narrow ? "flex-wrap" : ""}`}>
-            <h1
-              ref={heading}
-              tabIndex={heading ? -1 : undefined}
-              className={
-                isInBar
-                  ? "sr-only"
-                  : "wrap-anywhere min-w-0 grow text-balance font-strong text-title outline-none"
-              }
-            >
-              {title}
-            </h1>
-            {(actions || more) && (
-              <div
-                className={`flex items-center gap-space-8 ${isInBar ? "ml-auto" : ""} ${narrow ? "flex-wrap" : "shrink-0"}`}
+      <div className={`flex items-start gap-space-12 ${narrow ? "flex-wrap" : ""}`}>
+        <div className="flex min-w-0 flex-1 basis-aside items-start gap-space-14">
+          {avatar ??
+            (icon && (
+              <span className="flex size-control-lg shrink-0 items-center justify-center rounded-lg bg-accent-soft text-accent-text">
+                <Icon name={icon} size={18} />
+              </span>
+            ))}
+          <div className="flex min-h-control-lg min-w-0 flex-1 flex-col justify-center gap-space-4">
+            <div className="flex items-center gap-space-12">
+              <h1
+                ref={heading}
+                tabIndex={heading ? -1 : undefined}
+                className={
+                  isInBar
+                    ? "sr-only"
+                    : "wrap-anywhere min-w-0 flex-1 text-balance font-strong text-title outline-none"
+                }
               >
-                {actions}
-                {more}
-              </div>
+                {title}
+              </h1>
+              {!narrow && buttons}
+            </div>
+            {description && (
+              <p className={isInBar ? "sr-only" : "max-w-measure-narrow text-pretty text-secondary"}>
+                {description}
+              </p>
+            )}
+            {meta && (
+              <p title={meta} className="truncate text-secondary text-small">
+                {meta}
+              </p>
             )}
           </div>
-          {description && (
-            <p className={isInBar ? "sr-only" : "max-w-measure-narrow text-pretty text-secondary"}>
-              {description}
-            </p>
-          )}
-          {meta && (
-            <p title={meta} className="truncate text-secondary text-small">
-              {meta}
-            </p>
-          )}
         </div>
+        {narrow && buttons}
       </div>
       {props.children}
     </header>

@@ -38,7 +38,7 @@ const COLUMNS = [
 ] as const;
 
 const WIDE_ROW_CLASS =
-  "grid grid-cols-[minmax(0,6fr)_minmax(0,4fr)_minmax(0,3fr)_minmax(0,3fr)_var(--spacing-control-sm)] items-center gap-space-12 px-space-14";
+  "grid grid-cols-[minmax(0,8fr)_minmax(0,5fr)_minmax(0,3fr)_minmax(0,4fr)_var(--spacing-control-sm)] items-center gap-space-12 px-space-14";
 
 const statusesStore = { getSnapshot: getSessionStatuses, subscribe: subscribeSessionStatuses };
 
