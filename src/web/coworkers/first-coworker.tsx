@@ -2,7 +2,6 @@ import { type FormEvent, useEffect, useRef, useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { personalNewHash } from "../router/hashes";
 import { navigate } from "../router/router";
-import { updateFirstRun } from "../stores/record-write";
 import { Button } from "../ui/button";
 import { Field } from "../ui/field";
 import { MascotIllustration } from "../ui/mascot/pictures";
@@ -32,8 +31,6 @@ export function FirstCoworkerScreen() {
     const detail = { key: "coworkers.saveFailed.body" } as const;
     toggleErrorToast(isSaved, { key: "coworkers.saveFailed.title" }, { detail });
     if (!isSaved) return;
-    // The first steps are done: from here on the app goes on in the tray when its window closes.
-    void updateFirstRun({ step: "done", first_coworker_id: id });
     navigate(personalNewHash(id));
   }
 

@@ -3,7 +3,7 @@ import { LocalCopyBanner } from "../chat/screen/local-copy-banner";
 import { FirstCoworkerScreen } from "../coworkers/first-coworker";
 import { useI18n } from "../i18n/use-i18n";
 import type { CurrentRoute } from "../router/router";
-import { useSettings } from "../stores/records";
+import { useFirstRun, useSettings } from "../stores/records";
 import { Button } from "../ui/button";
 import { lazyComponent } from "../ui/lazy-component";
 import { MascotIllustration } from "../ui/mascot/pictures";
@@ -79,7 +79,8 @@ function ScreenFailure({ onRetry }: { readonly onRetry: () => void }) {
 
 function CurrentScreen(props: RouteScreensProps) {
   const { route, model, platform, narrow, phone } = props;
-  const Screen = screenOf(route);
+  const isNew = useFirstRun().step !== "done" && model.coworkers.length === 0;
+  const Screen = route.name === "coworkers" && isNew ? undefined : screenOf(route);
   if (Screen) return <Screen route={route} platform={platform} narrow={narrow} />;
   const index = phone ? phoneIndexOf(route) : null;
   if (index === "more")
