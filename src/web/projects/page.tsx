@@ -1,4 +1,5 @@
 import { type ReactNode, useId, useState } from "react";
+import { useProjectThreads } from "../chat/open/needs-you/board";
 import { useI18n } from "../i18n/use-i18n";
 import { ProjectLimitsSection } from "../limits/sections";
 import { newChatHash } from "../router/hashes";
@@ -7,15 +8,18 @@ import { navigate } from "../router/router";
 import { projectSecretsEnabled } from "../runtime/project-requests";
 import { useTablesLoaded } from "../stores/loaded";
 import { type RecordRow, useCoworkers, useProjects } from "../stores/records";
+import { UnreadCount } from "../ui/badge";
 import { TabList } from "../ui/tabs";
 import { BelowTitleBar } from "../window/chrome";
 import { memoryTabShown, useProjectMemory } from "./memory/model";
 import { ProjectMemoryTab } from "./memory/tab";
 import { ProjectPageHeader } from "./page-header";
+import { ProjectSchedulesTab } from "./schedules-tab";
 import { ProjectSecretsSection } from "./secrets-tab";
 import { folderBreadcrumb } from "./suggestions";
-import { PROJECT_TABS, type ProjectTab, projectTabLabelKey } from "./tabs";
+import { PROJECT_TABS, type ProjectTab, projectTabLabelKey, THREAD_FILTERS } from "./tabs";
 import { ProjectTeammatesTab } from "./teammates-tab";
+import { ProjectThreadsTab } from "./threads-tab";
 
 interface ProjectScreenProps {
   readonly route: Extract<CurrentRoute, { readonly name: "project" }>;
@@ -66,12 +70,20 @@ function ProjectTabs({ project, tab }: Pick<ProjectPageProps, "project" | "tab">
   const { text } = useI18n();
   const { id, value } = project;
   const memory = useProjectMemory(id);
-  const [selected, setSelected] = useState<ProjectTab>(tab === "limits" ? tab : "teammates");
+  const threads = useProjectThreads(id);
+  const unread = threads.filter(THREAD_FILTERS.unread).length;
+  const [selected, setSelected] = useState<ProjectTab>(tab === "limits" ? tab : "threads");
   const panel = useId();
   const isShown = (one: ProjectTab) =>
     one === "memory" ? memoryTabShown(memory.memory) : one !== "secrets" || projectSecretsEnabled();
   const panels: Readonly<Record<ProjectTab, () => ReactNode>> = {
-    teammates: () => <ProjectTeammatesTab project={project} />,
+    threads: () => (
+      <>
+        <p className="text-pretty text-secondary">{text("project.channel.intro")}</p>
+        <ProjectThreadsTab threads={threads} />
+      </>
+    ),
+    teammates: () => <ProjectTeammatesTab project={project} threads={threads} />,
     memory: () => (
       <>
         <p className="text-pretty text-secondary">{text("project.memory.intro")}</p>
@@ -79,6 +91,7 @@ function ProjectTabs({ project, tab }: Pick<ProjectPageProps, "project" | "tab">
       </>
     ),
     limits: () => <ProjectLimitsSection name={value.name} projectId={id} />,
+    schedules: () => <ProjectSchedulesTab projectId={id} />,
     secrets: () => <ProjectSecretsSection projectId={id} />,
   };
   return (
@@ -92,6 +105,7 @@ function ProjectTabs({ project, tab }: Pick<ProjectPageProps, "project" | "tab">
           id: one,
           label: text(projectTabLabelKey(one)),
           track: projectTabLabelKey(one),
+          end: one === "threads" && <UnreadCount value={unread} />,
         }))}
       />
       <div

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import type { ThreadRow } from "../chat/open/needs-you/thread-rows";
 import { useI18n } from "../i18n/use-i18n";
 import { saveRecord } from "../stores/record-write";
 import { type RecordRow, useCoworkers, useFirstRun } from "../stores/records";
@@ -11,15 +12,21 @@ import { projectLead } from "./lead";
 
 interface ProjectTeammatesTabProps {
   readonly project: RecordRow<"projects">;
+  readonly threads: readonly ThreadRow[];
 }
 
 /** Everybody who can work in the project, and who leads there. */
-export function ProjectTeammatesTab({ project }: ProjectTeammatesTabProps) {
+export function ProjectTeammatesTab({ project, threads }: ProjectTeammatesTabProps) {
   const { text } = useI18n();
   const coworkers = useCoworkers();
   const { first_coworker_id: firstId = null } = useFirstRun();
   const [changing, setChanging] = useState<string | null>(null);
   const lead = projectLead(project, coworkers, firstId);
+
+  const threadsWith = (coworkerId: string) =>
+    threads.filter(
+      ({ archived, participants }) => !archived && participants.some(({ id }) => id === coworkerId),
+    ).length;
 
   async function makeLead(id: string) {
     setChanging(id);
@@ -52,7 +59,12 @@ export function ProjectTeammatesTab({ project }: ProjectTeammatesTabProps) {
           {coworkers.map(({ id, value: { name } }) => (
             <li key={id} className="flex items-center gap-space-12 p-space-14">
               <Avatar initial={initialOf(name)} />
-              <span className="min-w-0 flex-1 truncate font-semibold">{name}</span>
+              <span className="flex min-w-0 flex-1 flex-col gap-space-2">
+                <span className="truncate font-semibold">{name}</span>
+                <span className="text-caption text-secondary">
+                  {text("project.teammates.threads", { count: threadsWith(id) })}
+                </span>
+              </span>
               {id === lead?.id ? (
                 <StatusBadge label={text("project.teammates.lead")} tone="neutral" dot={false} />
               ) : (

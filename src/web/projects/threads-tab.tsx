@@ -1,0 +1,153 @@
+import { useCallback, useEffect, useState } from "react";
+import type { ThreadRow } from "../chat/open/needs-you/thread-rows";
+import { useStoreSelector } from "../hooks/use-store";
+import { useI18n } from "../i18n/use-i18n";
+import { chatHash } from "../router/hashes";
+import { chatsStore } from "../stores/records";
+import { retainFollowedSessions } from "../sync/session-follower";
+import { Avatar } from "../ui/avatar";
+import { StatusBadge } from "../ui/badge";
+import { SearchField } from "../ui/field";
+import { NavLink } from "../ui/nav-link";
+import { initialOf } from "../ui/page-classes";
+import { Select } from "../ui/select";
+import { findThreads, THREAD_FILTERS, type ThreadFilter, threadFilterOf } from "./tabs";
+
+interface ProjectThreadsTabProps {
+  readonly threads: readonly ThreadRow[];
+}
+
+const FILTERS = Object.keys(THREAD_FILTERS) as readonly ThreadFilter[];
+/** As many faces as a row has room for. */
+const FACES = 4;
+
+/** The conversations of a project, the latest first. */
+export function ProjectThreadsTab({ threads }: ProjectThreadsTabProps) {
+  const { text } = useI18n();
+  const [filter, setFilter] = useState<ThreadFilter>("all");
+  const [search, setSearch] = useState("");
+  const [now] = useState(() => new Date());
+  const shown = findThreads(threads, filter, search);
+  useFollowedThreads(shown);
+  return (
+    <div className="flex flex-col gap-space-16">
+      <div className="flex flex-wrap items-center gap-space-12">
+        <SearchField
+          label={text("project.channel.search")}
+          value={search}
+          onChange={setSearch}
+          clearOnEscape
+        />
+        <Select
+          label={text("project.channel.show")}
+          track="project.channel.show"
+          value={filter}
+          availableReadOnly
+          onChange={(value) => setFilter(threadFilterOf(value))}
+        >
+          {FILTERS.map((one) => (
+            <option key={one} value={one}>
+              {text("project.channel.filterOption", {
+                filter: text(`project.channel.${one}`),
+                count: threads.filter(THREAD_FILTERS[one]).length,
+              })}
+            </option>
+          ))}
+        </Select>
+      </div>
+      {shown.length === 0 ? (
+        <p role="status" className="text-secondary">
+          {text("project.channel.empty")}
+        </p>
+      ) : (
+        <ul
+          aria-label={text("project.channel.threads")}
+          className="divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface"
+        >
+          {shown.map((thread) => (
+            <ProjectThreadRow key={thread.id} thread={thread} now={now} />
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
+
+/** Keeps what is said in the threads coming in while the person sees them. */
+function useFollowedThreads(threads: readonly ThreadRow[]): void {
+  const threadIds = threads.map(({ id }) => id).join();
+  const sessionsOf = useCallback(
+    (chats: ReturnType<typeof chatsStore.getSnapshot>) => {
+      const ids = new Set(threadIds.split(","));
+      return chats
+        .filter(({ value }) => value.thread_id !== null && ids.has(value.thread_id))
+        .map(({ value }) => value.active_session_id)
+        .sort()
+        .join();
+    },
+    [threadIds],
+  );
+  const sessions = useStoreSelector(chatsStore, sessionsOf);
+  useEffect(() => retainFollowedSessions(sessions), [sessions]);
+}
+
+interface ProjectThreadRowProps {
+  readonly thread: ThreadRow;
+  readonly now: Date;
+}
+
+function ProjectThreadRow({ thread, now }: ProjectThreadRowProps) {
+  const { text, formatWhen, formatList } = useI18n();
+  const { title, lead, participants, chatId, at, badge } = thread;
+  const isNew = thread.unread && !thread.archived;
+  const isWorking = badge?.key === "status.working";
+  const titleClass = `truncate ${isNew ? "font-bold" : "font-normal"}`;
+  return (
+    <li className="relative flex items-center gap-space-12 p-space-14 has-focus-visible:outline-(length:--spacing-space-2) has-focus-visible:outline-focus-ring has-focus-visible:-outline-offset-2 has-[a]:hover:bg-raised">
+      <span title={text("project.channel.lead", { name: lead.name })} className="z-1 flex">
+        <Avatar initial={initialOf(lead.name)} />
+      </span>
+      <div className="flex min-w-0 flex-1 flex-col gap-space-2">
+        {chatId === null ? (
+          <span className={titleClass}>{title}</span>
+        ) : (
+          <NavLink
+            href={chatHash(chatId)}
+            track="shell.open.chat"
+            className={`${titleClass} outline-none after:absolute after:inset-0`}
+          >
+            {title}
+          </NavLink>
+        )}
+        <span className="truncate text-secondary text-small">
+          {isWorking ? text("project.channel.working") : thread.preview}
+        </span>
+      </div>
+      {participants.length > 1 && (
+        <span
+          role="img"
+          aria-label={text("project.channel.participants", {
+            lead: lead.name,
+            names: formatList(participants.map(({ name }) => name)),
+          })}
+          className="flex shrink-0 phone:hidden"
+        >
+          {participants.slice(0, FACES).map(({ id, name }) => (
+            <span key={id} className="-ml-space-6 flex first:ml-0">
+              <Avatar initial={initialOf(name)} size="pair" />
+            </span>
+          ))}
+        </span>
+      )}
+      <div className="flex shrink-0 flex-col items-end gap-space-4">
+        {at !== null && (
+          <time dateTime={new Date(at).toISOString()} className="text-caption text-secondary">
+            {formatWhen(new Date(at), now)}
+          </time>
+        )}
+        {isNew && <span className="sr-only">{text("project.channel.unread")}</span>}
+        {badge && <StatusBadge label={text(badge.key)} tone={badge.tone} />}
+      </div>
+    </li>
+  );
+}
