@@ -34,7 +34,7 @@ it.each([
 it.each([
   ["0 0 12 * * *", "five fields"],
   ["0 9 * *", "this one has 4"],
-  ["0 9 L * *", 'day of the month: "l" is not known here'],
+  ["0 9 L * *", 'day of the month: "L" is not known here'],
   ["0 9 * * mon#2", 'weekday: "mon#2" is not known here'],
   ["60 9 * * *", "minute: 60 is not between 0 and 59"],
   ["0 17-9 * * *", "hour: 17-9 ends before it begins"],
@@ -94,4 +94,25 @@ it.each([
   const now = Date.parse("2027-01-05T12:00:30+01:00");
   const latest = latestDue(cronOf(cron), last, now, OSLO);
   expect(latest && localText(latest, OSLO)).toBe(due);
+});
+
+it("runs once a day through two years of sleep, travel and changed clocks", () => {
+  const cron = cronOf("30 2 * * *");
+  const zones = [OSLO, NEW_YORK, "Asia/Tokyo", "Australia/Lord_Howe", "America/Los_Angeles"];
+  let now = Date.parse("2027-01-01T00:00:00Z");
+  let last = "2026-12-31T12:00:00.000Z";
+  const days: string[] = [];
+  for (let looks = 0; looks < 5000; looks += 1) {
+    // Every 20 minutes or so, but for nights that last up to three days.
+    now += (looks % 41 === 0 ? (looks % 73) * 60 : 17 + (looks % 7)) * 60_000;
+    const zone = zones[Math.floor(looks / 400) % zones.length] ?? OSLO;
+    const due = latestDue(cron, last, now, zone);
+    if (due === null) continue;
+    expect(due).toBeGreaterThan(Date.parse(last));
+    expect(due).toBeLessThanOrEqual(now);
+    last = localText(due, zone);
+    days.push(last.slice(0, 10));
+  }
+  expect(days.length).toBeGreaterThan(100);
+  expect(new Set(days).size).toBe(days.length);
 });

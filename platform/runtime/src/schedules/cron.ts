@@ -58,9 +58,10 @@ export function parseCron(text: string): CronResult {
 }
 
 function readCron(text: string): Cron {
-  const words = text.trim().toLowerCase();
-  const fields = (SHORTHANDS[words] ?? words).split(/\s+/);
-  if (words.startsWith("@") && !(words in SHORTHANDS))
+  const words = text.trim();
+  const shorthand = SHORTHANDS[words.toLowerCase()];
+  const fields = (shorthand ?? words).split(/\s+/);
+  if (words.startsWith("@") && shorthand === undefined)
     throw new CronFault(`There is no ${words}; there are ${Object.keys(SHORTHANDS).join(", ")}`);
   const [minute, hour, day, month, weekday] = fields;
   if (!minute || !hour || !day || !month || !weekday || fields.length > 5)
@@ -109,7 +110,7 @@ function readPart(part: string, field: Field): readonly number[] {
   const [first = "", last, ...rest] = range.split("-");
   if (rest.length > 0) fail(`"${part}" cannot be read`);
   const read = (word: string): number => {
-    const named = field.names?.indexOf(word) ?? -1;
+    const named = field.names?.indexOf(word.toLowerCase()) ?? -1;
     const value = named >= 0 ? min + named : /^\d{1,4}$/.test(word) ? Number(word) : Number.NaN;
     if (Number.isNaN(value)) fail(`"${word}" is not known here`);
     if (value < min || value > max) fail(`${word} is not between ${min} and ${max}`);

@@ -175,8 +175,8 @@ it("never runs a time twice, and nothing that is paused, archived or somebody el
   change((task) => withScheduleResumed(task, "shop", new Date(now)));
   await call("schedule_account", { account: { organization_id: "o", user_id: "other" } });
   await looksInAnHour();
-  await call("schedule_account", { account: owner });
   await call("app_lifecycle", { target: "project", action: "archive", id: "shop", confirmed: true });
+  await call("schedule_account", { account: owner });
   await looksInAnHour();
   await call("app_lifecycle", { target: "project", action: "restore", id: "shop", confirmed: true });
   await daemon.context.schedules.runDue();

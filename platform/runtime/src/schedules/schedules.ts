@@ -84,7 +84,14 @@ export function createSchedules(context: RuntimeContext, timeZone: () => string 
     try {
       await startRun(
         context,
-        { task, place, schedule, due, scheduled_for, claim: () => count(scheduled, scheduled_for) },
+        {
+          task,
+          place,
+          schedule,
+          due,
+          scheduled_for,
+          claim: () => !stopping.signal.aborted && count(scheduled, scheduled_for),
+        },
         stopping.signal,
       );
       refused.delete(key);
@@ -126,9 +133,9 @@ export function createSchedules(context: RuntimeContext, timeZone: () => string 
     await Promise.all(beginning.values());
   }
 
-  /** Looks again on the minute, when tasks are due. */
+  /** Looks again right behind the minute, when tasks are due. */
   function wait(): void {
-    const toNextMinute = 60_000 - (now() % 60_000);
+    const toNextMinute = 60_050 - (now() % 60_000);
     timer = setTimeout(
       () => {
         void runDue();
