@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { RuntimeContext } from "../context";
+import { makeTemporaryFolder, removeTemporaryFolder, temporaryVariables } from "../folders/temporary-folder";
 import type { Agent, AgentListener, AgentStart } from "../harness/agent";
 import type { Record } from "./asks";
 import type { SessionRow, SessionStore } from "./store";
@@ -19,6 +20,8 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   let opening: { readonly opened: Promise<Agent>; readonly abort: AbortController } | null = null;
   /** Where the AI app finds the person's files. */
   let filesFolder: string | null = null;
+  /** Where it puts what nobody has to keep. */
+  let temporary: string | null = null;
   /** The AI app lost the conversation and has to be told what it was about. */
   let isFresh = false;
   let servers: readonly string[] = [];
@@ -41,12 +44,17 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     filesFolder = attachments.folderOf(id);
     startedWith = limitsAtStart();
     hasAsked = false;
+    temporary = makeTemporaryFolder(id);
     const start: AgentStart = {
       cwd: session.cwd,
       mode: session.mode,
       model: session.model,
       effort: session.effort_level,
-      directories: [...JSON.parse(session.writable_dirs), ...(filesFolder === null ? [] : [filesFolder])],
+      directories: [
+        ...JSON.parse(session.writable_dirs),
+        temporary,
+        ...(filesFolder === null ? [] : [filesFolder]),
+      ],
       conversation: session.native_handle,
       tools: context.coworkerEndpoint(id),
       gate: {
@@ -54,7 +62,10 @@ export function createAgentProcess(id: string, { context, store, record, row, li
         folder: join(context.directory, "hooks"),
         ...startedWith,
       },
-      variables: chat?.project_id ? await context.projectSecrets.variables(chat.project_id) : {},
+      variables: {
+        ...temporaryVariables(temporary),
+        ...(chat?.project_id && (await context.projectSecrets.variables(chat.project_id))),
+      },
       connectors: forStart.servers,
     };
     servers = forStart.servers.map(({ name }) => name);
@@ -85,6 +96,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     const resting = agent;
     agent = null;
     await resting?.close();
+    if (temporary !== null && !agent && !opening) removeTemporaryFolder(temporary);
   }
 
   return {

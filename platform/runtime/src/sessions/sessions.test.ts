@@ -79,13 +79,13 @@ const deltasOf = (id: string) =>
   notices.flatMap((notice) => (notice.type === "text_delta" && notice.session_id === id ? notice.delta : []));
 
 describe("a session", () => {
-  it("tells its AI app none of the application's secrets", async () => {
+  it("tells its AI app where to put scratch files, and none of the application's secrets", async () => {
     const id = await spawn("run env", { mode: "yolo" });
     await untilState(id, "done");
     const outputs = (await eventsOf(id)).flatMap((event) =>
       event.type === "tool_result" ? event.payload.output : [],
     );
-    expect(outputs.join()).toContain("PATH=");
+    expect(outputs.join()).toMatch(/TMPDIR=\S+mivo-/);
     expect(outputs.join()).not.toMatch(/MIVO_CUA|MIVO_PHONE|for nobody else/);
   });
 

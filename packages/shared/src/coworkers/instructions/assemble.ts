@@ -118,7 +118,7 @@ export const projectMemoryRules = (memory: string): string =>
     joinLines(
       "Write what is worth knowing about the project into this memory as below, and never edit MEMORY.md yourself. Notes of the thread's lead are applied immediately, without a prompt. Those of other coworkers are suggestions, which the person accepts or dismisses.",
       `To add a note, call the Runtime tool \`state_set\` in the thread's group with the key "${requestKey("memory-suggestion", OWN_SESSION)}" and a value with "id" (a new id for this request, at most 128 characters), "section" (a section heading, at most ${MEMORY_NOTE_SECTION_MAX} characters) and "text" (the note, a single line of at most ${MEMORY_NOTE_TEXT_MAX} characters). A section that is missing is created. ${OWN_SESSION_RULE}`,
-      `Then call \`state_get\` with the key "${resultKey("memory-suggestion", OWN_SESSION)}" until its "id" is your request's id. Only the "status" "applied" means that the note is in the memory; "stored" means that it awaits the person's decision, and "rejected" that it was not saved.`,
+      `Then call \`state_get\` with the key "${resultKey("memory-suggestion", OWN_SESSION)}" until the "id" in its value is your request's id. Only the "status" "applied" there means that the note is in the memory; "stored" means that it awaits the person's decision, and "rejected" that it was not saved.`,
       "Never describe the tools, keys or JSON to the person.",
     ),
   );

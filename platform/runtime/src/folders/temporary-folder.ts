@@ -1,0 +1,28 @@
+import { lstatSync, mkdirSync, mkdtempSync, rmdirSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+/** A session's own folder for scratch files, in the system's place for them; the same as long as that keeps it. */
+export function makeTemporaryFolder(session: string): string {
+  const path = join(tmpdir(), `mivo-${session.slice(-12)}`);
+  try {
+    mkdirSync(path, { recursive: true, mode: 0o700 });
+    const found = lstatSync(path);
+    if (found.isDirectory() && (!process.getuid || found.uid === process.getuid())) return path;
+  } catch {
+    // Something else lies there.
+  }
+  return mkdtempSync(join(tmpdir(), "mivo-"));
+}
+
+/** Leaves one alone in which something lies. */
+export function removeTemporaryFolder(path: string): void {
+  try {
+    rmdirSync(path);
+  } catch {
+    // The system clears it away some day.
+  }
+}
+
+/** By these names programs find it. */
+export const temporaryVariables = (path: string) => ({ TMPDIR: path, TEMP: path, TMP: path });
