@@ -125,3 +125,25 @@ it("keeps what the person and the teammates know of the project, whoever writes 
     /^## Contacts\n\n- Ida has all pictures <!-- .* -->\n\nBy hand: \*no\* frames\n$/,
   );
 });
+
+it("sets up what a teammate proposes once the person has approved it, and moves the chat there", async () => {
+  const { page, desktop } = mivo;
+  const garden = join(mivo.folder, "Vegetables");
+  await mkdir(garden);
+  await button("Start a direct chat with Ana").click();
+  await page.getByRole("heading", { name: "New chat with Ana" }).waitFor();
+  await page.getByRole("textbox", { name: "Message Ana" }).fill("propose a garden team");
+  await page.keyboard.press("Enter");
+  await button("Remove Basil").click();
+  await button("Approve all").click();
+  await button("Choose folder…").click();
+  await desktop.until(({ dialogs }) => dialogs.length > 0);
+  await desktop.send("answer-open", { paths: [garden] });
+  await page.getByRole("button", { name: "Proposal completed · 3 things set up" }).click();
+  await page.getByRole("link", { name: "Open the Garden thread" }).waitFor();
+  await button("Move this chat to Garden").click();
+  const project = page.getByRole("navigation").getByRole("listitem").filter({ hasText: "Garden" });
+  await project.getByRole("link", { name: "propose a garden team" }).waitFor();
+  await project.getByRole("link", { name: "Plan the first bed" }).click();
+  await page.getByText("The first bed gets beans, squash and corn.", { exact: true }).waitFor();
+});

@@ -17,6 +17,7 @@ import { askOnce } from "../sessions/ask-once";
 import { passInstructions } from "../sessions/conversation-context";
 import { requireFolders, requireMode } from "../sessions/requirements";
 import { createSessionStore, type Outgoing } from "../sessions/store";
+import { inDestination } from "./destination";
 import { handOffPrompt, MAX_HAND_OFF_BYTES } from "./hand-off";
 import { type HistoryRequest, readHistory } from "./history";
 import { createMoveStore, type Move, type MoveChange, type MoveKey } from "./store";
@@ -290,11 +291,9 @@ export function createContinuations(context: RuntimeContext): Continuations {
       if (found?.chat.active_session_id !== key.session_id)
         throw new MoveFailure("guard_refused", new Refusal("invalid_state", "The chat has moved on"));
       const { id, chat } = found;
-      const { folder, session_ids } = chat;
-      const destination = moves.find(key)?.start.destination_folder;
+      const { session_ids } = chat;
       putChat(id, {
-        ...chat,
-        ...(folder !== undefined && destination !== undefined && { folder: destination }),
+        ...inDestination(context, chat, moves.find(key)?.start.destination_folder),
         ...{ active_session_id: target, session_ids: [...session_ids, target], pending_continuation: null },
       });
       const unanswered = lastUnanswered(key.session_id);

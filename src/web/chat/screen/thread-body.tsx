@@ -20,6 +20,7 @@ import { TurnNeighbours } from "../transcript/turn-neighbours";
 import type { EndedAs } from "../wording/step-runs";
 import { TurnFrame, useTurnFocus } from "./message-focus";
 import { ModelChangedNotice, type ModelChanges } from "./model-dividers";
+import type { SlotViews } from "./proposals/place";
 import { TrailingSection } from "./trailing";
 
 interface ThreadBodyProps {
@@ -45,6 +46,8 @@ interface ThreadBodyProps {
   readonly onSendNow?: ComponentProps<typeof TrailingSection>["onSendNow"];
   readonly focus?: TranscriptFocus;
   readonly modelChanges?: ModelChanges;
+  /** What stands between turns. */
+  readonly beforeTurns?: SlotViews;
   readonly onQuote?: ItemContext["onQuote"];
   /** Puts a message back into the composer whose answer the person stopped. */
   readonly onEditStopped?: ((message: TurnUserMessage, turn: TranscriptTurn) => void) | undefined;
@@ -104,6 +107,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
   );
   const isLead = useOpenParts().team.lead !== null;
   const { onCancelMessage, onSendNow, onEditStopped, modelChanges, limitResumeKeys, historyRange } = props;
+  const { beforeTurns } = props;
   const thread = useMemo(
     (): ThreadContext => ({
       initial: initialOf(agent),
@@ -148,6 +152,8 @@ export function ChatThreadBody(props: ThreadBodyProps) {
                 onEditStopped={isLast && canEdit ? onEditStopped : undefined}
               />
             </TurnNeighbours>
+            {/* Drawn with the turn that it follows, so that a new turn leaves it where it is. */}
+            {beforeTurns?.get(index + 1)}
             {isLast && <ModelChangedNotice models={modelChanges?.get(turns.length)} />}
           </>
         );
@@ -181,6 +187,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       canEdit,
       onEditStopped,
       modelChanges,
+      beforeTurns,
     ],
   );
   return (

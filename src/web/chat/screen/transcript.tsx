@@ -13,6 +13,7 @@ import { RovingFocusProvider } from "../transcript/quote/roving-focus";
 import { SendAgainContext } from "../transcript/send-again";
 import { useModelChanges } from "./model-dividers";
 import { HistoryMissingNote, NoteBox } from "./notes";
+import { useProposalSlots } from "./proposals/place";
 import { useResendFailedTurn } from "./resend-failed-turn";
 import { useSendNowConfirm, useSteeringAction } from "./send-now";
 import { ChatThreadBody } from "./thread-body";
@@ -32,6 +33,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
     [chatId],
   );
   const modelChanges = useModelChanges(chat, source, model.turns);
+  const beforeTurns = useProposalSlots();
   const sendNow = useSteeringAction();
   const { ask: onSendNow, dialog } = useSendNowConfirm(
     sendNow.canInterrupt ? sendNow : undefined,
@@ -67,6 +69,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
           work={work}
           onCancelMessage={onCancelMessage}
           modelChanges={modelChanges}
+          beforeTurns={beforeTurns}
           onQuote={canWrite ? quote : undefined}
           onEditStopped={canWrite ? edit : undefined}
           onSendNow={onSendNow}

@@ -76,7 +76,9 @@ export const startChatContinuation = (
 async function start(chatId: string, choice: ContinuationChoice, { force }: StartOptions) {
   const chat = findChat(chatId)?.value;
   const client = currentRuntime();
-  if (!chat || !client || chat.pending_continuation) return;
+  if (!chat || !client) return;
+  // Whoever stores the request with the chat has it started by this.
+  if (chat.pending_continuation && chat.pending_continuation.request_id !== choice.request_id) return;
   const wanted = completed(chat, choice);
   if (wanted.session_id !== chat.active_session_id) return;
   const isPlain =

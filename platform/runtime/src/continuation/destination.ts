@@ -1,0 +1,38 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { ProjectSchema } from "@mivo/shared/records/project";
+import type { Thread } from "@mivo/shared/records/thread";
+import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
+import type { RuntimeContext } from "../context";
+import { leadIfNobodyDoes } from "../sessions/start-chat";
+
+/** The chat as it goes on in another folder: the one of a project that was set up from it, or any other. */
+export function inDestination(context: RuntimeContext, chat: Chat, destination: string | undefined): Chat {
+  if (destination === undefined) return chat;
+  const { folder, pending_continuation: pending, onboarding_moves: moves, ...rest } = chat;
+  const move = moves?.[pending?.move_card_key ?? ""];
+  const project = ProjectSchema.safeParse(
+    context.records.get("projects", move?.project_id ?? "")?.value,
+  ).data;
+  if (!move || project?.folder !== destination)
+    return folder === undefined ? chat : { ...chat, folder: destination };
+  const { project_id, thread_id } = move;
+  beginThread(context, chat, project_id, thread_id);
+  leadIfNobodyDoes(context, project_id, chat.coworker_id);
+  return { ...rest, pending_continuation: pending, onboarding_moves: moves, project_id, thread_id };
+}
+
+function beginThread(
+  { records, sessions }: RuntimeContext,
+  chat: Chat,
+  project_id: string,
+  id: string,
+): void {
+  const group_id = sessions.status(chat.active_session_id)?.group_id;
+  if (!group_id || records.get("threads", id)) return;
+  const { organization_id, user_id, coworker_id: lead_coworker_id, title, archived } = chat;
+  const thread: Thread = {
+    ...{ version: 1, organization_id, user_id, project_id, lead_coworker_id, group_id },
+    ...{ title: cutSessionTitle(title), archived, last_read_at: null },
+  };
+  records.put("threads", id, { ...thread });
+}

@@ -1,0 +1,309 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import type { OnboardingProposal } from "@mivo/shared/records/onboarding-proposals";
+import { type ReactNode, useCallback } from "react";
+import { type ProposalGroup, proposalName } from "../../../coworkers/open-proposals";
+import { featureOff } from "../../../device/bridge";
+import { useI18n } from "../../../i18n/use-i18n";
+import { chatHash } from "../../../router/hashes";
+import { useChatValue, useCoworkers, useProjects, useSettings } from "../../../stores/records";
+import { Button, IconButton, LINK_BUTTON_CLASSES } from "../../../ui/button";
+import { AlertLine, ConfirmDialog } from "../../../ui/dialog";
+import { Icon } from "../../../ui/icon";
+import { IconTile } from "../../../ui/icon-tile";
+import type { IconName } from "../../../ui/icons";
+import { NavLink } from "../../../ui/nav-link";
+import { initialOf } from "../../../ui/page-classes";
+import { PromptCard } from "../../transcript/permission/prompt";
+import { StepCard } from "../../transcript/step-card";
+import {
+  cardHeading,
+  folderText,
+  type NameSources,
+  type ProposalCardModel,
+  type ProposalRow,
+  proposalRows,
+  proposedName,
+  rowText,
+  targetName,
+  teammateName,
+} from "./rows";
+import { PROPOSAL_SERVICES, type ProposalServices, proposalActions, useCardState } from "./under-way";
+
+const ICONS: Readonly<Record<OnboardingProposal["kind"], IconName>> = {
+  project: "folder",
+  task: "check",
+  teammate: "user",
+  teammate_change: "user",
+};
+
+interface ProposalsProps {
+  readonly chatId: string;
+  readonly group: ProposalGroup;
+}
+
+interface CardProps extends ProposalsProps {
+  /** In a list of what waits for the person, away from the chat. */
+  readonly compact?: boolean;
+  readonly services?: ProposalServices;
+}
+
+function useCardModel(chatId: string, group: ProposalGroup): ProposalCardModel | undefined {
+  const read = useCallback((chat: Chat) => proposalRows(chat, group), [group]);
+  return useChatValue(chatId, read);
+}
+
+/** What a coworker proposes to set up, for the person to approve or leave. */
+export function OnboardingProposals({
+  chatId,
+  group,
+  compact = false,
+  services = PROPOSAL_SERVICES,
+}: CardProps) {
+  const i18n = useI18n();
+  const { text, formatList, formatNumber } = i18n;
+  const model = useCardModel(chatId, group);
+  const coworkers = useCoworkers();
+  const projects = useProjects();
+  const { applying, busy, question, result } = useCardState(chatId, group);
+  if (!model) return null;
+
+  const { rows, dismissed, complete, proposals } = model;
+  const agent = coworkers.find(({ id }) => id === model.coworkerId)?.value.name ?? "Mivo";
+  const count = rows.length;
+  if (dismissed)
+    return compact ? null : (
+      <p className="text-secondary text-small">{text("chat.proposal.dismissed", { agent, count })}</p>
+    );
+  if (count === 0 || (compact && complete)) return null;
+
+  const names: NameSources = { proposals, coworkers, projects };
+  const actions = proposalActions(chatId, group, services);
+  const isWorking = applying && question === null;
+  const heading = cardHeading(rows, agent, isWorking, i18n);
+  const isNew = rows.every(({ status }) => status === "reserved");
+  const needsPicker = rows.some(
+    ({ proposal, status, folderPicked }) =>
+      proposal.kind === "project" && status !== "applied" && !folderPicked,
+  );
+  const canApprove = !complete && !(needsPicker && featureOff("nativePicker"));
+  const meta = compact && (
+    <span className="flex items-center gap-space-6">
+      <span aria-hidden="true" className="font-semibold">
+        {initialOf(agent)}
+      </span>
+      {text("chat.proposal.meta", { agent, chat: model.title })}
+    </span>
+  );
+  const Frame = complete ? SettledFrame : PromptCard;
+  return (
+    <Frame label={text("chat.proposal.title", { agent, count })} meta={meta}>
+      {compact && !isWorking ? (
+        <p className="wrap-anywhere">
+          {text("chat.proposal.summary", {
+            ...{ agent, count },
+            names: formatList(rows.map(({ proposal }) => proposalName(proposal, coworkers))),
+          })}
+        </p>
+      ) : (
+        <div className="flex flex-col gap-space-2">
+          <p className="wrap-anywhere font-semibold">{heading.title}</p>
+          {heading.body && <p className="text-pretty text-secondary text-small">{heading.body}</p>}
+        </div>
+      )}
+      <ul className="flex flex-col gap-space-10">
+        {rows.map((row) => (
+          <ProposalLine
+            key={row.proposal.proposal_id}
+            row={row}
+            names={names}
+            applying={applying}
+            busy={busy === row.proposal.proposal_id}
+            onRemove={() => void actions.remove(row.proposal.proposal_id)}
+          />
+        ))}
+      </ul>
+      <HandoverLinks rows={rows} names={names} />
+      {(canApprove || !complete || compact) && (
+        <div className="flex flex-wrap items-center gap-space-8">
+          {canApprove && (
+            <Button
+              variant="primary"
+              track="chat.proposal.approve"
+              busy={applying}
+              busyLabel={text("chat.proposal.busy")}
+              disabled={applying}
+              onClick={() => void actions.approve()}
+            >
+              {isNew ? text("chat.proposal.approve", { count }) : text("common.tryAgain")}
+            </Button>
+          )}
+          {!complete && !isWorking && (
+            <Button
+              variant="secondary"
+              track="chat.proposal.dismiss"
+              disabled={applying}
+              onClick={() => void actions.dismiss()}
+            >
+              {text("chat.proposal.dismiss")}
+            </Button>
+          )}
+          {compact && (
+            <NavLink href={chatHash(chatId)} track="needsYou.openChat" className={LINK_BUTTON_CLASSES}>
+              {text("needsYou.openChat")}
+            </NavLink>
+          )}
+        </div>
+      )}
+      {result !== true && (
+        <AlertLine>
+          {result === false ? text("chat.proposal.error") : text(result.key, { ...result.values, agent })}
+        </AlertLine>
+      )}
+      {question && (
+        <ConfirmDialog
+          open
+          eyebrow={text("chat.proposal.folderStep", {
+            index: formatNumber(question.index),
+            count: formatNumber(question.count),
+          })}
+          title={text("chat.proposal.folderTitle", { name: question.project.name })}
+          body={text("chat.proposal.folderBody", {
+            agent,
+            folder: folderText(question.project.suggested_folder, text),
+          })}
+          cancelLabel={text("chat.proposal.back")}
+          confirmLabel={text("chat.proposal.folderChoose")}
+          cancelTrack="chat.proposal.back"
+          confirmTrack="chat.proposal.folderChoose"
+          onCancel={() => question.answer(false)}
+          onConfirm={() => question.answer(true)}
+        />
+      )}
+    </Frame>
+  );
+}
+
+/** Nothing in it needs an answer any more. */
+function SettledFrame({ label, children }: { readonly label: string; readonly children: ReactNode }) {
+  return (
+    <article aria-label={label} className="flex flex-col gap-space-12">
+      {children}
+    </article>
+  );
+}
+
+interface LineProps {
+  readonly row: ProposalRow;
+  readonly names: NameSources;
+  readonly applying: boolean;
+  readonly busy: boolean;
+  readonly onRemove: () => void;
+}
+
+function ProposalLine({ row, names, applying, busy, onRemove }: LineProps) {
+  const { text } = useI18n();
+  const { proposal } = row;
+  const name = proposalName(proposal, names.coworkers);
+  const state = useRowState(row, names);
+  return (
+    <li className="flex items-start gap-space-10">
+      <IconTile icon={ICONS[proposal.kind]} />
+      <div className="flex min-w-0 flex-1 flex-col">
+        <span className="wrap-anywhere font-semibold text-small">{name}</span>
+        <span className="wrap-anywhere text-secondary text-small">{rowText(proposal, names, text)}</span>
+      </div>
+      {state ? (
+        <span className={`flex max-w-[40%] shrink-0 gap-space-4 text-small ${state.colour}`}>
+          <span className="flex h-lh items-center">
+            <Icon name={state.icon} size={14} />
+          </span>
+          <span className="wrap-anywhere min-w-0">{state.label}</span>
+        </span>
+      ) : applying ? (
+        <span role="status" className="shrink-0 text-secondary text-small">
+          {text(busy ? "chat.proposal.busy" : "chat.proposal.waiting")}
+        </span>
+      ) : (
+        <IconButton
+          icon="x"
+          track="chat.proposal.remove"
+          label={text("chat.proposal.remove", { name })}
+          onClick={onRemove}
+        />
+      )}
+    </li>
+  );
+}
+
+/** How far the proposal came; null while it waits for the person. */
+function useRowState({ status, dependency }: ProposalRow, names: NameSources) {
+  const { text } = useI18n();
+  const secondary = "text-secondary";
+  switch (status) {
+    case "applied":
+      return { icon: "check", colour: "text-success", label: text("chat.proposal.done") } as const;
+    case "skipped": {
+      const label = text("chat.proposal.dependency", { name: proposedName(dependency ?? "", names) });
+      return { icon: "clock", colour: secondary, label } as const;
+    }
+    case "cancelled":
+      return { icon: "ban", colour: secondary, label: text("chat.proposal.cancelled") } as const;
+    case "failed":
+      return { icon: "circle-alert", colour: "text-danger", label: text("chat.proposal.failed") } as const;
+    default:
+      return null;
+  }
+}
+
+/** Leads to the chats in which teammates got their tasks. */
+function HandoverLinks({
+  rows,
+  names,
+}: {
+  readonly rows: readonly ProposalRow[];
+  readonly names: NameSources;
+}) {
+  const { text } = useI18n();
+  const byChat = new Map(
+    rows.flatMap(({ proposal, handoverChatId: id }) =>
+      proposal.kind === "task" && id !== undefined ? [[id, proposal] as const] : [],
+    ),
+  );
+  if (byChat.size === 0) return null;
+  return (
+    <div className="flex flex-col items-start gap-space-6">
+      {[...byChat].map(([id, task]) => {
+        const project = targetName(task, names);
+        return (
+          <NavLink
+            key={id}
+            href={chatHash(id)}
+            track={project === null ? "chat.proposal.openChat" : "chat.proposal.openThread"}
+            className={`wrap-anywhere ${LINK_BUTTON_CLASSES}`}
+          >
+            {project === null
+              ? text("chat.proposal.openChat", { name: teammateName(task, names) })
+              : text("chat.proposal.openThread", { name: project })}
+          </NavLink>
+        );
+      })}
+    </div>
+  );
+}
+
+/** The card, folded into a line once all of it is set up. */
+export function ProposalSummary({ chatId, group }: ProposalsProps) {
+  const { text } = useI18n();
+  const { display_density } = useSettings();
+  const model = useCardModel(chatId, group);
+  const card = <OnboardingProposals chatId={chatId} group={group} />;
+  if (!model?.complete || model.dismissed || model.rows.length === 0) return card;
+  return (
+    <StepCard
+      summary={text("chat.proposal.completeSummary", { count: model.rows.length })}
+      state="done"
+      density={display_density}
+      details={card}
+    />
+  );
+}

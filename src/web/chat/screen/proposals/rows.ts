@@ -1,0 +1,139 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import type { Coworker } from "@mivo/shared/records/coworker";
+import type { OnboardingProposal, ProposalEntries } from "@mivo/shared/records/onboarding-proposals";
+import type { Project } from "@mivo/shared/records/project";
+import {
+  hasOpenOnboardingProposals,
+  type ProposalGroup,
+  proposalName,
+  turnKey,
+} from "../../../coworkers/open-proposals";
+import type { I18n } from "../../../i18n/use-i18n";
+
+// What a card of proposals shows, from the chat's record.
+
+type Text = I18n["text"];
+type Status = ProposalEntries[string]["status"];
+
+export interface ProposalRow {
+  readonly proposal: OnboardingProposal;
+  readonly status: Status;
+  readonly folderPicked: boolean;
+  /** The proposal that has to be set up first. */
+  readonly dependency: string | undefined;
+  readonly handoverChatId: string | undefined;
+}
+
+export interface ProposalCardModel {
+  readonly coworkerId: string;
+  readonly title: string;
+  /** Those of all the chat's cards, which may refer to each other. */
+  readonly proposals: readonly OnboardingProposal[];
+  readonly dismissed: boolean;
+  readonly complete: boolean;
+  /** Without those that the person removed. */
+  readonly rows: readonly ProposalRow[];
+}
+
+export function proposalRows(chat: Chat, group: ProposalGroup): ProposalCardModel {
+  const rows = group.proposals.map((proposal): ProposalRow => {
+    const entry = chat.onboarding_apply?.[proposal.proposal_id];
+    return {
+      proposal,
+      status: entry?.status ?? "reserved",
+      folderPicked: proposal.kind === "project" && entry?.folder !== undefined,
+      dependency: entry?.dependency,
+      handoverChatId: entry?.handover?.chat_id,
+    };
+  });
+  return {
+    coworkerId: chat.coworker_id,
+    title: chat.title,
+    proposals: (chat.onboarding_proposals ?? []).flatMap(({ proposals }) => proposals),
+    dismissed: chat.onboarding_dismissed?.includes(turnKey(group)) ?? false,
+    complete: !hasOpenOnboardingProposals(chat, group),
+    rows: rows.filter(({ status }) => status !== "removed"),
+  };
+}
+
+interface Row<Value> {
+  readonly id: string;
+  readonly value: Value;
+}
+
+/** Where the names of what proposals refer to come from. */
+export interface NameSources {
+  readonly proposals: readonly OnboardingProposal[];
+  readonly coworkers: readonly Row<Pick<Coworker, "name">>[];
+  readonly projects: readonly Row<Pick<Project, "name">>[];
+}
+
+export function proposedName(id: string, { proposals, coworkers }: NameSources): string {
+  const proposal = proposals.find(({ proposal_id }) => proposal_id === id);
+  return proposal ? proposalName(proposal, coworkers) : id;
+}
+
+type Task = Extract<OnboardingProposal, { readonly kind: "task" }>;
+type Named = Task["teammate"];
+
+const nameOf = (reference: Named, records: readonly Row<{ readonly name: string }>[], names: NameSources) =>
+  "proposal_id" in reference
+    ? proposedName(reference.proposal_id, names)
+    : (records.find(({ id }) => id === reference.id)?.value.name ?? reference.id);
+
+export const teammateName = ({ teammate }: Task, names: NameSources): string =>
+  nameOf(teammate, names.coworkers, names);
+
+/** Null for the teammate's own folder. */
+export const targetName = ({ target }: Task, names: NameSources): string | null =>
+  "coworker_folder" in target ? null : nameOf(target, names.projects, names);
+
+export const folderText = (folder: string | undefined, text: Text): string =>
+  folder ?? text("chat.proposal.chooseFolder");
+
+export function rowText(proposal: OnboardingProposal, names: NameSources, text: Text): string {
+  switch (proposal.kind) {
+    case "project":
+      return text("chat.proposal.project", { folder: folderText(proposal.suggested_folder, text) });
+    case "teammate": {
+      const { instructions, limits = [] } = proposal;
+      return limits.length > 0
+        ? text("chat.proposal.teammateLimits", { instructions, count: limits.length })
+        : text("chat.proposal.teammate", { instructions });
+    }
+    case "teammate_change":
+      return text("chat.proposal.change", {
+        name: proposalName(proposal, names.coworkers),
+        instructions: proposal.instructions ?? proposal.name ?? "",
+      });
+    case "task":
+      return text("chat.proposal.task", {
+        name: teammateName(proposal, names),
+        target: targetName(proposal, names) ?? text("chat.proposal.ownFolder"),
+      });
+  }
+}
+
+interface Heading {
+  readonly title: string;
+  readonly body: string | null;
+}
+
+export function cardHeading(
+  rows: readonly Pick<ProposalRow, "status">[],
+  agent: string,
+  isApplying: boolean,
+  { text, formatNumber }: Pick<I18n, "text" | "formatNumber">,
+): Heading {
+  const count = rows.length;
+  const done = rows.filter(({ status }) => status === "applied").length;
+  if (isApplying)
+    return { title: text("chat.proposal.applying", { count }), body: text("chat.proposal.working") };
+  if (done === count) return { title: text("chat.proposal.applied", { count }), body: null };
+  if (rows.every(({ status }) => status === "reserved"))
+    return { title: text("chat.proposal.title", { agent, count }), body: text("chat.proposal.intro") };
+  return {
+    title: text("chat.proposal.partial", { done: formatNumber(done), count }),
+    body: text("chat.proposal.partialBody"),
+  };
+}
