@@ -128,6 +128,8 @@ it("runs a task that a coworker learned, once for each time, over a restart and 
   });
   expect(Date.parse(run?.value.scheduled_for ?? "")).toBe(new Date(2027, 0, 4, 9).getTime());
   await until(async () => expect(await textsIn(run?.id ?? "")).toContain("Good morning"));
+  const thread = daemon.context.records.get("threads", run?.value.thread_id ?? "")?.value;
+  expect(thread).toMatchObject({ project_id: "shop", lead_coworker_id: "ada", title: "Morning greeting" });
 
   await daemon.stop();
   await start();

@@ -1,4 +1,4 @@
-import { type SchedulePlace, scheduleIn, withSchedule } from "@mivo/shared/records/task-schedules";
+import { type SchedulePlace, scheduleIn } from "@mivo/shared/records/task-schedules";
 import { type ProjectSchedule, type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/trained-task";
 import type { ScheduleCheck } from "@mivo/shared/runtime/protocol/tools/tasks";
 import { type Backoff, createBackoff } from "@mivo/shared/values/backoff";
@@ -71,7 +71,8 @@ export function createSchedules(context: RuntimeContext, timeZone: () => string 
     const current = value && scheduleIn(value, place);
     if (!current || current.paused || current.cron !== schedule.cron) return false;
     if (current.last_run_at !== schedule.last_run_at) return false;
-    writeTask(context, task.id, withSchedule(value, place, { ...current, last_run_at }));
+    const schedules = value.schedules.map((each) => (each === current ? { ...each, last_run_at } : each));
+    writeTask(context, task.id, { ...value, schedules });
     return true;
   }
 
@@ -80,7 +81,9 @@ export function createSchedules(context: RuntimeContext, timeZone: () => string 
     const key = `${task.id}/${place}`;
     const scheduled_for = localText(due, zone);
     const earlier = refused.get(key);
-    if (earlier && earlier.retryAt > now()) return;
+    const wait = (earlier?.retryAt ?? 0) - now();
+    // A clock that was set back does not make it wait for longer.
+    if (wait > 0 && wait <= LONGEST_RETRY_MS) return;
     try {
       await startRun(
         context,
@@ -134,12 +137,12 @@ export function createSchedules(context: RuntimeContext, timeZone: () => string 
   }
 
   /** Looks again right behind the minute, when tasks are due. */
-  function wait(): void {
+  function lookLater(): void {
     const toNextMinute = 60_050 - (now() % 60_000);
     timer = setTimeout(
       () => {
         void runDue();
-        wait();
+        lookLater();
       },
       Math.min(LOOK_MS, toNextMinute),
     );
@@ -160,7 +163,7 @@ export function createSchedules(context: RuntimeContext, timeZone: () => string 
     start() {
       stopping = new AbortController();
       void runDue();
-      wait();
+      lookLater();
     },
     stop() {
       stopping.abort();
