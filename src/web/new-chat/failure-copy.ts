@@ -2,14 +2,17 @@ import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { Row } from "../chat/delivery/start/planner";
 import { commandErrorBanner } from "../chat/notices/command-error";
+import { limitsCompileBanner } from "../chat/notices/first-message-limits";
 import { chooseFolderAgainAction, nativeFoldersUnavailable } from "../chat/notices/folder-again";
 import { isLaunchFolderMissing, type StartFailure } from "../coworkers/start-result";
 import { quotaNotice } from "../engines/apps/quota-notice";
 import { rateLimitFromError } from "../engines/apps/rate-limits";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { I18n } from "../i18n/use-i18n";
+import { compileLimit } from "../limits/compile";
 import { getHarnesses } from "../stores/harnesses";
 import { saveRecord } from "../stores/record-write";
+import { getHardLimits } from "../stores/records";
 import type { BannerSpec } from "../ui/banner-spec";
 import type { ToastText } from "../ui/toasts";
 
@@ -29,6 +32,7 @@ export function startFailureToast(failure: StartFailure): FailureToast | null {
     case "folder":
       return null;
     case "files":
+      if (failure.missing) return null;
       return skillError
         ? {
             title: skillFailureTitle(skillError),
@@ -85,6 +89,14 @@ export function startFailureBanner(
       folder: project?.value.folder,
     });
     return banner.retryable === false || banner.action ? banner : { ...banner, action: retry };
+  }
+  if (failure.kind === "files" && failure.missing) {
+    const { limit: id, owner } = failure.missing;
+    return limitsCompileBanner(text, agent, async () => {
+      const limit = getHardLimits().find((row) => row.id === id);
+      if (limit) await compileLimit(limit, owner);
+      onRetry();
+    });
   }
   if (failure.kind !== "folder") return null;
   if (project && failure.reason === "cwd_missing")

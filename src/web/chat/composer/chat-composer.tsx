@@ -1,9 +1,11 @@
 import { type ReactNode, useMemo } from "react";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
+import { useLimitCompileState } from "../../limits/chat-gates";
 import { composerState } from "../../stores/session-status";
 import { useReadOnly } from "../../ui/read-only";
 import { steeringLabels } from "../delivery/steering";
+import { limitsPlaceholder } from "../notices/first-message-limits";
 import { useOpenChat } from "../open/open-chat";
 import { useArrivedDraft } from "./arrived-draft";
 import { DraftComposer } from "./draft-composer";
@@ -42,9 +44,14 @@ export function ChatComposer({ aside }: ChatComposerProps) {
   const isFull = composerState(archived, capacity.full, running) === "full";
   const isDisabled = isReadOnly || isFull;
   const isEmpty = model.turns.length === 0 && model.queued.length === 0;
+  const compile = useLimitCompileState(chat?.coworker_id ?? null, chat?.project_id ?? null);
   const placeholder = isReadOnly
     ? text("web.copy.placeholder")
-    : text(isFull ? "chat.composer.queueFull" : "chat.composer.placeholder", { agent });
+    : text(
+        limitsPlaceholder(compile, chat) ??
+          (isFull ? "chat.composer.queueFull" : "chat.composer.placeholder"),
+        { agent },
+      );
   const { wanted } = writing;
   const focusRequest = useMemo(
     (): FocusRequest | null => wanted && { caret: draft.read().text.length },

@@ -79,9 +79,17 @@ export function ChatPanelButtons({ children }: { readonly children: ReactNode })
   const hasContent = hasDetails || tasks.length > 0;
   return (
     <>
-      {hasDetails && <DetailsToggle views={views} panel={panel} />}
+      {hasDetails && (
+        <span data-header-item="details" className="flex">
+          <DetailsToggle views={views} panel={panel} />
+        </span>
+      )}
       {children}
-      {hasContent && !panel.visible && <SidePanelToggle panel={panel} ref={toggle} />}
+      {hasContent && !panel.visible && (
+        <span data-header-item="tasks" className="flex">
+          <SidePanelToggle panel={panel} ref={toggle} />
+        </span>
+      )}
     </>
   );
 }

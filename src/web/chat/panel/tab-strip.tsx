@@ -55,11 +55,12 @@ export function SidePanelTabs(props: SidePanelTabsProps) {
   const { tabs, selected, onSelect, onClose, onMove, onOverflow } = props;
   const { text } = useI18n();
   const strip = useRef<HTMLDivElement>(null);
-  const fade = useStripFade(strip, tabs, onOverflow);
+  const { fade, width } = useStripView(strip, tabs, onOverflow);
   const [drag, setDrag] = useState<DragState | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a strip of another width shows other tabs.
   useEffect(() => {
     if (selected !== null) scrollIntoViewNearest(tabOf(strip.current, selected) ?? null);
-  }, [selected]);
+  }, [selected, width]);
 
   /** Where the focus goes once the closed tab is gone; its owner may have kept it open. */
   const closing = useRef<{ readonly id: string; readonly next: string | undefined } | null>(null);
@@ -123,7 +124,7 @@ export function SidePanelTabs(props: SidePanelTabsProps) {
               setDrag(null);
             }}
             onDragEnd={() => setDrag(null)}
-            className={`group relative flex shrink-0 items-center rounded-md pr-space-2 transition-colors duration-(--duration-fast) ease-out ${isSelected ? "bg-raised text-primary" : "text-secondary hover:bg-raised hover:text-primary"} ${bar ? "before:absolute before:inset-y-space-4 before:w-space-2 before:rounded-full before:bg-accent" : ""} ${bar === "before" ? "before:left-0" : "before:right-0"}`}
+            className={`group relative flex items-center rounded-md transition-colors duration-(--duration-fast) ease-out ${isSelected ? "shrink-0 bg-raised text-primary" : "min-w-space-52 text-secondary hover:bg-raised hover:text-primary"} ${bar ? "before:absolute before:inset-y-space-4 before:w-space-2 before:rounded-full before:bg-accent" : ""} ${bar === "before" ? "before:left-0" : "before:right-0"}`}
           >
             <BaseButton
               role="tab"
@@ -133,7 +134,7 @@ export function SidePanelTabs(props: SidePanelTabsProps) {
               title={title}
               onClick={() => onSelect(id)}
               onKeyDown={(event) => onKeyDown(event, index)}
-              className="flex h-control-sm items-center gap-space-6 rounded-md pl-space-8 text-small focus-visible:-outline-offset-2 pointer-coarse:h-control-lg"
+              className={`flex h-control-sm min-w-0 items-center gap-space-6 rounded-md pl-space-8 text-small focus-visible:-outline-offset-2 pointer-coarse:h-control-lg ${isSelected ? "pr-space-24" : "pr-space-8 pointer-coarse:pr-space-24"}`}
             >
               <Icon name={PANEL_TAB_ICONS[kind]} size={14} />
               <span className="max-w-tab truncate">{title}</span>
@@ -144,7 +145,7 @@ export function SidePanelTabs(props: SidePanelTabsProps) {
               availableReadOnly
               tabIndex={-1}
               onClick={() => close(id)}
-              className={`flex size-tab-close shrink-0 items-center justify-center rounded-sm enabled:hover:bg-sidebar group-focus-within:opacity-100 group-hover:opacity-100 ${isSelected ? "" : "opacity-0 pointer-coarse:opacity-100"}`}
+              className={`absolute right-space-4 flex size-tab-close items-center justify-center rounded-sm bg-raised enabled:hover:bg-sidebar group-focus-within:opacity-100 group-hover:opacity-100 ${isSelected ? "" : "opacity-0 pointer-coarse:opacity-100"}`}
             >
               <Icon name="x" size={12} />
             </BaseButton>
@@ -155,17 +156,24 @@ export function SidePanelTabs(props: SidePanelTabsProps) {
   );
 }
 
-/** Follows how far the strip is scrolled, and says whether its tabs have room. */
-function useStripFade(
+interface StripView {
+  readonly fade: string | undefined;
+  readonly width: number;
+}
+
+/** Follows how much of the strip is in view, and says whether its tabs have room. */
+function useStripView(
   strip: { readonly current: HTMLElement | null },
   tabs: readonly NamedTab[],
   onOverflow: (overflows: boolean) => void,
-): string | undefined {
+): StripView {
   const [fade, setFade] = useState<string>();
+  const [width, setWidth] = useState(0);
   const measure = useCallback(() => {
     const element = strip.current;
     if (!element) return;
     const { scrollLeft, clientWidth, scrollWidth } = element;
+    setWidth(clientWidth);
     setFade(tabStripFade(scrollLeft > 0, scrollLeft + clientWidth < scrollWidth - 1));
     onOverflow(scrollWidth > clientWidth);
   }, [strip, onOverflow]);
@@ -182,5 +190,5 @@ function useStripFade(
       element.removeEventListener("scroll", measure);
     };
   }, [strip, measure]);
-  return fade;
+  return { fade, width };
 }

@@ -1,4 +1,5 @@
 import type { TaskItem } from "../../tasks/coworker-tasks";
+import { firstSentence } from "../../tasks/skill-file";
 
 /** What the chat's coworker has learned to do. */
 export function TasksPanel({
@@ -15,7 +16,9 @@ export function TasksPanel({
         {items.map(({ id, name, description }) => (
           <li key={id} className="flex min-w-0 flex-col gap-space-2">
             <span className="wrap-anywhere font-semibold">{name}</span>
-            {description !== null && <span className="wrap-anywhere text-secondary">{description}</span>}
+            {description !== null && firstSentence(description) !== name && (
+              <span className="wrap-anywhere text-secondary">{description}</span>
+            )}
           </li>
         ))}
       </ul>

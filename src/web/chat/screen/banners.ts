@@ -1,9 +1,6 @@
-import type { Chat } from "@mivo/shared/records/chat";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { useChatEngineGroups } from "../../engines/eligibility";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
-import { retryLimitCompile, useLimitCompileState } from "../../limits/chat-gates";
-import { scopeOf } from "../../limits/verify";
 import { appLifecycle } from "../../runtime/lifecycle";
 import { useRelayWaitSeconds } from "../../runtime/relay-waits";
 import type { SendQueue } from "../../stores/send-queue";
@@ -19,6 +16,7 @@ import { useChatNotice } from "../notices/chat-notice";
 import { useClaudeFolderUpdate } from "../notices/claude-update";
 import { commandErrorBanner, sessionStateBanner } from "../notices/command-error";
 import { useContinuationBanner } from "../notices/continuation";
+import { useFirstMessageLimits } from "../notices/first-message-limits";
 import { limitResumeNotice } from "../notices/quota-handoff";
 import { relayBusyBanner } from "../notices/relay-busy";
 import type { CommandRetry } from "../open/command-retry";
@@ -132,29 +130,6 @@ function historyBanner(
   };
 }
 
-/** Says that the chat's limits could not be worked out, with another try; until then the person is asked about much. */
-function useLimitsBanner(chat: Chat | null, agent: string): BannerSpec | null {
-  const { text } = useI18n();
-  const scope = chat && scopeOf(chat);
-  const state = useLimitCompileState(scope?.coworkerId ?? null, scope?.projectId ?? null);
-  if (!scope || chat.archived || state !== "failed") return null;
-  const key = "limits.compile.title";
-  const title = text(key);
-  return {
-    tone: "error",
-    title,
-    detail: text("limits.compile.body", { agent }),
-    icon: "triangle-alert",
-    action: {
-      label: text("common.tryAgain"),
-      track: "common.tryAgain",
-      variant: "primary",
-      onClick: () => void retryLimitCompile(scope),
-    },
-    report: { title, code: "chat.limitsCompile", key },
-  };
-}
-
 /** What the open chat has to say, above the transcript and above the composer. */
 export function useChatBanners(): ChatBanners {
   const i18n = useI18n();
@@ -186,7 +161,7 @@ export function useChatBanners(): ChatBanners {
   );
   const waits = limitResumeNotice(i18n, chat, { agent, engine: harness, chooseApp });
   const withUpdate = useClaudeFolderUpdate();
-  const unreadyLimits = useLimitsBanner(chat, agent);
+  const unreadyLimits = useFirstMessageLimits(chatId, chat, agent);
   const { banner, notice: shown } = chatBanners(text, {
     chatId,
     move: move.banner,

@@ -7,6 +7,7 @@ import { PageTitle, useCompactHeader, useHeaderAction } from "../../../ui/page-c
 import { useReadOnly } from "../../../ui/read-only";
 import { renameChatByText } from "../../delivery/titles";
 import { ChatPanelButtons, usePanelOpeners } from "../../panel/chat-panel";
+import { FoldingAvatars } from "./fold";
 import { ChatMenu } from "./menu";
 
 const TITLE_CLASSES = "min-w-0 truncate font-semibold text-subheading";
@@ -26,7 +27,7 @@ export function ChatTitle({ title, chatId, children }: ChatTitleProps) {
     return (
       <>
         <PageTitle title={title} hint={title} className={TITLE_CLASSES} />
-        {children}
+        <FoldingAvatars>{children}</FoldingAvatars>
         <HeaderButtons />
       </>
     );
@@ -88,7 +89,7 @@ function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly
   return (
     <>
       {heading}
-      {children}
+      <FoldingAvatars>{children}</FoldingAvatars>
       <HeaderButtons>{menu}</HeaderButtons>
     </>
   );
@@ -99,7 +100,11 @@ function HeaderButtons({ children }: { readonly children?: ReactNode }) {
   if (useCompactHeader()) return null;
   return (
     <div className="ml-auto flex shrink-0 items-center gap-space-4">
-      <ChatPanelButtons>{children}</ChatPanelButtons>
+      <ChatPanelButtons>
+        <span data-header-item="menu" className="flex">
+          {children}
+        </span>
+      </ChatPanelButtons>
     </div>
   );
 }
