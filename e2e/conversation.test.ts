@@ -195,6 +195,24 @@ it("opens files by their place in the coworker's folder, and leads back to a mes
   await mivo.page.locator("[data-focused-message]", { hasText: "say Look into" }).waitFor();
 });
 
+it("lists what a chat made beside it, in a panel that stays as wide as the person made it", async () => {
+  const { page, desktop } = mivo;
+  const panel = page.getByRole("complementary", { name: "Chat details" });
+  const edge = panel.getByRole("separator", { name: "Resize side panel" });
+  await openNewChat();
+  await write("write report.md: Numbers");
+  await button("Chat details").click();
+  await panel.getByRole("link", { name: "report.md" }).click();
+  await desktop.until(({ opened }) => opened.at(-1)?.target.endsWith("report.md") === true);
+  expect(await edge.getAttribute("aria-valuenow")).toBe("280");
+  await edge.press("Shift+ArrowLeft");
+  await page.reload();
+  await button("Chat details").click();
+  await expect.poll(() => edge.getAttribute("aria-valuenow")).toBe("344");
+  await button("Hide side panel").last().click();
+  await panel.waitFor({ state: "detached" });
+});
+
 it("lets the person answer what a helper asks, in its card", async () => {
   await write("delegate ask permission touch never.txt");
   await button("Approve").click();

@@ -17,6 +17,7 @@ import { MarkdownSpecimens } from "./markdown";
 import { MascotSpecimens } from "./mascot";
 import { MenuSpecimens } from "./menus";
 import { NoticeSpecimens } from "./notices";
+import { PanelSpecimens } from "./panels";
 import { PlanSpecimens } from "./plans";
 import { RowSpecimens } from "./rows";
 import { TranscriptSpecimens } from "./transcript";
@@ -37,6 +38,7 @@ const SECTIONS = {
   transcript: TranscriptSpecimens,
   composer: ComposerSpecimens,
   attachments: AttachmentSpecimens,
+  panels: PanelSpecimens,
   mascot: MascotSpecimens,
   icons: IconSpecimens,
 };

@@ -4,7 +4,7 @@ export function focusElement(element: HTMLElement | null | undefined) {
   element?.focus();
 }
 
-const FOCUSABLE = "button, input, select, textarea, a[href], summary, [tabindex='0']";
+const FOCUSABLE = "button, input, select, textarea, a[href], summary, iframe, [tabindex='0']";
 
 /** What Tab stops at inside the container, in the order of the document. */
 export function focusableElements(container: HTMLElement | null | undefined): readonly HTMLElement[] {
