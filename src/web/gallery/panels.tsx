@@ -1,8 +1,8 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { FullScreenView } from "../chat/panel/full-screen";
-import { moveKeepingState } from "../chat/panel/move-element";
 import { SidePanelTabs } from "../chat/panel/tab-strip";
 import { closePanelTab, movePanelTab, openPanelTab, type PanelTab, selectPanelTab } from "../chat/panel/tabs";
+import { moveKeepingState } from "../chat/views/panel/move-element";
 import { useI18n } from "../i18n/use-i18n";
 import { Button, IconButton } from "../ui/button";
 import { Section, Specimens } from "./specimens";

@@ -115,7 +115,7 @@ const OpenSidePanel = lazyComponent(async () => (await import("./open-side-panel
 /** The panel itself, beside or over the chat. */
 export function ChatPanelPlace() {
   const open = useContext(ChatPanelContext);
-  if (!open?.panel.visible) return null;
+  if (!open || !(open.panel.visible || open.views.full)) return null;
   const { overlay, width } = open.panel;
   return (
     // The chat keeps its place while the panel's code is on its way.

@@ -2,11 +2,13 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { IconButton } from "../../ui/button";
 import { focusElement } from "../../ui/focus";
+import { useKeptFocus } from "../../ui/kept-focus";
 import { DropdownMenu } from "../../ui/menu";
 import { useCompactHeader } from "../../ui/page-chrome";
 import type { ViewSurface } from "../views/panel/context";
 import { ViewSurfaceHost } from "../views/panel/surface-host";
 import { SidePanelFrame } from "./frame";
+import { FullScreenView } from "./full-screen";
 import type { SidePanelState } from "./state";
 import { type NamedTab, PANEL_TAB_ICONS, SidePanelTabs } from "./tab-strip";
 import type { ViewsPanel } from "./views-panel";
@@ -27,11 +29,20 @@ interface ChatSidePanelProps {
 /** What stands beside a chat: its tabs, and what the selected one holds. */
 export function ChatSidePanel({ panel, views, details, tasks }: ChatSidePanelProps) {
   const isPhone = useCompactHeader();
-  const { state, requests, widened } = views;
+  const { state, requests, widened, full } = views;
   const header = useRef<HTMLDivElement>(null);
+  const selectedTab = () => header.current?.querySelector<HTMLElement>("[aria-selected=true]");
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the tab is looked for when it is wanted.
   useEffect(() => {
-    if (requests > 0) focusElement(header.current?.querySelector<HTMLElement>("[aria-selected=true]"));
+    if (requests > 0) focusElement(selectedTab());
   }, [requests]);
+  useKeptFocus(full, selectedTab);
+  if (full)
+    return (
+      <FullScreenView title={full.title}>
+        <ViewSurfaceHost view={full} />
+      </FullScreenView>
+    );
   const selected = state.tabs.find(({ id }) => id === state.selected);
   if (!panel.visible || !selected) return null;
   const tabs = state.tabs.map((tab) => ({

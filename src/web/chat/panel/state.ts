@@ -123,7 +123,7 @@ export function useTasksSidePanel(
   useEffect(() => {
     if (requests > 0) show();
   }, [requests, show]);
-  usePanelEscape(visible ? views : null, overlay ? own.dismiss : null);
+  usePanelEscape(visible || views.full ? views : null, overlay ? own.dismiss : null);
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (!isPanelShortcut(event)) return;

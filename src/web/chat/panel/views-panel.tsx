@@ -35,6 +35,7 @@ export function ViewsPanelProvider({ scope, initial, children }: ViewsPanelProvi
     if (chosen) scopeMemory<PanelTabState>(scope).remember(chosen);
   }, [scope, chosen]);
 
+  const [fullId, setFullId] = useState<string | null>(null);
   const toggleWidened = useStableCallback(() => setIsWidened(!widened));
   const sources = useViewSources();
   const { views, restoreOpenedView, release } = useOpenViews(state);
@@ -51,6 +52,8 @@ export function ViewsPanelProvider({ scope, initial, children }: ViewsPanelProvi
       leaving(selected === id ? null : selected, () => show(next));
     return {
       ...{ scope, state, requests, widened, toggleWidened },
+      full: (fullId !== null && views.get(fullId)) || null,
+      fullscreen: setFullId,
       ...{ ...sources, views, restoreOpenedView, registerGuard },
       select: (id) => leave(id, (before) => selectPanelTab(before, id)),
       openKind: (tab) => leave(tab.id, (before) => openPanelTab(before, tab)),
@@ -64,6 +67,7 @@ export function ViewsPanelProvider({ scope, initial, children }: ViewsPanelProvi
       close: (id) =>
         leaving(id, () => {
           release(id);
+          setFullId((before) => (before === id ? null : before));
           change((before) => closePanelTab(before, id));
         }),
       move: (id, targetId, place) => change((before) => movePanelTab(before, id, targetId, place)),
@@ -75,6 +79,7 @@ export function ViewsPanelProvider({ scope, initial, children }: ViewsPanelProvi
     requests,
     widened,
     toggleWidened,
+    fullId,
     sources,
     views,
     restoreOpenedView,
@@ -112,9 +117,12 @@ export function openDetailsTab({ state, select, openKind }: ViewsPanel): void {
   else openKind(FIXED_TABS.details);
 }
 
-/** Lets Escape narrow a widened panel, or else do what is given. null while the panel does not show. */
+/**
+ * Lets Escape close a view that fills the window, narrow a widened panel, or else do what is given. null while nothing
+ * of the panel shows.
+ */
 export function usePanelEscape(panel: ViewsPanel | null, onEscape: (() => void) | null): void {
-  const leave = panel && (panel.widened ? panel.toggleWidened : onEscape);
+  const leave = panel && wayOut(panel, onEscape);
   const isWanted = leave !== null;
   const act = useStableCallback(() => leave?.());
   useEffect(() => {
@@ -127,4 +135,9 @@ export function usePanelEscape(panel: ViewsPanel | null, onEscape: (() => void) 
     window.addEventListener("keydown", onKeyDown);
     return () => window.removeEventListener("keydown", onKeyDown);
   }, [isWanted, act]);
+}
+
+function wayOut({ full, close, widened, toggleWidened }: ViewsPanel, onEscape: (() => void) | null) {
+  if (full) return () => close(full.id);
+  return widened ? toggleWidened : onEscape;
 }

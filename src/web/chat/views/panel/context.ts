@@ -58,6 +58,9 @@ export interface ViewsPanel {
   /** The panel lies over the whole chat. */
   readonly widened: boolean;
   readonly toggleWidened: () => void;
+  /** The view that fills the whole window. */
+  readonly full: ViewSurface | null;
+  readonly fullscreen: (id: string) => void;
   readonly select: (id: string) => void;
   readonly close: (id: string) => void;
   readonly move: (id: string, targetId: string, place: TabPlace) => void;

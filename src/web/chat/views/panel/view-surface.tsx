@@ -61,13 +61,19 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
   useRefreshedLinks(controller, latest);
 
   const isSelected = panel.state.selected === view.id;
+  const isFull = panel.full?.id === view.id;
   const activate = () => controller.activate(reference, token);
   const isSupported = viewsAvailable();
   return (
     <div ref={parking} inert className="pointer-events-none fixed top-0 -left-[200vw] h-[600px] w-[800px]">
       {createPortal(
         <div className="flex h-full flex-col bg-canvas">
-          <ViewHeader reference={reference} onReload={state.phase === "live" ? activate : null} />
+          <ViewHeader
+            reference={reference}
+            onReload={state.phase === "live" ? activate : null}
+            onFullScreen={isSelected && !isFull ? () => panel.fullscreen(view.id) : null}
+            onClose={isFull ? () => close(view.id) : null}
+          />
           <div className="relative min-h-0 flex-1">
             {isSupported && (
               <HtmlView
@@ -129,9 +135,15 @@ function useRefreshedLinks(controller: ChatViewsController, latest: ViewReferenc
 interface ViewHeaderProps {
   readonly reference: ViewReference;
   readonly onReload: (() => void) | null;
+  /** null where the view fills the window already, or cannot now. */
+  readonly onFullScreen: (() => void) | null;
+  /** Given while the view fills the window, where it has no tab to close it by. */
+  readonly onClose: (() => void) | null;
 }
 
-function ViewHeader({ reference: { title, entry }, onReload }: ViewHeaderProps) {
+function ViewHeader(props: ViewHeaderProps) {
+  const { onReload, onFullScreen, onClose } = props;
+  const { title, entry } = props.reference;
   const { text } = useI18n();
   return (
     <header className="flex h-header-phone shrink-0 items-center gap-space-8 border-subtle border-b px-space-12">
@@ -146,6 +158,19 @@ function ViewHeader({ reference: { title, entry }, onReload }: ViewHeaderProps) 
           track="chat.views.reload"
           onClick={onReload}
         />
+      )}
+      {onFullScreen && (
+        <IconButton
+          icon="maximize-2"
+          label={text("chat.views.fullScreen")}
+          track="chat.views.fullScreen"
+          onClick={onFullScreen}
+        />
+      )}
+      {onClose && (
+        <span data-view-close className="flex">
+          <IconButton icon="x" label={text("chat.views.close")} track="chat.views.close" onClick={onClose} />
+        </span>
       )}
     </header>
   );
