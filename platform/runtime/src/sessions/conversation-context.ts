@@ -1,3 +1,5 @@
+import type { RuntimeContext } from "../context";
+import { coworkerFolder } from "../folders/own-folders";
 import type { Records } from "../records/records";
 import type { SessionStore } from "./store";
 
@@ -33,9 +35,13 @@ export function instructionsOf(records: Records, id: string): string | null {
 }
 
 /** What an AI app is told before the first message of a conversation: who it is, and what was said before. */
-export function conversationContext(records: Records, store: SessionStore, id: string): string | null {
+export function conversationContext(
+  { directory, records }: Pick<RuntimeContext, "directory" | "records">,
+  store: SessionStore,
+  id: string,
+): string | null {
   const instructions = instructionsOf(records, id);
-  const group = store.chatOf(id) && store.get(id)?.group_id;
+  const chat = store.chatOf(id);
   const handOff = store.handOffTo(id);
   // The last one is the turn that is just beginning.
   const earlier = store.lastTurns(id, RECALLED_TURNS + 1).slice(0, -1);
@@ -45,7 +51,12 @@ export function conversationContext(records: Records, store: SessionStore, id: s
   const parts = [
     ...(instructions === null ? [] : [instructions]),
     // Instructions are written before there is a session, and speak of its id.
-    ...(group ? [`Your Runtime session id is ${id}. Your group is ${group}.`] : []),
+    ...(chat
+      ? [
+          `Your Runtime session id is ${id}. Your group is ${store.get(id)?.group_id}.`,
+          `Your own folder is \`${coworkerFolder(directory, chat.coworker_id)}\`. What you write into AGENTS.md there is told to you at the start of each chat.`,
+        ]
+      : []),
     ...(handOff
       ? [`You go on with work that began with another AI app. This is its hand-off:\n\n${handOff}`]
       : []),

@@ -234,8 +234,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       if (isAbandoned) return;
       hasStarted = true;
       if (message.isFirst) accept();
-      const extra =
-        app.isFresh() || current.number === 1 ? conversationContext(context.records, store, id) : null;
+      const extra = app.isFresh() || current.number === 1 ? conversationContext(context, store, id) : null;
       const files = await attachments.forAgent(id, message.attachments);
       end = current.stop
         ? { type: "stopped" }
