@@ -102,8 +102,18 @@ it("keeps what the person and the teammates know of the project, whoever writes 
   const file = () => readFile(join(mivo.folder, "Web site/MEMORY.md"), "utf8");
 
   await write("note in Contacts: Ida has the pictures", "I noted it down.");
+  await page.getByRole("textbox", { name: "Message Ana" }).focus();
+  await page.keyboard.type("@Bob");
+  await page.getByRole("option", { name: "Bob" }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.keyboard.insertText("\nnote in Contacts: Leo draws the map");
+  await page.keyboard.press("Enter");
   await openMemory();
   await note("Ida has the pictures").getByText("From Ana").waitFor();
+  await page.getByText("Bob suggests a note").waitFor();
+  await button("Add to memory").click();
+  await note("Leo draws the map").getByText("From Bob").waitFor();
+  await page.getByText("Bob suggests a note").waitFor({ state: "hidden" });
 
   // Somebody writes into the file while the person does.
   await appendFile(join(mivo.folder, "Web site/MEMORY.md"), "\nBy hand: *no* frames\n");
@@ -122,7 +132,7 @@ it("keeps what the person and the teammates know of the project, whoever writes 
   await button("Remove").click();
   await note("Tea at four").waitFor({ state: "hidden" });
   expect(await file()).toMatch(
-    /^## Contacts\n\n- Ida has all pictures <!-- .* -->\n\nBy hand: \*no\* frames\n$/,
+    /^## Contacts\n\n- Ida has all pictures <!-- .* -->\n- Leo draws the map <!-- .* -->\n\nBy hand: \*no\* frames\n$/,
   );
 });
 
