@@ -220,6 +220,26 @@ it("lets the person answer what a helper asks, in its card", async () => {
   await mivo.page.getByRole("button", { name: "Talking with a helper" }).waitFor();
 });
 
+it("tells a person who is elsewhere what waits for them, and leads them there", async () => {
+  const { page, desktop } = mivo;
+  await openNewChat();
+  await write("say Look here");
+  await said("Look here").waitFor();
+  const chat = new URL(page.url()).hash;
+  await desktop.send("window", { do: "blur" });
+  await write("ask permission touch never.txt");
+  const { notifications } = await desktop.until(
+    (state) => state.badge === 1 && state.notifications.length > 0,
+  );
+  expect(notifications).toMatchObject([{ title: "Ana needs your OK", body: "say Look here" }]);
+  await openNewChat();
+  await desktop.send("click-notification");
+  await page.waitForURL((url) => url.hash === chat);
+  await button("Approve").click();
+  await desktop.until((state) => state.badge === 0);
+  expect((await desktop.send("state")).notifications).toEqual([]);
+});
+
 it("goes on in another AI app with what a usage limit left unanswered", async () => {
   const { page } = mivo;
   await openNewChat();

@@ -1,6 +1,6 @@
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { useEffect } from "react";
+import { Suspense, useEffect } from "react";
 import { followSessionTitles } from "../chat/delivery/titles";
 import { useEngineErrorLog } from "../chat/notices/engine-error-log";
 import { followViews } from "../chat/views/follow-views";
@@ -14,10 +14,16 @@ import { installLineageRepair } from "../sync/history-replay";
 import { useRuntimeSession } from "../sync/use-runtime-session";
 import { useNextRunsRefresh } from "../tasks/next-runs";
 import { StartAtLoginPrompt, useLoginItemSync } from "../tasks/start-at-login";
+import { lazyComponent } from "../ui/lazy-component";
 import { useReadOnly } from "../ui/read-only";
+import { RenderFailureBoundary } from "../ui/render-failure-boundary";
 import { MainLayout } from "./layout";
 import { restartRuntimeSession, retryRuntimeConnection, runtimeRetryCount } from "./runtime-retry";
 import { WebConnectScreen } from "./start-screens";
+
+const NeedsYouBackground = lazyComponent(
+  async () => (await import("./notices/background")).NeedsYouBackground,
+);
 
 /** All that a person sees and has going on while they are signed in. Another account gets another one. */
 export function Workspace({ owner }: { readonly owner: RecordOwner }) {
@@ -26,6 +32,12 @@ export function Workspace({ owner }: { readonly owner: RecordOwner }) {
       <WorkspaceScreen />
       <StartAtLoginPrompt />
       <WorkspaceBackground owner={owner} />
+      {/* Whatever fails there takes no screen down with it. */}
+      <RenderFailureBoundary onFailure={() => {}}>
+        <Suspense>
+          <NeedsYouBackground />
+        </Suspense>
+      </RenderFailureBoundary>
     </>
   );
 }

@@ -19,6 +19,7 @@ import {
   type ChatRecordRow,
   type ChatRow,
   type ChatTree,
+  type HelperTask,
   type TreeCoworker,
 } from "./chat-tree";
 import { runningHelperTasks } from "./helper-tasks";
@@ -44,6 +45,8 @@ export interface BoardCore {
   readonly projects: readonly Named[];
   readonly coworkers: readonly TreeCoworker[];
   readonly chats: readonly ChatRow[];
+  /** By chat: what helpers do for it just now. */
+  readonly helpers: Readonly<Record<string, readonly HelperTask[]>>;
   readonly model: ChatTree & {
     /** Approvals, to-dos and proposals. */
     readonly needsYouCount: number;
@@ -102,23 +105,25 @@ export function buildNeedsYouBoard(inputs: BoardInputs): BuiltBoard {
 
   const pending = new Map(pendingByChat(approvals, runs.helpers));
   for (const { chatId } of proposals) pending.set(chatId, (pending.get(chatId) ?? 0) + 1);
+  const helpers = runningHelperTasks({
+    arrangement,
+    running: busy.filter(([, { state }]) => state === "running"),
+    runs,
+    parentOf,
+  });
   const tree = buildChatTree({
     arrangement,
     pending,
     rowOf: (id) => chats.get(id),
     isRunning: (id) => factsOf(id)?.state === "running",
-    helpers: runningHelperTasks({
-      arrangement,
-      running: busy.filter(([, { state }]) => state === "running"),
-      runs,
-      parentOf,
-    }),
+    helpers,
   });
   const needsYouCount = approvalCount(approvals) + todos.length + proposals.length;
   return {
     core: {
       ...{ approvals, proposals, todos, projects, coworkers },
       chats: [...chats.values()],
+      helpers: Object.fromEntries(helpers),
       model: { ...tree, needsYouCount },
     },
     nextDue,

@@ -70,7 +70,7 @@ export function chatNews({ id, value }: ChatViewRow, sources: ChatNewsSources): 
     : NO_SESSIONS;
   const status = statusOf(activeId);
   const log = logOf(activeId);
-  const failure = status && isPersonal && !archived ? failureNoticeKey(status, log) : "";
+  const failure = status && !archived ? failureNoticeKey(status, log) : "";
   const isBeingRead = failure !== "" && !failedReads.has(failure);
   const byRestart = failure === "" && isRestartMessage(digestOf(activeId, log).lastError);
   return {

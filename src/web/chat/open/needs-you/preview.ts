@@ -155,3 +155,14 @@ export function applyNeedsPreview(name: string): boolean {
 }
 
 export const clearNeedsPreview = (): void => needsPreviewStore.set(null);
+
+declare global {
+  interface Window {
+    /** For whoever looks at the application's design. */
+    applyNeedsPreview?: typeof applyNeedsPreview;
+    clearNeedsPreview?: typeof clearNeedsPreview;
+  }
+}
+
+export const installNeedsPreview = (): void =>
+  void Object.assign(window, { applyNeedsPreview, clearNeedsPreview });

@@ -1,0 +1,15 @@
+import { useNeedsYouHistories } from "../../chat/open/needs-you/board";
+import { installNeedsPreview } from "../../chat/open/needs-you/preview";
+import { useDesktopNotifications, usePhoneNoticeLocale } from "./notifications";
+import { useWindowTitleAndBadge } from "./title-badge";
+
+installNeedsPreview();
+
+/** Sees to it that the person learns what waits for them, wherever they are. */
+export function NeedsYouBackground() {
+  useNeedsYouHistories();
+  useDesktopNotifications();
+  useWindowTitleAndBadge();
+  usePhoneNoticeLocale();
+  return null;
+}

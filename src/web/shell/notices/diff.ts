@@ -1,0 +1,77 @@
+import type { NeedsYouBoard } from "../../chat/open/needs-you/board";
+import { type NOTIFICATION_TITLE_KEYS, shouldNotify } from "../../needs-you/notification-rules";
+
+// What a person is told of while they do something else: each thing once, and nothing that was there before.
+
+/** What was seen before. */
+export interface NotificationMemory {
+  readonly startedAt: number;
+  /** Requests, by their ids. */
+  readonly approvals: ReadonlySet<string>;
+  /** Whether each chat had stopped before it was finished, and whether its task was done. */
+  readonly stopped: ReadonlyMap<string, boolean>;
+  readonly finished: ReadonlyMap<string, boolean>;
+}
+
+export interface NotificationItem {
+  readonly kind: keyof typeof NOTIFICATION_TITLE_KEYS;
+  readonly sessionId: string;
+  /** The coworker's name. */
+  readonly agent: string;
+  /** The chat's title. */
+  readonly chat: string;
+}
+
+interface NotificationDiff {
+  readonly memory: NotificationMemory;
+  readonly raise: readonly NotificationItem[];
+}
+
+export const newNotificationMemory = (startedAt: number): NotificationMemory => ({
+  startedAt,
+  approvals: new Set(),
+  stopped: new Map(),
+  finished: new Map(),
+});
+
+export function diffNotifications(
+  memory: NotificationMemory,
+  {
+    approvals,
+    chats,
+    coworkers,
+    helpers,
+  }: Pick<NeedsYouBoard, "approvals" | "chats" | "coworkers" | "helpers">,
+): NotificationDiff {
+  const raise: NotificationItem[] = [];
+  const seen = new Set(memory.approvals);
+  for (const { requestId, sessionId, agent, chat, at } of approvals) {
+    if (seen.has(requestId)) continue;
+    seen.add(requestId);
+    const request = { askedAt: at, observingFrom: memory.startedAt, eligible: true };
+    if (shouldNotify({ kind: "approval", ...request }))
+      raise.push({ kind: "approval", sessionId, agent, chat });
+  }
+
+  const names = new Map(coworkers.map(({ id, name }) => [id, name]));
+  const stopped = new Map(memory.stopped);
+  const finished = new Map(memory.finished);
+  for (const { id, title, archived, coworkerId, task, badge } of chats) {
+    const agent = names.get(coworkerId);
+    // A chat without a badge is not at work, or why it failed is still being found out.
+    if (archived || agent === undefined || badge === null) continue;
+    const item = { sessionId: id, agent, chat: title };
+    const hasStopped = badge.key === "status.stopped";
+    if (shouldNotify({ kind: "stopped", previouslyStopped: stopped.get(id), stopped: hasStopped }))
+      raise.push({ kind: "stopped", ...item });
+    stopped.set(id, hasStopped);
+
+    const previouslyDone = finished.get(id);
+    if (task === null || (task === "scheduled" && previouslyDone)) continue;
+    const isDone = badge.key === "status.done" && !helpers[id]?.length;
+    if (shouldNotify({ kind: "result", scheduled: true, previouslyDone, state: isDone ? "done" : "running" }))
+      raise.push({ kind: "result", ...item });
+    finished.set(id, isDone);
+  }
+  return { memory: { ...memory, approvals: seen, stopped, finished }, raise };
+}
