@@ -3,6 +3,7 @@ import type { ThreadRow } from "../chat/open/needs-you/thread-rows";
 import { useStoreSelector } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
 import { chatHash } from "../router/hashes";
+import { navigate } from "../router/router";
 import { chatsStore } from "../stores/records";
 import { retainFollowedSessions } from "../sync/session-follower";
 import { Avatar } from "../ui/avatar";
@@ -104,7 +105,13 @@ function ProjectThreadRow({ thread, now }: ProjectThreadRowProps) {
   const titleClass = `truncate ${isNew ? "font-bold" : "font-normal"}`;
   return (
     <li className="relative flex items-center gap-space-12 p-space-14 has-focus-visible:outline-(length:--spacing-space-2) has-focus-visible:outline-focus-ring has-focus-visible:-outline-offset-2 has-[a]:hover:bg-raised">
-      <span title={text("project.channel.lead", { name: lead.name })} className="z-1 flex">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the link that it lies on does the same for the keyboard. */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above. */}
+      <span
+        title={text("project.channel.lead", { name: lead.name })}
+        onClick={() => chatId !== null && navigate(chatHash(chatId))}
+        className="z-1 flex cursor-pointer"
+      >
         <Avatar initial={initialOf(lead.name)} />
       </span>
       <div className="flex min-w-0 flex-1 flex-col gap-space-2">
