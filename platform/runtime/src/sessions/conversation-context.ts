@@ -55,6 +55,7 @@ export function conversationContext(
       ? [
           `Your Runtime session id is ${id}. Your group is ${store.get(id)?.group_id}.`,
           `Your own folder is \`${coworkerFolder(directory, chat.coworker_id)}\`. What you write into AGENTS.md there is told to you at the start of each chat.`,
+          'A message that begins with "[mivo message" comes from a teammate or a helper, who do not see what you reply here. Where they need an answer, call `post` with the session that the message names.',
         ]
       : []),
     ...(handOff
