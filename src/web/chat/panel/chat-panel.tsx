@@ -8,18 +8,20 @@ import { useKeptFocus } from "../../ui/kept-focus";
 import { lazyComponent } from "../../ui/lazy-component";
 import { isTrainingChat } from "../delivery/titles";
 import { type TasksSidePanel, useTasksSidePanel } from "./state";
-import { FIXED_TABS, INITIAL_PANEL_TABS, NO_PANEL_TABS } from "./tabs";
+import { FIXED_TABS } from "./tabs";
 import { DetailsToggle, SidePanelToggle } from "./toggles";
 import { openDetailsTab, ViewsPanelProvider } from "./views-panel";
 
 /** The side panel of the open chat. */
 export interface ChatPanel extends TasksSidePanel {
+  readonly coworkerId: string;
   /** The coworker's name. */
   readonly agent: string;
   readonly tasks: readonly TaskItem[];
   readonly hasDetails: boolean;
 }
 
+/** null while nothing is known of the chat. */
 const ChatPanelContext = createContext<ChatPanel | null>(null);
 
 const chatPlace = (chat: Chat) => ({
@@ -43,8 +45,9 @@ export function ChatPanelProvider({ chatId, children }: ChatPanelProviderProps) 
     useCallback((rows) => rows.find(({ id }) => id === coworkerId)?.value.name ?? "", [coworkerId]),
   );
   return (
-    <ViewsPanelProvider scope={chatId} initial={items.length > 0 ? INITIAL_PANEL_TABS : NO_PANEL_TABS}>
+    <ViewsPanelProvider scope={chatId}>
       <OpenPanel
+        coworkerId={coworkerId}
         agent={agent}
         tasks={items}
         tasksKey={loading ? null : items.map(({ id }) => id).join("\n")}
@@ -58,15 +61,16 @@ export function ChatPanelProvider({ chatId, children }: ChatPanelProviderProps) 
 }
 
 interface OpenPanelProps extends Pick<ChatPanel, "agent" | "tasks" | "hasDetails"> {
+  readonly coworkerId: string | null;
   readonly tasksKey: string | null;
   readonly scope: string;
   readonly children: ReactNode;
 }
 
-function OpenPanel({ agent, tasks, tasksKey, scope, hasDetails, children }: OpenPanelProps) {
-  const firstTab = tasks.length > 0 ? FIXED_TABS.tasks : hasDetails ? FIXED_TABS.details : null;
-  const side = useTasksSidePanel(scope, tasksKey, firstTab);
-  return <ChatPanelContext value={{ ...side, agent, tasks, hasDetails }}>{children}</ChatPanelContext>;
+function OpenPanel({ coworkerId, tasksKey, scope, children, ...chat }: OpenPanelProps) {
+  const side = useTasksSidePanel(scope, tasksKey);
+  const open = coworkerId === null ? null : { ...side, ...chat, coworkerId };
+  return <ChatPanelContext value={open}>{children}</ChatPanelContext>;
 }
 
 /** The buttons that open the panel, as they stand around the chat's menu. */
@@ -75,8 +79,7 @@ export function ChatPanelButtons({ children }: { readonly children: ReactNode })
   const toggle = useRef<HTMLButtonElement>(null);
   useKeptFocus(open?.panel.visible, () => toggle.current);
   if (!open) return children;
-  const { views, panel, hasDetails, tasks } = open;
-  const hasContent = hasDetails || tasks.length > 0;
+  const { views, panel, hasDetails } = open;
   return (
     <>
       {hasDetails && (
@@ -85,7 +88,7 @@ export function ChatPanelButtons({ children }: { readonly children: ReactNode })
         </span>
       )}
       {children}
-      {hasContent && !panel.visible && (
+      {!panel.visible && (
         <span data-header-item="tasks" className="flex">
           <SidePanelToggle panel={panel} ref={toggle} />
         </span>
@@ -106,7 +109,7 @@ export function usePanelOpeners(): PanelOpeners {
   const openTasks = useStableCallback(() => open?.views.openKind(FIXED_TABS.tasks));
   return {
     openDetails: open?.hasDetails ? openDetails : null,
-    openTasks: open && open.tasks.length > 0 ? openTasks : null,
+    openTasks: open && openTasks,
   };
 }
 

@@ -1,4 +1,5 @@
 import { useI18n } from "../../i18n/use-i18n";
+import { useReconcileTasks } from "../../tasks/reconcile";
 import type { ChatPanel } from "./chat-panel";
 import { OpenChatDetails } from "./details";
 import { ChatSidePanel } from "./side-panel";
@@ -8,7 +9,8 @@ const DETAILS = <OpenChatDetails />;
 
 export function OpenSidePanel({ open }: { readonly open: ChatPanel }) {
   const { text } = useI18n();
-  const { agent, tasks } = open;
+  const { coworkerId, agent, tasks } = open;
+  useReconcileTasks(coworkerId, true);
   const label = text("chat.tasksPanel.title", { agent });
   return (
     <ChatSidePanel
@@ -17,7 +19,7 @@ export function OpenSidePanel({ open }: { readonly open: ChatPanel }) {
       details={{ title: text("chat.details.title"), content: DETAILS }}
       tasks={{
         ...{ label, title: text("chat.tasksPanel.tab", { agent }) },
-        content: <TasksPanel title={label} items={tasks} />,
+        content: <TasksPanel coworkerId={coworkerId} agent={agent} items={tasks} />,
       }}
     />
   );

@@ -14,7 +14,7 @@ import {
   usePanelSeen,
   usePanelState,
 } from "./panel-state";
-import type { PanelTab } from "./tabs";
+import { FIXED_TABS } from "./tabs";
 import { usePanelEscape, useViewsPanel, type ViewsPanel } from "./views-panel";
 
 export interface SidePanelState {
@@ -94,15 +94,8 @@ export interface TasksSidePanel {
   readonly panel: SidePanelState;
 }
 
-/**
- * The side panel of a chat. `taskKey` is another text when the coworker's tasks are others; `firstTab` opens where the
- * person wants the panel and it has no tabs; null where there is nothing to show.
- */
-export function useTasksSidePanel(
-  scope: string,
-  taskKey: string | null,
-  firstTab: PanelTab | null,
-): TasksSidePanel {
+/** The side panel of a chat. `taskKey` is another text when the coworker's tasks are others. */
+export function useTasksSidePanel(scope: string, taskKey: string | null): TasksSidePanel {
   const views = useViewsPanel();
   if (!views) throw new Error("A chat's tasks need its side panel");
   const { state, requests, widened } = views;
@@ -116,7 +109,7 @@ export function useTasksSidePanel(
   useEffect(() => () => setDockedPanelWidth(0), []);
 
   const show = useStableCallback(() => {
-    if (state.tabs.length === 0 && firstTab) views.openKind(firstTab);
+    if (state.tabs.length === 0) views.openKind(FIXED_TABS.tasks);
     own.show();
   });
   const toggle = useStableCallback(() => (visible ? own.hide() : show()));

@@ -14,7 +14,6 @@ export const FIXED_TABS = {
 } as const satisfies Record<string, PanelTab>;
 
 export const INITIAL_PANEL_TABS: PanelTabState = { tabs: [FIXED_TABS.tasks], selected: TASKS_TAB, live: [] };
-export const NO_PANEL_TABS: PanelTabState = { tabs: [], selected: null, live: [] };
 
 export function selectPanelTab(state: PanelTabState, id: string): PanelTabState {
   const tab = state.tabs.find((other) => other.id === id);

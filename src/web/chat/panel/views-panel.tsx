@@ -8,6 +8,7 @@ import {
   closePanelTab,
   DETAILS_TAB,
   FIXED_TABS,
+  INITIAL_PANEL_TABS,
   movePanelTab,
   openPanelTab,
   type PanelTabState,
@@ -19,21 +20,16 @@ export { useViewsPanel, type ViewsPanel };
 interface ViewsPanelProviderProps {
   /** Whose tabs these are. They are remembered for as long as the page lives. */
   readonly scope: string;
-  /** What there is until the person opens, closes or selects something. */
-  readonly initial: PanelTabState;
   readonly children: ReactNode;
 }
 
-export function ViewsPanelProvider({ scope, initial, children }: ViewsPanelProviderProps) {
-  const [chosen, setChosen] = useState(() => scopeMemory<PanelTabState>(scope).state ?? null);
-  const state = chosen ?? initial;
+export function ViewsPanelProvider({ scope, children }: ViewsPanelProviderProps) {
+  const [state, setState] = useState(() => scopeMemory<PanelTabState>(scope).state ?? INITIAL_PANEL_TABS);
   const [requests, setRequests] = useState(0);
   const [isWidened, setIsWidened] = useState(false);
   const widened = isWidened && state.tabs.length > 0;
 
-  useEffect(() => {
-    if (chosen) scopeMemory<PanelTabState>(scope).remember(chosen);
-  }, [scope, chosen]);
+  useEffect(() => scopeMemory<PanelTabState>(scope).remember(state), [scope, state]);
 
   const [fullId, setFullId] = useState<string | null>(null);
   const toggleWidened = useStableCallback(() => setIsWidened(!widened));
@@ -42,10 +38,8 @@ export function ViewsPanelProvider({ scope, initial, children }: ViewsPanelProvi
   const { leaving, dialog, registerGuard } = useDraftGuards();
   const panel = useMemo((): ViewsPanel => {
     const { selected } = state;
-    const change = (next: (state: PanelTabState) => PanelTabState) =>
-      setChosen((before) => next(before ?? initial));
     const show = (next: (state: PanelTabState) => PanelTabState) => {
-      change(next);
+      setState(next);
       setRequests((count) => count + 1);
     };
     const leave = (id: string, next: (state: PanelTabState) => PanelTabState) =>
@@ -68,14 +62,13 @@ export function ViewsPanelProvider({ scope, initial, children }: ViewsPanelProvi
         leaving(id, () => {
           release(id);
           setFullId((before) => (before === id ? null : before));
-          change((before) => closePanelTab(before, id));
+          setState((before) => closePanelTab(before, id));
         }),
-      move: (id, targetId, place) => change((before) => movePanelTab(before, id, targetId, place)),
+      move: (id, targetId, place) => setState((before) => movePanelTab(before, id, targetId, place)),
     };
   }, [
     scope,
     state,
-    initial,
     requests,
     widened,
     toggleWidened,
