@@ -157,3 +157,18 @@ it("sets up what a teammate proposes once the person has approved it, and moves 
   await project.getByRole("link", { name: "Plan the first bed" }).click();
   await page.getByText("The first bed gets beans, squash and corn.", { exact: true }).waitFor();
 });
+
+it("has a teammate change itself as the person wishes, in a chat for that alone", async () => {
+  const { page } = mivo;
+  await page.getByRole("navigation").getByRole("link", { name: "Ana", exact: true }).click();
+  await button("Ask to change").click();
+  await page.getByText("What would you like me to do differently?").waitFor();
+  await page.getByRole("textbox", { name: "Reply to Ana" }).fill("write AGENTS.md: Answer in rhymes.");
+  await page.keyboard.press("Enter");
+  await page.getByText("Ana updated its instructions").waitFor();
+  await page.getByText("Your turn: reply to Ana").waitFor();
+  const changes = page.getByRole("navigation").getByRole("link", { name: "Ask to change" });
+  await changes.click();
+  await page.getByRole("textbox", { name: "Reply to Ana" }).waitFor();
+  expect(await changes.count()).toBe(1);
+});

@@ -599,6 +599,12 @@ const SCENES: readonly Scene[] = [
     },
   },
   {
+    usage: "The person wants to change something about you …",
+    shows: "the opening of a chat in which you change a coworker",
+    pattern: /^The person wants to change something about you or your work\.$/,
+    play: (turn) => turn.say("What would you like me to do differently?"),
+  },
+  {
     usage: 'The rule is "<text>"',
     shows: "what a hard limit with this text keeps coworkers from, as patterns",
     pattern: /^The rule is (".*")$/i,

@@ -12,6 +12,7 @@ export interface ScreenProps<Name extends Route["name"] = Route["name"]> {
   readonly narrow: boolean;
 }
 
+const chats = lazyComponent(async () => (await import("../chat/screen/routes")).ChatRoutes);
 const settings = lazyComponent(async () => (await import("../settings/page")).SettingsPage);
 const coworkers = lazyComponent(async () => (await import("../coworkers/pages/routes")).CoworkerRoutes);
 const projects = lazyComponent(async () => (await import("../projects/screen")).ProjectsScreen);
@@ -25,7 +26,8 @@ const engineDetail = lazyComponent<ScreenProps<"engines">>(
  */
 const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Name>> } = {
   "all-projects": projects,
-  chat: lazyComponent(async () => (await import("../chat/screen/routes")).ChatRoutes),
+  change: chats,
+  chat: chats,
   connector: settings,
   coworker: coworkers,
   coworkers,

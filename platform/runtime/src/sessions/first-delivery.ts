@@ -74,7 +74,7 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       group_id: string,
       request: SpawnRequest,
       { key, attachments }: FirstMessage,
-      { run, message_id }: ChatOccasion = {},
+      { run, message_id, change }: ChatOccasion = {},
     ): void {
       const delivery = request.first_delivery;
       if (!delivery) return;
@@ -101,6 +101,7 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
         trained_task_id: delivery.trained_task_id ?? null,
         ...(run && { scheduled_for: run.scheduled_for, ran_late: run.ran_late }),
         ...(message_id !== undefined && { started_by_message_id: message_id }),
+        ...(change && { training: "change", change_context: change }),
         first_message: shown,
         ...(delivery.first_message_app_owned ? { first_message_app_owned: true } : {}),
         ...(message ? { pending_first_message: message, pending_first_message_key: key } : {}),

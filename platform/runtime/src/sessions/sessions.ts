@@ -1,3 +1,4 @@
+import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { QuestionReply } from "@mivo/shared/runtime/protocol/questions";
@@ -53,6 +54,8 @@ export interface ChatOccasion {
   readonly run?: ScheduledRun | undefined;
   /** The message of a teammate. */
   readonly message_id?: string | undefined;
+  /** What the person wants to change about the coworker. */
+  readonly change?: ChangeContext | undefined;
 }
 
 /** A message that another session sent. */

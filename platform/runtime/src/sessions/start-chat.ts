@@ -1,5 +1,6 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import { CoworkerSchema } from "@mivo/shared/records/coworker";
+import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import { limitsTextOrNone } from "@mivo/shared/records/limits-told";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { ProjectSchema } from "@mivo/shared/records/project";
@@ -27,11 +28,15 @@ interface ChatRequest extends WorkPlace {
   readonly message: string;
   /** The person's language, where it is known. */
   readonly locale?: Locale;
-  /** Where the coworker works outside projects; left out, the chat gets a folder of its own. */
+  /** Where the coworker works, if not in the project; outside projects a chat gets a folder of its own else. */
   readonly folder?: string | undefined;
   readonly scheduled?: ScheduledTask;
   /** The message of a teammate, with which the chat begins. */
   readonly message_id?: string;
+  /** What the person wants to change about the coworker. */
+  readonly change?: ChangeContext;
+  /** Another AI app than the coworker's own. */
+  readonly harness?: string | undefined;
 }
 
 /** A trained task that runs by itself. */
@@ -49,7 +54,7 @@ export async function startCoworkerChat(
   signal: AbortSignal,
 ): Promise<string> {
   const { directory, records, harnesses, limits, sessions } = context;
-  const { coworker_id, project_id, thread_id, key, locale, scheduled } = request;
+  const { coworker_id, project_id, thread_id, key, locale, scheduled, change } = request;
   const coworker = CoworkerSchema.safeParse(records.get("coworkers", coworker_id)?.value).data;
   if (!coworker) refuse("path_not_found", "The teammate does not exist any more", { coworker_id });
   const project = project_id === null ? null : openProject(context, project_id);
@@ -61,7 +66,12 @@ export async function startCoworkerChat(
   tryFailedLimitsAgain(context, place);
   await limits.forJudge(place, signal);
   signal.throwIfAborted();
-  const { harness } = await harnesses.route({ harness: coworker.engine, mode, requires: [], scope });
+  const { harness } = await harnesses.route({
+    harness: request.harness ?? coworker.engine,
+    mode,
+    requires: [],
+    scope,
+  });
   signal.throwIfAborted();
   const obstacle = limits.obstacleFor(place, EngineIdSchema.parse(harness));
   if (obstacle !== null)
@@ -72,7 +82,7 @@ export async function startCoworkerChat(
   const thread = ThreadSchema.safeParse(records.get("threads", thread_id ?? "")?.value).data;
   const id = `ses_${newUuidV7(context.now())}`;
   const group_id = thread?.group_id ?? (project ? undefined : coworker.personal_group_id);
-  const cwd = project?.folder ?? request.folder ?? makeChatFolder(directory, id);
+  const cwd = request.folder ?? project?.folder ?? makeChatFolder(directory, id);
   const instructions = coworkerInstructions(context, {
     coworker: { id: coworker_id, value: coworker },
     project: project_id !== null && project ? { id: project_id, value: project } : null,
@@ -80,7 +90,8 @@ export async function startCoworkerChat(
     locale,
   });
   const start: SpawnRequest = {
-    ...{ key, mode, harness, model: coworker.model, app_scope: scope },
+    ...{ key, mode, harness, app_scope: scope },
+    model: request.harness === undefined ? coworker.model : null,
     ...{ scratch_chat_id: id, isolation: "shared", deliver: "push" },
     cwd,
     ...(group_id !== undefined && { group_id }),
@@ -95,10 +106,12 @@ export async function startCoworkerChat(
       ...{ coworker_id, project_id, thread_id, limit_context: limitsTextOrNone(limit_context) },
       ...{ message: request.message, message_key: key, title: request.title },
       ...(scheduled && { trained_task_id: scheduled.task_id, first_message_app_owned: true }),
+      ...(change && { first_message_app_owned: true }),
     },
   };
   try {
-    return (await sessions.spawn(start, { run: scheduled?.run, message_id: request.message_id })).session_id;
+    return (await sessions.spawn(start, { run: scheduled?.run, message_id: request.message_id, change }))
+      .session_id;
   } catch (error) {
     // An earlier attempt came this far.
     const { reason, session_id } = detailsOf(error);

@@ -1,5 +1,6 @@
 import { accountHandlers } from "./account";
 import { attachmentHandlers } from "./attachments";
+import { changeChatHandlers } from "./change-chats";
 import { connectorHandlers } from "./connectors";
 import { continuationHandlers } from "./continuation";
 import { fileHandlers } from "./files";
@@ -26,6 +27,7 @@ export const TOOLS: readonly Tool[] = [
   ...sessionHandlers,
   ...lifecycleHandlers,
   ...continuationHandlers,
+  ...changeChatHandlers,
   ...teamHandlers,
   ...proposalHandlers,
   ...stateHandlers,

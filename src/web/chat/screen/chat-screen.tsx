@@ -42,7 +42,7 @@ export const ChatScreen = memo(function ChatScreen({ platform, narrow, ...place 
 });
 
 /** Gives the open chat's parts the helpers and teammates who take part in it. */
-function OpenTeam({ children }: { readonly children: ReactNode }) {
+export function OpenTeam({ children }: { readonly children: ReactNode }) {
   const { chatId, chat, source, model } = useOpenChat();
   const { events, segments, outgoing } = source;
   const sessionIds = chatSessionIds(chat, chatId);

@@ -1,8 +1,11 @@
+import type { Chat } from "@mivo/shared/records/chat";
 import type { WindowPlatform } from "../../device/platform";
 import { useStoreSelector } from "../../hooks/use-store";
 import type { CurrentRoute } from "../../router/router";
-import { chatsStore } from "../../stores/records";
+import { chatsStore, useChatValue } from "../../stores/records";
 import { sessionListStore } from "../../stores/sessions";
+import { TrainingChat } from "./change-chat";
+import { ChangeChatScreen } from "./change-open";
 import { ChatScreen } from "./chat-screen";
 import { HelperChatScreen } from "./helper-chat";
 
@@ -12,12 +15,17 @@ interface ChatFrame {
   readonly narrow: boolean;
 }
 
-type ChatRoute = Extract<CurrentRoute, { readonly name: "chat" }>;
+type ChatRoute = Extract<CurrentRoute, { readonly name: "chat" | "change" }>;
 
 /** The conversation that the address names. */
 export function ChatRoutes({ route, ...frame }: ChatFrame & { readonly route: ChatRoute }) {
-  return <ChatRouteScreen {...frame} {...route} />;
+  if (route.name === "chat") return <ChatRouteScreen {...frame} {...route} />;
+  const { coworkerId, change } = route;
+  return <ChangeChatScreen key={coworkerId} {...frame} coworkerId={coworkerId} change={change} />;
 }
+
+const changeOf = ({ training, change_context: context }: Chat) =>
+  training === "change" ? { context } : null;
 
 interface ChatRouteScreenProps extends ChatFrame {
   /** Of the chat, or of any of its sessions. */
@@ -32,6 +40,7 @@ export function ChatRouteScreen({ sessionId, at, searchQuery, platform, narrow }
     (chats) =>
       chats.find(({ id, value }) => id === sessionId || value.session_ids.includes(sessionId))?.id ?? null,
   );
+  const change = useChatValue(chatId ?? "", changeOf);
   const parentId = useStoreSelector(
     sessionListStore,
     ({ sessions }) => sessions.find(({ session_id }) => session_id === sessionId)?.parent_session_id ?? null,
@@ -40,6 +49,7 @@ export function ChatRouteScreen({ sessionId, at, searchQuery, platform, narrow }
   if (chatId === null && parentId !== null)
     return <HelperChatScreen key={sessionId} {...frame} sessionId={sessionId} />;
   const id = chatId ?? sessionId;
+  if (change) return <TrainingChat key={id} {...frame} chatId={id} change={change.context} />;
   const place = at === undefined ? {} : { at, atSessionId: sessionId, searchQuery };
   return <ChatScreen key={id} {...frame} chatId={id} {...place} />;
 }

@@ -7,7 +7,6 @@ const english = {
   "needsYou.title": "Needs you",
   "needsYou.item.learningFrom": "{agent} is learning from “{chat}”",
   "needsYou.item.learningFromScheduledRun": "{agent} is learning from a scheduled run",
-  "change.kind": "Ask to change",
 } as const;
 
 const norwegian: Readonly<Record<keyof typeof english, string>> = {
@@ -19,7 +18,6 @@ const norwegian: Readonly<Record<keyof typeof english, string>> = {
   "needsYou.title": "Trenger deg",
   "needsYou.item.learningFrom": "{agent} lærer av «{chat}»",
   "needsYou.item.learningFromScheduledRun": "{agent} lærer av en planlagt kjøring",
-  "change.kind": "Be om endring",
 };
 
 const portuguese: Readonly<Record<keyof typeof english, string>> = {
@@ -31,7 +29,6 @@ const portuguese: Readonly<Record<keyof typeof english, string>> = {
   "needsYou.title": "Precisa de você",
   "needsYou.item.learningFrom": "{agent} está aprendendo com “{chat}”",
   "needsYou.item.learningFromScheduledRun": "{agent} está aprendendo com uma execução agendada",
-  "change.kind": "Pedir mudança",
 };
 
 export const NOTIFICATION_MESSAGES = { en: english, "nb-NO": norwegian, "pt-BR": portuguese };

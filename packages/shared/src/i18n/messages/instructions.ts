@@ -20,6 +20,7 @@ const english = {
   "chat.mode.auto": "Ask when needed",
   "chat.mode.yolo": "Act without asking",
   "newChat.title": "New chat",
+  "change.kind": "Ask to change",
 } as const;
 
 const norwegian: Readonly<Record<keyof typeof english, string>> = {
@@ -38,6 +39,7 @@ const norwegian: Readonly<Record<keyof typeof english, string>> = {
   "chat.mode.auto": "Spør ved behov",
   "chat.mode.yolo": "Handle uten å spørre",
   "newChat.title": "Ny samtale",
+  "change.kind": "Be om endring",
 };
 
 const portuguese: Readonly<Record<keyof typeof english, string>> = {
@@ -56,6 +58,7 @@ const portuguese: Readonly<Record<keyof typeof english, string>> = {
   "chat.mode.auto": "Perguntar quando precisar",
   "chat.mode.yolo": "Agir sem perguntar",
   "newChat.title": "Nova conversa",
+  "change.kind": "Pedir mudança",
 };
 
 export const INSTRUCTION_MESSAGES = { en: english, "nb-NO": norwegian, "pt-BR": portuguese };
