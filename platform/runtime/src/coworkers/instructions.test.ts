@@ -91,6 +91,15 @@ async function ask(subject: string): Promise<unknown> {
   return (answer.value as { readonly status: unknown }).status;
 }
 
+it("names only tools that there are", async () => {
+  const { tools } = await coworker.client.listTools();
+  // They speak of this one for coworkers who have it, and of what it answers.
+  const elsewhere = ["type_secret", "not_a_password_field"];
+  const named = namesIn(told, "`").filter((name) => name.includes("_") && !elsewhere.includes(name));
+  expect(named.length).toBeGreaterThan(5);
+  expect(tools.map(({ name }) => name)).toEqual(expect.arrayContaining(named));
+});
+
 it("leads to a task, its schedule, a to-do and a note", async () => {
   const line = found(told, /^(When the person asks you to remember .+)$/m);
   const [tool = "", ...fields] = namesIn(line, "`");
