@@ -3,6 +3,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { COWORKERS_HASH } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { confirmLifecycle } from "../../runtime/lifecycle";
+import { rereadRecord } from "../../stores/record-tables";
 import { getCoworkers, getTrainedTasks } from "../../stores/records";
 import { useManageFailedDialog } from "../../ui/manage-failed";
 import type { MenuEntry } from "../../ui/menu-items";
@@ -12,6 +13,13 @@ interface CoworkerRemoval {
   readonly remove: (id: string) => void;
   readonly profileItems: (id: string) => readonly MenuEntry[];
   readonly dialog: ReactNode;
+}
+
+async function removeCoworker(id: string): Promise<boolean> {
+  const isDone = await confirmLifecycle("coworker", "remove", id);
+  // Nobody is to be seen in the list who has just been removed.
+  if (isDone) await rereadRecord("coworkers", id);
+  return isDone;
 }
 
 export function useRemoveCoworker(): CoworkerRemoval {
@@ -27,7 +35,7 @@ export function useRemoveCoworker(): CoworkerRemoval {
       confirm: text(confirm),
       confirmTrack: confirm,
       danger: true,
-      run: () => confirmLifecycle("coworker", "remove", id),
+      run: () => removeCoworker(id),
       done: () => navigate(COWORKERS_HASH),
     });
   }
