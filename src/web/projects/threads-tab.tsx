@@ -21,6 +21,8 @@ interface ProjectThreadsTabProps {
 const FILTERS = Object.keys(THREAD_FILTERS) as readonly ThreadFilter[];
 /** As many faces as a row has room for. */
 const FACES = 4;
+/** More threads than anybody sees at once: to follow a session is to read what was said there. */
+const FOLLOWED = 30;
 
 /** The conversations of a project, the latest first. */
 export function ProjectThreadsTab({ threads }: ProjectThreadsTabProps) {
@@ -29,7 +31,7 @@ export function ProjectThreadsTab({ threads }: ProjectThreadsTabProps) {
   const [search, setSearch] = useState("");
   const [now] = useState(() => new Date());
   const shown = findThreads(threads, filter, search);
-  useFollowedThreads(shown);
+  useFollowedThreads(shown.slice(0, FOLLOWED));
   return (
     <div className="flex flex-col gap-space-16">
       <div className="flex flex-wrap items-center gap-space-12">
