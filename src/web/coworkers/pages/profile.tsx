@@ -13,6 +13,7 @@ import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
 import { initialOf } from "../../ui/page-classes";
 import { TabList } from "../../ui/tabs";
 import { AdvancedTab } from "./advanced-tab";
+import { ChatsTab } from "./chats-tab";
 import { PageColumn } from "./page-column";
 import { ProfileTab } from "./profile-tab";
 import { useRemoveCoworker } from "./remove";
@@ -24,7 +25,7 @@ export interface ProfileProps {
   readonly narrow: boolean;
 }
 
-const TABS = ["profile", "tasks", "advanced"] as const;
+const TABS = ["profile", "tasks", "chats", "advanced"] as const;
 
 interface CoworkerProfileProps {
   readonly coworkerId: string;
@@ -45,6 +46,7 @@ export function CoworkerProfile({ coworkerId, tab, task, narrow }: CoworkerProfi
   const content = {
     profile: <ProfileTab key={coworkerId} {...profile} />,
     tasks: <TrainedTasksTab {...profile} />,
+    chats: <ChatsTab {...profile} />,
     advanced: <AdvancedTab {...profile} />,
   } as const;
   const page = (

@@ -5,6 +5,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { COWORKERS_HASH, coworkerHash, trainedTaskHash } from "../../router/hashes";
 import { useTablesLoaded } from "../../stores/loaded";
 import { type TaskItem, useCoworkerTasks } from "../../tasks/coworker-tasks";
+import { scheduleLabel } from "../../tasks/schedule-text";
 import { EmptyState } from "../../ui/empty-state";
 import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
@@ -40,7 +41,7 @@ export function TrainedTasksTab({ coworker: { id, value } }: ProfileProps) {
 }
 
 function TaskRow({ item: { id, task, name, description } }: { readonly item: TaskItem }) {
-  const { text } = useI18n();
+  const i18n = useI18n();
   return (
     <li className="relative flex flex-col gap-space-4 px-space-14 py-space-12 has-focus-visible:outline-(length:--spacing-space-2) has-focus-visible:outline-focus-ring has-focus-visible:-outline-offset-2 hover:bg-raised">
       <NavLink
@@ -51,13 +52,13 @@ function TaskRow({ item: { id, task, name, description } }: { readonly item: Tas
         {name}
       </NavLink>
       {description && <p className="wrap-anywhere line-clamp-2 text-secondary text-small">{description}</p>}
-      {task.schedules.map(({ cron, label, paused, project_id, folder }) => (
+      {task.schedules.map((schedule) => (
         <p
-          key={`${project_id} ${folder} ${cron}`}
+          key={`${schedule.project_id} ${schedule.folder} ${schedule.cron}`}
           className="flex items-center gap-space-6 text-caption text-secondary"
         >
-          <Icon name={paused ? "pause" : "clock"} size={13} />
-          {paused ? text("skills.schedule.paused", { schedule: label }) : label}
+          <Icon name={schedule.paused ? "pause" : "clock"} size={13} />
+          {scheduleLabel(i18n, schedule)}
         </p>
       ))}
     </li>
