@@ -39,7 +39,11 @@ beforeAll(async () => {
     id,
     value: context.records.get(collection, id)?.value as never,
   });
-  const chat = { coworker: row("coworkers", "ana"), project: row("projects", "plans"), thread: null };
+  const chat = {
+    coworker: row("coworkers", "ana"),
+    project: row("projects", "plans"),
+    thread: "new",
+  } as const;
   told = coworkerInstructions(context, chat).replaceAll("<your Runtime session id>", session);
   coworker = await connectClient({ ...daemon, token: createTokens(daemon.token).forSession(session) });
 });

@@ -36,8 +36,8 @@ interface Row<Value> {
 interface ChatToStart {
   readonly coworker: Row<Coworker>;
   readonly project: Row<Project> | null;
-  /** The thread that it joins; null where it begins one, and outside projects. */
-  readonly thread: Row<Thread> | null;
+  /** The thread that it joins; "new" where it begins one, null for a chat outside threads. */
+  readonly thread: Row<Thread> | "new" | null;
   /** The person's language, where it is known. */
   readonly locale?: Locale | undefined;
 }
@@ -51,7 +51,7 @@ export function coworkerInstructions(context: RuntimeContext, chat: ChatToStart)
 
 function assemble(
   context: RuntimeContext,
-  { coworker, project, thread }: ChatToStart,
+  { coworker, project, thread: place }: ChatToStart,
   person: PersonSide,
 ): string {
   const { directory } = context;
@@ -63,7 +63,9 @@ function assemble(
     limitsTextOf(context, { coworker_id: id, project_id: project?.id ?? null }),
   ];
   const tasks = recordsWith<TrainedTask>(context, "trained_tasks", "coworker_id", id);
-  if (!project) return assembleInstructions({ layers, person, coworker, tasks });
+  if (!project || place === null)
+    return assembleInstructions({ layers, person, coworker, tasks, isForProject: project !== null });
+  const thread = place === "new" ? null : place;
 
   const memory = readMemory(context, project.id);
   const secrets = context.projectSecrets.configure({ action: "list", project_id: project.id });

@@ -86,7 +86,7 @@ export async function startCoworkerChat(
   const instructions = coworkerInstructions(context, {
     coworker: { id: coworker_id, value: coworker },
     project: project_id !== null && project ? { id: project_id, value: project } : null,
-    thread: thread_id !== null && thread ? { id: thread_id, value: thread } : null,
+    thread: thread_id === null ? null : thread ? { id: thread_id, value: thread } : "new",
     locale,
   });
   const start: SpawnRequest = {

@@ -47,15 +47,23 @@ interface PersonalParts {
   readonly person: PersonSide;
   readonly coworker: Row<Pick<Coworker, "name">>;
   readonly tasks: readonly TrainedTaskRow[];
+  /** Whether what it is about concerns a project; its schedules are then those there. */
+  readonly isForProject?: boolean;
 }
 
-/** For a chat with one coworker outside projects. */
-export const assembleInstructions = ({ layers, person, coworker, tasks }: PersonalParts): string =>
+/** For a chat with one coworker alone, outside threads. */
+export const assembleInstructions = ({
+  layers,
+  person,
+  coworker,
+  tasks,
+  isForProject = false,
+}: PersonalParts): string =>
   joinParagraphs(
     ...layers,
     proposalRules,
     trainedTaskSaveRules,
-    personalScheduleParagraph(coworker.id, tasks),
+    (isForProject ? projectScheduleParagraph : personalScheduleParagraph)(coworker.id, tasks),
     todoRequestParagraphs,
     modeAndBrowserInstructions(person.locale, person.canChangeMode),
     approvalLanguageInstructions(person.locale),
