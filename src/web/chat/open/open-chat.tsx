@@ -12,6 +12,8 @@ import { type CommandRetry, useCommandRetry } from "./command-retry";
 import { type DraftActions, useDraftActions } from "./draft-actions";
 import { useFirstMessage } from "./first-message";
 import { useLiveText } from "./live-text";
+import { useHelperPermissions } from "./needs-you/board";
+import { mergeHelperPermissionQueue, type PermissionQueue, somethingElseWaits } from "./needs-you/pending";
 import { type ChatScreenData, useChatScreenData } from "./screen-data";
 import { useTranscript } from "./use-transcript";
 import { type ChatViewState, useChatViewState } from "./view-state";
@@ -40,6 +42,8 @@ export interface OpenChat extends ChatScreenData, ChatViewState, ChatPlace {
   readonly writesText: boolean;
   /** It cannot go on without an answer. */
   readonly waitsForPerson: boolean;
+  /** In which order the chat and its helpers are answered, while a helper asks. */
+  readonly permissionQueue: PermissionQueue | null;
   readonly writing: Writing;
   readonly limits: ChatLimits;
   readonly engineMenu: EngineMenuRequests;
@@ -95,13 +99,10 @@ function useOpened(place: ChatPlace): OpenChat {
   const writing = useWriting(at !== undefined, question?.request_id);
   const commands = useCommandRetry();
   const answers = usePermissionAnswers(activeId, commands.run, writing.resume);
-  const waitsForPerson = (asks !== null && asks.request_id !== answers.answering) || question !== null;
-  const delivery = useChatDelivery(source, { ...data, chatId }, waitsForPerson, commands);
-
   const limits = useChatLimits(chat);
   const engineMenu = useEngineMenuRequests();
   const streamed = useLiveText(activeId, running);
-  const model = useTranscript({
+  const own = useTranscript({
     sessionId: activeId,
     harness: source.harness,
     project: source.project || projectFolderLabel(status?.cwd ?? ""),
@@ -120,10 +121,31 @@ function useOpened(place: ChatPlace): OpenChat {
     }),
     ...useFirstMessage(chat),
   });
+  const helperAsks = useHelperPermissions(chatId);
+  const permissionQueue = useMemo(
+    () => (helperAsks.length > 0 ? mergeHelperPermissionQueue(own, activeId, helperAsks) : null),
+    [own, activeId, helperAsks],
+  );
+  const model = permissionQueue?.model ?? own;
+  const waitsForPerson =
+    (asks !== null && asks.request_id !== answers.answering) ||
+    question !== null ||
+    (permissionQueue !== null && somethingElseWaits(permissionQueue, answers.answering));
+  const delivery = useChatDelivery(source, { ...data, chatId }, waitsForPerson, commands);
   const draft = useDraftActions(chatDraftKey(chatId));
   const writesText = streamed !== null;
   const acting = { draft, commands, answers, delivery, writing, limits, engineMenu };
-  return { ...data, ...view, ...place, ...acting, model, running, writesText, waitsForPerson };
+  return {
+    ...data,
+    ...view,
+    ...place,
+    ...acting,
+    model,
+    permissionQueue,
+    running,
+    writesText,
+    waitsForPerson,
+  };
 }
 
 function useEngineMenuRequests(): EngineMenuRequests {

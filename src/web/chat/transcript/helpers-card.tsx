@@ -11,6 +11,7 @@ import { useTranscript } from "../open/use-transcript";
 import { HelperCard } from "./helper-card";
 import { buildHelperTranscript, type HelperSession, helperSessionState, helperTitle } from "./helpers";
 import { type ItemContext, TranscriptItemList } from "./item-list";
+import { useOpenParts } from "./parts";
 import { PermissionGroup } from "./permission/card";
 
 interface HelperSessionCardProps {
@@ -37,10 +38,14 @@ export const HelperSessionCard = memo(function HelperSessionCard(props: HelperSe
       cwd: status.cwd,
     }),
   });
-  const { steps, ask } = buildHelperTranscript(model);
+  const { steps, ask: own } = buildHelperTranscript(model);
+  // Whoever asked first is answered first, the coworker or one of its helpers.
+  const { queue } = useOpenParts();
+  const ask = queue?.later.includes(sessionId) ? null : own;
+  const waiting = queue?.helper?.sessionId === sessionId ? queue.helper.permission.waiting : 0;
   const title = helperTitle(events);
   const state = status ? helperSessionState(status, events) : "done";
-  const own: ItemContext = {
+  const shown: ItemContext = {
     ...items,
     running: state === "working",
     ended: state === "stopped" ? state : null,
@@ -54,13 +59,13 @@ export const HelperSessionCard = memo(function HelperSessionCard(props: HelperSe
       }
       state={state}
       engine={harness === parentHarness ? null : aiAppName(harness)}
-      ask={ask && <PermissionGroup {...own} permission={ask} target={sessionId} />}
+      ask={ask && <PermissionGroup {...shown} permission={{ ...ask, waiting }} target={sessionId} />}
       text={text}
     >
       {steps.length === 0 ? (
         <p className="text-caption text-secondary">{text("chat.helperCard.noSteps")}</p>
       ) : (
-        <TranscriptItemList {...own} items={steps} />
+        <TranscriptItemList {...shown} items={steps} />
       )}
       <NavLink
         href={chatHash(sessionId)}

@@ -7,6 +7,7 @@ import { chatsStore, coworkersStore } from "../../stores/records";
 import type { OutgoingEntry } from "../../stores/send-queue";
 import { usePendingInteractions } from "../../stores/session-messages";
 import { type SessionList, sessionListStore, useStatusesOf } from "../../stores/sessions";
+import type { PermissionQueue } from "../open/needs-you/pending";
 import { type HelperSession, listHelperSessions } from "./helpers";
 import {
   coworkerMailLines,
@@ -24,10 +25,12 @@ interface TranscriptParts {
   readonly helpers: readonly HelperSession[];
   readonly talk: TeamTalk;
   readonly team: ThreadTeamView;
+  /** In which order the chat and its helpers are answered, while a helper asks. */
+  readonly queue: PermissionQueue | null;
 }
 
 const NO_TALK: TeamTalk = { byTurn: [], tail: [], waitingFor: null };
-const NO_PARTS: TranscriptParts = { helpers: [], talk: NO_TALK, team: NO_TEAM };
+const NO_PARTS: TranscriptParts = { helpers: [], talk: NO_TALK, team: NO_TEAM, queue: null };
 
 interface PartsInput {
   readonly chatId: string;
@@ -36,13 +39,15 @@ interface PartsInput {
   readonly segments?: readonly TranscriptSegment[] | undefined;
   readonly outgoing: readonly OutgoingEntry[];
   readonly model: Pick<TranscriptModel, "turns">;
+  readonly queue?: PermissionQueue | null;
 }
 
 export function useTranscriptParts(input: PartsInput): TranscriptParts {
   const helpers = useHelperSessions(input);
   const talk = useTeamTalk(input);
   const team = useThreadTeam(input);
-  return useMemo(() => ({ helpers, talk, team }), [helpers, talk, team]);
+  const { queue = null } = input;
+  return useMemo(() => ({ helpers, talk, team, queue }), [helpers, talk, team, queue]);
 }
 
 const ownSessions = ({ chatId, events, segments }: PartsInput) => segments ?? [{ sessionId: chatId, events }];

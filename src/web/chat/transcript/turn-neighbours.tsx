@@ -4,6 +4,7 @@ import { MessageBubble } from "./bubbles";
 import { HelperSessionCard } from "./helpers-card";
 import type { ItemContext } from "./item-list";
 import { useHelpersOfTurn, useOpenParts } from "./parts";
+import { PermissionGroup } from "./permission/card";
 import { TypingIndicator } from "./status-lines";
 import type { AddressedMessage, ParticipantReply } from "./thread-team/lists";
 import { UserMessage } from "./user-message";
@@ -21,7 +22,11 @@ interface TurnNeighboursProps {
 /** A turn with what others did around it: the coworker's helpers, and in a thread the other teammates. */
 export function TurnNeighbours({ index, isLast, harness, items, children }: TurnNeighboursProps) {
   const helpers = useHelpersOfTurn(index, isLast);
-  const { addressed, replies, working } = useOpenParts().team;
+  const { helpers: withCards, team, queue } = useOpenParts();
+  const { addressed, replies, working } = team;
+  // A helper's own helper has no card here.
+  const asking = isLast ? queue?.helper : null;
+  const isAskedInCard = withCards.some(({ sessionId }) => sessionId === asking?.sessionId);
   const before = [...addressed, ...replies].filter(({ beforeTurn }) => beforeTurn === index);
   const after = isLast ? [...addressed, ...replies].filter(({ beforeTurn }) => beforeTurn > index) : [];
   return (
@@ -33,6 +38,9 @@ export function TurnNeighbours({ index, isLast, harness, items, children }: Turn
       {helpers.map((helper) => (
         <HelperSessionCard key={helper.sessionId} helper={helper} parentHarness={harness} items={items} />
       ))}
+      {asking && !isAskedInCard && (
+        <PermissionGroup {...items} permission={asking.permission} target={asking.sessionId} />
+      )}
       {after.map((entry) => (
         <ThreadEntry key={entry.key} entry={entry} items={items} />
       ))}

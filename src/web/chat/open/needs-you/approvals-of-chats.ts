@@ -35,10 +35,15 @@ export interface RequestOwner
   readonly activeSessionId: string;
 }
 
+/** A session that waits for the person. */
+export interface WaitingSession {
+  readonly sessionId: string;
+  readonly requests: readonly OpenRequest[];
+  readonly owner: RequestOwner;
+}
+
 export interface ApprovalInput {
-  readonly waiting: Iterable<readonly [sessionId: string, requests: readonly OpenRequest[]]>;
-  /** Null where nobody is left to ask for. */
-  readonly ownerOf: (sessionId: string) => RequestOwner | null;
+  readonly waiting: readonly WaitingSession[];
   readonly factsOf: (sessionId: string) => Pick<SessionFacts, "state" | "endedAt"> | undefined;
   /** Of a session that is only listed. */
   readonly listedState: (sessionId: string) => SessionState | undefined;
@@ -52,18 +57,10 @@ interface ApprovalsOfChats {
   readonly nextDue: number | null;
 }
 
-export function approvalsOfChats({
-  waiting,
-  ownerOf,
-  factsOf,
-  listedState,
-  now,
-}: ApprovalInput): ApprovalsOfChats {
+export function approvalsOfChats({ waiting, factsOf, listedState, now }: ApprovalInput): ApprovalsOfChats {
   const approvals: RequestApproval[] = [];
   const heldBack: number[] = [];
-  for (const [sessionId, requests] of waiting) {
-    const owner = ownerOf(sessionId);
-    if (!owner) continue;
+  for (const { sessionId, requests, owner } of waiting) {
     const { activeSessionId, ...names } = owner;
     const lead = factsOf(activeSessionId);
     for (const { permission, askFirst } of requests) {

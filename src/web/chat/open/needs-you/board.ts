@@ -55,6 +55,7 @@ import { type BoardCore, buildNeedsYouBoard, type ProposalRow } from "./build-bo
 import { chatNews, chatRowOf } from "./chat-rows";
 import { arrangeChats, type ChatArrangement, type ChatRecordRow, type ChatRow } from "./chat-tree";
 import { createLiveThreads } from "./live-threads";
+import type { HelperPermission } from "./pending";
 import { needsPreviewStore } from "./preview";
 import { createFactsReader, type SessionFacts } from "./session-facts";
 import type { ThreadRow } from "./thread-rows";
@@ -459,6 +460,17 @@ export function useProjectThreads(projectId: string | null): readonly ThreadRow[
     ({ model }: NeedsYouBoard) =>
       model.channelProjects.find(({ id }) => id === projectId)?.threads ?? NO_THREADS,
     [projectId],
+  );
+  return useNeedsYou(select);
+}
+
+const NO_PERMISSIONS: readonly HelperPermission[] = [];
+
+/** What the helpers of a chat ask just now. */
+export function useHelperPermissions(chatId: string): readonly HelperPermission[] {
+  const select = useCallback(
+    ({ helperPermissions }: NeedsYouBoard) => helperPermissions[chatId] ?? NO_PERMISSIONS,
+    [chatId],
   );
   return useNeedsYou(select);
 }

@@ -23,6 +23,7 @@ import {
   type TreeCoworker,
 } from "./chat-tree";
 import { runningHelperTasks } from "./helper-tasks";
+import { type HelperPermission, helperPermissionsByChat } from "./pending";
 import type { SessionFacts } from "./session-facts";
 import type { TodoRow } from "./todos";
 
@@ -47,6 +48,8 @@ export interface BoardCore {
   readonly chats: readonly ChatRow[];
   /** By chat: what helpers do for it just now. */
   readonly helpers: Readonly<Record<string, readonly HelperTask[]>>;
+  /** By chat: what they ask, also what their coworker may still answer. */
+  readonly helperPermissions: Readonly<Record<string, readonly HelperPermission[]>>;
   readonly model: ChatTree & {
     /** Approvals, to-dos and proposals. */
     readonly needsYouCount: number;
@@ -89,13 +92,17 @@ interface BuiltBoard {
 
 export function buildNeedsYouBoard(inputs: BoardInputs): BuiltBoard {
   const { projects, coworkers, arrangement, chats, todos, runs, parentOf, factsOf } = inputs;
+  const ownerOf = requestOwners(inputs);
   const busy = [...inputs.busy].flatMap((id) => {
     const facts = factsOf(id);
     return facts ? [[id, facts] as const] : [];
   });
+  const waiting = busy.flatMap(([sessionId, { requests }]) => {
+    const owner = requests.length > 0 ? ownerOf(sessionId) : null;
+    return owner ? [{ sessionId, requests, owner }] : [];
+  });
   const { approvals: asked, nextDue } = approvalsOfChats({
-    waiting: busy.map(([id, { requests }]) => [id, requests] as const),
-    ownerOf: requestOwners(inputs),
+    waiting,
     factsOf,
     listedState: inputs.listedState,
     now: inputs.now,
@@ -124,6 +131,7 @@ export function buildNeedsYouBoard(inputs: BoardInputs): BuiltBoard {
       ...{ approvals, proposals, todos, projects, coworkers },
       chats: [...chats.values()],
       helpers: Object.fromEntries(helpers),
+      helperPermissions: helperPermissionsByChat(waiting),
       model: { ...tree, needsYouCount },
     },
     nextDue,

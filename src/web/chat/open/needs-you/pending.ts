@@ -20,6 +20,7 @@ import {
   type TranscriptModel,
   type TranscriptTurn,
 } from "../../transcript/model/model";
+import type { WaitingSession } from "./approvals-of-chats";
 
 // What a session asks the person just now, and in which order a chat's own requests and those of its helpers come.
 
@@ -65,12 +66,6 @@ export function openPermissionsOfSession(session: SessionRequests): readonly Per
     if (!open.has(record.requestId) && (session.include?.(record) ?? true))
       open.set(record.requestId, { ...record, pending: true, waiting: 0 });
   return [...open.values()];
-}
-
-/** The request that the person must answer now, with the number of those behind it. */
-export function pendingPermissionOfSession(session: SessionRequests): PermissionRecord | null {
-  const [first, ...others] = openPermissionsOfSession(session);
-  return first ? { ...first, waiting: others.length } : null;
 }
 
 export const requestEvent = (events: EventLog, requestId: string) =>
@@ -137,13 +132,27 @@ export interface HelperPermission {
   readonly permission: PermissionRecord;
 }
 
+/** By chat: the first request of each helper that waits, with the number of those behind it. */
+export function helperPermissionsByChat(
+  waiting: readonly WaitingSession[],
+): Readonly<Record<string, readonly HelperPermission[]>> {
+  const byChat: Record<string, HelperPermission[]> = {};
+  for (const { sessionId, requests, owner } of waiting) {
+    const [first, ...others] = requests;
+    if (!first || sessionId === owner.activeSessionId) continue;
+    const permission = { ...first.permission, helper: true, waiting: others.length };
+    byChat[owner.chatId] = [...(byChat[owner.chatId] ?? []), { sessionId, permission }];
+  }
+  return byChat;
+}
+
 export interface PermissionQueue {
   /** The chat's transcript, in which its own request shows only when it comes first. */
   readonly model: TranscriptModel;
   /** A helper's request that comes first. */
   readonly helper: HelperPermission | null;
-  /** Something waits. */
-  readonly open: boolean;
+  /** The other helpers that ask. */
+  readonly later: readonly string[];
 }
 
 const firstPending = ({ turns }: TranscriptModel): PermissionRecord | undefined => {
@@ -164,12 +173,13 @@ export function mergeHelperPermissionQueue(
   const queue = [...(own ? [{ sessionId, permission: own }] : []), ...helpers].toSorted(
     (a, b) => a.permission.at - b.permission.at,
   );
-  const [first] = queue;
+  const [first, ...others] = queue;
   const behind = queue.reduce((sum, { permission }) => sum + 1 + permission.waiting, 0) - 1;
+  const later = others.flatMap((each) => (each.permission === own ? [] : [each.sessionId]));
   if (!first || first.permission === own)
-    return { model: withPermissionQueue(model, behind), helper: null, open: first !== undefined };
+    return { model: withPermissionQueue(model, behind), helper: null, later };
   const helper = { ...first, permission: { ...first.permission, waiting: behind } };
-  return { model: withPermissionQueue(model, null), helper, open: true };
+  return { model: withPermissionQueue(model, null), helper, later };
 }
 
 /** The model with this many requests behind the one that is open; with null, nothing in it is open. */
@@ -228,7 +238,7 @@ function rewriteItems(
 }
 
 /** Whether more than the request that is being answered waits for the person. */
-export function somethingElseWaits({ helper, model }: PermissionQueue, requestId: string): boolean {
+export function somethingElseWaits({ helper, model }: PermissionQueue, requestId: string | null): boolean {
   const open = helper?.permission ?? firstPending(model);
   return open !== undefined && (open.requestId !== requestId || open.waiting > 0);
 }
