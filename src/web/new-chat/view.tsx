@@ -3,6 +3,7 @@ import { DraftComposer } from "../chat/composer/draft-composer";
 import type { FocusRequest } from "../chat/composer/input";
 import type { Row } from "../chat/delivery/start/planner";
 import { WorkingIndicator } from "../chat/notices/working-indicator";
+import { ChatPanelPlace, PanelProvider } from "../chat/panel/chat-panel";
 import { ChatLayout } from "../chat/screen/layout";
 import { StopButton } from "../chat/screen/stop-button";
 import { MessageBubble } from "../chat/transcript/bubbles";
@@ -22,6 +23,8 @@ import { BelowTitleBar } from "../window/chrome";
 import type { useNewChatEngine } from "./engine-choice";
 import { startFailureBanner, startFailureToast } from "./failure-copy";
 import type { NewChatStarting } from "./start";
+
+const PANEL = <ChatPanelPlace />;
 
 export interface Frame {
   readonly platform: WindowPlatform;
@@ -111,43 +114,52 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       project,
     });
 
+  const projectId = project?.id ?? null;
   return (
-    <ChatLayout
-      {...frame}
-      title={text(project ? "project.channel.newThread" : "newChat.title")}
-      notice={notice}
-      sent={isStarting ? 1 : 0}
-      draftId={draft.id}
-      composer={
-        <DraftComposer
-          composer={composer}
-          draft={draft}
-          sending={isStarting ? state.start.text : null}
-          leadId={project && coworker.id}
-        />
-      }
+    <PanelProvider
+      scope={`new ${coworker.id} ${projectId}`}
+      coworkerId={coworker.id}
+      projectId={projectId}
+      hasDetails={false}
     >
-      {isStarting ? (
-        <>
-          <MessageBubble author="user" text={state.start.text} files={state.start.files} />
-          <WorkingIndicator
-            label={text(waitsForLimits ? "limits.compile.loading" : "chat.composer.sending")}
-            starting
-            action={isReadOnly ? null : <StopButton agent={agent} onStop={stop} />}
+      <ChatLayout
+        {...frame}
+        title={text(project ? "project.channel.newThread" : "newChat.title")}
+        notice={notice}
+        sent={isStarting ? 1 : 0}
+        draftId={draft.id}
+        panel={PANEL}
+        composer={
+          <DraftComposer
+            composer={composer}
+            draft={draft}
+            sending={isStarting ? state.start.text : null}
+            leadId={project && coworker.id}
           />
-        </>
-      ) : (
-        <div className="m-auto flex flex-col items-center gap-space-16 text-center">
-          <Avatar initial={initialOf(agent)} size="header" />
-          <h1 className={SCREEN_TITLE_CLASS}>
-            {project
-              ? text("newChat.threadHeading", { project: project.value.name })
-              : text("newChat.heading", { agent })}
-          </h1>
-          {children}
-        </div>
-      )}
-    </ChatLayout>
+        }
+      >
+        {isStarting ? (
+          <>
+            <MessageBubble author="user" text={state.start.text} files={state.start.files} />
+            <WorkingIndicator
+              label={text(waitsForLimits ? "limits.compile.loading" : "chat.composer.sending")}
+              starting
+              action={isReadOnly ? null : <StopButton agent={agent} onStop={stop} />}
+            />
+          </>
+        ) : (
+          <div className="m-auto flex flex-col items-center gap-space-16 text-center">
+            <Avatar initial={initialOf(agent)} size="header" />
+            <h1 className={SCREEN_TITLE_CLASS}>
+              {project
+                ? text("newChat.threadHeading", { project: project.value.name })
+                : text("newChat.heading", { agent })}
+            </h1>
+            {children}
+          </div>
+        )}
+      </ChatLayout>
+    </PanelProvider>
   );
 }
 

@@ -24,53 +24,55 @@ export interface ChatPanel extends TasksSidePanel {
 /** null while nothing is known of the chat. */
 const ChatPanelContext = createContext<ChatPanel | null>(null);
 
+interface PanelPlace extends Pick<ChatPanel, "hasDetails"> {
+  /** Whose tabs these are. */
+  readonly scope: string;
+  /** null while nothing is known of the chat. */
+  readonly coworkerId: string | null;
+  readonly projectId: string | null;
+  readonly children: ReactNode;
+}
+
+/** Gives a chat's screen its side panel. What is around the panel is not drawn again when that changes. */
+export function PanelProvider({ scope, children, ...place }: PanelPlace) {
+  return (
+    <ViewsPanelProvider scope={scope}>
+      <OpenPanel {...place}>{children}</OpenPanel>
+    </ViewsPanelProvider>
+  );
+}
+
+function OpenPanel({ coworkerId, projectId, hasDetails, children }: Omit<PanelPlace, "scope">) {
+  const { items: tasks, loading } = useCoworkerTasks(coworkerId);
+  const agent = useStoreSelector(
+    coworkersStore,
+    useCallback((rows) => rows.find(({ id }) => id === coworkerId)?.value.name ?? "", [coworkerId]),
+  );
+  const tasksKey = loading ? null : tasks.map(({ id }) => id).join("\n");
+  const side = useTasksSidePanel(`${coworkerId}:${projectId}`, tasksKey);
+  const open = coworkerId === null ? null : { ...side, coworkerId, agent, tasks, hasDetails };
+  return <ChatPanelContext value={open}>{children}</ChatPanelContext>;
+}
+
 const chatPlace = (chat: Chat) => ({
   coworkerId: chat.coworker_id,
   projectId: chat.project_id,
-  isTraining: isTrainingChat(chat),
+  hasDetails: !isTrainingChat(chat),
 });
+const UNKNOWN_PLACE = { coworkerId: null, projectId: null, hasDetails: false };
 
 interface ChatPanelProviderProps {
   readonly chatId: string;
   readonly children: ReactNode;
 }
 
-/** Gives a chat's screen its side panel. What is around the panel is not drawn again when that changes. */
 export function ChatPanelProvider({ chatId, children }: ChatPanelProviderProps) {
-  const place = useChatValue(chatId, chatPlace);
-  const coworkerId = place?.coworkerId ?? null;
-  const { items, loading } = useCoworkerTasks(coworkerId);
-  const agent = useStoreSelector(
-    coworkersStore,
-    useCallback((rows) => rows.find(({ id }) => id === coworkerId)?.value.name ?? "", [coworkerId]),
-  );
+  const place = useChatValue(chatId, chatPlace) ?? UNKNOWN_PLACE;
   return (
-    <ViewsPanelProvider scope={chatId}>
-      <OpenPanel
-        coworkerId={coworkerId}
-        agent={agent}
-        tasks={items}
-        tasksKey={loading ? null : items.map(({ id }) => id).join("\n")}
-        scope={`${coworkerId}:${place?.projectId}`}
-        hasDetails={place !== undefined && !place.isTraining}
-      >
-        {children}
-      </OpenPanel>
-    </ViewsPanelProvider>
+    <PanelProvider scope={chatId} {...place}>
+      {children}
+    </PanelProvider>
   );
-}
-
-interface OpenPanelProps extends Pick<ChatPanel, "agent" | "tasks" | "hasDetails"> {
-  readonly coworkerId: string | null;
-  readonly tasksKey: string | null;
-  readonly scope: string;
-  readonly children: ReactNode;
-}
-
-function OpenPanel({ coworkerId, tasksKey, scope, children, ...chat }: OpenPanelProps) {
-  const side = useTasksSidePanel(scope, tasksKey);
-  const open = coworkerId === null ? null : { ...side, ...chat, coworkerId };
-  return <ChatPanelContext value={open}>{children}</ChatPanelContext>;
 }
 
 /** The buttons that open the panel, as they stand around the chat's menu. */

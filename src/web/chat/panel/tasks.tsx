@@ -18,7 +18,9 @@ export function TasksPanel({ coworkerId, agent, items }: TasksPanelProps) {
   return (
     <div className="mx-auto flex max-w-measure flex-col gap-space-16 p-space-16 text-small">
       <h2 className="font-semibold text-secondary">{text("chat.tasksPanel.title", { agent })}</h2>
-      {items.length > 0 && (
+      {items.length === 0 ? (
+        <p className="text-pretty">{text("skills.empty.body", { agent })}</p>
+      ) : (
         <ul className="flex flex-col gap-space-12">
           {items.map(({ id, name, description }) => (
             <li key={id} className="flex min-w-0 flex-col gap-space-2">
