@@ -1,6 +1,6 @@
 // biome-ignore-all lint/a11y/useSemanticElements: the rows change their layout with the room they have, which no table does.
 // biome-ignore-all lint/a11y/useFocusableInteractive: a row is nothing to press; what it holds is.
-import { type KeyboardEvent, useCallback, useState } from "react";
+import { type KeyboardEvent, useCallback, useMemo, useState } from "react";
 import { useStoreSelector } from "../../hooks/use-store";
 import { useI18n } from "../../i18n/use-i18n";
 import { coworkerHash } from "../../router/hashes";
@@ -50,18 +50,17 @@ function useRosterRows(now: number): readonly RosterRow[] {
   const chats = useChatsView();
   const tasks = useTrainedTasks();
   const { sessions } = useSessionList();
+  const listed = useMemo(() => new Map(sessions.map((session) => [session.session_id, session])), [sessions]);
+  const kept = useMemo(() => projects.filter(({ value }) => !value.archived), [projects]);
   const select = useCallback(
-    (statuses: ReturnType<typeof getSessionStatuses>) => {
-      const listed = new Map(sessions.map((session) => [session.session_id, session]));
-      const isKept = ({ value }: (typeof projects)[number]) => !value.archived;
-      return buildRosterRows(
-        { coworkers, projects: projects.filter(isKept), chats, tasks },
+    (statuses: ReturnType<typeof getSessionStatuses>) =>
+      buildRosterRows(
+        { coworkers, projects: kept, chats, tasks },
         (id) => sessionActivity(id, listed.get(id), statuses.get(id)),
         now,
         locale,
-      );
-    },
-    [coworkers, projects, chats, tasks, sessions, now, locale],
+      ),
+    [coworkers, kept, chats, tasks, listed, now, locale],
   );
   return useStoreSelector(statusesStore, select);
 }
