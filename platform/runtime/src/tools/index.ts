@@ -10,6 +10,7 @@ import { harnessHandlers } from "./harnesses";
 import { lifecycleHandlers } from "./lifecycle";
 import { limitHandlers } from "./limits";
 import { marketplaceHandlers } from "./marketplace";
+import { needsYouHandlers } from "./needs-you";
 import { projectMemoryHandlers } from "./project-memory";
 import { proposalHandlers } from "./proposals";
 import { recordHandlers } from "./records";
@@ -31,6 +32,7 @@ export const TOOLS: readonly Tool[] = [
   ...teamHandlers,
   ...proposalHandlers,
   ...stateHandlers,
+  ...needsYouHandlers,
   ...taskHandlers,
   ...harnessHandlers,
   ...harnessAccountHandlers,
