@@ -9,7 +9,7 @@ import { setBridgeSource } from "../../../device/bridge";
 import { setCurrentRuntime } from "../../../stores/current-runtime";
 import { resetAppData } from "../../../stores/lifecycle";
 import { putCachedRecord } from "../../../stores/records";
-import { approveProposals, continuationRefusalText } from "./approve";
+import { approveProposals, continuationRefusalText, followApproval } from "./approve";
 
 afterEach(() => {
   resetAppData();
@@ -65,6 +65,22 @@ it("asks for each folder in turn, and goes on with what the Runtime makes of the
     { action: "wait" },
   ]);
   expect(result).toMatchObject({ key: "chat.continuation.noApp.disabled", values: { engine: "Claude" } });
+});
+
+it("shows after a reload what the Runtime is still setting up, and starts nothing anew", async () => {
+  const actions: unknown[] = [];
+  const replies = ["accepted", "accepted", "failed", "paused"];
+  setCurrentRuntime({
+    async callTool({ arguments: { action } }) {
+      actions.push(action);
+      return { structuredContent: { state: replies[actions.length - 1] } };
+    },
+  });
+  let found = 0;
+  const follow = () => followApproval("chat", group, () => (found += 1));
+  expect(await follow()).toBe(false);
+  expect(await follow()).toBe(true);
+  expect([actions, found]).toEqual([["back", "wait", "wait", "back"], 1]);
 });
 
 it.each<[RuntimeErrorData["code"], Record<string, unknown>, string | undefined]>([

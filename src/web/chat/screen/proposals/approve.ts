@@ -3,7 +3,7 @@ import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { callRuntimeTool, type RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { RuntimeTool, ToolArgumentsOf, ToolOutput } from "@mivo/shared/runtime/protocol/tools/define";
-import { proposalTools } from "@mivo/shared/runtime/protocol/tools/proposals";
+import { type AppProposalsReply, proposalTools } from "@mivo/shared/runtime/protocol/tools/proposals";
 import type { ProposalGroup } from "../../../coworkers/open-proposals";
 import { aiAppName } from "../../../engines/apps/names";
 import { pickFolder } from "../../../runtime/folders";
@@ -60,14 +60,13 @@ export async function approveProposals(
     for (;;) {
       if (!answer) return false;
       if (!answer.ok) return continuationRefusalText(answer.error);
-      const { state, pending, failure } = answer.data;
+      const { state, pending } = answer.data;
       switch (state) {
         case "done":
         case "paused":
-          return true;
         case "idle":
         case "failed":
-          return failure ? continuationRefusalText({ code: failure.code, details: failure }) : false;
+          return outcomeOf(answer.data);
         case "accepted":
           answer = await callAppProposals("wait", chatId, group, {});
           break;
@@ -89,6 +88,27 @@ export async function approveProposals(
   } finally {
     setBusy(null);
   }
+}
+
+function outcomeOf({ state, failure }: AppProposalsReply): ProposalResult {
+  if (state === "done" || state === "paused") return true;
+  return failure ? continuationRefusalText({ code: failure.code, details: failure }) : false;
+}
+
+/** Follows what was approved before this page was there; `found` hears that the Runtime is still at it. */
+export async function followApproval(
+  chatId: string,
+  group: ProposalGroup,
+  found: () => void,
+): Promise<ProposalResult> {
+  // Going back from a choice that nobody is at changes nothing, and tells at once how things stand.
+  let answer = await callAppProposals("back", chatId, group, {});
+  if (!answer?.ok || answer.data.state !== "accepted") return true;
+  found();
+  while (answer?.ok && answer.data.state === "accepted")
+    answer = await callAppProposals("wait", chatId, group, {});
+  if (!answer) return false;
+  return answer.ok ? outcomeOf(answer.data) : continuationRefusalText(answer.error);
 }
 
 /** What to tell a person when no AI app could take up the work; false for any other refusal. */

@@ -1,6 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { OnboardingProposal } from "@mivo/shared/records/onboarding-proposals";
-import { type ReactNode, useCallback } from "react";
+import { type ReactNode, useCallback, useEffect } from "react";
 import { type ProposalGroup, proposalName } from "../../../coworkers/open-proposals";
 import { featureOff } from "../../../device/bridge";
 import { useI18n } from "../../../i18n/use-i18n";
@@ -17,6 +17,7 @@ import { PromptCard } from "../../transcript/permission/prompt";
 import { StepCard } from "../../transcript/step-card";
 import {
   cardHeading,
+  countNew,
   folderText,
   type NameSources,
   type ProposalCardModel,
@@ -65,6 +66,10 @@ export function OnboardingProposals({
   const coworkers = useCoworkers();
   const projects = useProjects();
   const { applying, busy, question, result } = useCardState(chatId, group);
+  const isBegun = model?.begun === true;
+  useEffect(() => {
+    if (isBegun) void proposalActions(chatId, group, services).follow();
+  }, [isBegun, chatId, group, services]);
   if (!model) return null;
 
   const { rows, dismissed, complete, proposals } = model;
@@ -80,7 +85,7 @@ export function OnboardingProposals({
   const actions = proposalActions(chatId, group, services);
   const isWorking = applying && question === null;
   const heading = cardHeading(rows, agent, isWorking, i18n);
-  const isNew = rows.every(({ status }) => status === "reserved");
+  const fresh = countNew(rows);
   const needsPicker = rows.some(
     ({ proposal, status, folderPicked }) =>
       proposal.kind === "project" && status !== "applied" && !folderPicked,
@@ -134,7 +139,7 @@ export function OnboardingProposals({
               disabled={applying}
               onClick={() => void actions.approve()}
             >
-              {isNew ? text("chat.proposal.approve", { count }) : text("common.tryAgain")}
+              {fresh > 0 ? text("chat.proposal.approve", { count: fresh }) : text("common.tryAgain")}
             </Button>
           )}
           {!complete && !isWorking && (

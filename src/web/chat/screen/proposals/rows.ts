@@ -31,6 +31,8 @@ export interface ProposalCardModel {
   readonly proposals: readonly OnboardingProposal[];
   readonly dismissed: boolean;
   readonly complete: boolean;
+  /** Some of it was approved, and not all of it is done. */
+  readonly begun: boolean;
   /** Without those that the person removed. */
   readonly rows: readonly ProposalRow[];
 }
@@ -46,12 +48,16 @@ export function proposalRows(chat: Chat, group: ProposalGroup): ProposalCardMode
       handoverChatId: entry?.handover?.chat_id,
     };
   });
+  const complete = !hasOpenOnboardingProposals(chat, group);
+  const dismissed = chat.onboarding_dismissed?.includes(turnKey(group)) ?? false;
+  const isKnown = ({ proposal, status }: ProposalRow) =>
+    status !== "removed" && chat.onboarding_apply?.[proposal.proposal_id] !== undefined;
   return {
     coworkerId: chat.coworker_id,
     title: chat.title,
     proposals: (chat.onboarding_proposals ?? []).flatMap(({ proposals }) => proposals),
-    dismissed: chat.onboarding_dismissed?.includes(turnKey(group)) ?? false,
-    complete: !hasOpenOnboardingProposals(chat, group),
+    ...{ dismissed, complete },
+    begun: !complete && !dismissed && rows.some(isKnown),
     rows: rows.filter(({ status }) => status !== "removed"),
   };
 }
@@ -119,6 +125,12 @@ interface Heading {
   readonly body: string | null;
 }
 
+/** What nobody has decided on yet; 0 where something else needs a word, such as a folder that was not chosen. */
+export function countNew(rows: readonly Pick<ProposalRow, "status">[]): number {
+  const open = rows.filter(({ status }) => status !== "applied");
+  return open.every(({ status }) => status === "reserved") ? open.length : 0;
+}
+
 export function cardHeading(
   rows: readonly Pick<ProposalRow, "status">[],
   agent: string,
@@ -130,8 +142,13 @@ export function cardHeading(
   if (isApplying)
     return { title: text("chat.proposal.applying", { count }), body: text("chat.proposal.working") };
   if (done === count) return { title: text("chat.proposal.applied", { count }), body: null };
-  if (rows.every(({ status }) => status === "reserved"))
-    return { title: text("chat.proposal.title", { agent, count }), body: text("chat.proposal.intro") };
+  // The coworker may have gone on proposing after the person's first yes.
+  const fresh = countNew(rows);
+  if (fresh > 0)
+    return {
+      title: text("chat.proposal.title", { agent, count: fresh }),
+      body: text("chat.proposal.intro"),
+    };
   return {
     title: text("chat.proposal.partial", { done: formatNumber(done), count }),
     body: text("chat.proposal.partialBody"),

@@ -8,6 +8,7 @@ import {
   type AskForFolder,
   approveProposals,
   callAppProposals,
+  followApproval,
   type ProposalResult,
   type ProposedProject,
 } from "./approve";
@@ -84,6 +85,12 @@ export function proposalActions(chatId: string, group: ProposalGroup, services: 
       await attempt(() =>
         services.apply(chatId, group, askForFolder, (busy) => change({ busy }), getTextLocale()),
       );
+    },
+    /** After a reload: shows what the Runtime is still doing. */
+    async follow(): Promise<void> {
+      if (states.get(key)) return;
+      change({});
+      await attempt(() => followApproval(chatId, group, () => change({ applying: true })));
     },
     dismiss: () => attempt(() => services.dismiss(chatId, group)),
     remove: (proposalId: string) => attempt(() => services.remove(chatId, group, proposalId)),
