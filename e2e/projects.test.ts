@@ -140,6 +140,7 @@ it("keeps what the person and the teammates know of the project, whoever writes 
 it("renames a teammate, and takes leave of them with all that they had", async () => {
   const { page } = mivo;
   await page.getByRole("link", { name: "Bob", exact: true }).click();
+  await page.getByRole("heading", { name: "Bob", exact: true }).waitFor();
   await button("More actions").click();
   await page.getByRole("menuitem", { name: "Rename" }).click();
   await page.getByRole("textbox", { name: "Name" }).fill("Bodil");
