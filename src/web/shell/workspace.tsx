@@ -19,6 +19,7 @@ import { useReadOnly } from "../ui/read-only";
 import { RenderFailureBoundary } from "../ui/render-failure-boundary";
 import { MainLayout } from "./layout";
 import { restartRuntimeSession, retryRuntimeConnection, runtimeRetryCount } from "./runtime-retry";
+import { useFirstScreenReady } from "./screens";
 import { WebConnectScreen } from "./start-screens";
 
 const NeedsYouBackground = lazyComponent(
@@ -27,17 +28,20 @@ const NeedsYouBackground = lazyComponent(
 
 /** All that a person sees and has going on while they are signed in. Another account gets another one. */
 export function Workspace({ owner }: { readonly owner: RecordOwner }) {
+  const isFirstScreenReady = useFirstScreenReady();
   return (
     <>
       <WorkspaceScreen />
       <StartAtLoginPrompt />
       <WorkspaceBackground owner={owner} />
-      {/* Whatever fails there takes no screen down with it. */}
-      <RenderFailureBoundary onFailure={() => {}}>
-        <Suspense>
-          <NeedsYouBackground />
-        </Suspense>
-      </RenderFailureBoundary>
+      {isFirstScreenReady && (
+        // Whatever fails there takes no screen down with it.
+        <RenderFailureBoundary onFailure={() => {}}>
+          <Suspense>
+            <NeedsYouBackground />
+          </Suspense>
+        </RenderFailureBoundary>
+      )}
     </>
   );
 }

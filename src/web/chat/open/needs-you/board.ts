@@ -171,6 +171,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
   let recordRowOf: (chat: ChatViewRow) => ChatRecordRow;
   let recordRows: readonly ChatRecordRow[] = [];
   let rows = new Map<string, ChatRow>();
+  const changedRows = new Set<string>();
   /** By chat: what has to be read before its failure can be called by its name. */
   const failures = new Map<string, string>();
   const threads = createLiveThreads();
@@ -212,7 +213,10 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     const { failure, ...news } = chatNews(chat, sources);
     if (failure) failures.set(chat.id, failure);
     else failures.delete(chat.id);
-    return reuseUnchanged(rows.get(chat.id), { ...record, ...news });
+    const known = rows.get(chat.id);
+    const row = reuseUnchanged(known, { ...record, ...news });
+    if (row !== known) changedRows.add(chat.id);
+    return row;
   }
 
   function takeChats(next: Inputs): void {
@@ -263,6 +267,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
       text: next.i18n.text,
       now: now(),
       chats: rows,
+      changedChats: changedRows,
       factsOf: (id) => facts.get(id),
       listedState: (id) => findSession(id)?.state,
       parentOf: parentOfSession,
@@ -278,6 +283,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
       }),
       ...next.scene?.board,
     });
+    changedRows.clear();
     const midnight = recordRows.some(({ schedule }) => schedule) ? nextMidnight(now()) : null;
     const times = [built.nextDue, midnight].filter((time) => time !== null);
     callBackAt(times.length > 0 ? Math.min(...times) : null);
@@ -316,14 +322,17 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
       recordRowOf = memoizeByObject((chat) => chatRowOf(chat, sources));
     }
     if (isRetold || isNew("chats")) takeChats(next);
-    const hasNewRows = updateRows(
-      [
-        ...sessionIds.flatMap((id) => findChat(id)?.id ?? []),
-        ...(isNew("watched") ? [last?.watched ?? "", next.watched ?? ""] : []),
-        ...(isNew("failedReads") ? failures.keys() : []),
-      ],
-      next,
-    );
+    // The first rows are new already.
+    const hasNewRows =
+      last !== null &&
+      updateRows(
+        [
+          ...sessionIds.flatMap((id) => findChat(id)?.id ?? []),
+          ...(isNew("watched") ? [last?.watched ?? "", next.watched ?? ""] : []),
+          ...(isNew("failedReads") ? failures.keys() : []),
+        ],
+        next,
+      );
 
     const before = { core, channels };
     if (!core || isDue || hasNewRows || changedFacts.length > 0 || isNew(...CORE_INPUTS))

@@ -70,6 +70,8 @@ export interface BoardInputs {
   readonly coworkers: readonly TreeCoworker[];
   readonly arrangement: ChatArrangement;
   readonly chats: ReadonlyMap<string, ChatRow>;
+  /** Those that are others than when the arrangement was last used. */
+  readonly changedChats: Iterable<string>;
   /** The sessions at work, and those that wait for the person. */
   readonly busy: Iterable<string>;
   readonly factsOf: (sessionId: string) => SessionFacts | undefined;
@@ -123,6 +125,8 @@ export function buildNeedsYouBoard(inputs: BoardInputs): BuiltBoard {
     pending,
     rowOf: (id) => chats.get(id),
     isRunning: (id) => factsOf(id)?.state === "running",
+    running: busy.flatMap(([id]) => arrangement.bySession.get(id)?.id ?? []),
+    changed: inputs.changedChats,
     helpers,
   });
   const needsYouCount = approvalCount(approvals) + todos.length + proposals.length;

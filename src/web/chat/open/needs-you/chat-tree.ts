@@ -1,3 +1,4 @@
+import { structurallyEqual } from "@mivo/shared/values/equality";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { anyAncestor, type ParentOf } from "../../../stores/session-parents";
 import type { StatusDescriptor } from "../../../stores/session-status";
@@ -105,6 +106,10 @@ export interface ChatArrangement {
   readonly hiddenChatIds: readonly string[];
   /** Every chat that the tree shows or hides. */
   readonly chatIds: ReadonlySet<string>;
+  /** Under whom each chat stands; pinned ones stand under nobody. */
+  readonly planOf: ReadonlyMap<string, CoworkerPlan>;
+  /** What the tree said last of the chats in which something goes on. */
+  lively: ReadonlyMap<string, object>;
 }
 
 interface ChatSlot {
@@ -119,6 +124,7 @@ interface CoworkerPlan {
   readonly name: string;
   readonly slots: readonly ChatSlot[];
   drawn?: CoworkerChats;
+  isStale?: boolean;
 }
 interface ProjectPlan {
   readonly id: string;
@@ -255,12 +261,7 @@ export function arrangeChats({ projects, coworkers, chats, parentOf }: Arrangeme
     const own = slots.get(placeKey(projectId, id));
     return (own ? undefined : idle.get(id)) ?? { id, name, slots: own ?? [] };
   };
-  const shown = [...pinned, ...[...slots.values()].flat()].map(({ chat }) => chat.id);
-  const hiddenChatIds = [...hidden].map(({ id }) => id);
-  return {
-    chats: byId,
-    bySession: new Map(chats.map((chat) => [chat.activeSessionId, chat])),
-    pinned,
+  const planned = {
     projects: projects.map(({ id, name }) => ({
       ...{ id, name },
       coworkers: coworkers
@@ -268,8 +269,19 @@ export function arrangeChats({ projects, coworkers, chats, parentOf }: Arrangeme
         .map((coworker) => planOf(id, coworker)),
     })),
     personal: coworkers.map((coworker) => planOf(null, coworker)),
+  };
+  const plans = [...planned.projects.flatMap((project) => project.coworkers), ...planned.personal];
+  const shown = [...pinned, ...[...slots.values()].flat()].map(({ chat }) => chat.id);
+  const hiddenChatIds = [...hidden].map(({ id }) => id);
+  return {
+    chats: byId,
+    bySession: new Map(chats.map((chat) => [chat.activeSessionId, chat])),
+    pinned,
+    ...planned,
     hiddenChatIds,
     chatIds: new Set([...hiddenChatIds, ...shown]),
+    planOf: new Map(plans.flatMap((plan) => plan.slots.map(({ chat }) => [chat.id, plan]))),
+    lively: new Map(),
   };
 }
 
@@ -282,11 +294,28 @@ export interface ChatTreeInput {
   /** How much waits for the person, by the id of a chat or of the session in which it goes on. */
   readonly pending: ReadonlyMap<string, number>;
   readonly helpers: ReadonlyMap<string, readonly HelperTask[]>;
+  /** The chats in which something goes on, and those whose rows are others than when the tree was last drawn. */
+  readonly running: Iterable<string>;
+  readonly changed: Iterable<string>;
 }
 
-/** Draws the arrangement. Of one that was drawn before, what shows the same stays the same object. */
+/** Draws the arrangement. Of one that was drawn before, only what may show something else is drawn again. */
 export function buildChatTree(input: ChatTreeInput): ChatTree {
-  const { pinned, projects, personal, hiddenChatIds } = input.arrangement;
+  const { arrangement, pending, helpers, running, changed } = input;
+  const { pinned, projects, personal, hiddenChatIds, planOf } = arrangement;
+  const atWork = new Set(running);
+  const lively = new Map(
+    [...atWork, ...pending.keys(), ...helpers.keys()].map((id) => [
+      id,
+      { isAtWork: atWork.has(id), pending: pending.get(id), helpers: helpers.get(id) },
+    ]),
+  );
+  const hasMoved = (id: string) => !structurallyEqual(lively.get(id), arrangement.lively.get(id));
+  for (const id of [...changed, ...[...lively.keys(), ...arrangement.lively.keys()].filter(hasMoved)]) {
+    const plan = planOf.get(id);
+    if (plan) plan.isStale = true;
+  }
+  arrangement.lively = lively;
   return {
     pinned: pinned.flatMap((slot) => {
       const row = drawRow(slot, input);
@@ -305,6 +334,8 @@ export function buildChatTree(input: ChatTreeInput): ChatTree {
 }
 
 function drawCoworker(plan: CoworkerPlan, input: ChatTreeInput): CoworkerChats {
+  if (plan.drawn && !plan.isStale) return plan.drawn;
+  plan.isStale = false;
   const chats: ChatTreeRow[] = [];
   for (const slot of plan.slots) {
     const row = drawRow(slot, input);

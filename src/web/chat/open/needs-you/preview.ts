@@ -108,6 +108,7 @@ function buildScene(now: number, isWaiting: boolean): NeedsPreview {
       ...{ projects, shownProjects: projects, coworkers, parentOf },
       arrangement: arrangeChats({ projects, coworkers, chats, parentOf }),
       chats: new Map(chats.map((chat) => [chat.id, chat])),
+      changedChats: [],
       busy: [...byId.keys()],
       factsOf,
       listedState: () => undefined,
