@@ -17,6 +17,7 @@ import {
   THREAD_BINDING_FIELDS,
 } from "./merge";
 import type { Table } from "./tables";
+import { mergeTaskValue } from "./task-schedules";
 import { type Thread, ThreadSchema } from "./thread";
 
 // What a write wants of a record: the value to write first, and what to write after others changed it.
@@ -57,14 +58,15 @@ export function saveChange(request: SaveRequest): RecordChange {
   if (request.collection === "chats") return saveChat(request);
   if (request.collection === "threads" && request.operation === "thread-read") return markThreadRead(request);
   let { base, value } = request;
+  const mergeValue = request.collection === "trained_tasks" ? mergeTaskValue : mergeRecordValue;
   return {
     start(known) {
-      if (known && base) value = mergeRecordValue(base, value, known);
+      if (known && base) value = mergeValue(base, value, known);
       if (known && request.collection === "first_run") value = mergeOnboardingUsage(value, known);
       base = known ?? base;
       return { write: value };
     },
-    merge: (stored) => ({ write: stored ? mergeRecordValue(base, value, stored) : value }),
+    merge: (stored) => ({ write: stored ? mergeValue(base, value, stored) : value }),
   };
 }
 

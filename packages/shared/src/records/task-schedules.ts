@@ -1,4 +1,6 @@
-import type { ProjectSchedule, TrainedTask } from "./trained-task";
+import { structurallyEqual } from "../values/equality";
+import { mergeRecordValue, type RecordFields } from "./merge";
+import { type ProjectSchedule, TaskSchedulesSchema, type TrainedTask } from "./trained-task";
 
 // A task has one schedule in each project, and one outside projects, which names the folder that it runs in.
 
@@ -36,4 +38,43 @@ export function withScheduleResumed(task: TrainedTask, place: SchedulePlace, now
   const schedule = scheduleIn(task, place);
   if (!schedule?.paused) return task;
   return withSchedule(task, place, { ...schedule, paused: false, last_run_at: now.toISOString() });
+}
+
+const placeOf = ({ folder, project_id }: ProjectSchedule): SchedulePlace =>
+  folder === undefined ? project_id : null;
+
+/** The stored task with what the local writer changed; each schedule is merged by itself. */
+export function mergeTaskValue(
+  base: RecordFields | undefined,
+  local: RecordFields,
+  server: RecordFields,
+): RecordFields {
+  const merged = mergeRecordValue(base, local, server);
+  const schedules = [base ?? server, local, server].map(
+    (value) => TaskSchedulesSchema.safeParse(value.schedules).data,
+  );
+  const [before, ours, theirs] = schedules;
+  if (!before || !ours || !theirs || structurallyEqual(before, theirs)) return merged;
+  return { ...merged, schedules: mergeSchedules(before, ours, theirs) };
+}
+
+type Schedules = readonly ProjectSchedule[];
+
+function mergeSchedules(before: Schedules, ours: Schedules, theirs: Schedules): Schedules {
+  const find = (schedules: Schedules, place: SchedulePlace) =>
+    schedules.find((schedule) => placeOf(schedule) === place);
+  const isTouched = (place: SchedulePlace) => !structurallyEqual(find(before, place), find(ours, place));
+  const kept = theirs.filter((schedule) => {
+    const place = placeOf(schedule);
+    if (!isTouched(place)) return true;
+    // Whoever took it away did not know that it was to run at another time.
+    return !find(ours, place) && find(before, place)?.cron !== schedule.cron;
+  });
+  const changed = ours.flatMap((schedule) => {
+    const place = placeOf(schedule);
+    const [known, stored] = [find(before, place), find(theirs, place)];
+    if (!isTouched(place) || (known && !stored)) return [];
+    return [stored ? (mergeRecordValue(known, schedule, stored) as ProjectSchedule) : schedule];
+  });
+  return [...kept, ...changed];
 }

@@ -55,6 +55,8 @@ export const ProjectScheduleSchema = RecurrenceSchema.extend({
 });
 export type ProjectSchedule = z.infer<typeof ProjectScheduleSchema>;
 
+export const TaskSchedulesSchema = z.array(ProjectScheduleSchema).default([]);
+
 /** The name of a skill's folder: lower-case words and digits joined by hyphens. */
 export const SkillNameSchema = z
   .string()
@@ -68,6 +70,6 @@ export const TrainedTaskSchema = recordSchema({
   /** Null when the task applies in all of the coworker's work. */
   project_id: IdSchema.nullable().default(null),
   skill: SkillNameSchema,
-  schedules: z.array(ProjectScheduleSchema).default([]),
+  schedules: TaskSchedulesSchema,
 });
 export type TrainedTask = z.infer<typeof TrainedTaskSchema>;

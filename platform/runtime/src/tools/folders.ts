@@ -91,6 +91,7 @@ export const folderHandlers = serveTools(folderTools, {
       const task = TrainedTaskSchema.safeParse(context.records.get("trained_tasks", asked.task_id)?.value);
       const folder = task.data?.schedules.find(({ project_id }) => project_id === null)?.folder;
       if (folder === undefined || !isFolder(folder)) refuse("path_not_found", "The folder does not exist");
+      if (!context.workFolders.allows(folder)) refuse("forbidden", "The person has not chosen this folder");
       return { provider: syncProviderOf(folder) };
     },
   },

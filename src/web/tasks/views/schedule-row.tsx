@@ -1,0 +1,89 @@
+import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
+import { folderLabel } from "../../coworkers/folders";
+import { useI18n } from "../../i18n/use-i18n";
+import { IconButton } from "../../ui/button";
+import { Icon } from "../../ui/icon";
+import { useManageFailedDialog } from "../../ui/manage-failed";
+import { DropdownMenu } from "../../ui/menu";
+import type { MenuEntry } from "../../ui/menu-items";
+import type { TaskItem } from "../coworker-tasks";
+import { nextRunOf, useNextRuns } from "../next-runs";
+import { askToSchedule, useTaskSchedule } from "../schedule-changes";
+import { nextRunLabel, scheduleLabel } from "../schedule-text";
+import { ScheduleFolderErrorNote } from "./folder-note";
+
+interface TaskScheduleRowProps {
+  readonly item: TaskItem;
+  /** The project of the schedule; null for the one outside projects. */
+  readonly place: SchedulePlace;
+  /** Says in words when the task runs next, not only in the tooltip. */
+  readonly showNext?: boolean;
+  readonly onRun: (item: TaskItem) => void;
+}
+
+/** When a task runs by itself in one place, and what can be done about it; nothing where it does not. */
+export function TaskScheduleRow({ item, place, showNext = false, onRun }: TaskScheduleRowProps) {
+  const i18n = useI18n();
+  const { text } = i18n;
+  const { name } = item;
+  const { schedule, canAskToChange, toggle, remove } = useTaskSchedule(item, place);
+  const { ask, dialog } = useManageFailedDialog();
+  useNextRuns();
+  if (!schedule) return null;
+  const { paused, folder } = schedule;
+  const next = nextRunLabel(i18n, schedule, nextRunOf(schedule.cron), new Date());
+  const changeTime: MenuEntry = {
+    ...{ label: text("skills.schedule.changeTime"), track: "skills.schedule.changeTime" },
+    onSelect: () => askToSchedule(item, place),
+  };
+  const runNow: MenuEntry = {
+    ...{ label: text("skills.runNow"), track: "skills.runNow" },
+    onSelect: () => onRun(item),
+  };
+  const removeSchedule: MenuEntry = {
+    ...{ label: text("skills.schedule.remove"), track: "skills.schedule.remove", tone: "danger" },
+    onSelect: () =>
+      ask({
+        title: text("skills.schedule.removeConfirm.title", { task: name }),
+        body: text("skills.schedule.removeConfirm.body"),
+        confirm: text("skills.schedule.remove"),
+        confirmTrack: "skills.schedule.remove",
+        danger: true,
+        run: remove,
+      }),
+  };
+  const toggleLabel = paused ? "skills.schedule.resumeLabel" : "skills.schedule.pauseLabel";
+  return (
+    <div className="flex flex-col gap-space-4 text-secondary text-small">
+      {folder !== undefined && (
+        <p title={folder} className="truncate text-caption">
+          {text("skills.schedule.personal", { folder: folderLabel(folder) })}
+        </p>
+      )}
+      <div className="flex items-center gap-space-4">
+        <p title={next ?? undefined} className="flex min-w-0 flex-1 gap-space-6">
+          <span className="flex h-lh items-center">
+            <Icon name="clock" size={14} />
+          </span>
+          <span className="wrap-anywhere min-w-0">
+            {[scheduleLabel(i18n, schedule), ...(showNext && next !== null ? [next] : [])].join(" · ")}
+          </span>
+        </p>
+        <IconButton
+          icon={paused ? "play" : "pause"}
+          label={text(toggleLabel, { task: name })}
+          track={toggleLabel}
+          onClick={() => void toggle()}
+        />
+        <DropdownMenu
+          track="skills.schedule.more"
+          label={text("skills.schedule.more", { task: name })}
+          variant="ghost"
+          items={[...(canAskToChange ? [changeTime] : []), runNow, removeSchedule]}
+        />
+      </div>
+      <ScheduleFolderErrorNote taskId={item.id} place={place} folder={folder} />
+      {dialog}
+    </div>
+  );
+}

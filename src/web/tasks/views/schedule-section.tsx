@@ -1,0 +1,156 @@
+import type { Coworker } from "@mivo/shared/records/coworker";
+import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
+import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
+import type { ReactNode } from "react";
+import { folderLabel } from "../../coworkers/folders";
+import { aiAppName } from "../../engines/apps/names";
+import { engineIneligibility } from "../../engines/eligibility";
+import { useI18n } from "../../i18n/use-i18n";
+import { useRuntimeClient } from "../../stores/current-runtime";
+import { useHarnesses } from "../../stores/harnesses";
+import { type RecordRow, useSettings } from "../../stores/records";
+import { Button } from "../../ui/button";
+import { Icon } from "../../ui/icon";
+import type { TaskItem } from "../coworker-tasks";
+import { nextRunOf, useNextRuns } from "../next-runs";
+import { askToSchedule, useTaskSchedule } from "../schedule-changes";
+import { nextRunLabel, scheduleLabel } from "../schedule-text";
+import { ScheduleFolderErrorNote } from "./folder-note";
+import { useOpenProjects } from "./run-task";
+
+/** Why none of the coworker's schedules will run, for a person to read; null where they will. */
+function useScheduleBlockedText({ name, engine }: Pick<Coworker, "name" | "engine">): string | null {
+  const { text } = useI18n();
+  const client = useRuntimeClient();
+  const { harnesses, loaded } = useHarnesses();
+  const { engines } = useSettings();
+  if (!client) return text("skills.schedule.runtimeDown");
+  if (!loaded) return null;
+  const eligible = harnesses.filter(({ routing_reason }) => routing_reason === "eligible");
+  const reason = engineIneligibility(engine ?? "", harnesses, engines ?? eligible.map(({ id }) => id));
+  if (reason === null) return null;
+  if (!engine) return text("newChat.noEnabled.body");
+  return text("skills.schedule.engineBlocked", {
+    ...{ agent: name, engine: aiAppName(engine) },
+    // Some reasons are sentences of their own.
+    reason: text(reason).replace(/\.$/, ""),
+  });
+}
+
+interface ScheduleCardProps {
+  /** Where the task runs. */
+  readonly label: string;
+  readonly schedule: ProjectSchedule | null;
+  readonly note?: string | undefined;
+  /** Why it will not run. */
+  readonly blocked: string | null;
+  readonly onToggle: () => void;
+  /** Missing where the time cannot be changed. */
+  readonly onEdit?: (() => void) | undefined;
+  readonly onRemove: () => void;
+  readonly children?: ReactNode;
+}
+
+export function ScheduleCard({ label, schedule, note, blocked, children, ...on }: ScheduleCardProps) {
+  const i18n = useI18n();
+  const { text } = i18n;
+  useNextRuns();
+  const next = schedule && nextRunLabel(i18n, schedule, nextRunOf(schedule.cron), new Date());
+  const toggleLabel = schedule?.paused ? "skills.detail.resume" : "skills.detail.pause";
+  const editLabel = schedule ? "skills.schedule.changeTime" : "skills.schedule.add";
+  return (
+    <li className="flex flex-wrap items-start gap-x-space-16 gap-y-space-12 p-space-16">
+      <div className="flex min-w-0 flex-1 basis-aside gap-space-10">
+        <span className="flex h-lh items-center text-secondary">
+          <Icon name={schedule?.paused ? "pause" : "clock"} />
+        </span>
+        <div className="flex min-w-0 flex-1 flex-col gap-space-2 text-secondary text-small">
+          <p className="wrap-anywhere font-semibold text-body text-primary">{label}</p>
+          <p className="wrap-anywhere">
+            {schedule ? scheduleLabel(i18n, schedule) : text("skills.schedule.none")}
+          </p>
+          {next && <p>{next}</p>}
+          {note && <p className="text-pretty">{note}</p>}
+          {schedule && !schedule.paused && blocked && <p className="text-pretty text-danger">{blocked}</p>}
+          {children}
+        </div>
+      </div>
+      <div className="flex max-w-full flex-wrap items-center gap-space-8">
+        {schedule && (
+          <Button variant="secondary" size="sm" track={toggleLabel} onClick={on.onToggle}>
+            {text(toggleLabel)}
+          </Button>
+        )}
+        {on.onEdit && (
+          <Button variant="secondary" size="sm" track={editLabel} onClick={on.onEdit}>
+            {text(editLabel)}
+          </Button>
+        )}
+        {schedule && (
+          <Button variant="ghost" size="sm" track="skills.schedule.remove" onClick={on.onRemove}>
+            {text("skills.schedule.remove")}
+          </Button>
+        )}
+      </div>
+    </li>
+  );
+}
+
+interface ScheduleScopeRowProps {
+  readonly item: TaskItem;
+  readonly blocked: string | null;
+  /** Null: outside projects. */
+  readonly project: RecordRow<"projects"> | null;
+}
+
+function ScheduleScopeRow({ item, blocked, project }: ScheduleScopeRowProps) {
+  const { text } = useI18n();
+  const place: SchedulePlace = project?.id ?? null;
+  const { schedule, canAskToChange, toggle, remove } = useTaskSchedule(item, place);
+  const name = project?.value.name ?? "";
+  return (
+    <ScheduleCard
+      label={
+        project
+          ? text("skills.schedule.inProject", { project: name })
+          : text("skills.schedule.personal", { folder: folderLabel(schedule?.folder ?? "") })
+      }
+      schedule={schedule}
+      note={project && schedule ? text("skills.detail.scheduleNote", { project: name }) : undefined}
+      blocked={blocked}
+      onToggle={() => void toggle()}
+      onEdit={canAskToChange ? () => askToSchedule(item, place) : undefined}
+      onRemove={() => void remove()}
+    >
+      {schedule && <ScheduleFolderErrorNote taskId={item.id} place={place} folder={schedule.folder} />}
+    </ScheduleCard>
+  );
+}
+
+interface TaskScheduleSectionProps {
+  readonly item: TaskItem;
+  readonly coworker: RecordRow<"coworkers">;
+}
+
+/** When the task runs by itself, in each place where it can. */
+export function TaskScheduleSection({ item, coworker }: TaskScheduleSectionProps) {
+  const { text } = useI18n();
+  const projects = useOpenProjects();
+  const blocked = useScheduleBlockedText(coworker.value);
+  const hasPersonal = item.task.schedules.some(({ folder }) => folder !== undefined);
+  const note = projects.length === 0 ? "skills.schedule.noProject" : "skills.schedule.perProject";
+  return (
+    <section className="flex flex-col gap-space-12">
+      <h2 className="font-strong text-subheading">{text("project.channel.schedules")}</h2>
+      <p className="text-pretty text-secondary text-small">{text(note, { agent: coworker.value.name })}</p>
+      {(hasPersonal || projects.length > 0) && (
+        <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+          {hasPersonal && <ScheduleScopeRow item={item} blocked={blocked} project={null} />}
+          {projects.map((project) => (
+            <ScheduleScopeRow key={project.id} item={item} blocked={blocked} project={project} />
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}
