@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import type { Row } from "../chat/delivery/start/planner";
 import { FirstCoworkerScreen } from "../coworkers/first-coworker";
 import { pickCoworker } from "../coworkers/pick";
@@ -5,7 +6,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { projectLead } from "../projects/lead";
 import { folderBreadcrumb } from "../projects/suggestions";
 import { newChatHash } from "../router/hashes";
-import { navigate } from "../router/router";
+import { type CurrentRoute, navigate } from "../router/router";
 import { useTablesLoaded } from "../stores/loaded";
 import { useCoworkers, useFirstRun, useProjects } from "../stores/records";
 import { Icon } from "../ui/icon";
@@ -15,7 +16,7 @@ import { useProjectChatStart } from "./start";
 import { type Frame, NewChatView, UnavailableChat } from "./view";
 
 interface ProjectNewChatScreenProps extends Frame {
-  readonly route: { readonly projectId: string; readonly coworkerId: string };
+  readonly route: Extract<CurrentRoute, { readonly name: "new" }>;
 }
 
 /** Where a person begins a thread in a project: with its lead, unless they choose another coworker. */
@@ -38,6 +39,7 @@ export function ProjectNewChatScreen({ route, platform, narrow }: ProjectNewChat
       project={project}
       coworker={coworker}
       coworkers={coworkers}
+      takeTaskRun={route.takeTaskRun}
       platform={platform}
       narrow={narrow}
     />
@@ -48,12 +50,20 @@ interface ProjectNewChatBodyProps extends Frame {
   readonly project: Row<"projects">;
   readonly coworker: Row<"coworkers">;
   readonly coworkers: readonly Row<"coworkers">[];
+  /** Gives the trained task that the person came to run. */
+  readonly takeTaskRun: ProjectNewChatScreenProps["route"]["takeTaskRun"];
 }
 
-function ProjectNewChatBody({ project, coworker, coworkers, ...frame }: ProjectNewChatBodyProps) {
+function ProjectNewChatBody(props: ProjectNewChatBodyProps) {
+  const { project, coworker, coworkers, takeTaskRun, ...frame } = props;
   const { text } = useI18n();
   const choice = useNewChatEngine(coworker.value);
   const chat = useProjectChatStart(project.id, coworker, choice);
+  const { start } = chat;
+  useEffect(() => {
+    const run = takeTaskRun?.();
+    if (run) void start.startWith(run);
+  }, [takeTaskRun, start]);
   const { folder } = project.value;
   return (
     <NewChatView {...frame} coworker={coworker} choice={choice} chat={chat} project={project}>

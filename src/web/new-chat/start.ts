@@ -1,12 +1,13 @@
 import type { Attachment } from "@mivo/shared/records/attachment";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo, useState } from "react";
 import { messageWithMentions } from "../chat/composer/mentions";
 import { resumeChat } from "../chat/delivery/resume";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
-import type { PersonalChatStarter, Row } from "../chat/delivery/start/planner";
+import type { PersonalChatStarter, Row, StartRequest } from "../chat/delivery/start/planner";
 import { createStartAbandoner } from "../chat/delivery/thread/abandon";
 import { sendToThread } from "../chat/delivery/thread/messenger";
 import { type DraftActions, useDraftActions } from "../chat/open/draft-actions";
@@ -15,7 +16,7 @@ import type { EngineChoice } from "../engines/engine-menu";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useStore } from "../hooks/use-store";
 import { createProjectChatStarter } from "../projects/chat-start";
-import { openStartedChat } from "../router/router";
+import { openStartedChat, type TaskRun } from "../router/router";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { referencesOf } from "../stores/draft";
 import {
@@ -67,8 +68,12 @@ export function newChatStartStep(state: NewChatStartState, event: NewChatStartEv
 
 interface NewChatStart {
   readonly state: Pick<ExternalStore<NewChatStartState>, "getSnapshot" | "subscribe">;
-  /** Starts the chat with what stands in the draft; tries again where that failed. */
+  /** Starts the chat with what stands in the draft. */
   readonly send: () => Promise<void>;
+  /** Starts it with a trained task. */
+  readonly startWith: (run: TaskRun) => Promise<void>;
+  /** Sends once more what could not be sent. */
+  readonly again: () => Promise<void>;
   /** The same in a new folder, where the one made for the chat is gone. */
   readonly sendToNewFolder: () => Promise<void>;
   readonly stop: () => void;
@@ -96,21 +101,27 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
   let earlier: { readonly key: string; readonly chatId: string } | null = null;
   /** The chat that takes this screen's place. */
   let next: string | null = null;
+  /** What sets out in place of the draft, which then stays as it is. */
+  let task: (TaskRun & { readonly key: string }) | null = null;
 
   async function begin(inNewFolder: boolean): Promise<void> {
     if (state.getSnapshot().phase === "starting") return;
     const text = draft.read().text.trim();
-    const message = draft.compose(text);
+    const message = task?.prompt ?? draft.compose(text);
     if (message === "") return;
     const client = currentRuntime();
     if (!client) return step({ type: "held" });
 
-    const start: Start = { text, files: draft.read().attachments };
+    const start: Start = task
+      ? { text: withoutReplyLanguage(task.prompt), files: [] }
+      : { text, files: draft.read().attachments };
     latest = new AbortController();
     step({ type: "began", start });
     let failure: StartFailure | null;
     try {
-      failure = await startSession(client, text, message, latest.signal, inNewFolder);
+      failure = task
+        ? await startTask(client, task, latest.signal)
+        : await startSession(client, text, message, latest.signal, inNewFolder);
     } catch (error) {
       reportHandledError(error, { site: "chat.start" });
       failure = { ok: false, kind: "data" };
@@ -130,11 +141,10 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     await abandoner.settled();
     if (signal.aborted) return null;
 
-    const { engine, model } = getEngine();
     const references = referencesOf(draft.read().attachments);
     const named = [...new Set(messageWithMentions(text, draft.read().mentions).mentions)];
     const isForOthers = getLead !== undefined && named.some((id) => id !== getLead());
-    const run = planner.run(client, {
+    const result = await runPlan(client, signal, {
       key,
       prompt: message,
       ...(message !== text && { personText: text }),
@@ -143,6 +153,44 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
       ...(inNewFolder && {
         replaceMissingFolder: () => draft.reserveSendKey(message, crypto.randomUUID()),
       }),
+    });
+    if (!result?.ok) return result;
+    const { sessionId } = result;
+    if (isForOthers) {
+      const options = { key, mentions: named, attachments: references, personText: text };
+      const sent = await sendToThread(sessionId, createMessage(message, options), named);
+      if (!sent.ok) return { ok: false, kind: "runtime", error: sent.error };
+    }
+    draft.clearSent(message, references);
+    if (!isShown) return null;
+    next = sessionId;
+    openStartedChat(sessionId);
+    return null;
+  }
+
+  async function startTask(
+    client: RuntimeCaller,
+    { key, ...run }: TaskRun & { readonly key: string },
+    signal: AbortSignal,
+  ): Promise<StartFailure | null> {
+    await abandoner.settled();
+    if (signal.aborted) return null;
+    const result = await runPlan(client, signal, { key, ...run });
+    if (!result?.ok) return result;
+    task = null;
+    if (isShown) openStartedChat(result.sessionId);
+    return null;
+  }
+
+  /** Null where the person stopped it meanwhile. */
+  async function runPlan(
+    client: RuntimeCaller,
+    signal: AbortSignal,
+    request: Omit<StartRequest, "engine" | "model" | "chats" | "coworkers">,
+  ): Promise<{ readonly ok: true; readonly sessionId: string } | StartFailure | null> {
+    const { engine, model } = getEngine();
+    const run = planner.run(client, {
+      ...request,
       engine: engine || null,
       model: model || null,
       chats: getChats(),
@@ -161,18 +209,8 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     // A session that ended before its coworker got the message gives it to them now. Where that fails, the chat says so.
     if (result.reused) await resumeChat(sessionId, signal);
     if (signal.aborted) return null;
-
     if (!findChat(sessionId)) await rereadRecord("chats", sessionId);
-    if (isForOthers) {
-      const options = { key, mentions: named, attachments: references, personText: text };
-      const sent = await sendToThread(sessionId, createMessage(message, options), named);
-      if (!sent.ok) return { ok: false, kind: "runtime", error: sent.error };
-    }
-    draft.clearSent(message, references);
-    if (!isShown) return null;
-    next = sessionId;
-    openStartedChat(sessionId);
-    return null;
+    return { ok: true, sessionId };
   }
 
   /** A page that was lost could not clear what it had sent: the message is where it started its chat. */
@@ -191,7 +229,15 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
 
   return {
     state,
-    send: () => begin(false),
+    send() {
+      task = null;
+      return begin(false);
+    },
+    startWith(run) {
+      task = { ...run, key: crypto.randomUUID() };
+      return begin(false);
+    },
+    again: () => begin(false),
     sendToNewFolder: () => begin(true),
     stop() {
       latest.abort();

@@ -3,7 +3,13 @@ import { DraftComposer } from "../chat/composer/draft-composer";
 import type { FocusRequest } from "../chat/composer/input";
 import type { Row } from "../chat/delivery/start/planner";
 import { WorkingIndicator } from "../chat/notices/working-indicator";
-import { ChatPanelPlace, PanelProvider } from "../chat/panel/chat-panel";
+import {
+  ChatPanelPlace,
+  PanelProvider,
+  type TaskRunner,
+  useChatTasks,
+  useIsPanelBeside,
+} from "../chat/panel/chat-panel";
 import { ChatLayout } from "../chat/screen/layout";
 import { StopButton } from "../chat/screen/stop-button";
 import { MessageBubble } from "../chat/transcript/bubbles";
@@ -13,6 +19,9 @@ import { NewChatEngineChip } from "../engines/chip-new-chat";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useI18n } from "../i18n/use-i18n";
 import { useLimitCompileState } from "../limits/chat-gates";
+import type { TaskItem } from "../tasks/coworker-tasks";
+import { runNowPrompt } from "../tasks/run-prompt";
+import { TaskQuickStarts } from "../tasks/views/task-rows";
 import { Avatar } from "../ui/avatar";
 import { Banner } from "../ui/banner";
 import { useCompactHeader } from "../ui/page-chrome";
@@ -72,7 +81,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   const { engine, model, automaticModel, chooseModel } = choice;
   const { draft, start, state } = chat;
   const failure = state.phase === "writing" ? state.failure : null;
-  useStartFailureToast(failure, start.send);
+  useStartFailureToast(failure, start.again);
 
   const caretAtEnd = (): FocusRequest => ({ caret: draft.read().text.length });
   // On a phone the keyboard would cover the screen before the person has seen it.
@@ -109,11 +118,16 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
     startFailureBanner(i18n, failure, {
       agent,
       engine: engine || null,
-      onRetry: start.send,
+      onRetry: start.again,
       onNewFolder: start.sendToNewFolder,
       project,
     });
 
+  const run = useStableCallback(
+    ({ id, name }: TaskItem) => void start.startWith({ taskId: id, prompt: runNowPrompt(text, name) }),
+  );
+  const isBusy = isStarting || isHeld;
+  const runner = useMemo(() => ({ run, disabled: isBusy }), [run, isBusy]);
   const projectId = project?.id ?? null;
   return (
     <PanelProvider
@@ -121,6 +135,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       coworkerId={coworker.id}
       projectId={projectId}
       hasDetails={false}
+      runner={runner}
     >
       <ChatLayout
         {...frame}
@@ -156,11 +171,18 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
                 : text("newChat.heading", { agent })}
             </h1>
             {children}
+            <QuickStarts {...runner} />
           </div>
         )}
       </ChatLayout>
     </PanelProvider>
   );
+}
+
+/** The coworker's tasks, unless they stand beside the chat. */
+function QuickStarts({ run, disabled }: TaskRunner) {
+  const tasks = useChatTasks();
+  return useIsPanelBeside() ? null : <TaskQuickStarts items={tasks} disabled={disabled} onRun={run} />;
 }
 
 /** Tells of a failure that has no place on the screen, until the person tries again or leaves. */

@@ -6,7 +6,7 @@ import { parseRoute, type Route } from "./parse-route";
 import { runPageTransition } from "./transition";
 
 /** A run of a trained task, which a new chat starts with. */
-interface TaskRun {
+export interface TaskRun {
   readonly prompt: string;
   readonly taskId: string;
 }

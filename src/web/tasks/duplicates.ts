@@ -13,7 +13,11 @@ export function findDuplicateTasks<Item extends Named>(
   items: readonly Item[],
   keptBoth: readonly string[],
 ): readonly [Item, Item] | null {
-  const known = items.map((item) => ({ item, name: nameWords(item), about: wordsOf(item.description ?? "") }));
+  const known = items.map((item) => ({
+    item,
+    name: nameWords(item),
+    about: wordsOf(item.description ?? ""),
+  }));
   for (const [index, first] of known.entries())
     for (const second of known.slice(index + 1))
       if (areAlike(first, second) && !keptBoth.includes(keptBothKey(first.item.id, second.item.id)))

@@ -24,7 +24,10 @@ interface TaskSchedule {
 }
 
 /** A task's schedule in a project, or with null the one outside projects. */
-export function useTaskSchedule({ id, task }: Pick<TaskItem, "id" | "task">, place: SchedulePlace): TaskSchedule {
+export function useTaskSchedule(
+  { id, task }: Pick<TaskItem, "id" | "task">,
+  place: SchedulePlace,
+): TaskSchedule {
   const offerStartAtLogin = useLoginPromptTrigger();
   const schedule = scheduleIn(task, place);
 

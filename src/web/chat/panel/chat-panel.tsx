@@ -18,18 +18,31 @@ export interface ChatPanel extends TasksSidePanel {
   /** The coworker's name. */
   readonly agent: string;
   readonly tasks: readonly TaskItem[];
+  readonly projectId: string | null;
   readonly hasDetails: boolean;
+  /** Missing where tasks run in the open chat. */
+  readonly runner?: TaskRunner | undefined;
 }
+
+/** Runs the tasks that the panel lists; it must stay the same object. */
+export interface TaskRunner {
+  readonly run: (item: TaskItem) => void;
+  readonly disabled: boolean;
+}
+
+const ChatTasksContext = createContext<readonly TaskItem[]>([]);
+
+/** What the chat's coworker has learned to do. */
+export const useChatTasks = (): readonly TaskItem[] => useContext(ChatTasksContext);
 
 /** null while nothing is known of the chat. */
 const ChatPanelContext = createContext<ChatPanel | null>(null);
 
-interface PanelPlace extends Pick<ChatPanel, "hasDetails"> {
+interface PanelPlace extends Pick<ChatPanel, "projectId" | "hasDetails" | "runner"> {
   /** Whose tabs these are. */
   readonly scope: string;
   /** null while nothing is known of the chat. */
   readonly coworkerId: string | null;
-  readonly projectId: string | null;
   readonly children: ReactNode;
 }
 
@@ -42,16 +55,20 @@ export function PanelProvider({ scope, children, ...place }: PanelPlace) {
   );
 }
 
-function OpenPanel({ coworkerId, projectId, hasDetails, children }: Omit<PanelPlace, "scope">) {
+function OpenPanel({ coworkerId, children, ...place }: Omit<PanelPlace, "scope">) {
   const { items: tasks, loading } = useCoworkerTasks(coworkerId);
   const agent = useStoreSelector(
     coworkersStore,
     useCallback((rows) => rows.find(({ id }) => id === coworkerId)?.value.name ?? "", [coworkerId]),
   );
   const tasksKey = loading ? null : tasks.map(({ id }) => id).join("\n");
-  const side = useTasksSidePanel(`${coworkerId}:${projectId}`, tasksKey);
-  const open = coworkerId === null ? null : { ...side, coworkerId, agent, tasks, hasDetails };
-  return <ChatPanelContext value={open}>{children}</ChatPanelContext>;
+  const side = useTasksSidePanel(`${coworkerId}:${place.projectId}`, tasksKey);
+  const open = coworkerId === null ? null : { ...side, ...place, coworkerId, agent, tasks };
+  return (
+    <ChatPanelContext value={open}>
+      <ChatTasksContext value={tasks}>{children}</ChatTasksContext>
+    </ChatPanelContext>
+  );
 }
 
 const chatPlace = (chat: Chat) => ({
@@ -73,6 +90,12 @@ export function ChatPanelProvider({ chatId, children }: ChatPanelProviderProps) 
       {children}
     </PanelProvider>
   );
+}
+
+/** Whether the panel takes room beside the chat. */
+export function useIsPanelBeside(): boolean {
+  const panel = useContext(ChatPanelContext)?.panel;
+  return panel !== undefined && panel.visible && !panel.overlay;
 }
 
 /** The buttons that open the panel, as they stand around the chat's menu. */

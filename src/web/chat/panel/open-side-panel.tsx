@@ -9,7 +9,7 @@ const DETAILS = <OpenChatDetails />;
 
 export function OpenSidePanel({ open }: { readonly open: ChatPanel }) {
   const { text } = useI18n();
-  const { coworkerId, agent, tasks } = open;
+  const { coworkerId, agent } = open;
   useReconcileTasks(coworkerId, true);
   const label = text("chat.tasksPanel.title", { agent });
   return (
@@ -19,7 +19,7 @@ export function OpenSidePanel({ open }: { readonly open: ChatPanel }) {
       details={{ title: text("chat.details.title"), content: DETAILS }}
       tasks={{
         ...{ label, title: text("chat.tasksPanel.tab", { agent }) },
-        content: <TasksPanel coworkerId={coworkerId} agent={agent} items={tasks} />,
+        content: <TasksPanel open={open} />,
       }}
     />
   );

@@ -1,44 +1,72 @@
+import { memo } from "react";
+import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
-import { trainedTaskHash } from "../../router/hashes";
 import type { TaskItem } from "../../tasks/coworker-tasks";
-import { firstSentence } from "../../tasks/skill-file";
+import { runNowPrompt } from "../../tasks/run-prompt";
+import { DuplicateTaskDialog } from "../../tasks/views/duplicate-tasks";
+import { TaskScheduleRow } from "../../tasks/views/schedule-row";
+import { TrainedTaskRow } from "../../tasks/views/task-rows";
 import { TeachButtons } from "../../tasks/views/teach-buttons";
-import { NavLink } from "../../ui/nav-link";
+import { useOpenChat } from "../open/open-chat";
+import type { ChatPanel } from "./chat-panel";
 
-interface TasksPanelProps {
-  /** The chat's coworker. */
-  readonly coworkerId: string;
-  readonly agent: string;
-  readonly items: readonly TaskItem[];
+/** What the chat's coworker has learned to do, and can do right here. */
+export function TasksPanel({ open }: { readonly open: ChatPanel }) {
+  const { runner, panel, coworkerId, agent, projectId, tasks } = open;
+  const runFromPanel = useStableCallback((item: TaskItem) => {
+    panel.dismiss();
+    runner?.run(item);
+  });
+  const tiles = { coworkerId, agent, projectId, items: tasks };
+  return runner ? (
+    <TaskTiles {...tiles} disabled={runner.disabled} onRun={runFromPanel} />
+  ) : (
+    <ChatTaskTiles {...tiles} onRun={panel.dismiss} />
+  );
 }
 
-/** What the chat's coworker has learned to do. */
-export function TasksPanel({ coworkerId, agent, items }: TasksPanelProps) {
+interface TaskTilesProps extends Pick<ChatPanel, "coworkerId" | "agent" | "projectId"> {
+  readonly items: readonly TaskItem[];
+  readonly disabled: boolean;
+  readonly onRun: (item: TaskItem) => void;
+}
+
+/** Runs tasks in the open chat, like a message that the person sends. */
+function ChatTaskTiles({ onRun, ...tiles }: Omit<TaskTilesProps, "disabled">) {
+  const { text } = useI18n();
+  const { chat, history, capacity, source, delivery, commands, dones, writing } = useOpenChat();
+  const runHere = useStableCallback((item: TaskItem) => {
+    if (!chat) return;
+    onRun(item);
+    writing.noteSent();
+    const prompt = runNowPrompt(text, item.name);
+    const run = () =>
+      commands.run((finish) => void delivery.resumer.runTask(chat, item.id, prompt, dones).then(finish), run);
+    run();
+  });
+  const isBusy = !history.ready || delivery.firstDeliveryPending || commands.inFlight;
+  return <TaskTiles {...tiles} disabled={isBusy || source.archived || capacity.full} onRun={runHere} />;
+}
+
+const TaskTiles = memo(function TaskTiles(props: TaskTilesProps) {
+  const { coworkerId, agent, items, projectId, disabled, onRun } = props;
   const { text } = useI18n();
   return (
     <div className="mx-auto flex max-w-measure flex-col gap-space-16 p-space-16 text-small">
       <h2 className="font-semibold text-secondary">{text("chat.tasksPanel.title", { agent })}</h2>
+      <DuplicateTaskDialog items={items} />
       {items.length === 0 ? (
         <p className="text-pretty">{text("skills.empty.body", { agent })}</p>
       ) : (
         <ul className="flex flex-col gap-space-12">
-          {items.map(({ id, name, description }) => (
-            <li key={id} className="flex min-w-0 flex-col gap-space-2">
-              <NavLink
-                href={trainedTaskHash(coworkerId, id)}
-                track="shell.open.task"
-                className="wrap-anywhere font-semibold underline-offset-2 hover:underline"
-              >
-                {name}
-              </NavLink>
-              {description !== null && firstSentence(description) !== name && (
-                <span className="wrap-anywhere text-secondary">{description}</span>
-              )}
-            </li>
+          {items.map((item) => (
+            <TrainedTaskRow key={item.id} item={item} disabled={disabled} onRun={onRun}>
+              <TaskScheduleRow item={item} place={projectId} onRun={onRun} />
+            </TrainedTaskRow>
           ))}
         </ul>
       )}
       <TeachButtons coworkerId={coworkerId} agent={agent} />
     </div>
   );
-}
+});

@@ -48,6 +48,8 @@ interface ThreadBodyProps {
   readonly modelChanges?: ModelChanges;
   /** What stands between turns. */
   readonly beforeTurns?: SlotViews;
+  readonly savedCards?: ThreadContext["savedCards"];
+  readonly taskNames?: ItemContext["taskNames"];
   readonly onQuote?: ItemContext["onQuote"];
   /** Puts a message back into the composer whose answer the person stopped. */
   readonly onEditStopped?: ((message: TurnUserMessage, turn: TranscriptTurn) => void) | undefined;
@@ -73,6 +75,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
     onQuote,
     focus = NO_FOCUS,
     limitsHref = allLimits,
+    taskNames = NO_TASK_NAMES,
   } = props;
   const { turns, queued, switches = NO_SWITCHES } = model;
   const { text, formatTime } = useI18n();
@@ -88,7 +91,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       scheduled: false,
       ended,
       agent,
-      taskNames: NO_TASK_NAMES,
+      taskNames,
       text,
       formatTime,
       limitsHref,
@@ -99,7 +102,20 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       onInstead,
       onQuote,
     }),
-    [ended, agent, text, formatTime, limitsHref, locked, answering, onApprove, onDeny, onInstead, onQuote],
+    [
+      ended,
+      agent,
+      taskNames,
+      text,
+      formatTime,
+      limitsHref,
+      locked,
+      answering,
+      onApprove,
+      onDeny,
+      onInstead,
+      onQuote,
+    ],
   );
   const items = useMemo(
     () => (running ? { ...settledItems, running } : settledItems),
@@ -107,15 +123,16 @@ export function ChatThreadBody(props: ThreadBodyProps) {
   );
   const isLead = useOpenParts().team.lead !== null;
   const { onCancelMessage, onSendNow, onEditStopped, modelChanges, limitResumeKeys, historyRange } = props;
-  const { beforeTurns } = props;
+  const { beforeTurns, savedCards } = props;
   const thread = useMemo(
     (): ThreadContext => ({
       initial: initialOf(agent),
       leadLabel: isLead ? text("newChat.lead") : undefined,
       onCancelMessage,
       limitResumeKeys,
+      savedCards,
     }),
-    [agent, isLead, text, onCancelMessage, limitResumeKeys],
+    [agent, isLead, text, onCancelMessage, limitResumeKeys, savedCards],
   );
 
   const endsWithSwitch = switches.some(({ beforeTurn }) => beforeTurn === turns.length);

@@ -15,6 +15,7 @@ import { useModelChanges } from "./model-dividers";
 import { HistoryMissingNote, NoteBox } from "./notes";
 import { useProposalSlots } from "./proposals/place";
 import { useResendFailedTurn } from "./resend-failed-turn";
+import { useSavedTasks } from "./saved-tasks";
 import { useSendNowConfirm, useSteeringAction } from "./send-now";
 import { ChatThreadBody } from "./thread-body";
 
@@ -23,7 +24,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
   const { text } = useI18n();
   const isReadOnly = useReadOnly();
   const openChat = useOpenChat();
-  const { chatId, chat, source, history, model, running, answers, ...open } = openChat;
+  const { chatId, chat, source, history, running, answers, ...open } = openChat;
   const { quote, edit } = useQuoteReply(openChat);
   const canWrite = !isReadOnly && !source.archived;
   const { status, agent, archived } = source;
@@ -32,8 +33,8 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
     (key: string, sessionId?: string) => cancelQueuedSend(chatId, key, sessionId),
     [chatId],
   );
+  const { model, cards, slots, taskNames, dialog: removal } = useSavedTasks(useProposalSlots());
   const modelChanges = useModelChanges(chat, source, model.turns);
-  const beforeTurns = useProposalSlots();
   const sendNow = useSteeringAction();
   const { ask: onSendNow, dialog } = useSendNowConfirm(
     sendNow.canInterrupt ? sendNow : undefined,
@@ -69,7 +70,9 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
           work={work}
           onCancelMessage={onCancelMessage}
           modelChanges={modelChanges}
-          beforeTurns={beforeTurns}
+          beforeTurns={slots}
+          savedCards={cards}
+          taskNames={taskNames}
           onQuote={canWrite ? quote : undefined}
           onEditStopped={canWrite ? edit : undefined}
           onSendNow={onSendNow}
@@ -80,6 +83,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
         />
       </RovingFocusProvider>
       {dialog}
+      {removal}
     </SendAgainContext>
   );
 }

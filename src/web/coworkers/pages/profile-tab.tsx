@@ -1,13 +1,10 @@
 import { MarkdownText, useMarkdownLabels } from "../../chat/markdown/text";
-import { featureOff } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
 import { CoworkerLimitsSection } from "../../limits/sections";
-import { changeHash } from "../../router/hashes";
-import { navigate } from "../../router/router";
 import { Banner } from "../../ui/banner";
-import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
 import { Icon } from "../../ui/icon";
+import { AskToChangeButton } from "../ask-to-change";
 import { useFileText } from "../folders";
 import { parseLevelTwoSections, type Section } from "../level-two-sections";
 import type { ProfileProps } from "./profile";
@@ -19,12 +16,7 @@ export function ProfileTab({ coworker: { id, value } }: ProfileProps) {
     <>
       <div className="flex flex-wrap items-center justify-between gap-space-12">
         <p className="text-secondary">{text("profile.layer.everywhereNote")}</p>
-        {!featureOff("coworkerFolders") && (
-          <Button variant="secondary" track="common.askToChange" onClick={() => navigate(changeHash(id))}>
-            <Icon name="message" />
-            {text("common.askToChange")}
-          </Button>
-        )}
+        <AskToChangeButton coworkerId={id} />
       </div>
       <ProfileSections coworkerId={id} name={value.name} />
       <CoworkerLimitsSection name={value.name} coworkerId={id} />

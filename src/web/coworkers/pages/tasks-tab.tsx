@@ -2,14 +2,16 @@ import type { ReactNode } from "react";
 import { useTeachTask } from "../../actions/teach-chat";
 import { MarkdownText, useMarkdownLabels } from "../../chat/markdown/text";
 import { useI18n } from "../../i18n/use-i18n";
-import { COWORKERS_HASH, coworkerHash, trainedTaskHash } from "../../router/hashes";
+import { COWORKERS_HASH, coworkerHash } from "../../router/hashes";
 import { useTablesLoaded } from "../../stores/loaded";
 import { type TaskItem, useCoworkerTasks } from "../../tasks/coworker-tasks";
-import { scheduleLabel } from "../../tasks/schedule-text";
+import { DuplicateTaskDialog } from "../../tasks/views/duplicate-tasks";
+import { RecentRunsList } from "../../tasks/views/recent-runs";
+import { TaskScheduleSection } from "../../tasks/views/schedule-section";
+import { TaskDetailHeader } from "../../tasks/views/task-page-header";
+import { TaskListRow } from "../../tasks/views/task-rows";
 import { EmptyState } from "../../ui/empty-state";
-import { Icon } from "../../ui/icon";
-import { NavLink } from "../../ui/nav-link";
-import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
+import { Breadcrumbs } from "../../ui/page-chrome";
 import { PageColumn } from "./page-column";
 import type { ProfileProps } from "./profile";
 
@@ -29,39 +31,18 @@ export function TrainedTasksTab({ coworker: { id, value } }: ProfileProps) {
       />
     );
   return (
-    <section className="flex flex-col gap-space-12">
-      <h2 className="font-strong text-subheading">{text("profile.layer.everywhere")}</h2>
-      <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
-        {items.map((item) => (
-          <TaskRow key={item.id} item={item} />
-        ))}
-      </ul>
-    </section>
-  );
-}
-
-function TaskRow({ item: { id, task, name, description } }: { readonly item: TaskItem }) {
-  const i18n = useI18n();
-  return (
-    <li className="relative flex flex-col gap-space-4 px-space-14 py-space-12 has-focus-visible:outline-(length:--spacing-space-2) has-focus-visible:outline-focus-ring has-focus-visible:-outline-offset-2 hover:bg-raised">
-      <NavLink
-        href={trainedTaskHash(task.coworker_id, id)}
-        track="shell.open.task"
-        className="wrap-anywhere font-semibold outline-none after:absolute after:inset-0"
-      >
-        {name}
-      </NavLink>
-      {description && <p className="wrap-anywhere line-clamp-2 text-secondary text-small">{description}</p>}
-      {task.schedules.map((schedule) => (
-        <p
-          key={`${schedule.project_id} ${schedule.folder} ${schedule.cron}`}
-          className="flex items-center gap-space-6 text-caption text-secondary"
-        >
-          <Icon name={schedule.paused ? "pause" : "clock"} size={13} />
-          {scheduleLabel(i18n, schedule)}
-        </p>
-      ))}
-    </li>
+    <>
+      <p className="text-pretty text-secondary">{text("skills.list.intro", { agent: value.name })}</p>
+      <DuplicateTaskDialog items={items} />
+      <section className="flex flex-col gap-space-12">
+        <h2 className="font-strong text-subheading">{text("profile.layer.everywhere")}</h2>
+        <ul className="divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface">
+          {items.map((item) => (
+            <TaskListRow key={item.id} item={item} />
+          ))}
+        </ul>
+      </section>
+    </>
   );
 }
 
@@ -72,11 +53,11 @@ interface TrainedTaskPageProps extends ProfileProps {
 }
 
 /** How the coworker does one of its tasks. */
-export function TrainedTaskPage({ coworker, taskId, otherwise }: TrainedTaskPageProps) {
+export function TrainedTaskPage({ coworker, taskId, narrow, otherwise }: TrainedTaskPageProps) {
   const { text } = useI18n();
   const item = useCoworkerTasks(coworker.id).items.find(({ id }) => id === taskId);
   if (!item) return otherwise;
-  const { name, description, steps } = item;
+  const { name, steps } = item;
   return (
     <PageColumn>
       <Breadcrumbs
@@ -90,8 +71,10 @@ export function TrainedTaskPage({ coworker, taskId, otherwise }: TrainedTaskPage
         ]}
         current={name}
       />
-      <PageHeader title={name} description={description} meta={text("skills.detail.metaEverywhere")} />
+      <TaskDetailHeader item={item} agent={coworker.value.name} narrow={narrow} />
       {steps.length > 0 && <TaskSteps steps={steps} />}
+      <TaskScheduleSection item={item} coworker={coworker} />
+      <RecentRunsList taskId={taskId} />
     </PageColumn>
   );
 }

@@ -1,6 +1,6 @@
+import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
-import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
 import { useEffect, useState } from "react";
 import { folderLabel, isChatScratchFolder } from "../../coworkers/folders";
 import { featureOff } from "../../device/bridge";
@@ -21,7 +21,7 @@ export async function scheduleFolderError(
   place: SchedulePlace,
 ): Promise<FolderError> {
   const sync_provider = {
-    ...{ kind: "schedule", task_id } as const,
+    ...({ kind: "schedule", task_id } as const),
     ...(place !== null && { project_id: place }),
   };
   const result = await callRuntimeTool(

@@ -1,12 +1,12 @@
-import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useCallback } from "react";
+import { digestOf } from "../../chat/open/needs-you/session-digest";
 import { type SessionStatusBadge, sessionStatusBadge } from "../../chat/open/needs-you/status-badges";
 import { useStoreSelector } from "../../hooks/use-store";
-import { formatWhen } from "../../i18n/when";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
 import { chatHash } from "../../router/hashes";
 import { chatsStore, type RecordRow } from "../../stores/records";
+import { useSessionEvents } from "../../stores/session-events";
 import { useSessionStatus } from "../../stores/sessions";
 import { StatusBadge } from "../../ui/badge";
 import { NavLink } from "../../ui/nav-link";
@@ -29,12 +29,14 @@ interface RunBadge extends Pick<SessionStatusBadge, "tone"> {
 }
 
 /** What came of a run; null while nobody knows. */
-export function runBadge(status: SessionStatus | undefined): RunBadge | null {
+function useRunBadge(sessionId: string): RunBadge | null {
+  const status = useSessionStatus(sessionId);
+  const { lastError } = digestOf(sessionId, useSessionEvents(sessionId));
   if (!status) return null;
-  const waits = status.pending_permission !== null || status.pending_question !== null;
-  const badge = sessionStatusBadge(status.state, waits, status.last_error?.message);
-  if (badge.state === "working") return { key: "skills.runs.running", tone: "working" };
-  return badge.state === "stopped" ? { key: "skills.runs.failed", tone: "stopped" } : badge;
+  const waits = Boolean(status.pending_permission ?? status.pending_question);
+  const badge = sessionStatusBadge(status.state, waits, lastError);
+  if (badge.state === "working") return { key: "skills.runs.running", tone: badge.tone };
+  return badge.state === "stopped" ? { key: "skills.runs.failed", tone: badge.tone } : badge;
 }
 
 /** How it went when the task ran by itself. */
@@ -61,8 +63,8 @@ export function RecentRunsList({ taskId }: { readonly taskId: string }) {
 }
 
 function RunRow({ run }: { readonly run: ChatRow }) {
-  const { text, locale, formatLocale } = useI18n();
-  const badge = runBadge(useSessionStatus(run.value.active_session_id));
+  const { text, formatWhen } = useI18n();
+  const badge = useRunBadge(run.value.active_session_id);
   return (
     <li className="relative flex items-center gap-space-12 px-space-14 py-space-10 text-small has-focus-visible:outline-(length:--spacing-space-2) has-focus-visible:outline-focus-ring has-focus-visible:-outline-offset-2 hover:bg-raised">
       <span className="flex min-w-0 flex-1 flex-col">
@@ -71,9 +73,11 @@ function RunRow({ run }: { readonly run: ChatRow }) {
           track="shell.open.chat"
           className="wrap-anywhere font-semibold outline-none after:absolute after:inset-0"
         >
-          {formatWhen(new Date(slotOf(run)), new Date(), locale, formatLocale)}
+          {formatWhen(new Date(slotOf(run)), new Date())}
         </NavLink>
-        {run.value.ran_late && <span className="text-caption text-secondary">{text("skills.runs.late")}</span>}
+        {run.value.ran_late && (
+          <span className="text-caption text-secondary">{text("skills.runs.late")}</span>
+        )}
       </span>
       {badge && <StatusBadge label={text(badge.key)} tone={badge.tone} />}
     </li>

@@ -52,7 +52,9 @@ interface TrainedTaskRowProps {
 export function TrainedTaskRow({ item, onRun, disabled, children }: TrainedTaskRowProps) {
   return (
     <li className="flex min-w-0 flex-col divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface text-left">
-      <div className={`relative flex flex-1 items-start gap-space-8 py-space-10 pr-space-8 pl-space-14 ${LINKED_BOX}`}>
+      <div
+        className={`relative flex flex-1 items-start gap-space-8 py-space-10 pr-space-8 pl-space-14 ${LINKED_BOX}`}
+      >
         <TaskLink item={item} />
         <span className="relative">
           <RunNowButton task={item.name} disabled={disabled} onClick={() => onRun(item)} />

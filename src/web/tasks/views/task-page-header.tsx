@@ -1,0 +1,53 @@
+import { AskToChangeButton } from "../../coworkers/ask-to-change";
+import { useI18n } from "../../i18n/use-i18n";
+import { coworkerHash } from "../../router/hashes";
+import { navigate } from "../../router/router";
+import { DropdownMenu } from "../../ui/menu";
+import { PageHeader } from "../../ui/page-chrome";
+import type { TaskItem } from "../coworker-tasks";
+import { useTaskRemoval } from "./remove-task";
+import { RunTaskButton } from "./run-task";
+
+interface TaskDetailHeaderProps {
+  readonly item: TaskItem;
+  /** The coworker's name. */
+  readonly agent: string;
+  readonly narrow: boolean;
+}
+
+/** Names a task on its page, with what can be done with it. */
+export function TaskDetailHeader({ item, agent, narrow }: TaskDetailHeaderProps) {
+  const { text } = useI18n();
+  const { name, description, task } = item;
+  const removal = useTaskRemoval(agent);
+  return (
+    <>
+      <PageHeader
+        title={name}
+        description={description}
+        meta={text("skills.detail.metaEverywhere")}
+        narrow={narrow}
+        actions={
+          <>
+            <AskToChangeButton coworkerId={task.coworker_id} context={{ task: name }} />
+            <RunTaskButton item={item} />
+          </>
+        }
+        more={
+          <DropdownMenu
+            track="profile.header.moreActions"
+            label={text("profile.header.moreActions")}
+            menuLabel={name}
+            items={[
+              {
+                ...{ label: text("skills.detail.remove"), track: "skills.detail.remove", tone: "danger" },
+                onSelect: () => removal.ask(item, () => navigate(coworkerHash(task.coworker_id, "tasks"))),
+              },
+            ]}
+          />
+        }
+      />
+      {removal.dialog}
+    </>
+  );
+}
