@@ -491,7 +491,7 @@ const SCENES: readonly Scene[] = [
       const lines = steps.split(";").map((line, index) => `${index + 1}. ${line.trim()}`);
       const { output } = await runtimeTool(turn, "save_trained_task", {
         ...{ skill: taskFolder(name), name, scope: "global" },
-        description: `Use this when the person asks for "${name}".`,
+        description: `${name}: ${steps.split(";").join(", then")}.`,
         instructions: lines.join("\n"),
         ...(cron !== undefined && { schedule: { cron, label: `At ${cron}` } }),
       });

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
   requestKey,
@@ -40,11 +40,18 @@ export async function askMivo(
   }
 }
 
-/** The steps of the task that a message names; null where it names none of the skills that the app was told of. */
+/** The skills in the coworker's own folder, also those that it has only just written. */
+async function ownSkills(told: string): Promise<readonly string[]> {
+  const own = /Your own folder is `(.+?)`/.exec(told)?.[1];
+  if (own === undefined) return [];
+  const folder = join(own, "skills");
+  return (await readdir(folder).catch(() => [])).map((name) => join(folder, name));
+}
+
+/** The steps of the task that a message names; null where it names none of the skills that the app knows. */
 export async function skillSteps(told: string, message: string): Promise<readonly string[] | null> {
-  const folders = new Set(
-    [...told.matchAll(/^- (.+[\\/]skills[\\/][^\\/\n]+)$/gm)].map(([, folder = ""]) => folder),
-  );
+  const named = [...told.matchAll(/^- (.+[\\/]skills[\\/][^\\/\n]+)$/gm)].map(([, folder = ""]) => folder);
+  const folders = new Set([...named, ...(await ownSkills(told))]);
   const name = message.split("\n", 1)[0]?.trim();
   for (const folder of folders) {
     const text = await readFile(join(folder, "SKILL.md"), "utf8").catch(() => "");

@@ -60,7 +60,7 @@ export function TrainedTaskRow({ item, onRun, disabled, children }: TrainedTaskR
           <RunNowButton task={item.name} disabled={disabled} onClick={() => onRun(item)} />
         </span>
       </div>
-      {children}
+      <div className="py-space-8 pr-space-8 pl-space-14 empty:hidden">{children}</div>
     </li>
   );
 }
