@@ -3,7 +3,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { trainedTaskHash } from "../router/hashes";
 import { useCoworkers, useTrainedTasks } from "../stores/records";
 import { type TaskItem, useCoworkerTasks } from "../tasks/coworker-tasks";
-import { runTaskIn } from "../tasks/views/run-task";
+import { RunNowButton, runTaskIn } from "../tasks/views/run-task";
 import { TaskScheduleRow } from "../tasks/views/schedule-row";
 import { NavLink } from "../ui/nav-link";
 
@@ -48,16 +48,19 @@ function ProjectScheduleRow({ coworker, projectId }: ProjectScheduleRowProps) {
     .filter(({ task }) => scheduleIn(task, projectId))
     .map((item) => (
       <li key={item.id} className="flex flex-col gap-space-4 p-space-14">
-        <span className="flex min-w-0 flex-wrap items-baseline gap-x-space-8">
-          <NavLink
-            href={trainedTaskHash(coworker.id, item.id)}
-            track="shell.open.task"
-            className="wrap-anywhere font-semibold underline-offset-2 hover:underline"
-          >
-            {item.name}
-          </NavLink>
-          <span className="text-secondary text-small">{coworker.name}</span>
-        </span>
+        <div className="flex items-start gap-space-8">
+          <span className="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-space-8">
+            <NavLink
+              href={trainedTaskHash(coworker.id, item.id)}
+              track="shell.open.task"
+              className="wrap-anywhere font-semibold underline-offset-2 hover:underline"
+            >
+              {item.name}
+            </NavLink>
+            <span className="text-secondary text-small">{coworker.name}</span>
+          </span>
+          <RunNowButton task={item.name} onClick={() => run(item)} />
+        </div>
         <TaskScheduleRow showNext item={item} place={projectId} onRun={run} />
       </li>
     ));

@@ -95,7 +95,7 @@ export function ChatPanelProvider({ chatId, children }: ChatPanelProviderProps) 
 /** Whether the panel takes room beside the chat. */
 export function useIsPanelBeside(): boolean {
   const panel = useContext(ChatPanelContext)?.panel;
-  return panel !== undefined && panel.visible && !panel.overlay;
+  return panel?.visible === true && !panel.overlay;
 }
 
 /** The buttons that open the panel, as they stand around the chat's menu. */

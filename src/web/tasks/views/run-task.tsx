@@ -49,7 +49,7 @@ export function RunTaskButton({ item, compact = false }: RunTaskButtonProps) {
   if (others.length > 0)
     return (
       <DropdownMenu
-        {...(compact ? { icon: "play", iconOnly: true } : { variant: "primary" })}
+        {...(compact ? { variant: "ghost", icon: "play", iconOnly: true } : { variant: "primary" })}
         track="skills.runNow"
         label={compact ? text("skills.run.now", { task: item.name }) : text("skills.runNow")}
         caption={text("skills.run.chooseProject")}

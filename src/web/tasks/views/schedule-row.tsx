@@ -1,7 +1,7 @@
 import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
 import { folderLabel } from "../../coworkers/folders";
 import { useI18n } from "../../i18n/use-i18n";
-import { IconButton } from "../../ui/button";
+import { Button, IconButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { useManageFailedDialog } from "../../ui/manage-failed";
 import { DropdownMenu } from "../../ui/menu";
@@ -52,7 +52,6 @@ export function TaskScheduleRow({ item, place, showNext = false, onRun }: TaskSc
         run: remove,
       }),
   };
-  const toggleLabel = paused ? "skills.schedule.resumeLabel" : "skills.schedule.pauseLabel";
   return (
     <div className="flex flex-col gap-space-4 text-secondary text-small">
       {folder !== undefined && (
@@ -69,12 +68,25 @@ export function TaskScheduleRow({ item, place, showNext = false, onRun }: TaskSc
             {[scheduleLabel(i18n, schedule), ...(showNext && next !== null ? [next] : [])].join(" · ")}
           </span>
         </p>
-        <IconButton
-          icon={paused ? "play" : "pause"}
-          label={text(toggleLabel, { task: name })}
-          track={toggleLabel}
-          onClick={() => void toggle()}
-        />
+        {paused ? (
+          // Beside a button that runs the task now, the same icon would be a riddle.
+          <Button
+            variant="ghost"
+            size="sm"
+            label={text("skills.schedule.resumeLabel", { task: name })}
+            track="skills.schedule.resumeLabel"
+            onClick={() => void toggle()}
+          >
+            {text("skills.detail.resume")}
+          </Button>
+        ) : (
+          <IconButton
+            icon="pause"
+            label={text("skills.schedule.pauseLabel", { task: name })}
+            track="skills.schedule.pauseLabel"
+            onClick={() => void toggle()}
+          />
+        )}
         <DropdownMenu
           track="skills.schedule.more"
           label={text("skills.schedule.more", { task: name })}

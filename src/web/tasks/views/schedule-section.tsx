@@ -27,9 +27,12 @@ function useScheduleBlockedText({ name, engine }: Pick<Coworker, "name" | "engin
   if (!client) return text("skills.schedule.runtimeDown");
   if (!loaded) return null;
   const eligible = harnesses.filter(({ routing_reason }) => routing_reason === "eligible");
-  const reason = engineIneligibility(engine ?? "", harnesses, engines ?? eligible.map(({ id }) => id));
+  const selection: readonly string[] = engines ?? eligible.map(({ id }) => id);
+  const reasonOf = (id: string) => engineIneligibility(id, harnesses, selection);
+  // A coworker without an AI app of its own works with any that is ready.
+  if (!engine) return selection.some((id) => reasonOf(id) === null) ? null : text("newChat.noEnabled.body");
+  const reason = reasonOf(engine);
   if (reason === null) return null;
-  if (!engine) return text("newChat.noEnabled.body");
   return text("skills.schedule.engineBlocked", {
     ...{ agent: name, engine: aiAppName(engine) },
     // Some reasons are sentences of their own.
@@ -60,7 +63,7 @@ export function ScheduleCard({ label, schedule, note, blocked, children, ...on }
   const editLabel = schedule ? "skills.schedule.changeTime" : "skills.schedule.add";
   return (
     <li className="flex flex-wrap items-start gap-x-space-16 gap-y-space-12 p-space-16">
-      <div className="flex min-w-0 flex-1 basis-aside gap-space-10">
+      <div className={`flex min-w-0 flex-1 gap-space-10 ${schedule ? "basis-full" : "basis-aside"}`}>
         <span className="flex h-lh items-center text-secondary">
           <Icon name={schedule?.paused ? "pause" : "clock"} />
         </span>

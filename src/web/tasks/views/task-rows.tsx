@@ -51,7 +51,7 @@ interface TrainedTaskRowProps {
 /** A task as a tile, from which it can be run. */
 export function TrainedTaskRow({ item, onRun, disabled, children }: TrainedTaskRowProps) {
   return (
-    <li className="flex min-w-0 flex-col divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface text-left">
+    <li className="flex min-w-0 flex-col overflow-hidden rounded-lg border border-subtle bg-surface text-left">
       <div
         className={`relative flex flex-1 items-start gap-space-8 py-space-10 pr-space-8 pl-space-14 ${LINKED_BOX}`}
       >
@@ -60,7 +60,7 @@ export function TrainedTaskRow({ item, onRun, disabled, children }: TrainedTaskR
           <RunNowButton task={item.name} disabled={disabled} onClick={() => onRun(item)} />
         </span>
       </div>
-      <div className="py-space-8 pr-space-8 pl-space-14 empty:hidden">{children}</div>
+      <div className="border-subtle border-t py-space-8 pr-space-8 pl-space-14 empty:hidden">{children}</div>
     </li>
   );
 }
