@@ -134,36 +134,46 @@ const listed = (ids: string): readonly string[] => (ids === "" ? [] : ids.split(
 export function useSessionHistories({ statuses, histories, failures }: HistoryNeeds): void {
   const client = useRuntimeClient();
   const showsCopy = useReadOnly();
-  useEffect(() => {
-    readers += 1;
-    let isCurrent = true;
-    const releases: (() => void)[] = [];
-    const isRetained = (sessionId: string) => {
-      const release = retainSessionHistory(sessionId);
-      if (release) releases.push(release);
-      return release !== null;
-    };
-    const withHistory = new Set(listed(histories));
-    if (showsCopy && withHistory.size > 0) void paintCopiedSessions([...withHistory], () => isCurrent);
-    if (client) {
-      const loads = listed(statuses).map((id) => {
-        const wantsHistory = withHistory.has(id) && !isRetained(id);
-        return () => loadSessionStatusOnce(client, id, wantsHistory);
-      });
-      const missing = listed(failures).flatMap((key) =>
-        isRetained(sessionOfFailure(key)) ? [] : [() => loadThreadSessionHistory(client, key)],
-      );
-      void runInTurn([...missing, ...loads], () => isCurrent);
-    }
-    return () => {
-      isCurrent = false;
-      readers -= 1;
-      // After the next list has taken its own hold of what is on both.
-      queueMicrotask(() => {
-        for (const release of releases) release();
-      });
-    };
-  }, [client, showsCopy, statuses, histories, failures]);
+  useEffect(
+    () => keepSessionHistories(client, { statuses, histories, failures }, showsCopy),
+    [client, showsCopy, statuses, histories, failures],
+  );
+}
+
+/** The same until the returned function is called. */
+export function keepSessionHistories(
+  client: RuntimeCaller | null,
+  { statuses, histories, failures }: HistoryNeeds,
+  showsCopy = false,
+): () => void {
+  readers += 1;
+  let isCurrent = true;
+  const releases: (() => void)[] = [];
+  const isRetained = (sessionId: string) => {
+    const release = retainSessionHistory(sessionId);
+    if (release) releases.push(release);
+    return release !== null;
+  };
+  const withHistory = new Set(listed(histories));
+  if (showsCopy && withHistory.size > 0) void paintCopiedSessions([...withHistory], () => isCurrent);
+  if (client) {
+    const loads = listed(statuses).map((id) => {
+      const wantsHistory = withHistory.has(id) && !isRetained(id);
+      return () => loadSessionStatusOnce(client, id, wantsHistory);
+    });
+    const missing = listed(failures).flatMap((key) =>
+      isRetained(sessionOfFailure(key)) ? [] : [() => loadThreadSessionHistory(client, key)],
+    );
+    void runInTurn([...missing, ...loads], () => isCurrent);
+  }
+  return () => {
+    isCurrent = false;
+    readers -= 1;
+    // After the next list has taken its own hold of what is on both.
+    queueMicrotask(() => {
+      for (const release of releases) release();
+    });
+  };
 }
 
 const AT_ONCE = 6;

@@ -1,0 +1,75 @@
+import { expect, it } from "vitest";
+import { arrangeChats, buildChatTree, type ChatRow } from "./chat-tree";
+
+type Fields = Partial<ChatRow> & { readonly below?: string };
+
+const rowOf = ([id, fields]: readonly [string, Fields]): ChatRow => ({
+  ...{ id, activeSessionId: id, threadId: null, coworkerId: "ana", projectId: null, title: id },
+  ...{
+    archived: false,
+    place: "notes",
+    pinnedAt: null,
+    startedForTeammate: false,
+    task: null,
+    schedule: null,
+  },
+  ...{ unread: false, unreadSessionIds: [], badge: null },
+  ...fields,
+});
+
+/** The chats under their coworker, those below others indented, then the pinned and the hidden ones. */
+function treeOf(chats: Readonly<Record<string, Fields>>, sessions: Readonly<Record<string, string>> = {}) {
+  const rows = Object.entries(chats).map(rowOf);
+  const parents = new Map([
+    ...Object.entries(chats).map(([id, { below }]) => [id, below ?? null] as const),
+    ...Object.entries(sessions),
+  ]);
+  const arrangement = arrangeChats({
+    projects: [],
+    coworkers: [{ id: "ana", name: "Ana", projectIds: [] }],
+    chats: rows,
+    parentOf: (id) => parents.get(id) ?? null,
+  });
+  const tree = buildChatTree({
+    arrangement,
+    rowOf: (id) => rows.find((row) => row.id === id),
+    isRunning: () => false,
+    ...{ pending: new Map(), helpers: new Map(), running: [], changed: [] },
+  });
+  const lines = (shown: readonly { readonly id: string; readonly helper: boolean }[]) =>
+    shown.map(({ id, helper }) => (helper ? `- ${id}` : id));
+  return [lines(tree.personal[0]?.chats ?? []), lines(tree.pinned), tree.hiddenChatIds];
+}
+
+it.each<[name: string, tree: ReturnType<typeof treeOf>, shown: ReturnType<typeof treeOf>]>([
+  [
+    "a chat below the one that started it",
+    treeOf({ a: {}, b: {}, c: { below: "a" } }),
+    [["a", "- c", "b"], [], []],
+  ],
+  [
+    "also where that one had moved on",
+    treeOf({ a: {}, b: { below: "a2" } }, { a2: "a" }),
+    [["a", "- b"], [], []],
+  ],
+  [
+    "two that started each other, once",
+    treeOf({ b: { below: "a" }, a: { below: "b" } }),
+    [["a", "- b"], [], []],
+  ],
+  [
+    "nothing below a chat that is put away",
+    treeOf({ a: { archived: true }, b: { below: "a" }, c: { below: "b" } }),
+    [[], [], []],
+  ],
+  [
+    "pinned chats by themselves, with what is below them, the latest first",
+    treeOf({ a: {}, b: { below: "a", pinnedAt: 1 }, c: { below: "b" }, d: { pinnedAt: 2 } }),
+    [["a"], ["d", "b", "- c"], []],
+  ],
+  [
+    "nothing of what a teammate was asked",
+    treeOf({ a: {}, b: { below: "a", startedForTeammate: true }, c: { below: "b" } }),
+    [["a"], [], ["b", "c"]],
+  ],
+])("shows %s", (_name, tree, shown) => expect(tree).toEqual(shown));
