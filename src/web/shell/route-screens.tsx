@@ -79,8 +79,11 @@ function ScreenFailure({ onRetry }: { readonly onRetry: () => void }) {
 
 function CurrentScreen(props: RouteScreensProps) {
   const { route, model, platform, narrow, phone } = props;
-  const isNew = useFirstRun().step !== "done" && model.coworkers.length === 0;
-  const Screen = route.name === "coworkers" && isNew ? undefined : screenOf(route);
+  const isAlone = model.coworkers.length === 0;
+  const isNew = useFirstRun().step !== "done" && isAlone;
+  // Without teammates nothing waits there: the first steps do.
+  const beginsHere = (route.name === "needs-you" && isAlone) || (route.name === "coworkers" && isNew);
+  const Screen = beginsHere ? undefined : screenOf(route);
   if (Screen) return <Screen route={route} platform={platform} narrow={narrow} />;
   const index = phone ? phoneIndexOf(route) : null;
   if (index === "more")

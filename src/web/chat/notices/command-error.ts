@@ -148,6 +148,13 @@ export function commandErrorKeys(error: FailedCommand, phase: CommandPhase): Com
   return COMMAND_ERROR_KEYS[code] ?? UNKNOWN_COMMAND_ERROR;
 }
 
+/** The same for a notice away from the chat, of something that its coworker was to go on with. */
+export function continueErrorCopy(code: string, agent: string) {
+  const { title, body } = commandErrorKeys(code as RuntimeErrorCode, "continue");
+  const values = { agent, code };
+  return { title: { key: title, values }, detail: { key: body, values }, code } as const;
+}
+
 interface CommandErrorContext {
   /** The coworker's name. */
   readonly agent: string;

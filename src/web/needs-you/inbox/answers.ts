@@ -1,0 +1,73 @@
+import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { answerPermission } from "../../chat/delivery/permission-reply";
+import { continueErrorCopy } from "../../chat/notices/command-error";
+import type { NeedsYouApproval } from "../../chat/open/needs-you/approvals-of-chats";
+import { needsYouBoard } from "../../chat/open/needs-you/board";
+import { useStore } from "../../hooks/use-store";
+import { answerLimitRemoval } from "../../limits/removal";
+import { onAppDataReset } from "../../stores/lifecycle";
+import type { PermissionDecision } from "../../stores/send-queue";
+import { dismissToast, showErrorToast } from "../../ui/toasts";
+import { approvalKey } from "./groups";
+
+type Answered = { readonly ok: true } | { readonly ok: false; readonly error: { readonly code: string } };
+
+/** Gives the coworker the person's answer. */
+export function answerApproval(
+  approval: NeedsYouApproval,
+  decision: PermissionDecision,
+  instead?: string,
+): Promise<Answered> {
+  const { sessionId, requestId } = approval;
+  return approval.type === "removal"
+    ? answerLimitRemoval(requestId, approval.removalVersion, decision)
+    : answerPermission(sessionId, requestId, decision, instead);
+}
+
+/** A limit can be asked about again, which is another question. */
+const markOf = (approval: NeedsYouApproval): string => `${approvalKey(approval)}:${approval.at}`;
+
+/** What was answered, until the answer failed. The list follows a moment later, and nobody answers twice. */
+const answeredStore = createExternalStore<ReadonlySet<string>>(new Set());
+const failureToasts = new Map<string, number>();
+onAppDataReset(() => {
+  answeredStore.set(new Set());
+  failureToasts.clear();
+});
+
+function setAnswered(mark: string, isAnswered: boolean): void {
+  const others = [...answeredStore.getSnapshot()].filter((other) => other !== mark);
+  answeredStore.set(new Set(isAnswered ? [...others, mark] : others));
+}
+
+export const useIsAnswered = (approval: NeedsYouApproval): boolean =>
+  useStore(answeredStore).has(markOf(approval));
+
+const isOpen = (mark: string): boolean =>
+  needsYouBoard.getSnapshot().approvals.some((approval) => markOf(approval) === mark);
+
+/** Answers what waits, once; a failure is told, with another try for as long as it still waits. */
+export async function giveAnswer(
+  approval: NeedsYouApproval,
+  decision: PermissionDecision,
+  instead?: string,
+): Promise<void> {
+  const mark = markOf(approval);
+  if (answeredStore.getSnapshot().has(mark)) return;
+  setAnswered(mark, true);
+  const result = await answerApproval(approval, decision, instead);
+  const shown = failureToasts.get(mark);
+  if (shown !== undefined) dismissToast(shown);
+  failureToasts.delete(mark);
+  if (result.ok) return;
+  setAnswered(mark, false);
+  const { title, detail, code } = continueErrorCopy(result.error.code, approval.agent);
+  const again = () => {
+    if (isOpen(mark)) void giveAnswer(approval, decision, instead);
+  };
+  const isClosed = code === "permission_not_found";
+  failureToasts.set(
+    mark,
+    showErrorToast(title, { detail, report: { code }, ...(!isClosed && { retry: again }) }),
+  );
+}

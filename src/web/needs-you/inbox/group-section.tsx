@@ -1,0 +1,145 @@
+import { type ReactNode, useId, useState } from "react";
+import { OnboardingProposals } from "../../chat/screen/proposals/card";
+import type { I18n } from "../../i18n/use-i18n";
+import type { EventLog } from "../../stores/event-log";
+import { useSessionEvents } from "../../stores/session-events";
+import { beginsTurn } from "../../stores/turn-ends";
+import { Avatar } from "../../ui/avatar";
+import { DropdownMenu } from "../../ui/menu";
+import { initialOf } from "../../ui/page-classes";
+import { giveAnswer, useIsAnswered } from "./answers";
+import { ApprovalItem } from "./approval-item";
+import { BulkDialog, type BulkTarget } from "./bulk-dialog";
+import { type BulkAction, type InboxGroup, type InboxRow, type InboxSubject, rowsFor } from "./groups";
+import { NeedsYouRow } from "./row";
+import { groupHeading, rowTitle } from "./titles";
+import { TodoItem } from "./todo-item";
+
+interface Frame {
+  readonly i18n: I18n;
+  readonly moment: Date;
+}
+
+interface NeedsYouGroupsProps extends Frame {
+  readonly groups: readonly InboxGroup[];
+}
+
+/** All that waits, each thread or chat with a menu for what can be settled together. */
+export function NeedsYouGroups({ groups, ...frame }: NeedsYouGroupsProps) {
+  const [target, setTarget] = useState<BulkTarget | null>(null);
+  return (
+    <>
+      {groups.map((group) => (
+        <GroupSection key={group.id} group={group} {...frame} onSettle={setTarget} />
+      ))}
+      {target && <BulkDialog {...target} i18n={frame.i18n} onClose={() => setTarget(null)} />}
+    </>
+  );
+}
+
+interface GroupSectionProps extends Frame {
+  readonly group: InboxGroup;
+  readonly onSettle: (target: BulkTarget) => void;
+}
+
+function GroupSection({ group, i18n, moment, onSettle }: GroupSectionProps) {
+  const { text } = i18n;
+  const { agent, project, rows } = group;
+  const headingId = useId();
+  const count = text("needsYou.group.count", { count: rows.length });
+  const place = agent === null ? text("needsYou.group.removals") : project;
+  const entry = (action: BulkAction, key: "needsYou.group.dismissMenu" | "needsYou.group.approveMenu") => {
+    const { length } = rowsFor(group, action);
+    return {
+      label: text(key, { count: String(length) }),
+      track: key,
+      disabled: length === 0,
+      onSelect: () => onSettle({ group, action }),
+    };
+  };
+  const actions = [
+    entry("dismiss_todos", "needsYou.group.dismissMenu"),
+    entry("approve_requests", "needsYou.group.approveMenu"),
+  ];
+  return (
+    <section aria-labelledby={headingId} className="flex flex-col gap-space-10">
+      <div className="flex items-center gap-space-10">
+        {agent !== null && <Avatar initial={initialOf(agent)} />}
+        <div className="min-w-0 flex-1">
+          <h2 id={headingId} title={groupHeading(group)} className="truncate font-semibold">
+            {groupHeading(group)}
+          </h2>
+          <p className="truncate text-caption text-secondary">
+            {[place, count].filter((part) => part !== "").join(" · ")}
+          </p>
+        </div>
+        {agent !== null && (
+          <DropdownMenu
+            items={actions}
+            track="needsYou.group.actions"
+            label={text("needsYou.group.actions")}
+            textTrigger
+            disabled={actions.every(({ disabled }) => disabled)}
+          />
+        )}
+      </div>
+      <ul className="overflow-hidden rounded-lg border border-subtle bg-surface">
+        {rows.map((row) => (
+          <GroupRow key={row.key} row={row} i18n={i18n} moment={moment} />
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function GroupRow({ row, ...frame }: Frame & { readonly row: InboxRow }) {
+  const { subject, kind, at, bulk } = row;
+  const props = { kind, title: rowTitle(row, frame.i18n), ...frame };
+  if (subject.type === "proposal") return <ProposalRowView {...props} proposal={subject.proposal} />;
+  const isBlocking = bulk?.action === "approve_requests" && subject.type === "approval";
+  const badge = isBlocking
+    ? frame.i18n.text("needsYou.group.blocks", { agent: subject.approval.agent })
+    : null;
+  return (
+    <NeedsYouRow {...props} at={at} badge={badge}>
+      {() =>
+        subject.type === "todo" ? (
+          <TodoItem item={subject.todo} {...frame} />
+        ) : (
+          <ApprovalContent approval={subject.approval} {...frame} />
+        )
+      }
+    </NeedsYouRow>
+  );
+}
+
+type SubjectOf<Type extends InboxSubject["type"]> = Extract<InboxSubject, { readonly type: Type }>;
+
+function ApprovalContent({ approval, ...frame }: Frame & Omit<SubjectOf<"approval">, "type">) {
+  return (
+    <ApprovalItem
+      item={approval}
+      busy={useIsAnswered(approval)}
+      onAnswer={(decision, instead) => void giveAnswer(approval, decision, instead)}
+      {...frame}
+    />
+  );
+}
+
+interface ProposalRowViewProps extends Frame, Pick<SubjectOf<"proposal">, "proposal"> {
+  readonly kind: InboxRow["kind"];
+  readonly title: ReactNode;
+}
+
+function ProposalRowView({ proposal: { chatId, group }, ...props }: ProposalRowViewProps) {
+  const at = timeOfTurn(useSessionEvents(group.session_id), group.turn);
+  return (
+    <NeedsYouRow {...props} at={at} badge={null}>
+      {() => <OnboardingProposals chatId={chatId} group={group} compact />}
+    </NeedsYouRow>
+  );
+}
+
+/** When the person wrote the message that a turn began with. */
+const timeOfTurn = (events: EventLog, turn: number): number | null =>
+  [...events].filter(beginsTurn)[turn - 1]?.at ?? null;

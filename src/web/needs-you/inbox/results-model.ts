@@ -1,0 +1,79 @@
+import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { markdownFirstLine } from "../../chat/markdown/plain-text";
+import { statusTime } from "../../chat/open/needs-you/pending";
+import type { PreviewResult } from "../../chat/open/needs-you/preview";
+import { shownChatTitle } from "../../stores/chat-title";
+import type { ChatViewRow } from "../../stores/chats-view";
+import { type EventLog, logReducer } from "../../stores/event-log";
+import type { RecordRow } from "../../stores/records";
+
+/** A run of a trained task that has ended, and that the person has not looked at. */
+export interface ScheduledResult extends Omit<PreviewResult, "schedule" | "summary"> {
+  /** The session in which the run ended. */
+  readonly activeSessionId: string;
+  /** Null where the task runs on no schedule there any more. */
+  readonly schedule: ProjectSchedule | null;
+}
+
+/** The runs whose results the person has not seen; which of them have ended, their sessions tell. */
+export const unseenRuns = (chats: readonly ChatViewRow[]): readonly ChatViewRow[] =>
+  chats.filter(({ value }) => value.trained_task_id !== null && !value.archived && !value.result_seen);
+
+export function resultSchedule(
+  tasks: readonly RecordRow<"trained_tasks">[],
+  taskId: string | null,
+  projectId: string,
+): ProjectSchedule | null {
+  const task = tasks.find(({ id }) => id === taskId);
+  return task?.value.schedules.find((schedule) => schedule.project_id === projectId) ?? null;
+}
+
+interface ResultSources {
+  readonly runs: readonly ChatViewRow[];
+  readonly coworkers: readonly RecordRow<"coworkers">[];
+  readonly projects: readonly RecordRow<"projects">[];
+  readonly tasks: readonly RecordRow<"trained_tasks">[];
+  /** Of the runs' sessions, in the order of the runs. */
+  readonly statuses: readonly (SessionStatus | undefined)[];
+}
+
+/** The latest first. */
+export function collectScheduledResults(sources: ResultSources): readonly ScheduledResult[] {
+  const { runs, coworkers, projects, tasks, statuses } = sources;
+  return runs
+    .flatMap(({ id, value }, index) => {
+      const status = statuses[index];
+      const agent = coworkers.find((coworker) => coworker.id === value.coworker_id)?.value.name;
+      const project = projects.find((each) => each.id === value.project_id);
+      if (status?.state !== "done" || status.turns === 0 || agent === undefined || !project) return [];
+      return [
+        {
+          ...{ sessionId: id, activeSessionId: value.active_session_id, agent, project: project.value.name },
+          task: shownChatTitle(value.title),
+          schedule: resultSchedule(tasks, value.trained_task_id, project.id),
+          at: statusTime(status),
+          late: value.ran_late === true,
+        },
+      ];
+    })
+    .toSorted((a, b) => b.at - a.at);
+}
+
+const NOTHING = { said: "", summary: "" };
+
+const readSummary = logReducer(NOTHING, (before, event) => {
+  switch (event.type) {
+    case "text":
+      return { ...before, said: before.said + event.payload.text };
+    case "tool_call":
+      return { ...before, said: "" };
+    case "done":
+      return { said: "", summary: markdownFirstLine(event.payload.summary ?? before.said) };
+    default:
+      return before;
+  }
+});
+
+/** What the coworker reported in the end, in a line; empty where it only worked. */
+export const runSummary = (events: EventLog): string => readSummary(events).summary;

@@ -1,0 +1,128 @@
+import { useId, useMemo } from "react";
+import { type PreviewResult, useNeedsPreview } from "../../chat/open/needs-you/preview";
+import type { I18n } from "../../i18n/use-i18n";
+import { chatHash } from "../../router/hashes";
+import { saveRecord } from "../../stores/record-write";
+import { findChat, useChatsView, useCoworkers, useProjects, useTrainedTasks } from "../../stores/records";
+import { useSessionEvents } from "../../stores/session-events";
+import { useStatusesOf } from "../../stores/sessions";
+import { useSessionHistories } from "../../sync/session-histories";
+import { scheduleLabel } from "../../tasks/schedule-text";
+import { IconButton, LINK_BUTTON_CLASSES } from "../../ui/button";
+import { Icon } from "../../ui/icon";
+import { NavLink } from "../../ui/nav-link";
+import { collectScheduledResults, runSummary, type ScheduledResult, unseenRuns } from "./results-model";
+
+type ShownResult = ScheduledResult | PreviewResult;
+
+/** What scheduled tasks brought, until the person has looked at it. */
+export function useScheduledResults(): readonly ShownResult[] {
+  const preview = useNeedsPreview();
+  const chats = useChatsView();
+  const coworkers = useCoworkers();
+  const projects = useProjects();
+  const tasks = useTrainedTasks();
+  const runs = useMemo(() => unseenRuns(chats), [chats]);
+  const sessionIds = useMemo(() => runs.map(({ value }) => value.active_session_id), [runs]);
+  const statuses = useStatusesOf(sessionIds);
+  const results = useMemo(
+    () => collectScheduledResults({ runs, coworkers, projects, tasks, statuses }),
+    [runs, coworkers, projects, tasks, statuses],
+  );
+  return preview?.results ?? results;
+}
+
+/** The list follows the record; what could not be stored stays. */
+function markSeen(chatId: string): void {
+  const value = findChat(chatId)?.value;
+  if (!value || value.result_seen) return;
+  void saveRecord("chats", chatId, { ...value, result_seen: true }, value, { operation: "result-seen" });
+}
+
+interface ResultsSectionProps {
+  readonly results: readonly ShownResult[];
+  readonly i18n: I18n;
+  readonly moment: Date;
+}
+
+export function ResultsSection({ results, i18n, moment }: ResultsSectionProps) {
+  const headingId = useId();
+  const sessions = results
+    .flatMap((item) => ("activeSessionId" in item ? [item.activeSessionId] : []))
+    .join();
+  useSessionHistories({ statuses: sessions, histories: sessions, failures: "" });
+  if (results.length === 0) return null;
+  return (
+    <section aria-labelledby={headingId} className="flex flex-col gap-space-12">
+      <h2 id={headingId} className="font-semibold text-subheading">
+        {i18n.text("needsYou.results", { count: String(results.length) })}
+      </h2>
+      <ul className="divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface">
+        {results.map((item) =>
+          "summary" in item ? (
+            <ScheduledResultItem key={item.sessionId} item={item} i18n={i18n} moment={moment} />
+          ) : (
+            <LiveResult key={item.sessionId} item={item} i18n={i18n} moment={moment} />
+          ),
+        )}
+      </ul>
+    </section>
+  );
+}
+
+interface LiveResultProps extends Omit<ResultsSectionProps, "results"> {
+  readonly item: ScheduledResult;
+}
+
+function LiveResult({ item, ...props }: LiveResultProps) {
+  const summary = runSummary(useSessionEvents(item.activeSessionId));
+  return <ScheduledResultItem {...props} item={{ ...item, summary }} />;
+}
+
+interface ScheduledResultItemProps extends Omit<ResultsSectionProps, "results"> {
+  readonly item: Omit<PreviewResult, "schedule"> & Pick<ScheduledResult, "schedule">;
+}
+
+function ScheduledResultItem({ item, i18n, moment }: ScheduledResultItemProps) {
+  const { text, formatWhen } = i18n;
+  const { sessionId, task, agent, project, schedule, summary, at, late } = item;
+  const title =
+    summary === ""
+      ? text("needsYou.result.noSummary", { task })
+      : text("needsYou.result.title", { task, summary });
+  const place = { agent, project, when: formatWhen(new Date(at), moment) };
+  const meta = schedule
+    ? text("needsYou.result.meta", { ...place, schedule: scheduleLabel(i18n, schedule) })
+    : text("needsYou.result.metaNoSchedule", place);
+  return (
+    <li className="flex items-center gap-space-12 py-space-10 pr-space-8 pl-space-14 phone:flex-wrap">
+      <span className="text-success">
+        <Icon name="check" />
+      </span>
+      <div className="flex min-w-0 flex-1 basis-aside flex-col">
+        <p title={title} className="truncate font-semibold text-small">
+          {title}
+        </p>
+        <p className="wrap-anywhere text-caption text-secondary">
+          {late ? [meta, text("skills.runs.late")].join(" · ") : meta}
+        </p>
+      </div>
+      <div className="flex items-center gap-space-8 phone:ml-space-24">
+        <NavLink
+          href={chatHash(sessionId)}
+          track="needsYou.openResult"
+          className={LINK_BUTTON_CLASSES}
+          onClick={() => markSeen(sessionId)}
+        >
+          {text("needsYou.openResult")}
+        </NavLink>
+        <IconButton
+          icon="x"
+          track="common.dismiss"
+          label={text("common.dismiss")}
+          onClick={() => markSeen(sessionId)}
+        />
+      </div>
+    </li>
+  );
+}

@@ -1,0 +1,107 @@
+import { useMemo, useRef } from "react";
+import { type NeedsYouBoard, useNeedsYou } from "../../chat/open/needs-you/board";
+import { useNeedsPreview } from "../../chat/open/needs-you/preview";
+import { LocalCopyBanner } from "../../chat/screen/local-copy-banner";
+import { PageColumn } from "../../coworkers/pages/page-column";
+import { featureOff } from "../../device/bridge";
+import { SignedOutEnginesSection } from "../../engines/list/signed-out";
+import { useSignedOutEngines } from "../../engines/status/use-rows";
+import { useOutlasts } from "../../hooks/outlasts";
+import { useI18n } from "../../i18n/use-i18n";
+import { useStale, useTablesLoaded } from "../../stores/loaded";
+import { findChat, useCoworkers, useProjects, useThreads } from "../../stores/records";
+import { useSessionHistories } from "../../sync/session-histories";
+import { EmptyState } from "../../ui/empty-state";
+import { PageHeader } from "../../ui/page-chrome";
+import { NeedsYouGroups } from "./group-section";
+import { type InboxGroup, inboxGroups } from "./groups";
+import { InstallHint } from "./install-hint";
+import { ResultsSection, useScheduledResults } from "./results";
+import { useRowFocus } from "./row-focus";
+
+/** Most losses of the connection are over before anybody would notice. */
+const QUIET_MS = 1000;
+
+const whatWaits = ({ approvals, todos, proposals }: NeedsYouBoard) => ({ approvals, todos, proposals });
+
+function useInboxGroups(): readonly InboxGroup[] {
+  const { approvals, todos, proposals } = useNeedsYou(whatWaits);
+  const threads = useThreads();
+  const coworkers = useCoworkers();
+  const projects = useProjects();
+  return useMemo(() => {
+    const coworkerName = (id: string) => coworkers.find((coworker) => coworker.id === id)?.value.name;
+    return inboxGroups({
+      ...{ approvals, todos, proposals, coworkerName },
+      projectName: (id) => projects.find((project) => project.id === id)?.value.name,
+      threadOf(chatId) {
+        const threadId = findChat(chatId)?.value.thread_id;
+        const thread = threads.find(({ id }) => id === threadId);
+        return (
+          thread && {
+            id: thread.id,
+            title: thread.value.title,
+            lead: coworkerName(thread.value.lead_coworker_id),
+          }
+        );
+      },
+    });
+  }, [approvals, todos, proposals, threads, coworkers, projects]);
+}
+
+/** Everything that waits for the person, to be answered where it stands. */
+export function NeedsYouScreen() {
+  const i18n = useI18n();
+  const { text } = i18n;
+  const moment = new Date();
+  const groups = useInboxGroups();
+  const results = useScheduledResults();
+  const signedOut = useSignedOutEngines();
+  const isPreview = useNeedsPreview() !== null;
+  const isLoaded = useTablesLoaded(TABLES) || isPreview;
+  const isUnavailable = useOutlasts(useStale() && !featureOff("localHost"), QUIET_MS);
+  const proposing = groups.flatMap(({ rows }) =>
+    rows.flatMap(({ subject }) => (subject.type === "proposal" ? [subject.proposal.group.session_id] : [])),
+  );
+  const sessions = [...new Set(proposing)].toSorted().join();
+  useSessionHistories({ statuses: sessions, histories: sessions, failures: "" });
+  const heading = useRef<HTMLHeadingElement>(null);
+  const list = useRowFocus(groups, heading);
+
+  const isEmpty = groups.length === 0 && results.length === 0 && signedOut.length === 0;
+  return (
+    <PageColumn>
+      <PageHeader title={text("needsYou.title")} description={text("needsYou.body")} heading={heading} />
+      {isUnavailable ? <LocalCopyBanner /> : <InstallHint />}
+      {isEmpty ? (
+        isLoaded &&
+        !isUnavailable && (
+          <div className="flex flex-1 items-center justify-center phone:items-start">
+            <EmptyState
+              tone="clear"
+              pose="sleeping"
+              title={text("needsYou.empty.title")}
+              body={text("needsYou.empty.body")}
+            />
+          </div>
+        )
+      ) : (
+        <div ref={list} className="flex flex-col gap-space-28">
+          <SignedOutEnginesSection rows={signedOut} />
+          <NeedsYouGroups groups={groups} i18n={i18n} moment={moment} />
+          <ResultsSection results={results} i18n={i18n} moment={moment} />
+        </div>
+      )}
+    </PageColumn>
+  );
+}
+
+const TABLES = [
+  "chats",
+  "coworkers",
+  "projects",
+  "threads",
+  "trained_tasks",
+  "hard_limits",
+  "user_tasks",
+] as const;

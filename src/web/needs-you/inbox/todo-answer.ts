@@ -1,0 +1,73 @@
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { sessionState } from "../../chat/delivery/payload";
+import { resumeAndSend } from "../../chat/delivery/resume-and-send";
+import { sendChatMessage } from "../../chat/delivery/send-message";
+import { writeMessage } from "../../chat/delivery/write-message";
+import { findMessage, type Message } from "../../stores/message";
+import { removeRecord } from "../../stores/record-write";
+import { activeSessionOf, findChat } from "../../stores/records";
+import { getSessionEvents } from "../../stores/session-events";
+import { countDones } from "../../stores/turn-ends";
+
+/** What the person has to say about a to-do. */
+export type TodoAnswer =
+  | { readonly kind: "done"; readonly note: string; readonly files: readonly string[] }
+  | { readonly kind: "dismiss"; readonly reason: string };
+
+/** The message to the coworker, in the language of its instructions. */
+export function todoAnswerText(title: string, answer: TodoAnswer): string {
+  if (answer.kind === "dismiss") {
+    const reason = answer.reason.trim();
+    return `Dismissed: ${title}.${reason && ` Reason: ${reason}`}`;
+  }
+  const note = answer.note.trim();
+  const files = answer.files.length > 0 ? ["Files:", ...answer.files.map((path) => `- ${path}`)] : [];
+  return [`Marked done: ${title}.${note && ` Note: ${note}`}`, ...files].join("\n");
+}
+
+export type TodoResult =
+  { readonly ok: true } | { readonly ok: false; readonly error: { readonly code: string } };
+
+export interface TodoAnswerDeps {
+  /** Whether the session takes messages as it is. */
+  readonly open: (sessionId: string) => boolean;
+  readonly send: typeof sendChatMessage;
+  readonly resume: typeof resumeAndSend;
+  readonly remove: (todoId: string) => Promise<boolean>;
+}
+
+const OPEN: ReadonlySet<SessionState | undefined> = new Set<SessionState>(["running", "done", "stalled"]);
+
+export const todoAnswerDeps: TodoAnswerDeps = {
+  open: (sessionId) => OPEN.has(sessionState(sessionId)),
+  send: sendChatMessage,
+  resume: resumeAndSend,
+  remove: (todoId) => removeRecord("user_tasks", todoId),
+};
+
+/** The same text is the same message, which arrives once however often it is tried. */
+function messageFor(sessionId: string, text: string, earlierKey: string | null): Message {
+  const earlier = earlierKey === null ? undefined : findMessage(earlierKey);
+  return earlier?.text === text ? earlier : writeMessage(sessionId, text);
+}
+
+/**
+ * Tells the coworker, then takes the to-do off the list. "save": the coworker knows, and only the to-do is still there.
+ * `keep` hears of the message's key before it goes out, and gives it back for another try.
+ */
+export async function answerTodo(
+  todoId: string,
+  { session_id, title }: { readonly session_id: string; readonly title: string },
+  answer: TodoAnswer,
+  { earlierKey, keep }: { readonly earlierKey: string | null; readonly keep: (key: string) => void },
+  deps: TodoAnswerDeps = todoAnswerDeps,
+): Promise<TodoResult> {
+  const sessions = findChat(session_id)?.value.session_ids ?? [session_id];
+  const dones = sessions.reduce((sum, id) => sum + countDones(getSessionEvents(id)), 0);
+  const message = messageFor(session_id, todoAnswerText(title, answer), earlierKey);
+  keep(message.key);
+  const deliver = deps.open(activeSessionOf(session_id)) ? deps.send : deps.resume;
+  const sent = await deliver(session_id, message, dones);
+  if (!sent.ok) return sent;
+  return (await deps.remove(todoId)) ? { ok: true } : { ok: false, error: { code: "save" } };
+}
