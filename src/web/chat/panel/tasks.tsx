@@ -2,13 +2,12 @@ import { memo } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import type { TaskItem } from "../../tasks/coworker-tasks";
-import { runNowPrompt } from "../../tasks/run-prompt";
 import { DuplicateTaskDialog } from "../../tasks/views/duplicate-tasks";
 import { TaskScheduleRow } from "../../tasks/views/schedule-row";
 import { TrainedTaskRow } from "../../tasks/views/task-rows";
 import { TeachButtons } from "../../tasks/views/teach-buttons";
-import { useOpenChat } from "../open/open-chat";
 import type { ChatPanel } from "./chat-panel";
+import { useRunTaskHere } from "./run-task-here";
 
 /** What the chat's coworker has learned to do, and can do right here. */
 export function TasksPanel({ open }: { readonly open: ChatPanel }) {
@@ -31,21 +30,13 @@ interface TaskTilesProps extends Pick<ChatPanel, "coworkerId" | "agent" | "proje
   readonly onRun: (item: TaskItem) => void;
 }
 
-/** Runs tasks in the open chat, like a message that the person sends. */
 function ChatTaskTiles({ onRun, ...tiles }: Omit<TaskTilesProps, "disabled">) {
-  const { text } = useI18n();
-  const { chat, history, capacity, source, delivery, commands, dones, writing } = useOpenChat();
-  const runHere = useStableCallback((item: TaskItem) => {
-    if (!chat) return;
+  const { run, disabled } = useRunTaskHere();
+  const runFromPanel = useStableCallback((item: TaskItem) => {
     onRun(item);
-    writing.noteSent();
-    const prompt = runNowPrompt(text, item.name);
-    const run = () =>
-      commands.run((finish) => void delivery.resumer.runTask(chat, item.id, prompt, dones).then(finish), run);
-    run();
+    run(item);
   });
-  const isBusy = !history.ready || delivery.firstDeliveryPending || commands.inFlight;
-  return <TaskTiles {...tiles} disabled={isBusy || source.archived || capacity.full} onRun={runHere} />;
+  return <TaskTiles {...tiles} disabled={disabled} onRun={runFromPanel} />;
 }
 
 const TaskTiles = memo(function TaskTiles(props: TaskTilesProps) {
@@ -61,7 +52,7 @@ const TaskTiles = memo(function TaskTiles(props: TaskTilesProps) {
         <ul className="flex flex-col gap-space-12">
           {items.map((item) => (
             <TrainedTaskRow key={item.id} item={item} disabled={disabled} onRun={onRun}>
-              <TaskScheduleRow item={item} place={projectId} onRun={onRun} />
+              <TaskScheduleRow item={item} place={projectId} disabled={disabled} onRun={onRun} />
             </TrainedTaskRow>
           ))}
         </ul>

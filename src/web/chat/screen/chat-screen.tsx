@@ -17,11 +17,13 @@ import { useChatBanners } from "./banners";
 import { ChatEngineChip } from "./engine-chip";
 import { ChatLayout } from "./layout";
 import { ImageRecoveryBanner } from "./model-images";
+import { ChatScheduleStrip } from "./schedule-strip";
 import { ChatTranscript } from "./transcript";
 import { useWorkingLine } from "./working-line";
 
 const ENGINE_CHIP = <ChatEngineChip />;
 const PANEL = <ChatPanelPlace />;
+const SCHEDULE = <ChatScheduleStrip />;
 
 interface ScreenFrame {
   readonly platform: WindowPlatform;
@@ -63,6 +65,7 @@ function ChatParts(frame: ScreenFrame) {
       title={source.title}
       participants={<ThreadParticipants chatId={chatId} />}
       {...(chat && !isTrainingChat(chat) && { renames: chatId })}
+      strip={SCHEDULE}
       banner={banner}
       notice={notice && delivery.resumer.notice(notice, text("common.tryAgain"))}
       working={

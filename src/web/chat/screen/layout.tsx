@@ -25,6 +25,8 @@ interface ChatLayoutProps {
   readonly participants?: ReactNode;
   /** The chat whose title the person can change. */
   readonly renames?: string;
+  /** Stands above all that scrolls. */
+  readonly strip?: ReactNode;
   /** Stands above the transcript. */
   readonly banner?: BannerSpec | null;
   /** Stands above the composer. */
@@ -73,6 +75,7 @@ export function ChatLayout(props: ChatLayoutProps) {
           draftId={draftId}
           className="relative flex min-h-0 min-w-0 flex-1 flex-col transition-[visibility] duration-(--duration-sheet)"
         >
+          {props.strip}
           <TranscriptScroller
             label={text("chat.transcript")}
             sent={sent}

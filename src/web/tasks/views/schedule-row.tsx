@@ -19,10 +19,12 @@ interface TaskScheduleRowProps {
   /** Says in words when the task runs next, not only in the tooltip. */
   readonly showNext?: boolean;
   readonly onRun: (item: TaskItem) => void;
+  /** The task cannot run just now. */
+  readonly disabled?: boolean;
 }
 
 /** When a task runs by itself in one place, and what can be done about it; nothing where it does not. */
-export function TaskScheduleRow({ item, place, showNext = false, onRun }: TaskScheduleRowProps) {
+export function TaskScheduleRow({ item, place, showNext = false, onRun, disabled }: TaskScheduleRowProps) {
   const i18n = useI18n();
   const { text } = i18n;
   const { name } = item;
@@ -37,7 +39,7 @@ export function TaskScheduleRow({ item, place, showNext = false, onRun }: TaskSc
     onSelect: () => askToSchedule(item, place),
   };
   const runNow: MenuEntry = {
-    ...{ label: text("skills.runNow"), track: "skills.runNow" },
+    ...{ label: text("skills.runNow"), track: "skills.runNow", disabled },
     onSelect: () => onRun(item),
   };
   const removeSchedule: MenuEntry = {

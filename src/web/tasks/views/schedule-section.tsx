@@ -61,9 +61,28 @@ export function ScheduleCard({ label, schedule, note, blocked, children, ...on }
   const next = schedule && nextRunLabel(i18n, schedule, nextRunOf(schedule.cron), new Date());
   const toggleLabel = schedule?.paused ? "skills.detail.resume" : "skills.detail.pause";
   const editLabel = schedule ? "skills.schedule.changeTime" : "skills.schedule.add";
+  const buttons = (
+    <div className={`flex max-w-full flex-wrap items-center gap-space-8 ${schedule ? "mt-space-8" : ""}`}>
+      {schedule && (
+        <Button variant="secondary" size="sm" track={toggleLabel} onClick={on.onToggle}>
+          {text(toggleLabel)}
+        </Button>
+      )}
+      {on.onEdit && (
+        <Button variant="secondary" size="sm" track={editLabel} onClick={on.onEdit}>
+          {text(editLabel)}
+        </Button>
+      )}
+      {schedule && (
+        <Button variant="ghost" size="sm" track="skills.schedule.remove" onClick={on.onRemove}>
+          {text("skills.schedule.remove")}
+        </Button>
+      )}
+    </div>
+  );
   return (
     <li className="flex flex-wrap items-start gap-x-space-16 gap-y-space-12 p-space-16">
-      <div className={`flex min-w-0 flex-1 gap-space-10 ${schedule ? "basis-full" : "basis-aside"}`}>
+      <div className="flex min-w-0 flex-1 basis-aside gap-space-10">
         <span className="flex h-lh items-center text-secondary">
           <Icon name={schedule?.paused ? "pause" : "clock"} />
         </span>
@@ -76,25 +95,10 @@ export function ScheduleCard({ label, schedule, note, blocked, children, ...on }
           {note && <p className="text-pretty">{note}</p>}
           {schedule && !schedule.paused && blocked && <p className="text-pretty text-danger">{blocked}</p>}
           {children}
+          {schedule && buttons}
         </div>
       </div>
-      <div className="flex max-w-full flex-wrap items-center gap-space-8">
-        {schedule && (
-          <Button variant="secondary" size="sm" track={toggleLabel} onClick={on.onToggle}>
-            {text(toggleLabel)}
-          </Button>
-        )}
-        {on.onEdit && (
-          <Button variant="secondary" size="sm" track={editLabel} onClick={on.onEdit}>
-            {text(editLabel)}
-          </Button>
-        )}
-        {schedule && (
-          <Button variant="ghost" size="sm" track="skills.schedule.remove" onClick={on.onRemove}>
-            {text("skills.schedule.remove")}
-          </Button>
-        )}
-      </div>
+      {!schedule && buttons}
     </li>
   );
 }
