@@ -95,3 +95,34 @@ it("keeps a page that a coworker wrote in", async () => {
   await mivo.page.keyboard.type("mine");
   expect(await composer.inputValue()).toBe("mine");
 });
+
+const write = async (message: string) => {
+  await mivo.page.getByRole("textbox", { name: "Message Ana" }).fill(message);
+  await mivo.page.keyboard.press("Enter");
+};
+const tab = (name: string) => mivo.page.getByRole("tab", { name });
+const open = (name: string) => mivo.page.getByRole("button", { name }).first().click();
+
+it("shows what a coworker linked beside the chat, and keeps it up to date", async () => {
+  await open("Sales in pictures");
+  const view = mivo.page.frameLocator('[title="Live view: Sales in pictures"]');
+  await view.getByText("January").waitFor();
+
+  await write("edit sales.csv: June,North,140");
+  await view.getByText("June").waitFor();
+  // The next Runtime has another address.
+  await mivo.killRuntime();
+  await write("edit sales.csv: July,North,150");
+  await view.getByText("July").waitFor();
+
+  await open("What stands out");
+  await mivo.page.getByText("two new shops opened").waitFor();
+  await open("All numbers");
+  await mivo.page.getByRole("cell", { name: "July" }).waitFor();
+
+  await tab("Sales in pictures").click();
+  await view.getByText("January").click();
+  await mivo.page.keyboard.press("Escape");
+  await tab("Sales in pictures").waitFor({ state: "detached" });
+  expect(await mivo.page.getByRole("tab").count()).toBe(2);
+});

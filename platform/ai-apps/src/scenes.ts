@@ -271,7 +271,7 @@ const SCENES: readonly Scene[] = [
       const files = { "sales.html": SALES_PAGE, "sales.md": SALES_NOTE, "sales.csv": SALES_TABLE };
       for (const [name, text] of Object.entries(files)) await change(turn, "write", name, () => text);
       await turn.say(
-        "Sales grew in every month but one.\n\n[Sales in pictures](sales.html)\n\n[What stands out](sales.md)\n\n[All numbers](sales.csv)\n",
+        "Sales grew every month.\n\n[Sales in pictures](sales.html)\n\n[What stands out](sales.md)\n\n[All numbers](sales.csv)\n",
       );
     },
   },

@@ -53,6 +53,8 @@ export interface MarkupProperties {
   readonly "aria-describedby"?: string;
   /** The element holds the message that a search or a link led to. */
   readonly "data-mivo-reveal"?: true;
+  /** The element stands for links to files, by the numbers under which they are known. */
+  readonly "data-mivo-view"?: string;
 }
 
 export interface MarkupElement {

@@ -2,6 +2,7 @@ import { memo, type ReactNode } from "react";
 import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
 import { useLimitContext } from "../../limits/context";
+import { findChat } from "../../stores/records";
 import { ScheduleLoginWatcher } from "../../tasks/start-at-login";
 import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
@@ -12,6 +13,7 @@ import { chatSessionIds } from "../open/view-source";
 import { ChatPanelPlace, ChatPanelProvider } from "../panel/chat-panel";
 import { TranscriptPartsProvider, useTranscriptParts } from "../transcript/parts";
 import { ThreadParticipants } from "../transcript/thread-team/use-thread-team";
+import { ThreadViewIndex } from "../views/index-view";
 import { WaitingAnnouncement } from "./announcement";
 import { useChatBanners } from "./banners";
 import { ChatEngineChip } from "./engine-chip";
@@ -45,7 +47,7 @@ export const ChatScreen = memo(function ChatScreen({ platform, narrow, ...place 
 
 /** Gives the open chat's parts the helpers and teammates who take part in it. */
 export function OpenTeam({ children }: { readonly children: ReactNode }) {
-  const { chatId, chat, source, model, permissionQueue: queue } = useOpenChat();
+  const { chatId, chat, source, model, model, permissionQueue: queue } = useOpenChat();
   const { events, segments, outgoing } = source;
   const sessionIds = chatSessionIds(chat, chatId);
   const parts = useTranscriptParts({ chatId, sessionIds, events, segments, outgoing, model, queue });
@@ -86,7 +88,9 @@ function ChatParts(frame: ScreenFrame) {
       }
     >
       <AttachmentOfferProvider draftId={draftId}>
-        <ChatTranscript work={work} />
+        <ThreadViewIndex chat={findChat(chatId)} turns={model.turns} folder={source.status?.cwd}>
+          <ChatTranscript work={work} />
+        </ThreadViewIndex>
       </AttachmentOfferProvider>
       <WaitingAnnouncement />
       {chat && !isTrainingChat(chat) && <ScheduleLoginWatcher coworkerId={chat.coworker_id} />}

@@ -1,6 +1,7 @@
 import { startTransition, useContext, useEffect, useMemo, useState } from "react";
 import { useLiveTextEntry } from "../../stores/live-text";
 import { useSettings } from "../../stores/records";
+import { LinkCardsContext } from "../markdown/body";
 import { estimatedHeight, LongMarkdown } from "../markdown/long-markdown";
 import {
   createTextCutter,
@@ -12,6 +13,7 @@ import {
 import { type Reveal, revealInPieces } from "../markdown/reveal";
 import { FocusedMessage, MessageFocusContext } from "../markdown/search-marks";
 import { beginsWith, MessageMarkdown } from "../markdown/text";
+import { useMessageCards } from "./message-cards";
 import type { TextEntry } from "./model/model";
 import { NearView } from "./near-view";
 
@@ -19,6 +21,15 @@ const NO_DEFINITIONS: readonly Definition[] = [];
 
 /** What a coworker wrote. Only this is drawn again while more of it arrives. */
 export function TextItem({ item }: { readonly item: TextEntry }) {
+  const cards = useMessageCards(item);
+  return (
+    <LinkCardsContext value={cards}>
+      <WrittenItem item={item} />
+    </LinkCardsContext>
+  );
+}
+
+function WrittenItem({ item }: { readonly item: TextEntry }) {
   const { streaming, live, sources } = item;
   const { display_density } = useSettings();
   const entry = useLiveTextEntry(live?.sessionId ?? null);

@@ -4,6 +4,7 @@ import { MessageBubble, USER_BUBBLE_CLASS } from "./bubbles";
 import { DeliveredMessage } from "./delivered-message";
 import { EndingNote } from "./ending-note";
 import { type ItemContext, TranscriptItemList } from "./item-list";
+import { FinishedTurnContext } from "./message-cards";
 import type {
   EndingItem,
   HistoryItem,
@@ -113,7 +114,7 @@ export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
 
   const last = pieces.at(-1);
   return (
-    <>
+    <FinishedTurnContext value={turn.completed ? (turn.origin?.sessionId ?? "") : null}>
       {pieces.map((piece, index) => {
         if (!isRun(piece))
           return (
@@ -130,7 +131,7 @@ export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
         );
       })}
       {notes && !(last && isRun(last)) && bubble("notes", notes)}
-    </>
+    </FinishedTurnContext>
   );
 });
 

@@ -1,7 +1,6 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useStore } from "../../hooks/use-store";
-import type { ViewsApi } from "./api";
-import { type ChatViewsController, createChatViewsController } from "./controller";
+import type { ChatViewsController } from "./controller";
 
 /** The one controller of the page's views; null while there is no Runtime that serves them. */
 const viewsClientStore = createExternalStore<ChatViewsController | null>(null);
@@ -9,17 +8,11 @@ const viewsClientStore = createExternalStore<ChatViewsController | null>(null);
 export const getViewsClient = viewsClientStore.getSnapshot;
 export const useViewsClient = () => useStore(viewsClientStore);
 
-/** Replaces the controller by one over this API. */
-export function setViewsClient(api: ViewsApi | null): void {
-  // Nobody waits for it: it still tells the Runtime what is closed.
-  void getViewsClient()?.dispose();
-  viewsClientStore.set(api && createChatViewsController(api));
-}
-
-/** Ends the views before the person is signed out. */
-export async function disposeViewsClient(): Promise<void> {
-  await getViewsClient()?.dispose();
-  setViewsClient(null);
+/** Ends all views, and then lets the next controller begin. Completes once the Runtime knows what was closed. */
+export function disposeViewsClient(next: ChatViewsController | null = null): Promise<void> {
+  const closing = getViewsClient()?.dispose();
+  if (next !== getViewsClient()) viewsClientStore.set(next);
+  return closing ?? Promise.resolve();
 }
 
 /** Whether this page can show the pages that coworkers write. */

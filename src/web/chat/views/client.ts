@@ -3,11 +3,16 @@ import { VIEWS_APP_API } from "@mivo/shared/runtime/protocol/app-api";
 import type { SocketFrame } from "@mivo/shared/runtime/protocol/socket-frames";
 import { isConnection } from "../../device/connection";
 import { findChat } from "../../stores/records";
-import { createViewsApi, type SendViewsRequest } from "./api";
-import { getViewsClient, setViewsClient, viewsAvailable } from "./client-store";
-import type { ChatViewsController } from "./controller";
+import { createViewsApi, type SendViewsRequest, type ViewsApi } from "./api";
+import { disposeViewsClient, getViewsClient, viewsAvailable } from "./client-store";
+import { type ChatViewsController, createChatViewsController } from "./controller";
 import { viewOwnerOfChat } from "./reference";
 import { resolveViewRoot } from "./root";
+
+/** Replaces the page's controller by one over this API. */
+export function setViewsClient(api: ViewsApi | null): void {
+  void disposeViewsClient(api && createChatViewsController(api));
+}
 
 /** The views of one connected page: there as soon as the Runtime is known to serve them, and following its connection. */
 export function createViewsClient(getConnection: () => Connection | null, send?: SendViewsRequest) {

@@ -2,20 +2,24 @@ import { useI18n } from "../../../i18n/use-i18n";
 import { Button } from "../../../ui/button";
 import { Icon } from "../../../ui/icon";
 import { noticeParts } from "../../../ui/notice-parts";
+import { TooLargeOpenLink } from "../documents/too-large";
 import { isFailedPhase, VIEW_STATE_MESSAGES } from "../messages";
+import type { ViewReference } from "../reference";
 import type { ViewState } from "../slots";
 
 interface ViewMessageProps {
   readonly state: ViewState;
   readonly onActivate: () => void;
+  /** A note or a table, which another program can show as well. */
+  readonly document: ViewReference | null;
 }
 
 /** Tells why a view is not to be seen, and what can be done about it. */
-export function ViewMessage({ state, onActivate }: ViewMessageProps) {
+export function ViewMessage({ state, onActivate, document }: ViewMessageProps) {
   const { text } = useI18n();
   const { phase, changed, capacityFull } = state;
   if (phase === "live") return null;
-  const [title, body] = VIEW_STATE_MESSAGES[phase === "too_large" ? "cap" : phase];
+  const [title, body] = VIEW_STATE_MESSAGES[phase === "too_large" && !document ? "cap" : phase];
   const isFailed = isFailedPhase(phase);
   const isLoading = phase === "loading";
   const { ReportThisButton } = noticeParts();
@@ -44,6 +48,9 @@ export function ViewMessage({ state, onActivate }: ViewMessageProps) {
           >
             {text(phase === "inactive" ? "chat.views.open" : "chat.views.retry")}
           </Button>
+          {document && (phase === "too_large" || phase === "too_complex") && (
+            <TooLargeOpenLink reference={document} />
+          )}
           {isFailed && ReportThisButton && (
             <ReportThisButton report={{ title: text(title), code: title, key: title }} />
           )}

@@ -14,6 +14,7 @@ import { useI18n } from "../../../i18n/use-i18n";
 import { IconButton } from "../../../ui/button";
 import { viewsAvailable } from "../client-store";
 import type { ChatViewsController } from "../controller";
+import { ViewDocument } from "../documents/document";
 import { useViewDismiss, useViewFrameRegistration, useViewLife, useViewScrollRestore } from "../frame";
 import { VIEW_FRAME_PERMISSIONS } from "../messages";
 import { type ViewReference, viewKey } from "../reference";
@@ -63,7 +64,8 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
   const isSelected = panel.state.selected === view.id;
   const isFull = panel.full?.id === view.id;
   const activate = () => controller.activate(reference, token);
-  const isSupported = viewsAvailable();
+  const isDocument = /\.(?:md|csv)$/i.test(reference.entry);
+  const isSupported = isDocument || viewsAvailable();
   return (
     <div ref={parking} inert className="pointer-events-none fixed top-0 -left-[200vw] h-[600px] w-[800px]">
       {createPortal(
@@ -75,7 +77,13 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
             onClose={isFull ? () => close(view.id) : null}
           />
           <div className="relative min-h-0 flex-1">
-            {isSupported && (
+            {isDocument && state.url !== null && (
+              <ViewDocument
+                key={state.generation}
+                {...{ controller, reference, url: state.url, generation: state.generation }}
+              />
+            )}
+            {isSupported && !isDocument && (
               <HtmlView
                 {...{ controller, reference, token, state }}
                 onDismiss={isSelected ? () => close(view.id) : null}
@@ -84,6 +92,7 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
             <ViewMessage
               state={isSupported ? state : { ...state, phase: "unsupported" }}
               onActivate={activate}
+              document={isDocument ? reference : null}
             />
           </div>
         </div>,

@@ -1,0 +1,24 @@
+import { type ContextType, createContext, useContext, useMemo } from "react";
+import type { LinkCardsContext } from "../markdown/body";
+import type { TextEntry } from "./model/model";
+
+type CreateCards = ContextType<typeof LinkCardsContext>;
+
+/** The cards that stand in the place of a message's links, by its session, if the chat has several, and its event. */
+export type CardsOfMessage = (sessionId: string, seq: number) => CreateCards;
+
+export const MessageCardsContext = createContext<CardsOfMessage | null>(null);
+
+/** The session whose turn has come to its end, "" in a chat of one session; null while the coworker is at work. */
+export const FinishedTurnContext = createContext<string | null>(null);
+
+/** Null until the coworker has done its work: what it links may not be there yet. */
+export function useMessageCards({ seq, streaming, subject }: TextEntry): CreateCards {
+  const cardsOf = useContext(MessageCardsContext);
+  const sessionId = useContext(FinishedTurnContext);
+  return useMemo(
+    () =>
+      cardsOf && sessionId !== null && !streaming && subject === undefined ? cardsOf(sessionId, seq) : null,
+    [cardsOf, sessionId, streaming, subject, seq],
+  );
+}
