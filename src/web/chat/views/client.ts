@@ -1,13 +1,37 @@
 import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract";
+import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { isOfflineError } from "@mivo/shared/runtime/calling/call-failure";
 import { VIEWS_APP_API } from "@mivo/shared/runtime/protocol/app-api";
 import type { SocketFrame } from "@mivo/shared/runtime/protocol/socket-frames";
 import { isConnection } from "../../device/connection";
+import { currentRuntime, onRuntimeChange } from "../../stores/current-runtime";
 import { findChat } from "../../stores/records";
 import { createViewsApi, type SendViewsRequest, type ViewsApi } from "./api";
 import { disposeViewsClient, getViewsClient, viewsAvailable } from "./client-store";
 import { type ChatViewsController, createChatViewsController } from "./controller";
-import { viewOwnerOfChat } from "./reference";
-import { resolveViewRoot } from "./root";
+import { type ViewReference, viewOwnerOfChat } from "./reference";
+import { resolveViewRoot, type ViewRoot } from "./root";
+
+/** A new connection has its tools a moment later. */
+const TOOLS_WAIT_MS = 10_000;
+
+/** Waits for another caller than the one that failed. */
+function nextRuntime(failed: RuntimeCaller | null): Promise<RuntimeCaller | null> {
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer);
+      unsubscribe();
+      resolve(currentRuntime());
+    };
+    const endIfNew = () => {
+      const runtime = currentRuntime();
+      if (runtime && runtime !== failed) end();
+    };
+    const timer = setTimeout(end, TOOLS_WAIT_MS);
+    const unsubscribe = onRuntimeChange(endIfNew);
+    endIfNew();
+  });
+}
 
 /** Replaces the page's controller by one over this API. */
 export function setViewsClient(api: ViewsApi | null): void {
@@ -18,6 +42,8 @@ export function setViewsClient(api: ViewsApi | null): void {
 export function createViewsClient(getConnection: () => Connection | null, send?: SendViewsRequest) {
   let own: ChatViewsController | null = null;
   let isOnline = true;
+  /** Where the Runtime was that serves the views. */
+  let url: string | null = null;
   let isStopped = false;
   setViewsClient(null);
 
@@ -39,22 +65,29 @@ export function createViewsClient(getConnection: () => Connection | null, send?:
     });
   };
 
+  /** An outage says nothing about the folder, so it is looked for again with the next connection's tools. */
+  async function rootOf(reference: ViewReference): Promise<ViewRoot | null> {
+    let failed: RuntimeCaller | null = null;
+    for (;;) {
+      const runtime: RuntimeCaller | null = isReachable() ? await nextRuntime(failed) : null;
+      if (!runtime || !isReachable()) throw new TypeError("The Runtime cannot be reached");
+      try {
+        return await resolveViewRoot(reference);
+      } catch (error) {
+        if (failed || !isOfflineError(error)) throw error;
+        failed = runtime;
+      }
+    }
+  }
+
   return {
     available: viewsAvailable,
     compatible(appApi: number) {
       if (isStopped || own || appApi < VIEWS_APP_API) return;
-      const api = createViewsApi(
-        ask,
-        async (reference) => {
-          const root = isReachable() ? await resolveViewRoot(reference) : null;
-          // Without a connection nobody knows whether there is a folder.
-          if (root === null && !isReachable()) throw new TypeError("The Runtime cannot be reached");
-          return root;
-        },
-        { edit: true },
-      );
+      const api = createViewsApi(ask, rootOf, { edit: true });
       setViewsClient(api);
       own = getViewsClient();
+      url = getConnection()?.url ?? null;
     },
     event({ session_id, event }: SocketFrame<"event">) {
       if (event.type !== "file_change") return;
@@ -64,12 +97,16 @@ export function createViewsClient(getConnection: () => Connection | null, send?:
     reconnect(result: ConnectionResult) {
       const controller = current();
       if (!controller) return;
-      isOnline = isConnection(result);
-      controller.suspend();
-      if (isOnline) controller.revalidate();
+      const next = isConnection(result) ? result.url : null;
+      // The page is also told of a connection that it has never lost.
+      if (next !== url) controller.suspend();
+      url = next;
+      isOnline = next !== null;
+      if (isOnline) controller.reconnected();
     },
     suspend() {
       isOnline = false;
+      url = null;
       current()?.suspend();
     },
     stop() {

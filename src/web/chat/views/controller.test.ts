@@ -159,6 +159,7 @@ it("does not take a neighbour's change for one of a note", async () => {
 it("brings the views back after an outage", async () => {
   const [kept, revoked] = [show("a.html"), show("b.html")];
   await settle();
+  const { generation } = kept.state();
   runtime.become("never");
   controller.suspend();
   expect([kept, revoked].map(({ state }) => state().phase)).toEqual(["offline", "offline"]);
@@ -166,10 +167,12 @@ it("brings the views back after an outage", async () => {
   runtime.asked();
   runtime.become("well");
   controller.suspend();
-  controller.revalidate();
+  controller.reconnected();
   await settle();
   expect([kept, revoked].map(({ state }) => state().phase)).toEqual(["live", "live"]);
   expect(runtime.asked().filter((call) => call.startsWith("open"))).toEqual(["open b.html"]);
+  // What the person did in it must not be lost to a short outage.
+  expect(kept.state().generation).toBe(generation);
 });
 
 it("opens what found no connection once there is one", async () => {
@@ -179,7 +182,7 @@ it("opens what found no connection once there is one", async () => {
   expect(state().phase).toBe("offline");
   runtime.become("well");
   controller.suspend();
-  controller.revalidate();
+  controller.reconnected();
   await settle();
   expect(state().phase).toBe("live");
 });
@@ -232,7 +235,7 @@ it("keeps the mount of an unsaved edit whatever happens, until it is given up", 
   controller.suspend();
   expect(isSavable()).toBe(false);
   runtime.mounts.clear();
-  controller.revalidate();
+  controller.reconnected();
   await settle();
   expect([isSavable(), state().phase]).toEqual([true, "live"]);
 

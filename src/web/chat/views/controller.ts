@@ -71,6 +71,8 @@ export interface ChatViewsController {
   resume(reference: ViewReference, token: ViewToken): void;
   /** The connection was lost. */
   suspend(): void;
+  /** There is a connection: opens what had found none, and checks the rest. */
+  reconnected(): void;
   /** The surface shows what that mount gave; for a frame that is once the view itself has spoken. */
   loaded(reference: ViewReference, generation: number): void;
   failed(reference: ViewReference, reason?: SurfaceFailure): void;
@@ -301,20 +303,15 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
 
   /** Brings back a view whose lease outlived the outage. */
   function recover(entry: ViewEntry, lease: ViewLease, status: ViewMountStatus | undefined): void {
-    const url = viewUrl(lease.mount, lease.origin);
-    if (status?.failure === null && !hasExpired(lease) && url !== null) {
-      const isChanged = status.revision !== lease.revision;
-      if (isChanged) entry.lease = { ...lease, revision: status.revision };
+    if (status?.failure === null && !hasExpired(lease)) {
       entry.validated = true;
       entry.recovering = false;
-      const { generation, revision, changed } = entry.state;
-      update(entry, {
-        phase: "live",
-        url,
-        generation: generation + 1,
-        revision: revision + 1,
-        changed: changed || isChanged,
-      });
+      const isChanged = status.revision !== lease.revision;
+      const isShown = entry.shown === entry.state.generation;
+      // What the person did in the view is still there.
+      if (isShown) update(entry, { phase: "live" });
+      if (isChanged) changeShown(entry);
+      else if (!isShown) start(entry);
     } else if (!hasUnsavedDraft(entry)) fail(entry, "revoked", "status");
     else if (status && (status.failure === null || status.failure === "revoked"))
       track(remount(entry, lease));
@@ -477,18 +474,19 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
       isSuspended = true;
       statusRead?.abort();
       statusRead = null;
-      // What was loading, or had found no connection, is opened once there is one.
-      const isWaiting = (entry: ViewEntry) =>
-        entry.lease === null && (entry.active || entry.state.phase === "offline");
-      const waiting = [...entries.values()].filter(isWaiting);
       suspendViewSlots(entries.values(), update);
-      for (const entry of waiting) entry.blockedOpen ??= false;
+    },
+    reconnected() {
+      for (const entry of entries.values())
+        if (entry.lease === null && entry.state.phase === "offline") entry.blockedOpen ??= false;
+      revalidate();
     },
     loaded(reference, generation) {
       const entry = find(reference);
       if (!entry || entry.request || entry.state.generation !== generation || entry.state.url === null)
         return;
       clearTimeout(entry.deadline);
+      entry.shown = generation;
       update(entry, { phase: "live", changed: false });
     },
     failed(reference, reason = "error") {

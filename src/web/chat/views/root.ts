@@ -29,7 +29,10 @@ function noRoot(obstacle: Obstacle): null {
   return null;
 }
 
-/** Finds out in which folder the coworker worked that linked the file; null where there is none. */
+/**
+ * Finds out in which folder the coworker worked that linked the file; null where there is none. Fails as other requests
+ * do where the Runtime cannot be reached.
+ */
 export async function resolveViewRoot(reference: ViewReference): Promise<ViewRoot | null> {
   const { projectId, personalChatId, sessionId } = reference;
   const project = getProjects().find(({ id }) => id === projectId);
@@ -47,7 +50,11 @@ export async function resolveViewRoot(reference: ViewReference): Promise<ViewRoo
   if (!runtime) return noRoot("tools");
   const options = { timeout: STATUS_LIMIT_MS };
   const status = await callRuntimeTool(runtime, sessionTools.status, { session_id: sessionId }, options);
-  if (!status.ok) return noRoot("status");
+  if (!status.ok) {
+    noRoot("status");
+    if (status.error.code === "runtime_unreachable") throw new TypeError(status.error.message);
+    return null;
+  }
   const { session_id, isolation, cwd } = status.data;
   if (session_id !== sessionId) return noRoot("session");
   if (isolation === "none") return noRoot("isolation");

@@ -47,6 +47,8 @@ export interface ViewEntry {
   validated: boolean;
   /** The lease outlived a lost connection and awaits its check. */
   recovering: boolean;
+  /** The generation that its surface has shown last. */
+  shown: number | null;
   /** Tells for each surface whether it holds an unsaved edit. */
   readonly drafts: Map<ViewToken, () => boolean>;
   /** The opening or reloading that is under way. */
@@ -75,6 +77,7 @@ export const createViewEntry = (reference: ViewReference): ViewEntry => ({
   lease: null,
   validated: true,
   recovering: false,
+  shown: null,
   drafts: new Map(),
   request: null,
   deadline: undefined,
@@ -151,7 +154,13 @@ function endRequest(entry: ViewEntry): void {
 /** Ends the view. With `keepDraft` its mount stays while it has an unsaved edit. */
 export function stopViewSlot(entry: ViewEntry, keepDraft: boolean, close: (lease: ViewLease) => void): void {
   endRequest(entry);
-  Object.assign(entry, { blockedOpen: undefined, active: false, stale: false, validated: false });
+  Object.assign(entry, {
+    blockedOpen: undefined,
+    active: false,
+    stale: false,
+    validated: false,
+    shown: null,
+  });
   if (entry.lease === null || (keepDraft && hasUnsavedDraft(entry))) return;
   close(entry.lease);
   entry.lease = null;

@@ -200,11 +200,15 @@ function HtmlView({ controller, reference, token, state, onDismiss }: HtmlViewPr
   const target = controller.registration(reference, token);
   const mountId = target?.mount_id ?? null;
   const fail = useStableCallback(() => controller.failed(reference));
-  const name = useViewFrameRegistration(target, generation, fail, phase === "live");
+  const registered = useViewFrameRegistration(target, generation, fail, phase === "live");
+  // Once it has loaded, a frame needs no registration: it stays as it is while the connection is away.
+  const [loaded, setLoaded] = useState<{ readonly generation: number; readonly name: string }>();
+  const name = loaded?.generation === generation ? loaded.name : registered;
   const restoreScroll = useViewScrollRestore(frame, mountId);
   useViewDismiss(frame, mountId, () => onDismiss?.());
   const onLoad = useViewLife(frame, mountId, {
     onReady() {
+      if (name !== null) setLoaded({ generation, name });
       controller.loaded(reference, generation);
       restoreScroll();
     },
