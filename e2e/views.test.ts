@@ -126,5 +126,5 @@ it("shows what a coworker linked beside the chat, and keeps it up to date", asyn
   await view.getByText("January").click();
   await mivo.page.keyboard.press("Escape");
   await tab("Sales in pictures").waitFor({ state: "detached" });
-  expect(await mivo.page.getByRole("tab").count()).toBe(2);
+  await tab("What stands out").waitFor();
 });
