@@ -47,7 +47,7 @@ export const ChatScreen = memo(function ChatScreen({ platform, narrow, ...place 
 
 /** Gives the open chat's parts the helpers and teammates who take part in it. */
 export function OpenTeam({ children }: { readonly children: ReactNode }) {
-  const { chatId, chat, source, model, model, permissionQueue: queue } = useOpenChat();
+  const { chatId, chat, source, model, permissionQueue: queue } = useOpenChat();
   const { events, segments, outgoing } = source;
   const sessionIds = chatSessionIds(chat, chatId);
   const parts = useTranscriptParts({ chatId, sessionIds, events, segments, outgoing, model, queue });
@@ -56,7 +56,7 @@ export function OpenTeam({ children }: { readonly children: ReactNode }) {
 
 function ChatParts(frame: ScreenFrame) {
   const { text } = useI18n();
-  const { chatId, chat, source, delivery, draft, writing } = useOpenChat();
+  const { chatId, chat, source, model, delivery, draft, writing } = useOpenChat();
   const { banner, notice } = useChatBanners();
   useLimitContext(chatId);
   const work = useWorkingLine();
