@@ -1,10 +1,16 @@
+import { useNetworkFolder } from "../actions/folder-menu";
+import { featureOff } from "../device/bridge";
 import { useI18n } from "../i18n/use-i18n";
 import { ALL_PROJECTS_HASH } from "../router/hashes";
+import { Banner } from "../ui/banner";
 import { Button } from "../ui/button";
 import { Icon } from "../ui/icon";
 import { Breadcrumbs, PageHeader } from "../ui/page-chrome";
+import { ProjectMenu, useProjectMenu } from "./page-menu";
+import { folderBreadcrumb } from "./suggestions";
 
 interface ProjectPageHeaderProps {
+  readonly id: string;
   readonly name: string;
   readonly folder: string;
   readonly narrow: boolean;
@@ -12,8 +18,10 @@ interface ProjectPageHeaderProps {
   readonly onNewThread?: (() => void) | undefined;
 }
 
-export function ProjectPageHeader({ name, folder, narrow, onNewThread }: ProjectPageHeaderProps) {
+export function ProjectPageHeader({ id, name, folder, narrow, onNewThread }: ProjectPageHeaderProps) {
   const { text } = useI18n();
+  const menu = useProjectMenu({ id, name, folder });
+  const isNetwork = useNetworkFolder(folder);
   return (
     <>
       <Breadcrumbs
@@ -26,20 +34,42 @@ export function ProjectPageHeader({ name, folder, narrow, onNewThread }: Project
       <PageHeader
         title={name}
         icon="folder"
-        meta={folder}
+        meta={folderBreadcrumb(folder)}
         narrow={narrow}
         actions={
-          <Button
-            variant="primary"
-            track="project.channel.newThread"
-            disabled={!onNewThread}
-            onClick={onNewThread}
-          >
-            <Icon name="plus" />
-            {text("project.channel.newThread")}
-          </Button>
+          <>
+            <Button
+              variant="primary"
+              track="project.channel.newThread"
+              disabled={!onNewThread}
+              onClick={onNewThread}
+            >
+              <Icon name="plus" />
+              {text("project.channel.newThread")}
+            </Button>
+            {!featureOff("openLocally") && (
+              <Button variant="secondary" track={menu.folderAction} onClick={menu.openFolder}>
+                {text(menu.folderAction)}
+              </Button>
+            )}
+          </>
         }
+        more={<ProjectMenu name={name} items={menu.items} />}
       />
+      {menu.dialogs}
+      {isNetwork && (
+        <Banner
+          tone="error"
+          icon="info"
+          title={text("errors.folder.title")}
+          detail={text("errors.folder.network")}
+          report={{
+            title: text("errors.folder.title"),
+            code: "errors.folder.network",
+            key: "errors.folder.title",
+          }}
+        />
+      )}
     </>
   );
 }

@@ -16,7 +16,6 @@ import { ProjectMemoryTab } from "./memory/tab";
 import { ProjectPageHeader } from "./page-header";
 import { ProjectSchedulesTab } from "./schedules-tab";
 import { ProjectSecretsSection } from "./secrets-tab";
-import { folderBreadcrumb } from "./suggestions";
 import { PROJECT_TABS, type ProjectTab, projectTabLabelKey, THREAD_FILTERS } from "./tabs";
 import { ProjectTeammatesTab } from "./teammates-tab";
 import { ProjectThreadsTab } from "./threads-tab";
@@ -55,8 +54,9 @@ export function ProjectPage({ project, tab, narrow }: ProjectPageProps) {
     <BelowTitleBar>
       <div className="mx-auto flex w-full max-w-measure flex-col gap-space-24 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
         <ProjectPageHeader
+          id={id}
           name={value.name}
-          folder={folderBreadcrumb(value.folder)}
+          folder={value.folder}
           narrow={narrow}
           onNewThread={hasCoworkers ? () => navigate(newChatHash(id, "")) : undefined}
         />

@@ -3,6 +3,7 @@ import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { folderRequests } from "@mivo/shared/bridge/requests/folders";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { askBridge, bridgeOf, isUnreadable } from "../device/bridge";
+import { isUnsafeLocalPath } from "../device/platform";
 import { notifyFolderPicked } from "./folder-picked";
 
 // Folders and files of the person's computer, by way of the main process. Nothing here fails: a request that
@@ -97,6 +98,19 @@ export async function openFolder(
   } catch (error) {
     reportHandledError(error, { site: "data.open-folder" });
     return INVALID;
+  }
+}
+
+/** Whether the folder lies on another computer, where no coworker can work. */
+export async function isNetworkFolder(path: string, source?: MivoBridge | null): Promise<boolean> {
+  if (isUnsafeLocalPath(path)) return true;
+  const bridge = bridgeOf(source);
+  if (!bridge?.networkFolder) return false;
+  try {
+    return await askBridge(bridge, folderRequests.networkFolder, path);
+  } catch (error) {
+    reportHandledError(error, { site: "data.network-folder" });
+    return false;
   }
 }
 

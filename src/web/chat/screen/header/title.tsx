@@ -1,10 +1,11 @@
 import { SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
-import { type ReactNode, useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type ReactNode, useCallback, useMemo, useRef, useState } from "react";
 import { useStableCallback } from "../../../hooks/stable-callback";
 import { useI18n } from "../../../i18n/use-i18n";
 import { BaseButton } from "../../../ui/button";
 import { PageTitle, useCompactHeader, useHeaderAction } from "../../../ui/page-chrome";
 import { useReadOnly } from "../../../ui/read-only";
+import { TitleRenameInput } from "../../../ui/title-rename-input";
 import { renameChatByText } from "../../delivery/titles";
 import { ChatPanelButtons, usePanelOpeners } from "../../panel/chat-panel";
 import { FoldingAvatars } from "./fold";
@@ -40,8 +41,8 @@ export function ChatTitle({ title, chatId, children }: ChatTitleProps) {
 
 function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly chatId: string }) {
   const { text } = useI18n();
-  const [typed, setTyped] = useState<string | null>(null);
-  const rename = useStableCallback(() => setTyped(title));
+  const [isRenaming, setIsRenaming] = useState(false);
+  const rename = useStableCallback(() => setIsRenaming(true));
   const wasEndedByKey = useRef(false);
   const takeFocusBack = useCallback((button: HTMLButtonElement | null) => {
     if (!button || !wasEndedByKey.current) return;
@@ -56,7 +57,24 @@ function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly
   );
   useHeaderAction(menu);
   const heading =
-    typed === null ? (
+    isRenaming ? (
+      <PageTitle title={title} editing>
+        <TitleRenameInput
+          label={text("chat.menu.rename")}
+          title={title}
+          maxLength={SESSION_TITLE_MAX}
+          className="-ml-space-6 h-control-sm w-full max-w-measure-narrow font-semibold text-subheading"
+          onEndKey={() => {
+            wasEndedByKey.current = true;
+          }}
+          onCancel={() => setIsRenaming(false)}
+          onCommit={(typed) => {
+            setIsRenaming(false);
+            void renameChatByText(chatId, typed);
+          }}
+        />
+      </PageTitle>
+    ) : (
       <PageTitle title={title} className="-ml-space-6 min-w-0">
         <BaseButton
           track="chat.menu.rename"
@@ -68,22 +86,6 @@ function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly
         >
           <span className="block truncate">{title}</span>
         </BaseButton>
-      </PageTitle>
-    ) : (
-      <PageTitle title={title} editing>
-        <TitleRenameInput
-          label={text("chat.menu.rename")}
-          value={typed}
-          onChange={setTyped}
-          onEndKey={() => {
-            wasEndedByKey.current = true;
-          }}
-          onCancel={() => setTyped(null)}
-          onCommit={() => {
-            setTyped(null);
-            if (typed !== title) void renameChatByText(chatId, typed);
-          }}
-        />
       </PageTitle>
     );
   return (
@@ -106,48 +108,5 @@ function HeaderButtons({ children }: { readonly children?: ReactNode }) {
         </span>
       </ChatPanelButtons>
     </div>
-  );
-}
-
-interface TitleRenameInputProps {
-  readonly label: string;
-  readonly value: string;
-  readonly onChange: (value: string) => void;
-  /** Comes before the end where a key brings it about. */
-  readonly onEndKey: () => void;
-  readonly onCommit: () => void;
-  readonly onCancel: () => void;
-}
-
-/** A title while it is typed. Leaving the field keeps what was typed. */
-function TitleRenameInput(props: TitleRenameInputProps) {
-  const { label, value, onChange, onEndKey, onCommit, onCancel } = props;
-  const field = useRef<HTMLInputElement>(null);
-  const isOver = useRef(false);
-  useLayoutEffect(() => {
-    field.current?.focus();
-    field.current?.select();
-  }, []);
-  const end = (how: () => void) => {
-    if (isOver.current) return;
-    isOver.current = true;
-    how();
-  };
-  return (
-    <input
-      ref={field}
-      aria-label={label}
-      value={value}
-      maxLength={SESSION_TITLE_MAX}
-      onChange={(event) => onChange(event.target.value)}
-      onBlur={() => end(onCommit)}
-      onKeyDown={(event) => {
-        if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
-        event.preventDefault();
-        onEndKey();
-        end(event.key === "Enter" ? onCommit : onCancel);
-      }}
-      className="-ml-space-6 h-control-sm w-full max-w-measure-narrow min-w-0 rounded-md border border-strong bg-surface px-space-6 font-semibold text-primary text-subheading pointer-coarse:text-field-touch"
-    />
   );
 }
