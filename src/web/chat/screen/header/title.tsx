@@ -56,38 +56,37 @@ function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly
     [chatId, rename, openDetails, openTasks],
   );
   useHeaderAction(menu);
-  const heading =
-    isRenaming ? (
-      <PageTitle title={title} editing>
-        <TitleRenameInput
-          label={text("chat.menu.rename")}
-          title={title}
-          maxLength={SESSION_TITLE_MAX}
-          className="-ml-space-6 h-control-sm w-full max-w-measure-narrow font-semibold text-subheading"
-          onEndKey={() => {
-            wasEndedByKey.current = true;
-          }}
-          onCancel={() => setIsRenaming(false)}
-          onCommit={(typed) => {
-            setIsRenaming(false);
-            void renameChatByText(chatId, typed);
-          }}
-        />
-      </PageTitle>
-    ) : (
-      <PageTitle title={title} className="-ml-space-6 min-w-0">
-        <BaseButton
-          track="chat.menu.rename"
-          label={text("chat.header.renameTitle", { title })}
-          title={title}
-          onClick={rename}
-          ref={takeFocusBack}
-          className={`max-w-full rounded-md px-space-6 text-left enabled:hover:bg-raised ${TITLE_CLASSES}`}
-        >
-          <span className="block truncate">{title}</span>
-        </BaseButton>
-      </PageTitle>
-    );
+  const heading = isRenaming ? (
+    <PageTitle title={title} editing>
+      <TitleRenameInput
+        label={text("chat.menu.rename")}
+        title={title}
+        maxLength={SESSION_TITLE_MAX}
+        className="-ml-space-6 h-control-sm w-full max-w-measure-narrow font-semibold text-subheading"
+        onEndKey={() => {
+          wasEndedByKey.current = true;
+        }}
+        onCancel={() => setIsRenaming(false)}
+        onCommit={(typed) => {
+          setIsRenaming(false);
+          void renameChatByText(chatId, typed);
+        }}
+      />
+    </PageTitle>
+  ) : (
+    <PageTitle title={title} className="-ml-space-6 min-w-0">
+      <BaseButton
+        track="chat.menu.rename"
+        label={text("chat.header.renameTitle", { title })}
+        title={title}
+        onClick={rename}
+        ref={takeFocusBack}
+        className={`max-w-full rounded-md px-space-6 text-left enabled:hover:bg-raised ${TITLE_CLASSES}`}
+      >
+        <span className="block truncate">{title}</span>
+      </BaseButton>
+    </PageTitle>
+  );
   return (
     <>
       {heading}
