@@ -16,7 +16,7 @@ export function AppFrame({ phone, route, sidebar, children }: AppFrameProps) {
   return (
     <PageChromeProvider phone={phone}>
       <div className="flex h-full flex-col">
-        {phone && <PhoneTitleBar back={back} />}
+        {phone && <PhoneTitleBar route={route} back={back} />}
         <div className="flex min-h-0 flex-1">
           {!phone && sidebar}
           <main className="mivo-screen relative flex min-w-0 flex-1 flex-col">{children}</main>

@@ -22,7 +22,7 @@ import { RouteScreens } from "./route-screens";
 import { retryRuntimeConnection } from "./runtime-retry";
 import { useFirstScreenReady } from "./screens";
 import { useShellState } from "./shell-state";
-import { useSidebarModel } from "./sidebar/destinations";
+import { newChatTarget } from "./sidebar/destinations";
 import { Sidebar, type SidebarProps } from "./sidebar/sidebar";
 import {
   AppDataScreen,
@@ -63,7 +63,6 @@ function useSidebarState(): SidebarState {
 /** All of the window while somebody is signed in. */
 export function MainLayout() {
   const route = useRoute();
-  const model = useSidebarModel(route);
   const screen = appScreen(useShellState());
   const sidebar = useSidebarState();
   const showsApp = useFirstScreenReady() && screen.kind === "app";
@@ -71,7 +70,7 @@ export function MainLayout() {
   useKeptFocus(screen.kind, () => focusableElements(notice.current)[0]);
   useCriticalReady(showsApp || screen.kind === "firstRun");
   const { platform, maximised, control } = useWindowControls(showsApp && !sidebar.expanded, (command) =>
-    runMenuCommand(command, model.newChat, {
+    runMenuCommand(command, newChatTarget(route), {
       go: navigate,
       toggleSidebar: sidebar.toggle,
       help: () => openHomepage(openOutside),
@@ -83,7 +82,6 @@ export function MainLayout() {
     <div className="relative flex h-full flex-col overflow-hidden bg-canvas text-primary">
       {showsApp ? (
         <MainPage
-          model={model}
           route={route}
           platform={platform}
           expanded={sidebar.expanded}
@@ -125,14 +123,14 @@ function AppStateSwitch({ screen }: { readonly screen: AppScreen }) {
 const AlphaChoice = lazyComponent(async () => (await import("../settings/alpha-choice")).AlphaChoice);
 
 const MainPage = memo((sidebar: SidebarProps) => {
-  const { model, route, platform } = sidebar;
+  const { route, platform } = sidebar;
   const phone = usePhoneLayout();
   const isNarrow = useNarrowWindow();
   return (
     <AppFrame phone={phone} route={route} sidebar={<Sidebar {...sidebar} />}>
       <AccountOfflineBar platform={platform} />
       <ReconnectingBar platform={platform} />
-      <RouteScreens route={route} model={model} platform={platform} narrow={isNarrow} phone={phone} />
+      <RouteScreens route={route} platform={platform} narrow={isNarrow} phone={phone} />
       {isAlphaBuild() && (
         <Suspense>
           <AlphaChoice />

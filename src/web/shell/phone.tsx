@@ -1,13 +1,18 @@
-import { useRef, useSyncExternalStore } from "react";
+import { type MouseEvent, useLayoutEffect, useRef, useSyncExternalStore } from "react";
 import { hasWindowControls } from "../device/window-state";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
+import { COWORKERS_HASH, NEW_PROJECT_HASH } from "../router/hashes";
 import type { Route } from "../router/parse-route";
+import { findChat } from "../stores/records";
 import { Icon } from "../ui/icon";
 import type { IconName } from "../ui/icons";
 import { MascotMark } from "../ui/mascot/pictures";
 import { NavLink } from "../ui/nav-link";
 import { BreadcrumbTrail, useCompactHeaderAction, useCompactHeaderChrome } from "../ui/page-chrome";
+import { hasScreen } from "./screens";
+import { useNeedsYouCount } from "./sidebar/destinations";
+import { NeedsCount } from "./sidebar/rows";
 
 const phoneQuery = () => matchMedia("(max-width: 640px)");
 
@@ -21,28 +26,42 @@ function onPhoneChange(listener: () => void): () => void {
 export const usePhoneLayout = (): boolean =>
   useSyncExternalStore(onPhoneChange, () => !hasWindowControls() && phoneQuery().matches);
 
-type TabHref = "#/direct" | "#/more";
+export type PhoneTab = "needs-you" | "projects" | "direct" | "more";
+type TabHref = `#/${PhoneTab}`;
 
-interface Tab {
-  readonly href: TabHref;
-  readonly label: MessageKey;
-  readonly icon: IconName;
+const TAB_OF_ROUTE: { readonly [Name in Route["name"]]?: PhoneTab } = {
+  "needs-you": "needs-you",
+  project: "projects",
+  projects: "projects",
+  "all-projects": "projects",
+  "new-project": "projects",
+  new: "projects",
+  direct: "direct",
+  "personal-new": "direct",
+  coworkers: "direct",
+  coworker: "direct",
+  "trained-task": "direct",
+  change: "direct",
+  marketplace: "direct",
+  "marketplace-detail": "direct",
+};
+const CONVERSATIONS: ReadonlySet<Route["name"]> = new Set(["chat", "new", "personal-new", "change"]);
+
+/** Without a page of what waits for them, a person begins at their chats. */
+const homeTab = (): PhoneTab => (hasScreen("needs-you") ? "needs-you" : "direct");
+
+function tabOf(route: Route): PhoneTab {
+  if (route.name === "needs-you") return homeTab();
+  if (route.name !== "chat") return TAB_OF_ROUTE[route.name] ?? "more";
+  return findChat(route.sessionId)?.value.project_id ? "projects" : "direct";
 }
 
-const TABS: readonly Tab[] = [
-  { href: "#/direct", label: "sidebar.personal", icon: "message" },
-  { href: "#/more", label: "sidebar.phone.more", icon: "ellipsis" },
-];
-
-const DIRECT_SCREENS: ReadonlySet<Route["name"]> = new Set([
-  "needs-you",
-  "direct",
-  "chat",
-  "personal-new",
-  "new",
-  "change",
-]);
-const CONVERSATIONS: ReadonlySet<Route["name"]> = new Set(["chat", "new", "personal-new", "change"]);
+/** The list of the sidebar that is a page of its own on a phone; null for any other page. */
+export function phoneIndexOf(route: Route, phone: boolean): Exclude<PhoneTab, "needs-you"> | null {
+  if (!phone) return null;
+  const name = route.name === "needs-you" ? homeTab() : route.name;
+  return name === "projects" || name === "direct" || name === "more" ? name : null;
+}
 
 interface TabState {
   readonly current: TabHref;
@@ -52,12 +71,12 @@ interface TabState {
 }
 
 /** `lastTab` is where the person was before the conversation. */
-export function phoneTabState({ name }: Route, lastTab: TabHref | null): TabState {
-  const current = DIRECT_SCREENS.has(name) ? "#/direct" : "#/more";
-  const conversation = CONVERSATIONS.has(name);
-  const isIndex = name === "direct" || name === "more" || name === "needs-you";
+export function phoneTabState(route: Route, lastTab: TabHref | null): TabState {
+  const current: TabHref = `#/${tabOf(route)}`;
+  const conversation = CONVERSATIONS.has(route.name);
+  const isTab = route.name === "needs-you" || phoneIndexOf(route, true) !== null;
   const back = conversation ? (lastTab ?? current) : current;
-  return { current, conversation, back: isIndex ? null : back };
+  return { current, conversation, back: isTab ? null : back };
 }
 
 export function usePhoneTabState(route: Route, phone: boolean): TabState {
@@ -67,16 +86,53 @@ export function usePhoneTabState(route: Route, phone: boolean): TabState {
   return state;
 }
 
-/** The list that the sidebar has on other screens. */
-export const phoneIndexOf = ({ name }: Route): "direct" | "more" | null => {
-  if (name === "direct" || name === "needs-you") return "direct";
-  return name === "more" ? "more" : null;
-};
+function onPageChange(listener: () => void): () => void {
+  const observer = new MutationObserver(listener);
+  observer.observe(document.body, { childList: true, characterData: true, subtree: true });
+  return () => observer.disconnect();
+}
 
-export function PhoneTitleBar({ back }: { readonly back: TabHref | null }) {
+/** What the page on screen calls itself. */
+const usePageHeading = (): string | null =>
+  useSyncExternalStore(onPageChange, () => document.querySelector("main h1")?.textContent ?? null);
+
+function PhoneTitle() {
   const { text } = useI18n();
   const chrome = useCompactHeaderChrome();
-  const action = useCompactHeaderAction();
+  return chrome ? (
+    <BreadcrumbTrail {...chrome} oneLine />
+  ) : (
+    <PageHeading fallback={text("common.productName")} />
+  );
+}
+
+const PageHeading = ({ fallback }: { readonly fallback: string }) => (
+  <p className="truncate font-semibold">{usePageHeading() ?? fallback}</p>
+);
+
+interface HeaderLink {
+  readonly href: string;
+  readonly label: MessageKey;
+  readonly icon: IconName;
+}
+
+const INDEX_ACTIONS: { readonly [Index in PhoneTab]?: HeaderLink } = {
+  projects: { href: NEW_PROJECT_HASH, label: "project.overview.add", icon: "plus" },
+  direct: { href: COWORKERS_HASH, label: "sidebar.coworkers", icon: "users" },
+};
+
+const ICON_LINK = "flex size-control-lg shrink-0 items-center justify-center rounded-md";
+
+interface PhoneTitleBarProps {
+  readonly route: Route;
+  readonly back: TabHref | null;
+}
+
+export function PhoneTitleBar({ route, back }: PhoneTitleBarProps) {
+  const { text } = useI18n();
+  const pageAction = useCompactHeaderAction();
+  const index = phoneIndexOf(route, true);
+  const action = index && INDEX_ACTIONS[index];
   return (
     <header className="flex shrink-0 border-subtle border-b bg-sidebar pt-[env(safe-area-inset-top)]">
       <div className="flex h-header-phone min-w-0 flex-1 items-center gap-space-10 px-space-12">
@@ -85,45 +141,109 @@ export function PhoneTitleBar({ back }: { readonly back: TabHref | null }) {
             href={back}
             track="chat.question.back"
             label={text("chat.question.back")}
-            className="flex size-control-lg shrink-0 items-center justify-center"
+            className={`-ml-space-8 ${ICON_LINK}`}
           >
             <Icon name="arrow-left" size={20} />
           </NavLink>
         )}
         <MascotMark size="md" />
         <div className="min-w-0 flex-1">
-          {chrome ? (
-            <BreadcrumbTrail {...chrome} oneLine />
-          ) : (
-            <p className="truncate font-semibold">{text("common.productName")}</p>
-          )}
+          <PhoneTitle />
         </div>
-        {action}
+        {pageAction}
+        {action && (
+          <NavLink
+            href={action.href}
+            track={action.label}
+            label={text(action.label)}
+            title={text(action.label)}
+            className={`-mr-space-8 ${ICON_LINK}`}
+          >
+            <Icon name={action.icon} size={20} />
+          </NavLink>
+        )}
       </div>
     </header>
   );
 }
 
+const TABS: readonly (HeaderLink & { readonly href: TabHref })[] = [
+  { href: "#/needs-you", label: "sidebar.needsYou", icon: "inbox" },
+  { href: "#/projects", label: "sidebar.projectGroup", icon: "folder" },
+  { href: "#/direct", label: "sidebar.personal", icon: "message" },
+  { href: "#/more", label: "sidebar.phone.more", icon: "ellipsis" },
+];
+
+/** Keeps the highlight behind the current tab. It slides there only where the person tapped that very tab. */
+function useTabHighlight(current: TabHref) {
+  const bar = useRef<HTMLDivElement>(null);
+  const highlight = useRef<HTMLSpanElement>(null);
+  const tapped = useRef<TabHref | null>(null);
+  useLayoutEffect(() => {
+    const place = (slides: boolean) => {
+      const tab = bar.current?.querySelector<HTMLElement>("[aria-current]");
+      if (!highlight.current || !tab) return;
+      const { style } = highlight.current;
+      style.transitionProperty = slides ? "translate, width" : "none";
+      style.translate = `${tab.offsetLeft}px`;
+      style.width = `${tab.offsetWidth}px`;
+    };
+    place(tapped.current === current);
+    tapped.current = null;
+    let isFirst = true;
+    const sizes = new ResizeObserver(() => {
+      // It tells of the size as it is, too.
+      if (!isFirst) place(false);
+      isFirst = false;
+    });
+    if (bar.current) sizes.observe(bar.current);
+    return () => sizes.disconnect();
+  }, [current]);
+  const onTap = (href: TabHref, { altKey, ctrlKey, metaKey, shiftKey }: MouseEvent) => {
+    tapped.current = altKey || ctrlKey || metaKey || shiftKey ? null : href;
+  };
+  return { bar, highlight, onTap };
+}
+
 export function PhoneTabBar({ current }: { readonly current: TabHref }) {
   const { text } = useI18n();
+  const needsYou = useNeedsYouCount();
+  const { bar, highlight, onTap } = useTabHighlight(current);
   return (
     <nav
       aria-label={text("sidebar.phone.label")}
       data-toast-floor
-      className="flex shrink-0 border-subtle border-t bg-sidebar pb-[env(safe-area-inset-bottom)]"
+      className="shrink-0 border-subtle border-t bg-sidebar px-space-8 pt-space-4 pb-[max(var(--spacing-space-4),env(safe-area-inset-bottom))]"
     >
-      {TABS.map(({ href, label, icon }) => (
-        <NavLink
-          key={href}
-          href={href}
-          track={label}
-          current={href === current}
-          className={`flex min-h-row flex-1 flex-col items-center justify-center gap-space-4 text-caption ${href === current ? "font-semibold text-primary" : "text-secondary"}`}
-        >
-          <Icon name={icon} size={18} />
-          {text(label)}
-        </NavLink>
-      ))}
+      <div ref={bar} className="relative flex">
+        <span
+          ref={highlight}
+          aria-hidden="true"
+          className="absolute inset-y-0 left-0 rounded-xl bg-raised duration-(--duration-enter) ease-out motion-reduce:transition-none"
+        />
+        {TABS.filter(({ href }) => href !== "#/needs-you" || hasScreen("needs-you")).map(
+          ({ href, label, icon }) => (
+            <NavLink
+              key={href}
+              href={href}
+              track={label}
+              current={href === current}
+              onClick={(event) => onTap(href, event)}
+              className={`relative flex min-h-row-sm min-w-0 flex-1 flex-col items-center justify-center gap-space-2 text-caption ${href === current ? "font-semibold text-primary" : "text-secondary"}`}
+            >
+              <span className="relative">
+                <Icon name={icon} size={18} />
+                {href === "#/needs-you" && (
+                  <span className="absolute -top-space-8 left-space-12">
+                    <NeedsCount value={needsYou} />
+                  </span>
+                )}
+              </span>
+              <span className="max-w-full truncate">{text(label)}</span>
+            </NavLink>
+          ),
+        )}
+      </div>
     </nav>
   );
 }

@@ -3,21 +3,19 @@ import { LocalCopyBanner } from "../chat/screen/local-copy-banner";
 import { FirstCoworkerScreen } from "../coworkers/first-coworker";
 import { useI18n } from "../i18n/use-i18n";
 import type { CurrentRoute } from "../router/router";
-import { useFirstRun, useSettings } from "../stores/records";
+import { useCoworkers, useFirstRun, useSettings } from "../stores/records";
 import { Button } from "../ui/button";
 import { lazyComponent } from "../ui/lazy-component";
 import { MascotIllustration } from "../ui/mascot/pictures";
 import { useReadOnly } from "../ui/read-only";
 import { RenderFailureBoundary } from "../ui/render-failure-boundary";
-import { BelowTitleBar, CenteredBelowTitleBar, TitleBarDragArea } from "../window/chrome";
+import { CenteredBelowTitleBar, TitleBarDragArea } from "../window/chrome";
 import { phoneIndexOf } from "./phone";
 import { NewChatScreen, preloadOtherScreens, reloadScreens, type ScreenProps, screenOf } from "./screens";
-import type { SidebarModel } from "./sidebar/destinations";
-import { AccountRow, CoworkerList } from "./sidebar/rows";
+import { PhoneIndexPage } from "./sidebar/phone-index";
 import { ScreenMessage } from "./start-screens";
 
 interface RouteScreensProps extends ScreenProps {
-  readonly model: SidebarModel;
   readonly phone: boolean;
 }
 
@@ -78,29 +76,16 @@ function ScreenFailure({ onRetry }: { readonly onRetry: () => void }) {
 }
 
 function CurrentScreen(props: RouteScreensProps) {
-  const { route, model, platform, narrow, phone } = props;
-  const isAlone = model.coworkers.length === 0;
-  const isNew = useFirstRun().step !== "done" && isAlone;
+  const { route, platform, narrow, phone } = props;
+  const [first] = useCoworkers();
+  const isNew = useFirstRun().step !== "done" && !first;
   // Without teammates nothing waits there: the first steps do.
-  const beginsHere = (route.name === "needs-you" && isAlone) || (route.name === "coworkers" && isNew);
+  const beginsHere = (route.name === "needs-you" && !first) || (route.name === "coworkers" && isNew);
   const Screen = beginsHere ? undefined : screenOf(route);
+  const index = phoneIndexOf(route, phone);
+  if (index && (first || index === "more")) return <PhoneIndexPage index={index} route={route} />;
   if (Screen) return <Screen route={route} platform={platform} narrow={narrow} />;
-  const index = phone ? phoneIndexOf(route) : null;
-  if (index === "more")
-    return (
-      <PhoneIndex>
-        <AccountRow current={false} />
-      </PhoneIndex>
-    );
-  const { coworkers } = model;
-  const [first] = coworkers;
   if (!first) return <FirstSteps />;
-  if (index === "direct")
-    return (
-      <PhoneIndex>
-        <CoworkerList coworkers={coworkers} currentChat={null} currentPage={null} />
-      </PhoneIndex>
-    );
   // Wherever else a person lands, they can say what they need.
   const coworkerId = "coworkerId" in route ? route.coworkerId : first.id;
   return <NewChatScreen coworkerId={coworkerId} platform={platform} narrow={narrow} />;
@@ -120,9 +105,3 @@ function FirstSteps() {
     </CenteredBelowTitleBar>
   );
 }
-
-const PhoneIndex = ({ children }: { readonly children: ReactNode }) => (
-  <BelowTitleBar>
-    <div className="p-space-12">{children}</div>
-  </BelowTitleBar>
-);

@@ -54,7 +54,7 @@ interface DropdownMenuProps {
   readonly id?: string;
 }
 
-const POPUP_CLASSES =
+export const POPUP_CLASSES =
   "mivo-menu fixed inset-auto z-(--z-menu) max-h-dvh max-w-dvw overflow-y-auto overscroll-contain rounded-lg border border-strong bg-overlay p-space-4 text-primary shadow-overlay";
 
 export function DropdownMenu(props: DropdownMenuProps) {

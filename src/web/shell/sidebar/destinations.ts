@@ -1,144 +1,261 @@
-import { useMemo } from "react";
-import { chatHash } from "../../router/hashes";
-import type { CurrentRoute } from "../../router/router";
-import { shownChatTitle } from "../../stores/chat-title";
-import type { ChatViewRow } from "../../stores/chats-view";
-import { memoizeByObject } from "../../stores/memo";
-import { useChatsView, useCoworkers, useProjects, useThreads } from "../../stores/records";
-import { type StatusDescriptor, sessionStatusDescriptor } from "../../stores/session-status";
-import { useStatusesOf } from "../../stores/sessions";
+import { reuseUnchanged } from "@mivo/shared/values/reuse";
+import { useSyncExternalStore } from "react";
+import { type ChannelProject, type NeedsYouBoard, needsYouBoard } from "../../chat/open/needs-you/board";
+import type {
+  ChatTreeRow,
+  CoworkerChats,
+  HelperTask,
+  PinnedRow,
+  ProjectChats,
+} from "../../chat/open/needs-you/chat-tree";
+import type { ThreadRow } from "../../chat/open/needs-you/thread-rows";
+import { useSignedOutEngines } from "../../engines/status/use-rows";
+import type { MessageKey } from "../../i18n/catalogs/en/index";
+import type { Route } from "../../router/parse-route";
+import { getChatsView, getCoworkers, getProjects } from "../../stores/records";
+import type { StatusDescriptor } from "../../stores/session-status";
 import { sidebarTargetForRoute } from "../../window/menu-commands";
 
-export interface SidebarChat {
+/** A chat or thread as the sidebar shows it. */
+export interface SidebarRow {
   readonly id: string;
+  /** Null for a thread whose lead has no chat yet. */
+  readonly chatId: string | null;
   readonly title: string;
-  readonly href: string;
-  readonly sessionId: string;
-  readonly threadId: string | null;
-  /** Those of the thread's other teammates. */
-  readonly others: readonly SidebarChat[];
-}
-
-export interface SidebarCoworker {
-  readonly id: string;
-  readonly name: string;
-  readonly chats: readonly SidebarChat[];
+  /** Whose chat a pinned one is, and where. */
+  readonly origin: string | null;
+  /** Another chat started it, and it stands below that one. */
+  readonly isHelper: boolean;
+  readonly isUnread: boolean;
+  /** How much waits for the person. */
+  readonly count: number;
+  readonly status: StatusDescriptor | null;
+  readonly isRunning: boolean;
+  readonly schedule: string | null;
+  readonly agent: string;
+  readonly helpers: readonly HelperTask[];
+  /** The sessions whose events are worth following while the row shows; ids are separated by commas. */
+  readonly historySessions: string;
+  /** The chats of a thread's other teammates. */
+  readonly others: readonly SidebarRow[];
 }
 
 export interface SidebarProject {
   readonly id: string;
   readonly name: string;
-  readonly folder: string;
-  readonly chats: readonly SidebarChat[];
+  /** Threads, and behind them the chats that belong to none. */
+  readonly rows: readonly SidebarRow[];
+  readonly needsYou: number;
+  readonly unreadThreads: number;
+  readonly canStartThread: boolean;
 }
 
-export interface SidebarModel {
-  readonly coworkers: readonly SidebarCoworker[];
-  /** The new-chat screen that fits where the person is. */
-  readonly newChat: string | null;
-}
-
-interface Coworker {
+export interface SidebarCoworker {
   readonly id: string;
-  readonly value: { readonly name: string };
+  readonly name: string;
+  readonly rows: readonly SidebarRow[];
 }
 
-/** The same object for as long as the chat's row is the same, so that only the rows of changed chats are drawn again. */
-const sidebarChat = memoizeByObject(
-  ({ id, value }: ChatViewRow): SidebarChat => ({
-    id,
-    title: shownChatTitle(value.title),
-    href: chatHash(id),
-    sessionId: value.active_session_id,
-    threadId: value.thread_id,
-    others: [],
-  }),
-);
-
-/** The chats that are not put away, by whom or where they are with, the newest first. */
-function chatsByPlace(
-  chats: readonly ChatViewRow[],
-  placeOf: (chat: ChatViewRow["value"]) => string | null,
-): (id: string) => readonly SidebarChat[] {
-  const byPlace = new Map<string | null, ChatViewRow[]>();
-  for (const chat of chats) {
-    if (chat.value.archived) continue;
-    const place = placeOf(chat.value);
-    const known = byPlace.get(place);
-    if (known) known.push(chat);
-    else byPlace.set(place, [chat]);
-  }
-  return (id) =>
-    (byPlace.get(id) ?? []).toSorted((a, b) => (b.created_at ?? 0) - (a.created_at ?? 0)).map(sidebarChat);
+export interface SidebarDestinations {
+  readonly needsYouCount: number;
+  readonly pinned: readonly SidebarRow[];
+  readonly projects: readonly SidebarProject[];
+  readonly coworkers: readonly SidebarCoworker[];
 }
 
-const byName = (a: { readonly name: string }, b: { readonly name: string }) => a.name.localeCompare(b.name);
+const NEEDS_YOU: StatusDescriptor = { key: "status.needsYou", tone: "needs", resume: null };
 
-/** Coworkers by name, each with its chats outside projects. */
-function coworkersWithChats(
-  coworkers: readonly Coworker[],
-  chats: readonly ChatViewRow[],
-): readonly SidebarCoworker[] {
-  const chatsWith = chatsByPlace(chats, (chat) => (chat.project_id === null ? chat.coworker_id : null));
-  return coworkers.map(({ id, value: { name } }) => ({ id, name, chats: chatsWith(id) })).toSorted(byName);
+const historySessions = (
+  helpers: readonly HelperTask[],
+  running: string | null,
+  unread: readonly string[],
+): string => {
+  const sessions = helpers.filter(({ kind }) => kind === "session").map(({ sessionId }) => sessionId);
+  return [...new Set([...unread, ...sessions, ...(running === null ? [] : [running])])].toSorted().join();
+};
+
+function chatRow(chat: ChatTreeRow, agent: string): SidebarRow {
+  const { id, title, helpers, runningSessionId, unreadSessionIds, schedule } = chat;
+  return {
+    ...{ id, chatId: id, title, agent, helpers, schedule, origin: null, others: [] },
+    isHelper: chat.helper,
+    isUnread: chat.unread,
+    count: chat.pending,
+    status: chat.badge && (chat.pending > 0 ? NEEDS_YOU : chat.badge),
+    isRunning: chat.running,
+    historySessions: historySessions(helpers, runningSessionId, unreadSessionIds),
+  };
 }
 
-/** The projects that are not put away, by name, with the chats in them. A thread is listed once, as its lead's chat. */
-export function useSidebarProjects(): readonly SidebarProject[] {
-  const projects = useProjects();
-  const chats = useChatsView();
-  const threads = useThreads();
-  return useMemo(() => {
-    const leads = new Map(threads.map(({ id, value }) => [id, value.lead_coworker_id]));
-    const isListed = ({ thread_id, coworker_id }: ChatViewRow["value"]) =>
-      thread_id === null || (leads.get(thread_id) ?? coworker_id) === coworker_id;
-    const chatsIn = chatsByPlace(chats, (chat) => (isListed(chat) ? chat.project_id : null));
-    const othersIn = chatsByPlace(chats, (chat) => (isListed(chat) ? null : chat.thread_id));
-    const withOthers = (chat: SidebarChat): SidebarChat => {
-      const others = chat.threadId === null ? [] : othersIn(chat.threadId);
-      return others.length === 0 ? chat : { ...chat, others };
-    };
-    return projects
-      .filter(({ value }) => !value.archived)
-      .map(({ id, value: { name, folder } }) => ({ id, name, folder, chats: chatsIn(id).map(withOthers) }))
-      .toSorted(byName);
-  }, [projects, chats, threads]);
+/** What a thread says of itself counts for its lead's chat, too. */
+const threadNews = ({ unread, needsYouCount, badge }: ThreadRow) => ({
+  isUnread: unread,
+  count: needsYouCount,
+  status: badge,
+});
+
+function threadRow(thread: ThreadRow, chats: readonly (readonly [ChatTreeRow, string])[]): SidebarRow {
+  const { id, chatId, title, lead, unreadSessionIds } = thread;
+  const chat = chats.find(([each]) => each.id === chatId)?.[0];
+  const helpers = chat?.helpers ?? [];
+  return {
+    ...{ id, chatId, title, helpers, ...threadNews(thread) },
+    ...{
+      origin: null,
+      isHelper: false,
+      isRunning: false,
+      agent: lead.name,
+      schedule: chat?.schedule ?? null,
+    },
+    historySessions: historySessions(helpers, chat?.runningSessionId ?? null, unreadSessionIds),
+    others: chats
+      .filter(([each]) => each.threadId === id && each.id !== chatId)
+      .map(([each, agent]) => chatRow(each, agent)),
+  };
 }
 
-export function useSidebarModel(route: CurrentRoute): SidebarModel {
-  const coworkers = useCoworkers();
-  const chats = useChatsView();
-  const projects = useSidebarProjects();
-  const listed = useMemo(() => coworkersWithChats(coworkers, chats), [coworkers, chats]);
-  const newChat = useMemo(
-    () =>
-      sidebarTargetForRoute(
-        route,
-        projects,
-        // Whoever works with the person does so in every project.
-        listed.map(({ id }) => ({ id, projectIds: projects.map((project) => project.id) })),
-        chats.map(({ id, value: { project_id: projectId, coworker_id: coworkerId, archived } }) => ({
-          id,
-          projectId,
-          coworkerId,
-          archived,
-        })),
+const threadOf = (channels: readonly ChannelProject[], { id, projectId }: PinnedRow) =>
+  channels.find((channel) => channel.id === projectId)?.threads.find(({ chatId }) => chatId === id);
+
+function pinnedRow(chat: PinnedRow, channels: readonly ChannelProject[]): SidebarRow {
+  const thread = threadOf(channels, chat);
+  const row = { ...chatRow(chat, chat.coworker), origin: chat.origin };
+  if (!thread) return row;
+  const { helpers, runningSessionId } = chat;
+  return {
+    ...row,
+    ...threadNews(thread),
+    historySessions: historySessions(helpers, runningSessionId, thread.unreadSessionIds),
+  };
+}
+
+const sum = (numbers: readonly number[]) => numbers.reduce((total, each) => total + each, 0);
+
+function sidebarProject(
+  { id, name, threads, newThreadCoworkerId }: ChannelProject,
+  { coworkers }: ProjectChats,
+  pinned: readonly PinnedRow[],
+): SidebarProject {
+  const chats = coworkers.flatMap((coworker) => coworker.chats.map((chat) => [chat, coworker.name] as const));
+  const open = threads.filter(({ archived }) => !archived);
+  const threadChats = new Set(threads.map(({ chatId }) => chatId));
+  const isOutsideThreads = (chat: ChatTreeRow) => chat.threadId === null && !threadChats.has(chat.id);
+  const others = chats
+    .filter(([chat]) => isOutsideThreads(chat))
+    .map(([chat, agent]) => chatRow(chat, agent));
+  const pinnedIds = new Set<string | null>(pinned.map((chat) => chat.id));
+  return {
+    ...{ id, name },
+    rows: [
+      ...open.filter(({ chatId }) => !pinnedIds.has(chatId)).map((thread) => threadRow(thread, chats)),
+      ...others,
+    ],
+    needsYou:
+      sum(open.map(({ needsYouCount }) => needsYouCount)) +
+      sum(others.map(({ count }) => count)) +
+      sum(pinned.filter(isOutsideThreads).map(({ pending }) => pending)),
+    unreadThreads: open.filter(({ unread }) => unread).length,
+    canStartThread: newThreadCoworkerId !== null,
+  };
+}
+
+const sidebarCoworker = ({ id, name, chats }: CoworkerChats): SidebarCoworker => ({
+  ...{ id, name },
+  rows: chats.map((chat) => chatRow(chat, name)),
+});
+
+const isSame = (one: readonly unknown[], other: readonly unknown[]) =>
+  one.length === other.length && one.every((item, index) => item === other[index]);
+
+/** Builds each item only when what it is made of has changed, and gives what shows the same as the same object. */
+function createItems<Item extends { readonly id: string }>() {
+  let known: ReadonlyMap<string, { readonly parts: readonly unknown[]; readonly item: Item }> = new Map();
+  return <Source extends { readonly id: string }>(
+    sources: readonly Source[],
+    partsOf: (source: Source) => readonly unknown[],
+    build: (source: Source) => Item,
+  ): readonly Item[] => {
+    const next = sources.map((source) => {
+      const earlier = known.get(source.id);
+      const parts = partsOf(source);
+      if (earlier && isSame(earlier.parts, parts)) return earlier;
+      return { parts, item: reuseUnchanged(earlier?.item, build(source)) };
+    });
+    known = new Map(next.map((entry) => [entry.item.id, entry]));
+    return next.map(({ item }) => item);
+  };
+}
+
+/** Where the person can go, with all that is to be told of each place. */
+export function createSidebarDestinations() {
+  const projectItems = createItems<SidebarProject>();
+  const coworkerItems = createItems<SidebarCoworker>();
+  let last: SidebarDestinations | null = null;
+  return ({ model }: Pick<NeedsYouBoard, "model">): SidebarDestinations => {
+    const { pinned, channelProjects } = model;
+    const chatsOf = new Map(model.projects.map((project) => [project.id, project]));
+    const pinnedIn = (id: string) => pinned.filter(({ projectId }) => projectId === id);
+    last = reuseUnchanged(last, {
+      needsYouCount: model.needsYouCount,
+      pinned: pinned.map((chat) => pinnedRow(chat, channelProjects)),
+      projects: projectItems(
+        channelProjects.filter(({ id }) => chatsOf.has(id)),
+        (channel) => [channel, chatsOf.get(channel.id), ...pinnedIn(channel.id)],
+        (channel) =>
+          sidebarProject(
+            channel,
+            chatsOf.get(channel.id) ?? { ...channel, coworkers: [] },
+            pinnedIn(channel.id),
+          ),
       ),
-    [route, projects, listed, chats],
-  );
-  return useMemo(() => ({ coworkers: listed, newChat }), [listed, newChat]);
+      coworkers: coworkerItems(model.personal, (coworker) => [coworker], sidebarCoworker),
+    });
+    return last;
+  };
 }
 
-/** What concerns the person most comes first. */
-const TONES: readonly StatusDescriptor["tone"][] = ["needs", "stalled", "working", "stopped"];
+interface RowBar {
+  readonly label: MessageKey;
+  readonly tone: "working" | "stalled" | "stopped" | "unread";
+}
 
-/** What the chat's row says of its sessions, where that is worth a glance; null else. */
-export function useRowStatus(sessionIds: readonly string[]): StatusDescriptor | null {
-  const descriptors = useStatusesOf(sessionIds).flatMap((status) => {
-    if (!status) return [];
-    const needsPerson = Boolean(status.pending_permission ?? status.pending_question);
-    return [sessionStatusDescriptor(status.state, needsPerson, false, false)];
-  });
-  const tone = TONES.find((each) => descriptors.some((descriptor) => descriptor.tone === each));
-  return descriptors.find((descriptor) => descriptor.tone === tone) ?? null;
+/** The mark at the start of a row: what its coworker does counts for more than what is new. */
+export function rowBar({
+  status,
+  isRunning,
+  isUnread,
+}: Pick<SidebarRow, "status" | "isRunning" | "isUnread">) {
+  if (status?.tone === "working" || status?.tone === "stalled" || status?.tone === "stopped")
+    return { label: status.key, tone: status.tone } satisfies RowBar;
+  if (!status && isRunning) return { label: "status.working", tone: "working" } satisfies RowBar;
+  return isUnread ? ({ label: "project.channel.unread", tone: "unread" } satisfies RowBar) : null;
+}
+
+const destinationsOf = createSidebarDestinations();
+const getDestinations = () => destinationsOf(needsYouBoard.getSnapshot());
+
+/** The same object for as long as the sidebar shows the same. */
+export function useSidebarModel(): SidebarDestinations {
+  return useSyncExternalStore(needsYouBoard.subscribe, getDestinations);
+}
+
+/** How much waits for the person, signing in to AI apps included. */
+export function useNeedsYouCount(): number {
+  const signedOut = useSignedOutEngines().length;
+  return useSidebarModel().needsYouCount + signedOut;
+}
+
+/** The new-chat screen that fits where the person is; null while there is nobody to chat with. */
+export function newChatTarget(route: Route): string | null {
+  const projects = getProjects().filter(({ value }) => !value.archived);
+  const projectIds = projects.map(({ id }) => id);
+  return sidebarTargetForRoute(
+    route,
+    projects,
+    // Whoever works with the person does so in every project.
+    getCoworkers().map(({ id }) => ({ id, projectIds })),
+    getChatsView().map(({ id, value: { project_id: projectId, coworker_id: coworkerId, archived } }) => ({
+      ...{ id, projectId, coworkerId, archived },
+    })),
+  );
 }

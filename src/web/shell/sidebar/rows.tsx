@@ -1,268 +1,514 @@
-import { memo, type ReactNode } from "react";
+import { SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
+import { memo, type ReactNode, useEffect, useRef, useState } from "react";
+import type { HelperTask } from "../../chat/open/needs-you/chat-tree";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
-import { useI18n } from "../../i18n/use-i18n";
-import {
-  ALL_PROJECTS_HASH,
-  COWORKERS_HASH,
-  coworkerHash,
-  NEW_PROJECT_HASH,
-  newChatHash,
-  personalNewHash,
-  projectHash,
-  SETTINGS_HASH,
-} from "../../router/hashes";
+import { type I18n, useI18n } from "../../i18n/use-i18n";
+import { chatHash, coworkerHash, newChatHash, personalNewHash, projectHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
-import { useAccountIdentity } from "../../stores/account";
-import type { StatusDescriptor } from "../../stores/session-status";
+import { hasCurrentAppApi } from "../../stores/connection";
+import { retainFollowedSessions } from "../../sync/session-follower";
 import { Avatar } from "../../ui/avatar";
-import { IconButton } from "../../ui/button";
+import { UnreadCount } from "../../ui/badge";
+import { BaseButton, IconButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";
+import { useKeptFocus } from "../../ui/kept-focus";
 import { NavLink } from "../../ui/nav-link";
 import { initialOf } from "../../ui/page-classes";
-import { type SidebarChat, type SidebarCoworker, useRowStatus, useSidebarProjects } from "./destinations";
+import { TitleRenameInput } from "../../ui/title-rename-input";
+import { rowBar, type SidebarCoworker, type SidebarProject, type SidebarRow } from "./destinations";
+import { Near } from "./near";
+import { useHasDraft, useRowEditing } from "./row-state";
+import { type SidebarGroupName, useGroupCollapsed, useProjectCollapsed } from "./storage";
 
-const ROW =
-  "flex min-w-0 items-center gap-space-10 rounded-md px-space-10 text-small transition-colors duration-(--duration-fast) ease-out";
-/** Lines a chat up with the name of its coworker, past the picture. */
-const UNDER_NAME = "pl-[calc(2*var(--spacing-space-10)+var(--spacing-avatar-sm))]";
-const look = (current: boolean) =>
+// Each row says whose menu it opens.
+export const CHAT_MENU = "chat:";
+export const PROJECT_MENU = "project:";
+const chatMenuRow = (chatId: string | null) => (chatId === null ? undefined : `${CHAT_MENU}${chatId}`);
+
+const LINE =
+  "flex min-w-0 items-center gap-space-8 rounded-md text-small transition-colors duration-(--duration-fast) ease-out";
+const CHAT_LINE = `h-sidebar-row-sm phone:h-control-lg ${LINE}`;
+/** Lines a chat up with the name that it stands below, past the picture. */
+const UNDER_NAME = "pl-[calc(var(--spacing-space-10)+var(--spacing-avatar-sm)+var(--spacing-space-8))]";
+const UNDER_CHAT = "pl-[calc(2*var(--spacing-space-10)+var(--spacing-avatar-sm)+var(--spacing-space-12))]";
+
+export const rowLook = (current: boolean): string =>
   current ? "bg-raised text-primary" : "text-secondary hover:bg-raised hover:text-primary";
 
 const BAR_TONES = {
   working: "bg-success animate-pulse motion-reduce:animate-none",
-  needs: "bg-accent-indicator",
   stalled: "bg-accent-indicator animate-pulse motion-reduce:animate-none",
   stopped: "bg-danger",
-  neutral: "",
+  unread: "bg-accent-indicator",
 } as const;
 
-interface ChatRowProps {
-  readonly chat: SidebarChat;
+interface BarProps {
+  readonly tone: keyof typeof BAR_TONES;
+  readonly label: string;
+  readonly className?: string;
+}
+
+const Bar = ({ tone, label, className = "" }: BarProps) => (
+  <span
+    role="img"
+    aria-label={label}
+    title={label}
+    className={`h-bar-length w-bar-width shrink-0 rounded-full ${BAR_TONES[tone]} ${className}`}
+  />
+);
+
+/** How much waits for the person there. */
+export function NeedsCount({ value }: { readonly value: number }) {
+  const { text } = useI18n();
+  if (value <= 0) return null;
+  const label = text("sidebar.chatBadge", { count: value });
+  return (
+    <span role="img" aria-label={label} title={label} className="flex shrink-0">
+      <UnreadCount value={value} />
+    </span>
+  );
+}
+
+interface SidebarChatRowProps {
+  readonly row: SidebarRow;
   readonly currentChat: string | null;
 }
 
-const SidebarChatRow = memo(function SidebarChatRow({ chat, currentChat }: ChatRowProps) {
-  const status = useRowStatus([chat, ...chat.others].map(({ sessionId }) => sessionId));
+/** A chat or a thread, with what goes on in it. */
+export const SidebarChatRow = memo(function SidebarChatRow({ row, currentChat }: SidebarChatRowProps) {
+  const { chatId, title, historySessions } = row;
+  const editing = useRowEditing(chatId);
+  const item = useRef<HTMLLIElement>(null);
+  const isEditing = editing !== null;
+  useKeptFocus(isEditing, () => item.current?.querySelector("a"));
+  useEffect(() => {
+    if (!isEditing && historySessions !== "" && hasCurrentAppApi())
+      return retainFollowedSessions(historySessions);
+  }, [isEditing, historySessions]);
+  const shownOthers = row.others.filter((other) => other.count > 0 || other.chatId === currentChat);
   return (
-    <>
-      <ChatLinkRow chat={chat} current={chat.id === currentChat} status={status} />
-      {chat.others.map((other) => (
-        <TeammateChatRow key={other.id} chat={other} current={other.id === currentChat} />
-      ))}
-    </>
+    <li ref={item} data-menu-row={chatMenuRow(chatId)}>
+      {editing ? (
+        <div className={`${CHAT_LINE} ${UNDER_NAME}`}>
+          <TitleRenameInput
+            {...editing}
+            title={title}
+            maxLength={SESSION_TITLE_MAX}
+            className="-ml-space-6 h-sidebar-row-sm flex-1 text-small phone:h-control"
+          />
+        </div>
+      ) : (
+        <ChatLine row={row} current={chatId !== null && chatId === currentChat} />
+      )}
+      {(row.helpers.length > 0 || shownOthers.length > 0) && (
+        <ul>
+          {row.helpers.map((helper) => (
+            <HelperChatRow key={helper.id} helper={helper} agent={row.agent} />
+          ))}
+          {shownOthers.map((other) => (
+            <li key={other.id} data-menu-row={chatMenuRow(other.chatId)}>
+              <ChatLine row={other} current={other.chatId === currentChat} isBelow />
+            </li>
+          ))}
+        </ul>
+      )}
+    </li>
   );
 });
 
-interface ChatLinkRowProps {
-  readonly chat: SidebarChat;
+interface ChatLineProps {
+  readonly row: SidebarRow;
   readonly current: boolean;
+  /** Stands below the chat that it belongs to. */
+  readonly isBelow?: boolean;
 }
 
-/** A teammate's own chat in a thread is listed for as long as the person has to answer there, or does. */
-function TeammateChatRow(row: ChatLinkRowProps) {
-  const status = useRowStatus([row.chat.sessionId]);
-  return row.current || status?.tone === "needs" ? <ChatLinkRow {...row} status={status} /> : null;
-}
-
-function ChatLinkRow({
-  chat,
-  current,
-  status,
-}: ChatLinkRowProps & { readonly status: StatusDescriptor | null }) {
+function ChatLine({ row, current, isBelow = row.isHelper }: ChatLineProps) {
   const { text } = useI18n();
-  const label = status && text(status.key);
+  const { chatId, title, isUnread, schedule, helpers, count, origin } = row;
+  const hasDraft = useHasDraft(chatId);
+  const bar = rowBar(row);
+  const content = (
+    <>
+      {bar && <Bar tone={bar.tone} label={text(bar.label)} className="absolute left-space-20" />}
+      <span className={`min-w-0 flex-1 truncate ${isUnread ? "font-semibold text-primary" : ""}`}>
+        {title}
+      </span>
+      {schedule !== null && (
+        <span role="img" aria-label={schedule} title={schedule} className="flex shrink-0">
+          <Icon name="clock" size={12} />
+        </span>
+      )}
+      {hasDraft && <span className="shrink-0 text-caption">{text("sidebar.draft")}</span>}
+      {helpers.length > 0 && (
+        <span
+          role="img"
+          aria-label={text("sidebar.helperCount", { count: helpers.length })}
+          title={text("sidebar.helperCount", { count: helpers.length })}
+          className="flex shrink-0 items-center gap-space-4 text-caption"
+        >
+          <Icon name="users" size={12} />
+          {helpers.length}
+        </span>
+      )}
+      <NeedsCount value={count} />
+      {isUnread && bar?.tone !== "unread" && (
+        <span className="sr-only">{text("project.channel.unread")}</span>
+      )}
+    </>
+  );
+  const className = `relative pr-space-8 ${CHAT_LINE} ${isBelow ? `${UNDER_CHAT} text-caption` : UNDER_NAME}`;
+  if (chatId === null) return <div className={`${className} text-secondary`}>{content}</div>;
   return (
-    <li className="relative">
+    <NavLink
+      href={chatHash(chatId)}
+      track="shell.open.chat"
+      title={origin ?? title}
+      current={current}
+      className={`${className} ${rowLook(current)}`}
+    >
+      {content}
+    </NavLink>
+  );
+}
+
+export function helperLabel({ kind, task }: HelperTask, agent: string, text: I18n["text"]): string {
+  if (kind === "learning") return text("sidebar.helper.learning", { agent });
+  return task ?? text("sidebar.helper.untitled");
+}
+
+/** What goes on below a chat just now. */
+function HelperChatRow({ helper, agent }: { readonly helper: HelperTask; readonly agent: string }) {
+  const { text } = useI18n();
+  const { kind, sessionId, waiting } = helper;
+  const label = helperLabel(helper, agent, text);
+  const state = text("chat.helperCard.state", { state: waiting ? "waiting" : "working" });
+  const pulses = kind === "learning" && !waiting ? "animate-pulse motion-reduce:animate-none" : "";
+  return (
+    <li data-menu-row="">
       <NavLink
-        href={chat.href}
-        track="shell.open.chat"
-        title={chat.title}
-        current={current}
-        className={`h-sidebar-row-sm phone:h-control-lg ${ROW} ${UNDER_NAME} ${look(current)}`}
+        href={chatHash(sessionId)}
+        track="shell.open.helperChat"
+        title={label}
+        className={`pr-space-8 ${CHAT_LINE} ${UNDER_CHAT} text-caption ${rowLook(false)}`}
       >
-        {status && label && (
-          <span
-            role="img"
-            aria-label={label}
-            title={label}
-            className={`absolute left-space-20 h-bar-length w-bar-width rounded-full ${BAR_TONES[status.tone]}`}
-          />
-        )}
-        <span className="truncate">{chat.title}</span>
+        <Icon name={kind === "learning" ? "sparkles" : "users"} size={12} className="shrink-0" />
+        <span className="min-w-0 flex-1 truncate">{label}</span>
+        <span
+          role="img"
+          aria-label={state}
+          title={state}
+          className={`size-dot shrink-0 rounded-full ${waiting ? "bg-accent-indicator" : "bg-success"} ${pulses}`}
+        />
       </NavLink>
     </li>
   );
 }
 
-interface ChatGroupProps {
+const BLOCK = 40;
+
+interface ChatRowsProps {
+  readonly rows: readonly SidebarRow[];
+  readonly currentChat: string | null;
+}
+
+export function ChatRows({ rows, currentChat }: ChatRowsProps) {
+  const list = (shown: readonly SidebarRow[]) => (
+    <ul className="flex flex-col gap-space-2 pt-space-2">
+      {shown.map((row) => (
+        <SidebarChatRow
+          key={row.id}
+          row={row}
+          currentChat={holdsChat([row], currentChat) ? currentChat : null}
+        />
+      ))}
+    </ul>
+  );
+  if (rows.length <= BLOCK) return list(rows);
+  return Array.from({ length: Math.ceil(rows.length / BLOCK) }, (_, index) => {
+    const shown = rows.slice(index * BLOCK, (index + 1) * BLOCK);
+    return (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a block is a place, through which the rows move.
+      <Near key={index} rows={shown.length}>
+        {() => list(shown)}
+      </Near>
+    );
+  });
+}
+
+const holdsChat = (rows: readonly SidebarRow[], chatId: string | null): boolean =>
+  chatId !== null &&
+  rows.some((row) => row.chatId === chatId || row.others.some((other) => other.chatId === chatId));
+
+interface GroupHeadProps {
+  /** What the fold is of. */
   readonly name: string;
   readonly picture: ReactNode;
-  /** What the person may want to know of it besides the name. */
-  readonly title?: string;
-  /** Where the person sees and changes what holds in all of its chats. */
-  readonly page: { readonly track: MessageKey; readonly hash: string; readonly current: boolean };
-  readonly chats: readonly SidebarChat[];
-  readonly currentChat: string | null;
-  /** Begins another chat of the group. */
-  readonly begin: { readonly label: string; readonly track: MessageKey; readonly hash: string };
+  readonly isCollapsed: boolean;
+  readonly track: MessageKey;
+  readonly onToggle: () => void;
+  readonly current?: boolean;
+  readonly children: ReactNode;
 }
 
-function ChatGroup({ name, picture, title, page, chats, currentChat, begin }: ChatGroupProps) {
+/** A row with rows below it. Its picture gives way to the fold's arrow where the pointer or the keyboard is. */
+function GroupHead({ name, picture, isCollapsed, track, onToggle, current, children }: GroupHeadProps) {
+  const swap = "transition-opacity duration-(--duration-fast)";
   return (
-    <li>
-      <div
-        className={`flex h-sidebar-row items-center gap-space-10 rounded-md pl-space-10 font-semibold text-small phone:h-control-lg ${page.current ? "bg-raised" : ""}`}
+    <div
+      className={`group h-tile pr-space-4 pl-space-10 phone:h-control-lg ${LINE} ${current ? "bg-raised" : "hover:bg-raised"}`}
+    >
+      <BaseButton
+        track={track}
+        label={name}
+        expanded={!isCollapsed}
+        availableReadOnly
+        onClick={onToggle}
+        className="mivo-touch relative flex size-avatar-sm shrink-0 items-center justify-center rounded-sm text-secondary"
       >
-        <NavLink
-          href={page.hash}
-          track={page.track}
-          current={page.current}
-          label={name}
-          title={title}
-          className="flex h-full min-w-0 flex-1 items-center gap-space-10"
+        <span
+          className={`flex group-focus-within:opacity-0 group-hover:opacity-0 pointer-coarse:opacity-0 ${swap}`}
         >
           {picture}
-          <span className="min-w-0 flex-1 truncate">{name}</span>
-        </NavLink>
-        <IconButton
-          icon="plus"
-          label={begin.label}
-          track={begin.track}
-          onClick={() => navigate(begin.hash)}
-        />
-      </div>
-      <ul className="flex flex-col gap-space-2">
-        {chats.map((chat) => (
-          <SidebarChatRow
-            key={chat.id}
-            chat={chat}
-            currentChat={[chat, ...chat.others].some(({ id }) => id === currentChat) ? currentChat : null}
-          />
-        ))}
-      </ul>
-    </li>
-  );
-}
-
-const GROUP_LIST = "flex flex-col gap-space-8";
-const HEADING = "flex h-sidebar-row items-center pl-space-10 text-caption text-secondary phone:h-control-lg";
-
-function ProjectList({ currentChat, currentPage }: Omit<CoworkerListProps, "coworkers">) {
-  const { text } = useI18n();
-  const projects = useSidebarProjects();
-  return (
-    <section>
-      <div className={HEADING}>
-        <h2 className="min-w-0 flex-1 truncate">
-          <NavLink href={ALL_PROJECTS_HASH} track="sidebar.allProjects" title={text("sidebar.allProjects")}>
-            {text("sidebar.projectGroup")}
-          </NavLink>
-        </h2>
-        <IconButton
-          icon="folder-plus"
-          label={text("newProject.title")}
-          track="newProject.title"
-          onClick={() => navigate(NEW_PROJECT_HASH)}
-        />
-      </div>
-      <ul className={GROUP_LIST}>
-        {projects.map(({ id, name, folder, chats }) => (
-          <ChatGroup
-            key={id}
-            name={name}
-            title={folder}
-            page={{ track: "shell.open.project", hash: projectHash(id), current: id === currentPage }}
-            picture={
-              <span className="flex size-avatar-sm shrink-0 items-center justify-center text-secondary">
-                <Icon name="folder" size={16} />
-              </span>
-            }
-            chats={chats}
-            currentChat={currentChat}
-            begin={{
-              label: text("newChat.threadHeading", { project: name }),
-              track: "newChat.threadHeading",
-              hash: newChatHash(id, ""),
-            }}
-          />
-        ))}
-      </ul>
-    </section>
-  );
-}
-
-interface CoworkerListProps {
-  readonly coworkers: readonly SidebarCoworker[];
-  readonly currentChat: string | null;
-  /** The coworker or project whose own page shows. */
-  readonly currentPage: string | null;
-}
-
-/** The chats with the person's coworkers, in their projects and outside them. */
-export function CoworkerList({ coworkers, currentChat, currentPage }: CoworkerListProps) {
-  const { text } = useI18n();
-  if (coworkers.length === 0) return null;
-  return (
-    <div className="flex flex-col gap-space-12">
-      <ProjectList currentChat={currentChat} currentPage={currentPage} />
-      <section>
-        <div className={HEADING}>
-          <h2 className="min-w-0 flex-1 truncate">{text("sidebar.personal")}</h2>
-          <IconButton
-            icon="users"
-            label={text("sidebar.coworkers")}
-            track="sidebar.coworkers"
-            availableReadOnly
-            onClick={() => navigate(COWORKERS_HASH)}
-          />
-        </div>
-        <ul className={GROUP_LIST}>
-          {coworkers.map(({ id, name, chats }) => (
-            <ChatGroup
-              key={id}
-              name={name}
-              picture={<Avatar initial={initialOf(name)} size="sm" />}
-              page={{ track: "shell.open.coworker", hash: coworkerHash(id), current: id === currentPage }}
-              chats={chats}
-              currentChat={currentChat}
-              begin={{
-                label: text("sidebar.newPersonalChatWith", { agent: name }),
-                track: "sidebar.newPersonalChatWith",
-                hash: personalNewHash(id),
-              }}
-            />
-          ))}
-        </ul>
-      </section>
+        </span>
+        <span
+          className={`absolute flex opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100 ${swap}`}
+        >
+          <Icon name={isCollapsed ? "chevron-right" : "chevron-down"} size={14} />
+        </span>
+      </BaseButton>
+      {children}
     </div>
   );
 }
 
-interface AccountRowProps {
-  readonly current: boolean;
-  /** Only the picture, for the collapsed sidebar. */
-  readonly tile?: boolean;
+/** Only where the pointer or the keyboard is, so that a long list stays calm. */
+const ON_DEMAND =
+  "opacity-0 focus-visible:opacity-100 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100";
+
+interface NewThreadActionProps {
+  readonly project: SidebarProject;
+  /** Only the sign, beside the project's name. */
+  readonly compact?: boolean;
 }
 
-export function AccountRow({ current, tile = false }: AccountRowProps) {
+export function NewThreadAction({ project, compact = false }: NewThreadActionProps) {
   const { text } = useI18n();
-  const { email, picture } = useAccountIdentity();
-  const label = text("sidebar.account");
-  const avatar = <Avatar initial={initialOf(email ?? label)} size={tile ? "md" : "sm"} picture={picture} />;
+  const label = text("project.channel.newThread");
+  const look = compact
+    ? `mivo-touch flex size-sidebar-row-sm shrink-0 items-center justify-center rounded-md ${ON_DEMAND}`
+    : `${CHAT_LINE} ${UNDER_NAME} w-full`;
+  const content = (
+    <>
+      <Icon name="plus" size={compact ? 14 : 12} />
+      {!compact && label}
+    </>
+  );
+  const names = compact ? { label, title: label } : {};
+  if (!project.canStartThread)
+    return (
+      <BaseButton {...names} track="project.channel.newThread" disabled className={`${look} text-disabled`}>
+        {content}
+      </BaseButton>
+    );
   return (
     <NavLink
-      href={SETTINGS_HASH}
-      track="sidebar.account"
-      current={current}
-      {...(tile && { label, title: label })}
-      className={
-        tile
-          ? `flex size-rail-tile items-center justify-center rounded-md ${look(current)}`
-          : `h-sidebar-row phone:h-control-lg ${ROW} ${look(current)}`
-      }
+      {...names}
+      href={newChatHash(project.id, "")}
+      track="project.channel.newThread"
+      className={`${look} text-secondary hover:text-primary ${compact ? "hover:bg-sidebar" : "hover:bg-raised"}`}
     >
-      {avatar}
-      {!tile && label}
+      {content}
     </NavLink>
+  );
+}
+
+interface ProjectGroupProps {
+  readonly project: SidebarProject;
+  readonly currentChat: string | null;
+  /** The person is on the project's own page. */
+  readonly current: boolean;
+}
+
+/** A project's threads and chats. */
+export const ProjectRows = ({ project, currentChat }: Pick<ProjectGroupProps, "project" | "currentChat">) =>
+  project.rows.length === 0 ? (
+    <NewThreadAction project={project} />
+  ) : (
+    <ChatRows rows={project.rows} currentChat={currentChat} />
+  );
+
+export const ProjectName = ({ project, current }: Pick<ProjectGroupProps, "project" | "current">) => (
+  <NavLink
+    href={projectHash(project.id)}
+    track="shell.open.project"
+    current={current}
+    title={project.name}
+    className="flex h-full min-w-0 flex-1 items-center font-semibold text-primary"
+  >
+    <span className="truncate">{project.name}</span>
+  </NavLink>
+);
+
+const ProjectGroupRow = memo(function ProjectGroupRow({ project, currentChat, current }: ProjectGroupProps) {
+  const { text } = useI18n();
+  const { id, name, rows, needsYou, unreadThreads } = project;
+  const { isCollapsed, toggle } = useProjectCollapsed(id);
+  return (
+    <li>
+      <Near rows={isCollapsed ? 1 : 1 + Math.max(rows.length, 1)}>
+        {() => (
+          <>
+            <div data-menu-row={`${PROJECT_MENU}${id}`}>
+              <GroupHead
+                name={name}
+                picture={<Icon name="folder" size={15} />}
+                isCollapsed={isCollapsed}
+                track="shell.toggle.project"
+                onToggle={toggle}
+                current={current}
+              >
+                <ProjectName project={project} current={current} />
+                {isCollapsed && unreadThreads > 0 && (
+                  <Bar tone="unread" label={text("sidebar.unreadThreads", { count: unreadThreads })} />
+                )}
+                <NewThreadAction project={project} compact />
+                <NeedsCount value={needsYou} />
+              </GroupHead>
+            </div>
+            {!isCollapsed && <ProjectRows project={project} currentChat={currentChat} />}
+          </>
+        )}
+      </Near>
+    </li>
+  );
+});
+
+const GROUP_LIST = "flex flex-col gap-space-2";
+
+interface Place {
+  readonly currentChat: string | null;
+  /** The project or coworker whose own page shows. */
+  readonly currentPage: string | null;
+}
+
+interface ProjectListProps extends Place {
+  readonly projects: readonly SidebarProject[];
+}
+
+export const ProjectList = ({ projects, currentChat, currentPage }: ProjectListProps) => (
+  <ul className={GROUP_LIST}>
+    {projects.map((project) => (
+      <ProjectGroupRow
+        key={project.id}
+        project={project}
+        currentChat={holdsChat(project.rows, currentChat) ? currentChat : null}
+        current={project.id === currentPage}
+      />
+    ))}
+  </ul>
+);
+
+interface CoworkerGroupProps {
+  readonly coworker: SidebarCoworker;
+  readonly currentChat: string | null;
+  readonly current: boolean;
+}
+
+const CoworkerGroupRow = memo(function CoworkerGroupRow({
+  coworker,
+  currentChat,
+  current,
+}: CoworkerGroupProps) {
+  const { text } = useI18n();
+  const { id, name, rows } = coworker;
+  const [isCollapsed, setIsCollapsed] = useState(false);
+  const isUnread = rows.some((row) => row.isUnread);
+  const openProfile = text("sidebar.openProfile", { agent: name });
+  return (
+    <li>
+      <GroupHead
+        name={name}
+        picture={<Avatar initial={initialOf(name)} size="sm" />}
+        isCollapsed={isCollapsed}
+        track="sidebar.openProfile"
+        onToggle={() => setIsCollapsed(!isCollapsed)}
+        current={current}
+      >
+        <BaseButton
+          track="sidebar.openProfile"
+          label={openProfile}
+          title={openProfile}
+          availableReadOnly
+          onClick={() => navigate(coworkerHash(id))}
+          className="flex h-full min-w-0 flex-1 items-center text-left font-semibold text-primary"
+        >
+          <span className="truncate">{name}</span>
+        </BaseButton>
+        {isCollapsed && isUnread && <Bar tone="unread" label={text("project.channel.unread")} />}
+        <IconButton
+          icon="plus"
+          label={text("sidebar.newPersonalChatWith", { agent: name })}
+          track="sidebar.newPersonalChatWith"
+          onClick={() => navigate(personalNewHash(id))}
+          className={`size-sidebar-row-sm! ${ON_DEMAND}`}
+        />
+        <NeedsCount value={rows.reduce((sum, { count }) => sum + count, 0)} />
+      </GroupHead>
+      {!isCollapsed && rows.length > 0 && <ChatRows rows={rows} currentChat={currentChat} />}
+    </li>
+  );
+});
+
+interface CoworkerListProps extends Place {
+  readonly coworkers: readonly SidebarCoworker[];
+}
+
+/** The chats outside projects, by whom they are with. */
+export const CoworkerList = ({ coworkers, currentChat, currentPage }: CoworkerListProps) => (
+  <ul className={GROUP_LIST}>
+    {coworkers.map((coworker) => (
+      <CoworkerGroupRow
+        key={coworker.id}
+        coworker={coworker}
+        currentChat={holdsChat(coworker.rows, currentChat) ? currentChat : null}
+        current={coworker.id === currentPage}
+      />
+    ))}
+  </ul>
+);
+
+interface SidebarGroupProps {
+  readonly group: SidebarGroupName;
+  readonly label: MessageKey;
+  /** Stands beside the heading, also while the group is folded. */
+  readonly status?: ReactNode;
+  readonly children: ReactNode;
+}
+
+export function SidebarGroup({ group, label, status, children }: SidebarGroupProps) {
+  const { text } = useI18n();
+  const { isCollapsed, toggle } = useGroupCollapsed(group);
+  return (
+    <section aria-label={text(label)} className="flex flex-col">
+      <div className="group flex h-sidebar-row-sm items-center phone:h-control-lg">
+        <BaseButton
+          track={label}
+          expanded={!isCollapsed}
+          availableReadOnly
+          onClick={toggle}
+          className="flex h-full min-w-0 flex-1 items-center gap-space-4 rounded-md pl-space-10 text-left font-semibold text-secondary text-sidebar-heading uppercase tracking-sidebar-heading hover:text-primary"
+        >
+          <span className="truncate">{text(label)}</span>
+          <Icon
+            name={isCollapsed ? "chevron-right" : "chevron-down"}
+            size={12}
+            className={isCollapsed ? "" : ON_DEMAND}
+          />
+        </BaseButton>
+        {status}
+      </div>
+      {!isCollapsed && children}
+    </section>
   );
 }

@@ -1,0 +1,70 @@
+import type { Ref } from "react";
+import type { WindowPlatform } from "../../device/platform";
+import { useMacTitleInset } from "../../device/window-state";
+import { useI18n } from "../../i18n/use-i18n";
+import type { CurrentRoute } from "../../router/router";
+import { useStartupTraceEnd } from "../../telemetry/traces";
+import { IconButton } from "../../ui/button";
+import { MascotMark } from "../../ui/mascot/pictures";
+import { UpdateBanner } from "../updates";
+import { useSidebarModel } from "./destinations";
+import { AccountRow, NeedsYouEntry, NewChatEntry, SectionLinks } from "./entries";
+import { SidebarLists } from "./lists";
+import { isGroupCollapsed } from "./storage";
+
+export interface SidebarLookProps {
+  readonly route: CurrentRoute;
+  readonly platform: WindowPlatform;
+  readonly onToggle: () => void;
+  readonly toggle?: Ref<HTMLButtonElement>;
+}
+
+export function SidebarPanel({ route, platform, onToggle, toggle }: SidebarLookProps) {
+  const { text } = useI18n();
+  const hasMacButtons = useMacTitleInset(platform);
+  return (
+    <nav
+      aria-label={text("sidebar.phone.label")}
+      className="flex h-full w-full flex-col border-subtle border-r bg-sidebar"
+    >
+      <div
+        className={`mivo-drag flex h-header shrink-0 items-center gap-space-10 pr-space-10 ${hasMacButtons ? "pl-[calc(2*var(--spacing-space-20)+var(--spacing-space-52))]" : "pl-space-20"}`}
+      >
+        <MascotMark size="md" />
+        <span className="min-w-0 flex-1 truncate font-strong text-subheading">{text("app.name")}</span>
+        <IconButton
+          icon="panel-left-close"
+          label={text("sidebar.collapse")}
+          track="sidebar.collapse"
+          availableReadOnly
+          ref={toggle}
+          onClick={onToggle}
+        />
+      </div>
+      <div className="flex shrink-0 flex-col gap-space-2 px-space-10 pb-space-8">
+        <NewChatEntry route={route} />
+        <NeedsYouEntry route={route} />
+      </div>
+      <Lists route={route} />
+      <div className="flex shrink-0 flex-col gap-space-2 border-subtle border-t p-space-10">
+        <UpdateBanner />
+        <SectionLinks route={route} />
+        <AccountRow route={route} />
+      </div>
+    </nav>
+  );
+}
+
+/** Apart from the rest, which does not change with the chats. */
+function Lists({ route }: Pick<SidebarLookProps, "route">) {
+  const model = useSidebarModel();
+  useStartupTraceEnd(model.coworkers.length > 0 && !isGroupCollapsed("teammates"));
+  return (
+    <div
+      data-sidebar-scroller
+      className="mivo-sidebar-lists min-h-0 flex-1 overflow-y-auto px-space-10 pt-space-4 pb-space-16"
+    >
+      <SidebarLists model={model} route={route} />
+    </div>
+  );
+}
