@@ -35,7 +35,7 @@ it("makes a project of the folder that the person picks, and has a teammate work
 it("leads to what another teammate asks in the thread", async () => {
   const { page } = mivo;
   const thread = page.getByRole("navigation").getByRole("link", { name: "write plan.md" });
-  await button("All teammates").click();
+  await page.getByRole("navigation").getByRole("link", { name: "All teammates" }).click();
   await button("Add teammate").click();
   await page.getByRole("textbox", { name: "Name" }).fill("Bob");
   await button("Start chat").click();
@@ -139,7 +139,7 @@ it("keeps what the person and the teammates know of the project, whoever writes 
 
 it("renames a teammate, and takes leave of them with all that they had", async () => {
   const { page } = mivo;
-  await page.getByRole("link", { name: "Bob", exact: true }).click();
+  await button("Open Bob’s profile").click();
   await page.getByRole("heading", { name: "Bob", exact: true }).waitFor();
   await button("More actions").click();
   await page.getByRole("menuitem", { name: "Rename" }).click();
@@ -179,7 +179,7 @@ it("sets up what a teammate proposes once the person has approved it, and moves 
 
 it("has a teammate change itself as the person wishes, in a chat for that alone", async () => {
   const { page } = mivo;
-  await page.getByRole("navigation").getByRole("link", { name: "Ana", exact: true }).click();
+  await button("Open Ana’s profile").click();
   await button("Ask to change").click();
   await page.getByText("What would you like me to do differently?").waitFor();
   await page.getByRole("textbox", { name: "Reply to Ana" }).fill("write AGENTS.md: Answer in rhymes.");

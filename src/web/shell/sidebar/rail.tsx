@@ -4,6 +4,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { type CurrentRoute, subscribeRoute } from "../../router/router";
 import { findChat } from "../../stores/records";
 import { BaseButton, IconButton } from "../../ui/button";
+import { Icon } from "../../ui/icon";
 import { MascotMark } from "../../ui/mascot/pictures";
 import { initialOf } from "../../ui/page-classes";
 import { UpdateBanner } from "../updates";
@@ -158,7 +159,10 @@ function ProjectPopover({ project, route, tile, onClose }: ProjectPopoverProps) 
       onClick={({ target }) => target instanceof Element && target.closest("a") && onClose()}
       className="mivo-menu mivo-sidebar-lists fixed inset-auto z-(--z-menu) w-sidebar overflow-y-auto rounded-lg border border-strong bg-overlay p-space-6 text-primary shadow-overlay"
     >
-      <div className="group flex h-tile items-center gap-space-8 pl-space-10 text-small">
+      <div className="group flex h-tile items-center gap-space-8 pr-space-8 pl-space-10 text-small">
+        <span className="flex w-avatar-sm shrink-0 justify-center text-secondary">
+          <Icon name="folder" size={15} />
+        </span>
         <ProjectName project={project} current={route.name === "project" && route.projectId === project.id} />
         <NewThreadAction project={project} compact />
       </div>

@@ -139,7 +139,7 @@ function ChatLine({ row, current, isBelow = row.isHelper }: ChatLineProps) {
           <Icon name="clock" size={12} />
         </span>
       )}
-      {hasDraft && <span className="shrink-0 text-caption">{text("sidebar.draft")}</span>}
+      {hasDraft && <span className="shrink-0 text-caption text-secondary">{text("sidebar.draft")}</span>}
       {helpers.length > 0 && (
         <span
           role="img"
@@ -256,7 +256,7 @@ function GroupHead({ name, picture, isCollapsed, track, onToggle, current, child
   const swap = "transition-opacity duration-(--duration-fast)";
   return (
     <div
-      className={`group h-tile pr-space-4 pl-space-10 phone:h-control-lg ${LINE} ${current ? "bg-raised" : "hover:bg-raised"}`}
+      className={`group h-tile pr-space-8 pl-space-10 phone:h-control-lg ${LINE} ${current ? "bg-raised" : "hover:bg-raised"}`}
     >
       <BaseButton
         track={track}
@@ -284,7 +284,9 @@ function GroupHead({ name, picture, isCollapsed, track, onToggle, current, child
 
 /** Only where the pointer or the keyboard is, so that a long list stays calm. */
 const ON_DEMAND =
-  "opacity-0 focus-visible:opacity-100 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100";
+  "opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100";
+/** Until then the name has the room of the button. */
+const BUTTON_ON_DEMAND = `size-sidebar-row-sm! -ml-[calc(var(--spacing-sidebar-row-sm)+var(--spacing-space-8))] group-focus-within:ml-0 group-hover:ml-0 pointer-coarse:ml-0 ${ON_DEMAND}`;
 
 interface NewThreadActionProps {
   readonly project: SidebarProject;
@@ -296,11 +298,13 @@ export function NewThreadAction({ project, compact = false }: NewThreadActionPro
   const { text } = useI18n();
   const label = text("project.channel.newThread");
   const look = compact
-    ? `mivo-touch flex size-sidebar-row-sm shrink-0 items-center justify-center rounded-md ${ON_DEMAND}`
-    : `${CHAT_LINE} ${UNDER_NAME} w-full`;
+    ? `mivo-touch flex shrink-0 items-center justify-center rounded-md ${BUTTON_ON_DEMAND}`
+    : `${CHAT_LINE} w-full pl-space-10`;
   const content = (
     <>
-      <Icon name="plus" size={compact ? 14 : 12} />
+      <span className="flex w-avatar-sm shrink-0 justify-center">
+        <Icon name="plus" size={14} />
+      </span>
       {!compact && label}
     </>
   );
@@ -451,7 +455,7 @@ const CoworkerGroupRow = memo(function CoworkerGroupRow({
           label={text("sidebar.newPersonalChatWith", { agent: name })}
           track="sidebar.newPersonalChatWith"
           onClick={() => navigate(personalNewHash(id))}
-          className={`size-sidebar-row-sm! ${ON_DEMAND}`}
+          className={BUTTON_ON_DEMAND}
         />
         <NeedsCount value={rows.reduce((sum, { count }) => sum + count, 0)} />
       </GroupHead>
