@@ -10,7 +10,6 @@ import type { IconName } from "../ui/icons";
 import { MascotMark } from "../ui/mascot/pictures";
 import { NavLink } from "../ui/nav-link";
 import { BreadcrumbTrail, useCompactHeaderAction, useCompactHeaderChrome } from "../ui/page-chrome";
-import { hasScreen } from "./screens";
 import { useNeedsYouCount } from "./sidebar/destinations";
 import { NeedsCount } from "./sidebar/rows";
 
@@ -47,20 +46,14 @@ const TAB_OF_ROUTE: { readonly [Name in Route["name"]]?: PhoneTab } = {
 };
 const CONVERSATIONS: ReadonlySet<Route["name"]> = new Set(["chat", "new", "personal-new", "change"]);
 
-/** Without a page of what waits for them, a person begins at their chats. */
-const homeTab = (): PhoneTab => (hasScreen("needs-you") ? "needs-you" : "direct");
-
 function tabOf(route: Route): PhoneTab {
-  if (route.name === "needs-you") return homeTab();
   if (route.name !== "chat") return TAB_OF_ROUTE[route.name] ?? "more";
   return findChat(route.sessionId)?.value.project_id ? "projects" : "direct";
 }
 
 /** The list of the sidebar that is a page of its own on a phone; null for any other page. */
-export function phoneIndexOf(route: Route, phone: boolean): Exclude<PhoneTab, "needs-you"> | null {
-  if (!phone) return null;
-  const name = route.name === "needs-you" ? homeTab() : route.name;
-  return name === "projects" || name === "direct" || name === "more" ? name : null;
+export function phoneIndexOf({ name }: Route, phone: boolean): Exclude<PhoneTab, "needs-you"> | null {
+  return phone && (name === "projects" || name === "direct" || name === "more") ? name : null;
 }
 
 interface TabState {
@@ -221,28 +214,26 @@ export function PhoneTabBar({ current }: { readonly current: TabHref }) {
           aria-hidden="true"
           className="absolute inset-y-0 left-0 rounded-xl bg-raised duration-(--duration-enter) ease-out motion-reduce:transition-none"
         />
-        {TABS.filter(({ href }) => href !== "#/needs-you" || hasScreen("needs-you")).map(
-          ({ href, label, icon }) => (
-            <NavLink
-              key={href}
-              href={href}
-              track={label}
-              current={href === current}
-              onClick={(event) => onTap(href, event)}
-              className={`relative flex min-h-row-sm min-w-0 flex-1 flex-col items-center justify-center gap-space-2 text-caption ${href === current ? "font-semibold text-primary" : "text-secondary"}`}
-            >
-              <span className="relative">
-                <Icon name={icon} size={18} />
-                {href === "#/needs-you" && (
-                  <span className="absolute -top-space-8 left-space-12">
-                    <NeedsCount value={needsYou} />
-                  </span>
-                )}
-              </span>
-              <span className="max-w-full truncate">{text(label)}</span>
-            </NavLink>
-          ),
-        )}
+        {TABS.map(({ href, label, icon }) => (
+          <NavLink
+            key={href}
+            href={href}
+            track={label}
+            current={href === current}
+            onClick={(event) => onTap(href, event)}
+            className={`relative flex min-h-row-sm min-w-0 flex-1 flex-col items-center justify-center gap-space-2 text-caption ${href === current ? "font-semibold text-primary" : "text-secondary"}`}
+          >
+            <span className="relative">
+              <Icon name={icon} size={18} />
+              {href === "#/needs-you" && (
+                <span className="absolute -top-space-8 left-space-12">
+                  <NeedsCount value={needsYou} />
+                </span>
+              )}
+            </span>
+            <span className="max-w-full truncate">{text(label)}</span>
+          </NavLink>
+        ))}
       </div>
     </nav>
   );

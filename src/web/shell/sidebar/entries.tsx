@@ -41,7 +41,6 @@ const EntryIcon = ({ name, tile }: { readonly name: IconName; readonly tile: boo
 export function NeedsYouEntry({ route, tile = false }: EntryProps) {
   const { text } = useI18n();
   const count = useNeedsYouCount();
-  if (!hasScreen("needs-you")) return null;
   const label = text("sidebar.needsYou");
   const current = route.name === "needs-you";
   const waiting = count > 0 && !current;
