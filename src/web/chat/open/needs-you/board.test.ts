@@ -27,7 +27,9 @@ const clock = {
 };
 function passTo(at: number) {
   time = at;
-  for (const timer of timers.filter((each) => each.at <= at)) timer.callback();
+  const fired = timers.filter((timer) => timer.at <= at);
+  timers = timers.filter((timer) => !fired.includes(timer));
+  for (const { callback } of fired) callback();
 }
 
 beforeEach(() => {
@@ -87,6 +89,8 @@ it("says nothing new while a coworker works and nothing shows of it", () => {
   putCachedRecords([coworker("ana", "Ana"), chat(FIRST, "ana", { last_read_at: 1 })]);
   watchedStore.set(FIRST);
   applySessionStatuses([status(FIRST)]);
+  // Somebody else who hears of a change reads the board first.
+  const stop = watchedStore.subscribe(() => board.getSnapshot());
   const board = createNeedsYouBoard(clock);
   const listener = vi.fn();
   board.subscribe(listener);
@@ -96,6 +100,8 @@ it("says nothing new while a coworker works and nothing shows of it", () => {
   expect(board.getSnapshot()).toBe(before);
   expect(listener).not.toHaveBeenCalled();
   watchedStore.set(null);
+  stop();
+  expect(listener).toHaveBeenCalledOnce();
   expect(board.getSnapshot().chats).toMatchObject([{ unread: true, badge: { key: "status.working" } }]);
 });
 

@@ -11,6 +11,7 @@ import { subscribeTextLocale } from "../../../i18n/store";
 import { getI18n } from "../../../i18n/use-i18n";
 import { limitRemovalApprovals } from "../../../limits/removal-approvals";
 import type { ChatViewRow } from "../../../stores/chats-view";
+import { runSafely } from "../../../stores/lifecycle";
 import { memoizeByObject } from "../../../stores/memo";
 import {
   chatsStore,
@@ -185,7 +186,10 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
   let needs: HistoryNeeds = { statuses: "", histories: "", failures: "" };
   /** When the board says something else though nothing has happened. */
   let due: number | null = null;
+  let isOverdue = false;
   let cancelTimer = () => {};
+  /** What the listeners know of. */
+  let told: readonly unknown[] = [];
 
   const readFacts = createFactsReader({
     statusOf: getSessionStatus,
@@ -294,7 +298,14 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     if (at === due) return;
     cancelTimer();
     due = at;
-    cancelTimer = at === null ? () => {} : schedule(refreshAndTell, Math.max(at - now(), 0));
+    cancelTimer = at === null ? () => {} : schedule(onDue, Math.max(at - now(), 0));
+  }
+
+  /** A timer may be early: then the next one is set for the same moment. */
+  function onDue(): void {
+    due = null;
+    isOverdue = true;
+    tellChanges();
   }
 
   function refresh(): NeedsYouBoard {
@@ -302,7 +313,8 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     const next = readInputs(now());
     const isNew = (...names: readonly (keyof Inputs)[]) =>
       last === null || names.some((name) => last[name] !== next[name]);
-    const isDue = due !== null && now() >= due;
+    const isDue = isOverdue || (due !== null && now() >= due);
+    isOverdue = false;
     if (board && !isDue && touched.size === 0 && !isNew(...INPUT_NAMES)) return board;
     inputs = next;
 
@@ -315,7 +327,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
 
     const changedFacts = sessionIds.filter(updateFacts);
     if (isNew("projects", "coworkers")) places = namedPlaces(next);
-    if (haveSessionsChanged || isNew("projects", "coworkers")) arrangement = null;
+    if (haveSessionsChanged || isNew("projects", "coworkers", "scene")) arrangement = null;
     const isRetold = isNew("i18n", "tasks", "nextRuns", "today");
     if (isRetold) {
       const sources = { i18n: next.i18n, taskOf, nextRunOf, now: new Date(now()) };
@@ -367,20 +379,25 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     return isOther;
   }
 
-  function refreshAndTell(): void {
-    if (!changed.isHeard()) return;
-    const before = { board, needs };
-    if (refresh() !== before.board || needs !== before.needs) changed.emit();
-  }
+  /** Whoever changed a store goes on, whatever happens here. */
+  const tellChanges = () =>
+    runSafely(() => {
+      if (!changed.isHeard()) return;
+      refresh();
+      // Somebody may have read the board before this store's turn came.
+      if (board === told[0] && needs === told[1]) return;
+      told = [board, needs];
+      changed.emit();
+    }, "needs_you.board");
 
   function follow(): void {
     if (isFollowing) return;
     isFollowing = true;
-    for (const subscribe of INPUT_SIGNALS) subscribe(refreshAndTell);
+    for (const subscribe of INPUT_SIGNALS) subscribe(tellChanges);
     for (const subscribe of SESSION_SIGNALS)
       subscribe((ids) => {
         for (const id of ids) touched.add(id);
-        refreshAndTell();
+        tellChanges();
       });
   }
 
@@ -398,6 +415,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     /** Hears of a change of the board or its needs, and of nothing else. */
     subscribe(listener: () => void): () => void {
       follow();
+      if (!changed.isHeard()) told = [refresh(), needs];
       return changed.subscribe(listener);
     },
   };
