@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
-import { constants } from "node:fs";
-import { type FileHandle, open, realpath } from "node:fs/promises";
+import { constants, type Stats } from "node:fs";
+import { type FileHandle, open, realpath, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { MAX_EDIT_BYTES, type ViewError } from "@mivo/shared/runtime/views";
 import { leadsNowhere } from "../folders/own-folders";
@@ -42,11 +42,22 @@ const failAs = (reason: ViewError) => (error: unknown) => {
   throw leadsNowhere(error) ? new ViewFailure(reason) : error;
 };
 
+/** Another text for each state of a file; one for all that are gone. */
+export async function stampAt(path: string): Promise<string> {
+  const stats = await stat(path).catch(() => null);
+  return stats ? stampOf(stats) : "gone";
+}
+
+const stampOf = ({ ino, mtimeMs, size }: Stats): string => `${ino} ${mtimeMs} ${size}`;
+
+interface OpenedFile {
+  readonly handle: FileHandle;
+  readonly size: number;
+  readonly stamp: string;
+}
+
 /** Opens a file that can be read to its end, which a pipe or a device may not. */
-export async function openViewFile(
-  path: string,
-  maxBytes: number,
-): Promise<{ handle: FileHandle; size: number }> {
+export async function openViewFile(path: string, maxBytes: number): Promise<OpenedFile> {
   const handle = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)).catch(
     failAs("not_found"),
   );
@@ -54,7 +65,7 @@ export async function openViewFile(
     const stats = await handle.stat();
     if (!stats.isFile()) throw new ViewFailure("not_found");
     if (stats.size > maxBytes) throw new ViewFailure("too_large");
-    return { handle, size: stats.size };
+    return { handle, size: stats.size, stamp: stampOf(stats) };
   } catch (error) {
     await handle.close();
     throw error;

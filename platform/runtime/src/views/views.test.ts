@@ -102,6 +102,21 @@ it("tells of changes, and keeps the id of a view that is loaded again", async ()
   expect(await status()).toMatchObject({ state: "unavailable", error: "not_found" });
 });
 
+it("counts a page as changed with the data that it has read, and with nothing else", async () => {
+  for (const name of ["page.html", "data.csv", "other.csv"]) write(name, "1");
+  const mount = await open("page.html");
+  const revision = async () =>
+    JSON.stringify((await ask<ViewsStatus>({ action: "status", mount_ids: [mount.mount_id] })).body);
+  const first = await revision();
+  await read(mount, "data.csv");
+  write("other.csv", "changed");
+  expect(await revision()).toBe(first);
+  write("data.csv", "changed");
+  const second = await revision();
+  expect(second).not.toBe(first);
+  expect(await revision()).toBe(second);
+});
+
 const encode = (text: string) => Buffer.from(text).toString("base64");
 const snapshot = async (mount_id: string) =>
   (await ask<EditSnapshotReply>({ action: "edit_snapshot", mount_id })).body;

@@ -166,7 +166,7 @@ export function ViewCard({ reference, controller, panel, grouped }: ViewCardProp
       <span className={`flex size-tile shrink-0 items-center justify-center rounded-sm ${tile}`}>
         <Icon name="monitor" />
       </span>
-      <span className="flex min-w-0 flex-1 flex-col items-start gap-space-2">
+      <span className="flex min-w-0 flex-1 basis-[160px] flex-col items-start gap-space-2">
         <span title={entry} className="max-w-full truncate font-semibold">
           {title}
         </span>

@@ -131,29 +131,36 @@ it("loads a view again when its file changed, and a parked one once it is shown"
   const { view, state } = show("a.html");
   await settle();
   const { generation } = state();
-  controller.present(view, false);
+  controller.fileChanged({ projectId: "p" }, "/work/other.html");
+  await settle(1000);
+  expect(state()).toMatchObject({ phase: "live", generation });
   runtime.files.set("a.html", "2");
   controller.fileChanged({ projectId: "p" }, "/work/a.html");
+  await settle(1000);
+  expect(state()).toMatchObject({ phase: "live", generation: generation + 1, updated: false });
+
+  controller.present(view, false);
+  runtime.files.set("a.html", "3");
+  // Nobody tells of this one.
   await settle(6000);
-  expect(state()).toMatchObject({ generation, updated: true });
+  expect(state().generation).toBe(generation + 1);
   controller.present(view, true);
   expect(state()).toMatchObject({ phase: "loading", changed: true });
   await settle();
-  expect(state()).toMatchObject({ phase: "live", generation: generation + 1, changed: false });
-  controller.acknowledge(view);
-  expect(state().updated).toBe(false);
+  expect(state()).toMatchObject({ phase: "live", generation: generation + 2, changed: false });
 });
 
-it("does not take a neighbour's change for one of a note", async () => {
-  const { state } = show("note.md");
-  await settle();
-  const before = state();
+it("marks a file that nobody looks at as updated until the person has seen it", async () => {
+  const view = reference("note.md");
+  controller.watch(view, () => {});
+  const isUpdated = () => controller.snapshot(view).updated;
   controller.fileChanged({ projectId: "p" }, "/work/other.md");
   controller.fileChanged({ projectId: "q" }, "/work/note.md");
-  await settle(1000);
-  expect(state()).toBe(before);
+  expect(isUpdated()).toBe(false);
   controller.fileChanged({ projectId: "p" }, "C:\\work\\note.md");
-  expect(state().revision).toBe(before.revision + 1);
+  expect(isUpdated()).toBe(true);
+  controller.acknowledge(view);
+  expect(isUpdated()).toBe(false);
 });
 
 it("brings the views back after an outage", async () => {

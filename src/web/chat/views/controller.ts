@@ -18,10 +18,10 @@ import {
   hasUnsavedDraft,
   holdWhileSuspended,
   INACTIVE_VIEW_STATE,
+  isFileOf,
   mayCloseMount,
   nextLiveViewState,
   registerViewDraft,
-  showsFile,
   startBlockedOpens,
   stopViewSlot,
   suspendViewSlots,
@@ -96,6 +96,7 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
   let backoffUntil = 0;
   let isDisposed = false;
   let isSuspended = false;
+  let changeTimer: ReturnType<typeof setTimeout> | undefined;
   let unfollowPage = () => {};
 
   const find = (reference: ViewReference) => entries.get(viewKey(reference));
@@ -242,6 +243,14 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
     }
   }
 
+  function checkSoon(): void {
+    clearTimeout(changeTimer);
+    changeTimer = setTimeout(() => {
+      if (statusRead) checkSoon();
+      else revalidate();
+    }, VIEW_CHANGE_DEBOUNCE_MS);
+  }
+
   function renew(entry: ViewEntry): void {
     const { active, lease, recovering, request } = entry;
     if (!active || !lease || recovering || request || !hasExpired(lease, VIEW_RENEW_MARGIN_MS)) return;
@@ -356,6 +365,7 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
     for (const event of ["focus", "online"]) window.addEventListener(event, revalidate, { signal });
     return () => {
       clearInterval(poll);
+      clearTimeout(changeTimer);
       listeners.abort();
       statusRead?.abort();
       statusRead = null;
@@ -487,7 +497,8 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
         return;
       clearTimeout(entry.deadline);
       entry.shown = generation;
-      update(entry, { phase: "live", changed: false });
+      const isSeen = !entry.hidden;
+      update(entry, { phase: "live", changed: false, ...(isSeen && { updated: false }) });
     },
     failed(reference, reason = "error") {
       const entry = find(reference);
@@ -505,15 +516,11 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
     },
     fileChanged(scope, path) {
       for (const entry of entries.values()) {
-        const { reference } = entry;
-        if (!sameViewOwner(reference, scope) || !showsFile(reference, path)) continue;
-        update(entry, { updated: true, revision: entry.state.revision + 1 });
-        if (!entry.active) continue;
-        if (entry.hidden) entry.stale = true;
-        else {
-          clearTimeout(entry.debounce);
-          entry.debounce = setTimeout(() => changeShown(entry), VIEW_CHANGE_DEBOUNCE_MS);
-        }
+        const { reference, active, state } = entry;
+        if (!sameViewOwner(reference, scope)) continue;
+        // What a page reads beside its own file, only the Runtime knows.
+        if (active) checkSoon();
+        else if (isFileOf(reference, path)) update(entry, { updated: true, revision: state.revision + 1 });
       }
     },
     revalidate,

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useRef } from "react";
+import { useStableCallback } from "../../hooks/stable-callback";
 import type { RecordRow } from "../../stores/records";
 import { parseMarkdown } from "../markdown/parse";
 import { type CardsOfMessage, MessageCardsContext } from "../transcript/message-cards";
@@ -99,44 +100,51 @@ export function ViewIndex(props: ViewIndexProps) {
     };
   }, [sessionId, folder, controller, scope, projectId, personalChatId]);
 
-  const isFinished = turns.at(-1)?.completed === true;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what a coworker does meanwhile changes no finished turn.
-  const sources = useMemo(
-    () => turns.flatMap((turn) => (turn.completed ? sourcesOf(turn) : [])),
-    [turns.length, turns[0], isFinished, sourcesOf],
-  );
   const told = useRef<readonly ViewSource[]>([]);
-  useEffect(() => {
+  const tell = useStableCallback((sources: readonly ViewSource[]) => {
     const before = new Set(told.current);
     const now = new Set(sources);
     const removed = told.current.filter((source) => !now.has(source));
     const added = sources.filter((source) => !before.has(source));
     told.current = sources;
-    if (removed.length > 0 || added.length > 0)
-      reconcileSources(
-        removed,
-        added,
-        sources.map(({ id }) => id),
-      );
-  }, [sources, reconcileSources]);
-  useEffect(
-    () => () => {
-      reconcileSources(told.current, [], []);
-      told.current = [];
-    },
-    [reconcileSources],
-  );
+    if (removed.length === 0 && added.length === 0) return;
+    reconcileSources(
+      removed,
+      added,
+      sources.map(({ id }) => id),
+    );
+  });
+
+  const isFinished = turns.at(-1)?.completed === true;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what a coworker does meanwhile changes no finished turn.
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let next = turns.length - 1;
+    const finished = (turn: TranscriptTurn | undefined) => (turn?.completed ? sourcesOf(turn) : []);
+    // The latest first: those are in view.
+    const readOn = () => {
+      const pause = performance.now() + SLICE_MS;
+      for (; next >= 0 && performance.now() < pause; next -= 1) finished(turns[next]);
+      if (next < 0 || told.current.length === 0) tell(turns.slice(next + 1).flatMap(finished));
+      if (next >= 0) timer = setTimeout(readOn);
+    };
+    readOn();
+    return () => clearTimeout(timer);
+  }, [turns.length, turns[0], isFinished, sourcesOf, tell]);
+  useEffect(() => () => tell([]), [tell]);
   return null;
 }
 
+/** How long the page may stand still for the links of a long chat. */
+const SLICE_MS = 8;
+const LINK_TO_FILE = /\]\(\s*<?[^()\n]*\.(?:html|md|csv)|^ {0,3}\[[^\]\n]+\]:.*\.(?:html|md|csv)/im;
 const NO_LABELS = { footnotes: "", backReference: "" };
 /** Links to files stand at the end of an answer. */
 const READ_CHARACTERS = 50_000;
 
 function linksOfTurn({ items, origin }: TranscriptTurn, source: Omit<ViewLinkSource, "seq">) {
   return items.flatMap((item) => {
-    if (item.type !== "text" || item.subject !== undefined || !/\[[\s\S]*\.(?:html|md|csv)/i.test(item.text))
-      return [];
+    if (item.type !== "text" || item.subject !== undefined || !LINK_TO_FILE.test(item.text)) return [];
     const references: ViewReferences = new Map();
     const place = { ...source, ...(origin && { sessionId: origin.sessionId }), seq: item.seq };
     const end = item.text.slice(-READ_CHARACTERS);

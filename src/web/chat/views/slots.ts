@@ -54,7 +54,6 @@ export interface ViewEntry {
   /** The opening or reloading that is under way. */
   request: AbortController | null;
   deadline: ReturnType<typeof setTimeout> | undefined;
-  debounce: ReturnType<typeof setTimeout> | undefined;
   /** Counts towards the views that may be live. */
   active: boolean;
   /** Its surface keeps it running. */
@@ -81,7 +80,6 @@ export const createViewEntry = (reference: ViewReference): ViewEntry => ({
   drafts: new Map(),
   request: null,
   deadline: undefined,
-  debounce: undefined,
   active: false,
   pinned: false,
   paused: false,
@@ -148,7 +146,6 @@ function endRequest(entry: ViewEntry): void {
   entry.request?.abort();
   entry.request = null;
   clearTimeout(entry.deadline);
-  clearTimeout(entry.debounce);
 }
 
 /** Ends the view. With `keepDraft` its mount stays while it has an unsaved edit. */
@@ -200,11 +197,9 @@ export function holdWhileSuspended(
   return true;
 }
 
-/** Whether a change of the file at this path can change what the view shows: a page may read other files, too. */
-export function showsFile({ entry }: ViewReference, path: string | undefined): boolean {
-  if (path === undefined || entry.endsWith(".html")) return true;
-  return `/${path.replaceAll("\\", "/")}`.endsWith(`/${entry}`);
-}
+/** Whether the view may show the file at this path; without one, any file may have changed. */
+export const isFileOf = ({ entry }: ViewReference, path: string | undefined): boolean =>
+  path === undefined || `/${path.replaceAll("\\", "/")}`.endsWith(`/${entry}`);
 
 /** Starts what waited for the connection and is still wanted. */
 export function startBlockedOpens(

@@ -67,7 +67,7 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
   const isDocument = /\.(?:md|csv)$/i.test(reference.entry);
   const isSupported = isDocument || viewsAvailable();
   return (
-    <div ref={parking} inert className="pointer-events-none fixed top-0 -left-[200vw] h-[600px] w-[800px]">
+    <div ref={parking} inert className="pointer-events-none fixed top-0 right-[110vw] h-[600px] w-[800px]">
       {createPortal(
         <div className="flex h-full flex-col bg-canvas">
           <ViewHeader
