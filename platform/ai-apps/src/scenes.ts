@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { type ContentBlock, type PlanEntry, RequestError, type StopReason } from "@agentclientprotocol/sdk";
 import { STATES } from "./condition";
 import { handOffOf } from "./hand-off";
+import { LESSON, learnFrom } from "./learning";
 import { limitPatterns } from "./limit-rules";
 import { callMcpTool, runtimeTool } from "./mcp";
 import { SALES_NOTE, SALES_PAGE, SALES_TABLE } from "./sales";
@@ -615,6 +616,22 @@ const SCENES: readonly Scene[] = [
     shows: "the hand-off of that chat to another AI app",
     pattern: /^The chat is (\[.*\])$/i,
     play: (turn, [, chat = "[]"]) => turn.say(handOffOf(chat)),
+  },
+  {
+    usage: "remember to …, always …, never …, next time in <task>: …",
+    shows: "something that the coworker has learned a while after the work is over",
+    pattern: LESSON,
+    play: (turn) => turn.say("I will keep that in mind."),
+  },
+  {
+    usage: "Review the work in the Runtime session <id> and update your files.",
+    shows: "how the coworker learns from that work",
+    pattern: /^Review the work in the Runtime session \S+ and update your files\.$/,
+    async play(turn) {
+      const changes = learnFrom(turn.told());
+      for (const { file, next } of changes) await change(turn, "write", file, next);
+      await turn.say(changes.length > 0 ? "I have learned something." : "There was nothing new to learn.");
+    },
   },
   {
     usage: "refuse",

@@ -10,6 +10,7 @@ import type { Continuations } from "./continuation/continuations";
 import type { DesktopServices } from "./daemon/desktop-services";
 import type { WorkFolders } from "./folders/work-folders";
 import type { Harnesses } from "./harness/harnesses";
+import type { Learning } from "./learning/learning";
 import type { BindingLimits } from "./limits/binding-limits";
 import type { Marketplace } from "./marketplace/marketplace";
 import type { Proposals } from "./proposals/proposals";
@@ -34,6 +35,7 @@ export interface RuntimeContext {
   readonly continuations: Continuations;
   readonly proposals: Proposals;
   readonly schedules: Schedules;
+  readonly learning: Learning;
   readonly limits: BindingLimits;
   readonly harnesses: Harnesses;
   readonly membership: Membership;

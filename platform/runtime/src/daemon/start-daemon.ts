@@ -11,6 +11,7 @@ import { createContinuations } from "../continuation/continuations";
 import { createWorkFolders } from "../folders/work-folders";
 import { createHarnesses } from "../harness/create-harnesses";
 import { appEnvironment } from "../harness/environment";
+import { createLearning } from "../learning/learning";
 import { createBindingLimits } from "../limits/binding-limits";
 import { createLimitCompiler } from "../limits/compile-limits";
 import { createMarketplace } from "../marketplace/marketplace";
@@ -150,6 +151,7 @@ async function startLocked({
       | "continuations"
       | "proposals"
       | "schedules"
+      | "learning"
       | "aiAccounts"]: RuntimeContext[Name];
   };
   context.harnesses = createHarnesses(context, environment);
@@ -157,6 +159,7 @@ async function startLocked({
   context.continuations = createContinuations(context);
   context.proposals = createProposals(context);
   context.schedules = createSchedules(context);
+  context.learning = createLearning(context, Number(environment.RUNTIME_LEARNING_QUIET_MS) || undefined);
   context.aiAccounts = createAiAccounts(context, context.membership, environment);
 
   const views = createViews({
@@ -246,6 +249,7 @@ async function startLocked({
       stopCompiling();
       context.proposals.stop();
       context.schedules.stop();
+      context.learning.stop();
       context.continuations.stop();
       await context.sessions.stop();
       await context.harnesses.stop();
@@ -276,6 +280,7 @@ async function startLocked({
   stopCompiling = compiler.stop;
   compiler.start();
   context.schedules.start();
+  context.learning.start();
   writeDaemonRecord(directory, { pid: process.pid, started_at, port, watch_key: watchKey, seed });
   log("info", "The Runtime has started", { pid: process.pid, port, version: RUNTIME_VERSION });
   return { url, token, context, stop };

@@ -27,7 +27,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   let servers: readonly string[] = [];
   let hasAsked = false;
   /** What an AI app takes of the limits at its start only. */
-  const limitsAtStart = (chat = store.workplaceOf(id)) => ({
+  const limitsAtStart = (chat = store.limitsPlaceOf(id)) => ({
     keepsOffWeb: chat !== null && context.limits.keepOffWeb(chat),
     hides: context.limits.exist() ? context.directory : null,
   });

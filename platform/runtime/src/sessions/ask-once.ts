@@ -25,37 +25,43 @@ export async function askOnce(
     ...question,
   });
   started(session);
-  const end = await untilEnd(session);
+  const end = await untilTurnEnds({ sessions, notices }, session, signal, { declines: true });
   const answer = sessions
     .eventsBefore(session, Number.MAX_SAFE_INTEGER, LAST_EVENTS)
     .findLast(({ type }) => type === "text");
   await sessions.cancel(session, false);
   return { end, text: answer?.type === "text" ? answer.payload.text : null };
+}
 
-  function untilEnd(id: string): Promise<string> {
-    return new Promise((resolve) => {
-      const finish = (state: string) => {
-        stop();
-        signal.removeEventListener("abort", giveUp);
-        resolve(state);
-      };
-      const giveUp = () => finish("given up");
-      const look = (notice?: Notice) => {
-        if (notice && (notice.type !== "session" || notice.status.session_id !== id)) return;
-        const status = sessions.status(id);
-        const request_id = status?.pending_permission?.request_id;
-        if (request_id) queueMicrotask(() => sessions.answerPermission(id, { request_id, decision: "deny" }));
-        if (status?.state === "running" || status?.state === "stalled") return;
-        const last = sessions.eventsBefore(id, Number.MAX_SAFE_INTEGER, 1)[0]?.type;
-        // Without a turn it waits for the AI app's usage limit to end.
-        if (status?.state !== "done" || status.turns > 0) finish(last ?? "gone");
-      };
-      const stop = notices.subscribe(look);
-      signal.addEventListener("abort", giveUp);
-      if (signal.aborted) giveUp();
-      else look();
-    });
-  }
+/** How the only turn of a session that has just started ends: "done" where it ends well. */
+export function untilTurnEnds(
+  { sessions, notices }: Pick<RuntimeContext, "sessions" | "notices">,
+  id: string,
+  signal: AbortSignal,
+  { declines }: { /** Nobody is there to answer what it asks. */ readonly declines: boolean },
+): Promise<string> {
+  return new Promise((resolve) => {
+    const finish = (state: string) => {
+      stop();
+      signal.removeEventListener("abort", giveUp);
+      resolve(state);
+    };
+    const giveUp = () => finish("given up");
+    const look = (notice?: Notice) => {
+      if (notice && (notice.type !== "session" || notice.status.session_id !== id)) return;
+      const status = sessions.status(id);
+      const request_id = declines && status?.pending_permission?.request_id;
+      if (request_id) queueMicrotask(() => sessions.answerPermission(id, { request_id, decision: "deny" }));
+      if (status?.state === "running" || status?.state === "stalled") return;
+      const last = sessions.eventsBefore(id, Number.MAX_SAFE_INTEGER, 1)[0]?.type;
+      // Without a turn it waits for the AI app's usage limit to end.
+      if (status?.state !== "done" || status.turns > 0) finish(last ?? "gone");
+    };
+    const stop = notices.subscribe(look);
+    signal.addEventListener("abort", giveUp);
+    if (signal.aborted) giveUp();
+    else look();
+  });
 }
 
 const LAST_EVENTS = 500;

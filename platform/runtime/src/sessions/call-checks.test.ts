@@ -12,7 +12,7 @@ it("takes a yes under a limit for that call alone, not for a later one with the 
   const forJudge = vi.fn(async () => [limit]);
   const ports = {
     context: { limits: { forJudge }, directory: join(cwd, "runtime"), environment: {}, log: () => {} },
-    store: { workplaceOf: () => ({}), askPathsOf: () => [] },
+    store: { limitsPlaceOf: () => ({}), askPathsOf: () => [] },
     asks: { askPermission: async () => "allow" },
     row: () => ({ cwd, harness_id: "claude", mode: "ask", writable_dirs: "[]" }),
     servers: () => [],

@@ -75,7 +75,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   let visited: readonly string[] = [];
 
   async function judgeCall({ tool, input, cwd }: HookedCall): Promise<Verdict> {
-    const place = store.workplaceOf(id);
+    const place = store.limitsPlaceOf(id);
     const limits = place ? await context.limits.forJudge(place, ports.turn()) : [];
     const rules = { limits, askPaths: store.askPathsOf(id), runtimeFolder: context.directory };
     const call = { tool, input, cwd, visited, served: servedBy(tool) };
@@ -116,7 +116,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   }
 
   const limitsHere = () => {
-    const place = store.workplaceOf(id);
+    const place = store.limitsPlaceOf(id);
     return place ? context.limits.of(place) : [];
   };
 

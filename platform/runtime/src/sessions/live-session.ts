@@ -227,7 +227,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
         connectors.haveChanged(id, store.workplaceOf(id)) || app.lacksFiles() || app.isOutdated();
       if (app.agent() && needsStart) await app.rest();
       // No message goes out under limits that are still being worked out.
-      const place = store.workplaceOf(id);
+      const place = store.limitsPlaceOf(id);
       if (place) await context.limits.forJudge(place, current.over.signal);
       const agent = await ready();
       // The next daemon delivers a first message that was not taken yet.

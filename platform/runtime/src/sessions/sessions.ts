@@ -56,6 +56,8 @@ export interface ChatOccasion {
   readonly message_id?: string | undefined;
   /** What the person wants to change about the coworker. */
   readonly change?: ChangeContext | undefined;
+  /** Notes down, together with the session, why it has begun; throws where it must not begin any more. */
+  claim?(session: string): void;
 }
 
 /** A message that another session sent. */

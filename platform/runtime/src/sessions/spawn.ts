@@ -83,6 +83,7 @@ export async function storeNewSession(
     if (request.key !== undefined) store.keepSpawnKey(caller, request.key, id, output);
     keepInstructions(records, id, request.instructions, request.skill_dirs);
     occasion.run?.claim();
+    occasion.claim?.(id);
     deliveries.begin(id, group_id, request, { key, attachments }, occasion);
     if (!text) return;
     store.hold(id, { key, text, personText, isFirst: true, attachments });

@@ -134,6 +134,9 @@ export function createSessionStore(database: Database, now: () => number) {
            AND EXISTS (SELECT 1 FROM json_each(value_json, '$.session_ids') WHERE value IN
              (@id, (SELECT source_session_id FROM session_continuations WHERE target_session_id = @id))) LIMIT 1))`,
     ),
+    reviewed: database.prepare<[string], { session: string }>(
+      "SELECT review_json ->> '$.session_id' AS session FROM app_learning_reviews WHERE helper_id = ?",
+    ),
     handOff: database.prepare<[string], { handoff: string | null }>(
       "SELECT handoff FROM session_continuations WHERE target_session_id = ? AND phase = 'complete'",
     ),
@@ -244,6 +247,15 @@ export function createSessionStore(database: Database, now: () => number) {
 
   const chatOf = (id: string): ChatPlace | null => sql.chat.get({ id }) ?? null;
 
+  function workplaceOf(id: string): ChatPlace | null {
+    for (let session: string | null = id; session !== null; ) {
+      const chat = chatOf(session);
+      if (chat) return chat;
+      session = sql.session.get(session)?.parent_session_id ?? null;
+    }
+    return null;
+  }
+
   const keepSendKey = (id: string, { key, text }: Outgoing) =>
     void sql.insertSendKey.run(id, key, hashOf(text));
 
@@ -298,15 +310,11 @@ export function createSessionStore(database: Database, now: () => number) {
 
     /** The chat that the session belongs to; the first session of a chat has its id. */
     chatOf,
-    /** The chat whose rules and connectors hold for the session: a helper works for the chat that it came from. */
-    workplaceOf(id: string): ChatPlace | null {
-      for (let session: string | null = id; session !== null; ) {
-        const chat = chatOf(session);
-        if (chat) return chat;
-        session = sql.session.get(session)?.parent_session_id ?? null;
-      }
-      return null;
-    },
+    /** The chat whose connectors the session has: a helper works for the chat that it came from. */
+    workplaceOf,
+    /** The place whose limits bind the session. One that learns from a chat keeps to those of that chat. */
+    limitsPlaceOf: (id: string): ChatPlace | null =>
+      workplaceOf(id) ?? workplaceOf(sql.reviewed.get(id)?.session ?? ""),
 
     askPathsOf,
 

@@ -1,0 +1,139 @@
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { parseLearnedChanges } from "@mivo/shared/coworkers/learned";
+import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
+import type { JsonValue } from "@mivo/shared/values/json";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { installScriptedApps } from "../harness/testing";
+import { connectClient, type TestClient } from "../testing";
+import { whenToLearn } from "./due";
+
+const MINUTE = 60_000;
+const done = {
+  state: "done",
+  isWaiting: false,
+  isWriting: false,
+  isScheduled: false,
+  isArchived: false,
+} as const;
+
+it.each([
+  ["a chat that just fell silent", { quietMs: 2 * MINUTE }, "later"],
+  ["a silent chat", { quietMs: 10 * MINUTE }, "now"],
+  ["a run that just ended", { quietMs: MINUTE, isScheduled: true }, "now"],
+  ["a chat that was put away", { quietMs: MINUTE, isArchived: true, isWriting: true }, "now"],
+  ["a chat in which the person writes", { quietMs: 20 * MINUTE, isWriting: true }, "later"],
+  ["a coworker that waits", { quietMs: 20 * MINUTE, isWaiting: true }, "later"],
+  ["work that goes on", { quietMs: 20 * MINUTE, state: "running" }, "never"],
+  ["work that was stopped", { quietMs: 20 * MINUTE, state: "cancelled" }, "never"],
+  ["work of last week", { quietMs: 7 * 24 * 60 * MINUTE }, "never"],
+] as const)("knows when to learn from %s", (_, work, when) => {
+  expect(whenToLearn({ ...done, ...work })).toBe(when);
+});
+
+// A scripted coworker works, and the clock is moved.
+
+const owner = { organization_id: "o", user_id: "u" };
+const app_scope = '["o","u","local"]';
+let home: string;
+let daemon: Daemon;
+let call: TestClient["call"];
+let now = Date.now();
+
+beforeAll(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-learning-")));
+  const environment = await installScriptedApps(home);
+  daemon = (await startDaemon({ directory: join(home, "runtime"), environment, now: () => now })) as Daemon;
+  ({ call } = await connectClient(daemon));
+  await call("schedule_account", { account: owner });
+  daemon.context.workFolders.choose(home);
+  const put = (collection: string, id: string, value: object) =>
+    daemon.context.records.put(collection, id, { version: 1, ...owner, ...value } as JsonValue);
+  put("coworkers", "ada", { name: "Ada", engine: "claude", model: null });
+  put("projects", "shop", { name: "Shop", folder: join(home, "shop"), group_id: null });
+  mkdirSync(join(home, "shop"));
+});
+afterAll(async () => {
+  await daemon.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const until = <Value>(read: () => Value | Promise<Value>) =>
+  vi.waitFor(read, { interval: 20, timeout: 30_000 });
+const chatOf = (id: string): Chat => ChatSchema.parse(daemon.context.records.get("chats", id)?.value);
+const isIdle = (id: string, turns: number) =>
+  until(() => expect(daemon.context.sessions.status(id)).toMatchObject({ state: "done", turns }));
+const file = (name: string) => readFileSync(join(home, "runtime/coworkers/ada", name), "utf8");
+const reviews = () =>
+  daemon.context.sessions
+    .list({ open: false, limit: 100 })
+    .sessions.filter(({ first_prompt }) => first_prompt?.startsWith("Review the work"));
+
+async function lookAfter(minutes: number): Promise<void> {
+  now += minutes * MINUTE;
+  await daemon.context.learning.look();
+}
+
+it("has a coworker learn from its work once, after it is over", async () => {
+  const { session_id } = await call("spawn", {
+    ...{ cwd: join(home, "shop"), harness: "claude", app_scope },
+    first_delivery: {
+      ...{ coworker_id: "ada", project_id: "shop", thread_id: null, title: "Offers" },
+      message: "learn Write offers: say Here is the offer",
+    },
+  });
+  const chat = String(session_id);
+  await isIdle(chat, 1);
+  const message =
+    "Never promise a date\nremember to greet by name\nnext time in Write offers: say Yours, Ada";
+  await call("send", { session_id: chat, message });
+  await isIdle(chat, 2);
+
+  await lookAfter(2);
+  expect(reviews()).toEqual([]);
+  await lookAfter(10);
+  await until(() => expect(chatOf(chat).learned_through_turn).toBe(2));
+  const [review, ...others] = reviews();
+  expect(others).toEqual([]);
+  expect(review).toMatchObject({
+    ...{ cwd: join(home, "runtime/coworkers/ada"), parent_session_id: null },
+    group_id: daemon.context.sessions.status(chat)?.group_id,
+  });
+  expect(parseLearnedChanges(file("learned.json"))).toMatchObject([
+    { kind: "standard", text: "Never promise a date", source: `chat:${chat}`, task: null },
+    { kind: "habit", text: "greet by name" },
+    { kind: "task", task: "write-offers" },
+  ]);
+  expect(file("AGENTS.md")).toContain("- Never promise a date");
+  expect(file("skills/write-offers/SKILL.md")).toContain("2. say Yours, Ada");
+  expect(chatOf(chat).history_events).toMatchObject([
+    { kind: "improved_task", task: "Write offers", session_id: chat },
+    { kind: "learned", count: 2, session_id: chat },
+  ]);
+  // So the page sees that it is over, and reads the file again.
+  await until(() =>
+    expect(daemon.context.sessions.status(review?.session_id ?? "")).toMatchObject({ state: "cancelled" }),
+  );
+
+  await lookAfter(60);
+  expect(reviews()).toHaveLength(1);
+});
+
+it("spends nothing on small talk", async () => {
+  const { session_id } = await call("spawn", {
+    ...{ cwd: join(home, "shop"), harness: "claude", app_scope },
+    first_delivery: {
+      coworker_id: "ada",
+      project_id: "shop",
+      thread_id: null,
+      title: "Hi",
+      message: "say Hello",
+    },
+  });
+  await isIdle(String(session_id), 1);
+  const before = reviews().length;
+  await lookAfter(30);
+  expect(reviews()).toHaveLength(before);
+});

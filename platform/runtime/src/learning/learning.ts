@@ -1,0 +1,311 @@
+import { randomUUID } from "node:crypto";
+import { readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import {
+  chatSource,
+  LEARNED_FILE,
+  type LearnedChange,
+  parseLearnedChanges,
+  reviewPrompt,
+  scheduledSource,
+} from "@mivo/shared/coworkers/learned";
+import { type Chat, CurrentChatSchema, type HistoryEvent } from "@mivo/shared/records/chat";
+import { CoworkerSchema } from "@mivo/shared/records/coworker";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { type JsonValue, parseJson } from "@mivo/shared/values/json";
+import type { RuntimeContext } from "../context";
+import { skillTitle } from "../coworkers/skill-folders";
+import { reconcileTasks } from "../coworkers/trained-tasks";
+import { errorText } from "../daemon/log";
+import { isRealFolder, leadsNowhere, makeCoworkerFolder } from "../folders/own-folders";
+import { untilTurnEnds } from "../sessions/ask-once";
+import { learningBriefing } from "./briefing";
+import { whenToLearn } from "./due";
+import { canTeach, toldWork } from "./told-work";
+
+/**
+ * Has coworkers learn from their work when it is over: a session of its own looks back at it and brings the coworker's
+ * files up to date. Each piece of work is looked at once, and one at a time, since it costs the person's quota.
+ */
+export interface Learning {
+  start(): void;
+  stop(): void;
+  /** Begins with the work that is over by now; rejects never. */
+  look(): Promise<void>;
+}
+
+const LOOK_MS = 20_000;
+const LONGEST_MS = 30 * 60_000;
+const EVENTS_AT_ONCE = 500;
+
+interface Work {
+  readonly status: SessionStatus;
+  readonly chatId: string;
+  readonly chat: Chat;
+  /** How many turns the chat has had, over all its sessions. */
+  readonly turns: number;
+}
+
+/** What is noted down with a session that learns. */
+interface Review {
+  readonly chat_id: string;
+  /** Where the chat stood. */
+  readonly session_id: string;
+  readonly after_seq: number;
+  readonly turns: number;
+  readonly coworker_id: string;
+  readonly source: string;
+  /** How many changes the coworker had listed from this work before. */
+  readonly known: number;
+}
+
+/** `quietMs`: for how long nobody must have written in a chat. */
+export function createLearning(context: RuntimeContext, quietMs?: number): Learning {
+  const { database, directory, records, notices, now, log } = context;
+  const recent = database
+    .prepare<[], string>(
+      "SELECT id FROM sessions WHERE state = 'done' AND turns > 0 ORDER BY id DESC LIMIT 500",
+    )
+    .pluck();
+  const unfinished = database.prepare<[], { helper_id: string; review_json: string }>(
+    "SELECT helper_id, review_json FROM app_learning_reviews WHERE learned_count IS NULL",
+  );
+  const isClaimed = database.prepare("SELECT 1 FROM app_learning_reviews WHERE claim_id = ?");
+  const claim = database.prepare(
+    "INSERT INTO app_learning_reviews (helper_id, claim_id, review_json) VALUES (?, ?, ?)",
+  );
+  const count = database.prepare("UPDATE app_learning_reviews SET learned_count = ? WHERE helper_id = ?");
+
+  /** Sessions that may have work to learn from. */
+  const candidates = new Set<string>();
+  const running = new Set<string>();
+  let stopping = new AbortController();
+  let stopListening = () => {};
+  let timer: NodeJS.Timeout | undefined;
+  let looking: Promise<void> | null = null;
+
+  const readChat = (id: string): Chat | undefined =>
+    CurrentChatSchema.safeParse(records.get("chats", id)?.value).data;
+
+  function workIn(session: string): Work | null {
+    const { sessions, desktop } = context;
+    const status = sessions.status(session);
+    const chatId = status?.parent_session_id === null ? sessions.placeOf(session)?.id : undefined;
+    const chat = chatId === undefined ? undefined : readChat(chatId);
+    // In those, the coworker was taught already, or changed itself.
+    if (!status || chatId === undefined || !chat || chat.training !== null) return null;
+    const account = desktop.scheduleAccount;
+    const isOwn =
+      chat.organization_id === (account?.organization_id ?? null) &&
+      chat.user_id === (account?.user_id ?? null);
+    if (!isOwn || chat.active_session_id !== session) return null;
+    const turns = chat.session_ids.reduce((sum, id) => sum + (sessions.status(id)?.turns ?? 0), 0);
+    const isKnown = turns <= chat.learned_through_turn || isClaimed.get(claimOf(chatId, turns)) !== undefined;
+    return isKnown ? null : { status, chatId, chat, turns };
+  }
+
+  function whenFor({ status, chatId, chat }: Work) {
+    const draft = records.get("drafts", chatId)?.value as { readonly text?: string } | undefined;
+    return whenToLearn(
+      {
+        state: status.state,
+        isWaiting:
+          (status.pending?.length ?? 0) > 0 ||
+          chat.pending_first_message !== null ||
+          chat.pending_continuation !== null,
+        isWriting: Boolean(draft?.text?.trim()),
+        isScheduled: chat.trained_task_id !== null,
+        isArchived: chat.archived,
+        quietMs: now() - (status.last_event_at ?? 0),
+      },
+      quietMs,
+    );
+  }
+
+  /** One that waits for the person holds nobody up. */
+  const isBusy = (): boolean =>
+    [...running].some((id) => {
+      const status = context.sessions.status(id);
+      return status?.state === "running" && !status.pending_permission && !status.pending_question;
+    });
+
+  async function lookNow(): Promise<void> {
+    for (const session of [...candidates]) {
+      if (stopping.signal.aborted || isBusy()) return;
+      const work = workIn(session);
+      const when = work ? whenFor(work) : "never";
+      if (when === "later") continue;
+      candidates.delete(session);
+      if (work && when === "now") await begin(work);
+    }
+  }
+
+  async function begin({ status, chatId, chat, turns }: Work): Promise<void> {
+    const { harness, model, session_id, group_id } = status;
+    const { coworker_id, organization_id, user_id } = chat;
+    const coworker = CoworkerSchema.safeParse(records.get("coworkers", coworker_id)?.value).data;
+    const work = toldWork(eventsBackwards(chat.session_ids), turns - chat.learned_through_turn);
+    if (!coworker || !canTeach(work)) return;
+    const [app] = await context.harnesses.list({ harness });
+    if (app?.quota?.unknown?.resets_at != null) {
+      // What is left of a quota is the person's.
+      candidates.add(session_id);
+      return;
+    }
+    const folder = makeCoworkerFolder(directory, coworker_id);
+    const source = (chat.trained_task_id === null ? chatSource : scheduledSource)(chatId);
+    const before = readLearned(folder);
+    const review: Review = {
+      ...{ chat_id: chatId, session_id, turns, coworker_id, source },
+      after_seq: context.sessions.eventsBefore(session_id, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0,
+      known: changesFrom(before, source).length,
+    };
+    const started = await context.sessions.spawn(
+      {
+        ...{ cwd: folder, harness, model, group_id, mode: "auto", isolation: "shared", deliver: "push" },
+        ...(organization_id && user_id && { app_scope: JSON.stringify([organization_id, user_id, "local"]) }),
+        ...{ writable_dirs: [], ask_paths: limitFiles(folder) },
+        instructions: learningBriefing({
+          ...{ name: coworker.name, source, work },
+          at: new Date(now()).toISOString(),
+        }),
+        prompt: reviewPrompt(chatId),
+      },
+      { claim: (helper) => void claim.run(helper, claimOf(chatId, turns), JSON.stringify(review)) },
+    );
+    void follow(started.session_id, review, before);
+  }
+
+  /** Sees a session that learns to its end. `before`: the coworker's list as it was. */
+  async function follow(helper: string, review: Review, before: string | null): Promise<void> {
+    const { signal } = stopping;
+    running.add(helper);
+    try {
+      const longest = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_MS)]);
+      const end = await untilTurnEnds(context, helper, longest, { declines: false });
+      if (signal.aborted) return;
+      if (end === "done") settle(helper, review, before);
+      else log("warn", "A coworker could not learn from its work", { session_id: helper, end });
+      await context.sessions.cancel(helper, false);
+    } catch (error) {
+      log("error", "What a coworker learned was not taken in", {
+        session_id: helper,
+        error: errorText(error),
+      });
+    } finally {
+      running.delete(helper);
+    }
+  }
+
+  function settle(helper: string, review: Review, before: string | null): void {
+    const { chat_id, coworker_id, source, known, turns, session_id, after_seq } = review;
+    const folder = makeCoworkerFolder(directory, coworker_id);
+    // A slip in the last entry must not hide all earlier ones.
+    if (before !== null && isList(before) && !isList(readLearned(folder))) writeLearned(folder, before);
+    const learned = changesFrom(readLearned(folder), source).slice(known);
+    reconcileTasks(context, coworker_id);
+    const position = { session_id, after_seq };
+    const events = eventsFor(learned, (skill) => skillTitle(directory, coworker_id, skill));
+    const keep = database.transaction(() => {
+      count.run(learned.length, helper);
+      const chat = readChat(chat_id);
+      if (!chat) return;
+      const history_events = [...chat.history_events, ...events.map((event) => ({ ...position, ...event }))];
+      records.put("chats", chat_id, { ...chat, learned_through_turn: turns, history_events } as JsonValue);
+    });
+    keep.immediate();
+  }
+
+  function* eventsBackwards(sessionIds: readonly string[]): Generator<SessionEvent> {
+    for (const session of sessionIds.toReversed()) {
+      let before = Number.MAX_SAFE_INTEGER;
+      while (before > 1) {
+        const page = context.sessions.eventsBefore(session, before, EVENTS_AT_ONCE);
+        yield* page.toReversed();
+        before = page[0]?.seq ?? 0;
+      }
+    }
+  }
+
+  function look(): Promise<void> {
+    looking ??= lookNow()
+      .catch((error: unknown) =>
+        log("warn", "A coworker could not begin to learn from its work", { error: errorText(error) }),
+      )
+      .finally(() => {
+        looking = null;
+      });
+    return looking;
+  }
+
+  return {
+    look,
+    start() {
+      stopping = new AbortController();
+      for (const { helper_id, review_json } of unfinished.all())
+        if (context.sessions.status(helper_id)?.state === "running")
+          void follow(helper_id, JSON.parse(review_json), null);
+      for (const id of recent.all()) candidates.add(id);
+      stopListening = notices.subscribe((notice) => {
+        if (notice.type === "session" && notice.status.state === "done")
+          candidates.add(notice.status.session_id);
+      });
+      timer = setInterval(() => void look(), LOOK_MS);
+      timer.unref();
+    },
+    stop() {
+      stopping.abort();
+      stopListening();
+      clearInterval(timer);
+    },
+  };
+}
+
+const claimOf = (chatId: string, turns: number): string => `${chatId}/${turns}`;
+
+/** What the chat shows of it: each improved task, and how much else there was. */
+function eventsFor(
+  learned: readonly LearnedChange[],
+  titleOf: (skill: string) => string,
+): readonly (Pick<HistoryEvent, "kind"> & { readonly task?: string; readonly count?: number })[] {
+  const isTask = ({ kind, task }: LearnedChange) => kind === "task" && task !== null;
+  const tasks = [...new Set(learned.filter(isTask).map(({ task }) => task ?? ""))];
+  const others = learned.filter((change) => !isTask(change)).length;
+  return [
+    ...tasks.map((task) => ({ kind: "improved_task" as const, task: titleOf(task) })),
+    ...(others > 0 || tasks.length === 0 ? [{ kind: "learned" as const, count: others }] : []),
+  ];
+}
+
+const changesFrom = (text: string | null, source: string): readonly LearnedChange[] =>
+  parseLearnedChanges(text).filter((change) => change.source === source);
+
+const isList = (text: string | null): boolean =>
+  text === null ||
+  Array.isArray((parseJson(text) as { readonly changes?: unknown } | null | undefined)?.changes);
+
+function readLearned(folder: string): string | null {
+  try {
+    return readFileSync(join(folder, LEARNED_FILE), "utf8");
+  } catch (error) {
+    if (leadsNowhere(error)) return null;
+    throw error;
+  }
+}
+
+function writeLearned(folder: string, text: string): void {
+  const temporary = join(folder, `.${randomUUID()}.tmp`);
+  writeFileSync(temporary, text, { flag: "wx", mode: 0o600 });
+  renameSync(temporary, join(folder, LEARNED_FILE));
+}
+
+/** They change only with the person's yes. */
+function limitFiles(folder: string): string[] {
+  const standards = join(folder, "adrs");
+  const names = isRealFolder(standards) ? readdirSync(standards) : [];
+  return [
+    join(folder, "limits.md"),
+    ...names.filter((name) => name.startsWith("hard-limit-")).map((name) => join(standards, name)),
+  ];
+}
