@@ -82,7 +82,10 @@ function append(log: EventLog, added: readonly SessionEvent[]): EventLog {
 
 const sorted = (events: SessionEvent[]) => events.sort((a, b) => a.seq - b.seq);
 
-function hasSeq(log: EventLog, seq: number): boolean {
+const hasSeq = (log: EventLog, seq: number): boolean => findSeq(log, seq) !== undefined;
+
+/** The event of this number. */
+export function findSeq(log: EventLog, seq: number): SessionEvent | undefined {
   let low = 0;
   let high = log.length;
   while (low < high) {
@@ -90,7 +93,8 @@ function hasSeq(log: EventLog, seq: number): boolean {
     if ((log.at(middle)?.seq ?? 0) < seq) low = middle + 1;
     else high = middle;
   }
-  return log.at(low)?.seq === seq;
+  const event = log.at(low);
+  return event?.seq === seq ? event : undefined;
 }
 
 const REMEMBERED_LOGS = 16;

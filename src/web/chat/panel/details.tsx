@@ -8,8 +8,10 @@ import { useStableValue } from "../../hooks/stable-value";
 import { useI18n } from "../../i18n/use-i18n";
 import { limitsSummary } from "../../limits/links";
 import { projectHash } from "../../router/hashes";
+import { findSeq } from "../../stores/event-log";
 import { useModelCatalogues } from "../../stores/models";
 import { type RecordRow, useHardLimits, useProjects, useSettings } from "../../stores/records";
+import { getSessionEvents } from "../../stores/session-events";
 import { BaseButton, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
@@ -18,6 +20,7 @@ import { LocalPathBaseContext } from "../markdown/local-links";
 import { useOpenChat } from "../open/open-chat";
 import type { ChatViewSource } from "../open/view-source";
 import { type ThreadPeople, useThreadPeople } from "../transcript/thread-team/use-thread-team";
+import { useViewsPanel, type ViewSource } from "../views/panel/context";
 import { CoworkerName, DETAILS_BOX_CLASSES, DetailsRow, DetailsSection } from "./details-pieces";
 import { ChatFileRow, chatFileChanges, type FileChangeEvent, fileChangesOf } from "./file-changes";
 import { openChatFolder } from "./open-folder";
@@ -86,12 +89,19 @@ export function OpenChatDetails() {
   return data && <ChatDetails {...data} chatId={chatId} />;
 }
 
+const NO_VIEWS: readonly ViewSource[] = [];
+const eventTime = (sessionId: string, seq: number) => findSeq(getSessionEvents(sessionId), seq)?.at ?? null;
+
 /** What a chat is: who takes part, where it works, what it made and what limits it. */
 const ChatDetails = memo(function ChatDetails(props: ChatDetailsData & { readonly chatId: string }) {
   const { project, agent, place, lead, others, harness, startedAt, folder, changes, limits } = props;
   const { text, formatWhen } = useI18n();
   const models = useModelCatalogues().byHarness.get(harness)?.models ?? [];
-  const files = useMemo(() => chatFileChanges({ events: changes.flat(), folder }), [changes, folder]);
+  const known = useViewsPanel()?.known ?? NO_VIEWS;
+  const files = useMemo(
+    () => chatFileChanges({ known, timeOf: eventTime, events: changes.flat(), folder }),
+    [known, changes, folder],
+  );
   const limitsText = limits.count === 0 ? "chat.details.limitsNone" : "chat.details.limitsText";
   return (
     <div className="mx-auto flex max-w-measure flex-col gap-space-24 p-space-16 text-small">
@@ -136,7 +146,7 @@ const ChatDetails = memo(function ChatDetails(props: ChatDetailsData & { readonl
           <LocalPathBaseContext value={folder}>
             <ul className="flex flex-col gap-space-10">
               {files.map((file) => (
-                <ChatFileRow key={file.path} item={file} />
+                <ChatFileRow key={file.type === "view" ? file.id : file.path} item={file} />
               ))}
             </ul>
           </LocalPathBaseContext>

@@ -8,8 +8,18 @@ const changes = (...list: readonly (readonly [FileChangeEvent["payload"]["change
       payload: { change, path },
     }),
   );
-const listed = (folder: string | null, events: readonly FileChangeEvent[]) =>
-  chatFileChanges({ events, folder }).map(({ path, change, at }) => `${change} ${path} ${at}`);
+const link = (entry: string, seq: number) => ({
+  ...{ id: `link ${seq}`, title: `View ${seq}`, entry, sessionId: "ses", seq },
+});
+const timeOf = (_: string, seq: number) => (seq > 9 ? null : seq);
+const listed = (
+  folder: string | null,
+  events: readonly FileChangeEvent[],
+  known: readonly ReturnType<typeof link>[] = [],
+) =>
+  chatFileChanges({ events, folder, known, timeOf }).map((item) =>
+    item.type === "view" ? `${item.title} ${item.at}` : `${item.change} ${item.path} ${item.at}`,
+  );
 
 it("lists the files that are there because of the chat, the latest first", () => {
   const events = changes(
@@ -37,4 +47,10 @@ it("leaves out what is hidden or lies elsewhere", () => {
   expect(listed("/work/site", events)).toEqual([]);
   expect(listed("C:\\work\\site", events)).toEqual(["added src/page.ts 3"]);
   expect(listed(null, events)).toEqual([]);
+});
+
+it("lists a file that can be shown once, by its latest link", () => {
+  const events = changes(["added", "map.html"], ["added", "notes.md"], ["modified", "/work/site/map.html"]);
+  const links = [link("./map.html", 4), link("map.html", 1), link("new.html", 10)];
+  expect(listed("/work/site", events, links)).toEqual(["View 4 4", "added notes.md 2", "View 10 null"]);
 });

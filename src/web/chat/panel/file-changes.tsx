@@ -2,9 +2,11 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { featureOff } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
 import { logReducer } from "../../stores/event-log";
+import { BaseButton, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { LocalPathLink } from "../markdown/local-links";
-import { isHiddenPath, lastSegment, relativeToFolder } from "./folder-paths";
+import { useViewsPanel, type ViewSource } from "../views/panel/context";
+import { isHiddenPath, lastSegment, normalizeRelativePath, relativeToFolder } from "./folder-paths";
 
 export type FileChangeEvent = Extract<SessionEvent, { readonly type: "file_change" }>;
 
@@ -25,52 +27,113 @@ export interface ChatFile {
   readonly at: number;
 }
 
+/** A file that the chat's coworker linked to be looked at. */
+export interface ChatView {
+  readonly type: "view";
+  /** Of its link in the chat. */
+  readonly id: string;
+  readonly title: string;
+  /** null while that part of the chat is not read. */
+  readonly at: number | null;
+}
+
+type ChatItem = ChatFile | ChatView;
+
 interface ChatFileChanges {
+  /** In the chat's order. */
+  readonly known: readonly Pick<ViewSource, "id" | "title" | "entry" | "sessionId" | "seq">[];
+  /** When something was written in a session. */
+  readonly timeOf: (sessionId: string, seq: number) => number | null;
   /** In the order in which they came. */
   readonly events: Iterable<FileChangeEvent>;
   readonly folder: string | null;
 }
 
-/** The files in the chat's folder that are there because of it, the one changed last first. */
-export function chatFileChanges({ events, folder }: ChatFileChanges): readonly ChatFile[] {
+const NO_TIME = -1;
+const timeOfItem = ({ at }: ChatItem) => at ?? NO_TIME;
+
+/** The files in the chat's folder that are there because of it, the latest first. One that can be shown is a view. */
+export function chatFileChanges({ known, timeOf, events, folder }: ChatFileChanges): readonly ChatItem[] {
+  const views = new Map<string, ChatView>();
+  for (const { id, title, entry, sessionId, seq } of known) {
+    const view: ChatView = { type: "view", id, title, at: timeOf(sessionId, seq) };
+    const path = normalizeRelativePath(entry);
+    const earlier = views.get(path);
+    if (!earlier || timeOfItem(earlier) <= timeOfItem(view)) views.set(path, view);
+  }
   const files = new Map<string, ChatFile>();
   for (const { at, payload } of events) {
     const path = relativeToFolder(payload.path, folder);
-    if (path === null || isHiddenPath(path)) continue;
+    if (path === null || isHiddenPath(path) || views.has(path)) continue;
     files.delete(path);
     const { change } = payload;
     if (change !== "deleted") files.set(path, { type: "file", path, name: lastSegment(path), change, at });
   }
-  return [...files.values()].reverse().sort((a, b) => b.at - a.at);
+  return [...views.values(), ...files.values()]
+    .reverse()
+    .sort((one, other) => timeOfItem(other) - timeOfItem(one));
 }
 
-/** One file, which opens by its name. */
-export function ChatFileRow({ item: { path, name, change, at } }: { readonly item: ChatFile }) {
+/** One file, which opens by its name, or beside the chat. */
+export function ChatFileRow({ item }: { readonly item: ChatItem }) {
   const { text, formatWhen } = useI18n();
-  const when = formatWhen(new Date(at), new Date());
+  const when = item.at === null ? null : formatWhen(new Date(item.at), new Date());
   return (
     <li className="flex min-w-0 items-start gap-space-8">
       <span className="flex h-lh shrink-0 items-center text-secondary">
-        <Icon name="file" size={14} />
+        <Icon name={item.type === "view" ? "monitor" : "file"} size={14} />
       </span>
-      <span className="flex min-w-0 flex-col">
-        {featureOff("openLocally") ? (
-          <span title={path} className="truncate">
-            {name}
+      <span className="flex min-w-0 flex-1 flex-col">
+        {item.type === "view" ? (
+          <span title={item.title} className="truncate">
+            {item.title}
           </span>
         ) : (
-          // What opens it reads the path as part of an address.
-          <LocalPathLink
-            href={path.replaceAll("%", "%25")}
-            className="truncate underline-offset-2 hover:underline"
-          >
-            {name}
-          </LocalPathLink>
+          <FileName file={item} />
         )}
         <span className="text-caption text-secondary">
-          {text(change === "added" ? "chat.details.fileAdded" : "chat.details.fileChanged", { when })}
+          {item.type === "file"
+            ? text(item.change === "added" ? "chat.details.fileAdded" : "chat.details.fileChanged", {
+                when: when ?? "",
+              })
+            : when === null
+              ? text("chat.details.viewKind")
+              : text("chat.details.viewWhen", { when })}
         </span>
       </span>
+      {item.type === "view" && <ShowButton view={item} />}
     </li>
+  );
+}
+
+function FileName({ file: { path, name } }: { readonly file: ChatFile }) {
+  if (featureOff("openLocally"))
+    return (
+      <span title={path} className="truncate">
+        {name}
+      </span>
+    );
+  return (
+    // What opens it reads the path as part of an address.
+    <LocalPathLink href={path.replaceAll("%", "%25")} className="truncate underline-offset-2 hover:underline">
+      {name}
+    </LocalPathLink>
+  );
+}
+
+function ShowButton({ view: { id, title } }: { readonly view: ChatView }) {
+  const { text } = useI18n();
+  const panel = useViewsPanel();
+  if (!panel) return null;
+  return (
+    <BaseButton
+      track="chat.details.showButton"
+      label={text("chat.details.showLabel", { title })}
+      availableReadOnly
+      onClick={() => panel.show(id)}
+      className={`shrink-0 ${LINK_BUTTON_CLASSES}`}
+    >
+      {text("chat.details.showButton")}
+    </BaseButton>
   );
 }

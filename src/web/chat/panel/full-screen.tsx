@@ -31,8 +31,9 @@ export function FullScreenView({ title, children }: FullScreenViewProps) {
       role="dialog"
       aria-modal="true"
       aria-label={text("chat.views.frameTitle", { title })}
-      className={`fixed inset-0 z-(--z-dialog) flex flex-col bg-canvas pt-[env(safe-area-inset-top)] pr-[env(safe-area-inset-right)] pb-[env(safe-area-inset-bottom)] pl-[env(safe-area-inset-left)] text-primary ${hasWindowControls() ? "top-control" : ""}`}
+      className="fixed inset-0 z-(--z-dialog) flex flex-col bg-canvas pt-[env(safe-area-inset-top)] pr-[env(safe-area-inset-right)] pb-[env(safe-area-inset-bottom)] pl-[env(safe-area-inset-left)] text-primary"
     >
+      {hasWindowControls() && <div className="mivo-drag h-control shrink-0" />}
       <FocusStop />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys come from what is inside. */}
       <div ref={view} onKeyDown={trapTabKey} className="flex min-h-0 flex-1 flex-col">

@@ -98,9 +98,11 @@ export interface TasksSidePanel {
 export function useTasksSidePanel(scope: string, taskKey: string | null): TasksSidePanel {
   const views = useViewsPanel();
   if (!views) throw new Error("A chat's tasks need its side panel");
-  const { state, requests, widened } = views;
+  const { state, requests, widened, revision } = views;
   const kind = state.tabs.find(({ id }) => id === state.selected)?.kind ?? "tasks";
-  const own = useSidePanelState({ name: "tasks", scope, contentKey: taskKey, kind });
+  // A view whose file has changed is news, too.
+  const contentKey = taskKey === null || revision === 0 ? taskKey : JSON.stringify([taskKey, revision]);
+  const own = useSidePanelState({ name: "tasks", scope, contentKey, kind });
   const visible = own.visible && state.tabs.length > 0;
   const { overlay, width } = own;
 

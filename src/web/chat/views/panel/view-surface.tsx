@@ -170,7 +170,7 @@ function ViewHeader(props: ViewHeaderProps) {
       )}
       {onFullScreen && (
         <IconButton
-          icon="maximize-2"
+          icon="monitor"
           label={text("chat.views.fullScreen")}
           track="chat.views.fullScreen"
           onClick={onFullScreen}
