@@ -100,11 +100,13 @@ export function useTasksSidePanel(scope: string, taskKey: string | null): TasksS
   if (!views) throw new Error("A chat's tasks need its side panel");
   const { state, requests, widened, revision } = views;
   const kind = state.tabs.find(({ id }) => id === state.selected)?.kind ?? "tasks";
-  // A view whose file has changed is news, too.
-  const contentKey = taskKey === null || revision === 0 ? taskKey : JSON.stringify([taskKey, revision]);
-  const own = useSidePanelState({ name: "tasks", scope, contentKey, kind });
+  const own = useSidePanelState({ name: "tasks", scope, contentKey: taskKey, kind });
   const visible = own.visible && state.tabs.length > 0;
   const { overlay, width } = own;
+  // The tasks are those of all chats with the coworker; that a view's file has changed is news in this chat alone.
+  const [seenRevision, setSeenRevision] = useState(revision);
+  if (visible && seenRevision !== revision) setSeenRevision(revision);
+  const changed = own.changed || (!visible && revision > seenRevision);
 
   const docked = visible && !overlay && !widened ? width : 0;
   useEffect(() => setDockedPanelWidth(docked), [docked]);
@@ -128,5 +130,5 @@ export function useTasksSidePanel(scope: string, taskKey: string | null): TasksS
     window.addEventListener("keydown", onKeyDown);
     return () => window.removeEventListener("keydown", onKeyDown);
   }, [toggle]);
-  return { views, panel: { ...own, visible, show, toggle } };
+  return { views, panel: { ...own, visible, changed, show, toggle } };
 }
