@@ -59,14 +59,15 @@ export function applySessionStatuses(newest: readonly SessionStatus[]): void {
   }
   statuses.setAll(changed);
 
-  const byId = new Map(newest.map((status) => [status.session_id, status]));
+  const entries = new Map<string, SessionListEntry>();
+  for (const status of newest) {
+    const listed = findSession(status.session_id);
+    const entry = listed && listedWithStatus(listed, status);
+    if (entry && !structurallyEqual(entry, listed)) entries.set(entry.session_id, entry);
+  }
+  if (entries.size === 0) return;
   const { sessions, error } = getSessionList();
-  const next = sessions.map((listed) => {
-    const status = byId.get(listed.session_id);
-    const entry = status && listedWithStatus(listed, status);
-    return entry && !structurallyEqual(entry, listed) ? entry : listed;
-  });
-  if (next.some((entry, index) => entry !== sessions[index])) sessionListStore.set({ sessions: next, error });
+  sessionListStore.set({ sessions: sessions.map((entry) => entries.get(entry.session_id) ?? entry), error });
 }
 
 /** The session's entry in the list, with what a newer status says. */

@@ -358,7 +358,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
       isNew("projects", "coworkers", "firstRun") || core.projects !== before.core?.projects;
     if (isOtherProject || threads.getRows() !== threadRows) {
       threadRows = threads.getRows();
-      channels = reuseUnchanged(channels, channelsOf(core.projects, next, threadRows));
+      channels = channelsOf(core.projects, next, threadRows, channels);
     }
     if (!board || core !== before.core || channels !== before.channels)
       board = { ...core, model: { ...core.model, channelProjects: channels } };
@@ -463,13 +463,20 @@ const NO_THREADS: readonly ThreadRow[] = [];
 function channelsOf(
   projects: BoardCore["projects"],
   { coworkers, firstRun }: Inputs,
-  threads: ReadonlyMap<string, readonly ThreadRow[]>,
+  rows: ReadonlyMap<string, readonly ThreadRow[]>,
+  before: readonly ChannelProject[],
 ): readonly ChannelProject[] {
   const newThreadCoworkerId = pickCoworker(coworkers, firstRun?.first_coworker_id)?.id ?? null;
-  return projects.map(({ id, name }) => ({
-    ...{ id, name, newThreadCoworkerId },
-    threads: threads.get(id) ?? NO_THREADS,
-  }));
+  return projects.map(({ id, name }, index) => {
+    const threads = rows.get(id) ?? NO_THREADS;
+    const known = before[index];
+    const isSame =
+      known?.id === id &&
+      known.name === name &&
+      known.threads === threads &&
+      known.newThreadCoworkerId === newThreadCoworkerId;
+    return isSame ? known : { id, name, threads, newThreadCoworkerId };
+  });
 }
 
 /** The one board of the page. */

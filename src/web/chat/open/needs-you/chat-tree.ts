@@ -369,10 +369,18 @@ function drawRow(slot: ChatSlot, { rowOf, isRunning, pending, helpers }: ChatTre
   )
     return last;
   const row = reuseUnchanged(last, {
-    ...{ id, threadId: chat.threadId, title: chat.title, schedule: chat.schedule, badge: chat.badge },
-    ...{ unread: chat.unread, unreadSessionIds: chat.unreadSessionIds },
-    ...{ helper: slot.helper, pending: count, running, helpers: tasks },
+    id,
+    threadId: chat.threadId,
+    title: chat.title,
+    unread: chat.unread,
+    unreadSessionIds: chat.unreadSessionIds,
+    badge: chat.badge,
+    schedule: chat.schedule,
+    helper: slot.helper,
+    pending: count,
+    running,
     runningSessionId: running ? activeSessionId : null,
+    helpers: tasks,
   });
   slot.drawn = { chat, row };
   return row;
