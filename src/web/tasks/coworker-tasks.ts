@@ -22,7 +22,7 @@ export interface TaskItem {
 }
 
 /** The tasks by name. One whose file tells none goes by its description or else by its skill. */
-export function taskPanelItems(tasks: readonly TaskRow[], views: TaskViews): readonly TaskItem[] {
+function taskPanelItems(tasks: readonly TaskRow[], views: TaskViews): readonly TaskItem[] {
   return tasks
     .map(({ id, value: task }): TaskItem => {
       const { name = null, description = null, steps = [] } = views.get(id) ?? {};
@@ -60,7 +60,7 @@ interface ReadViews {
 }
 
 /** Reads the tasks' files, and again whenever the tasks or their files may have changed. */
-export function useTaskViews(tasks: readonly TaskRow[]): ReadViews {
+function useTaskViews(tasks: readonly TaskRow[]): ReadViews {
   const revision = useTaskFilesRevision();
   const [read, setRead] = useState<{
     readonly tasks: readonly TaskRow[];

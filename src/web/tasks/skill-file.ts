@@ -22,7 +22,7 @@ export function parseSkillText(text: string): SkillText {
 const BLOCK_INDICATOR = /^[>|][+-]?$/;
 
 /** The description among the lines at the head of the file; a block of lines becomes one. */
-export function skillDescription(frontMatter: readonly string[]): string | null {
+function skillDescription(frontMatter: readonly string[]): string | null {
   const start = frontMatter.findIndex((line) => /^description\s*:/.test(line));
   if (start === -1) return null;
   const value = (frontMatter[start] ?? "").replace(/^description\s*:/, "").trim();
@@ -40,7 +40,7 @@ const HEADING = /^#\s+(.*?)(?:\s+#+)?\s*$/;
 const STEP = /^\s*\d+[.)]\s+(.*?)\s*$/;
 
 /** The first heading, and the items of the first numbered list. */
-export function skillBody(lines: readonly string[]): Pick<SkillText, "name" | "steps"> {
+function skillBody(lines: readonly string[]): Pick<SkillText, "name" | "steps"> {
   const steps: string[] = [];
   let name: string | null = null;
   let isFenced = false;

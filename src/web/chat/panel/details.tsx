@@ -26,7 +26,7 @@ import { ChatFileRow, chatFileChanges, type FileChangeEvent, fileChangesOf } fro
 import { openChatFolder } from "./open-folder";
 
 /** What a chat's details tell. */
-export interface ChatDetailsData {
+interface ChatDetailsData {
   readonly project: { readonly id: string; readonly name: string } | null;
   /** Where the chat's limits hold: the name of a project or folder. */
   readonly place: string;
@@ -56,7 +56,7 @@ interface DetailsSources {
   readonly people: ThreadPeople | null;
 }
 
-export function chatDetailsProps(sources: DetailsSources): ChatDetailsData {
+function chatDetailsProps(sources: DetailsSources): ChatDetailsData {
   const { chat, source, people } = sources;
   const { agent, status, events, segments } = source;
   const project = sources.projects.find(({ id }) => id === chat.project_id);
@@ -172,7 +172,7 @@ const ChatDetails = memo(function ChatDetails(props: ChatDetailsData & { readonl
 const LINK_CLASSES = "max-w-full truncate underline-offset-2 hover:underline";
 
 /** A folder's name, which shows the folder in the system's file manager where that is on this computer. */
-export function OpenFolderLink({ folder }: { readonly folder: string }) {
+function OpenFolderLink({ folder }: { readonly folder: string }) {
   const { text } = useI18n();
   const label = folderLabel(folder);
   if (featureOff("openLocally"))
@@ -203,7 +203,7 @@ interface AfterLimitNoteProps {
 }
 
 /** Says that the coworker goes on by itself after a usage limit, where that holds for this chat alone. */
-export function AfterLimitNote({ agent, on, onTurnOff }: AfterLimitNoteProps) {
+function AfterLimitNote({ agent, on, onTurnOff }: AfterLimitNoteProps) {
   const { text } = useI18n();
   const isOnEverywhere = useSettings().continue_after_limits;
   if (!on || isOnEverywhere) return null;

@@ -18,7 +18,7 @@ export const fileChangesOf = logReducer(NO_CHANGES, (changes, event) =>
 );
 
 /** A file that a chat made or changed. */
-export interface ChatFile {
+interface ChatFile {
   readonly type: "file";
   /** Seen from the chat's folder. */
   readonly path: string;
@@ -28,7 +28,7 @@ export interface ChatFile {
 }
 
 /** A file that the chat's coworker linked to be looked at. */
-export interface ChatView {
+interface ChatView {
   readonly type: "view";
   /** Of its link in the chat. */
   readonly id: string;

@@ -25,7 +25,7 @@ const PANEL_KEY_STEP = 16;
 const PANEL_KEY_BIG_STEP = 64;
 
 const changed = createSignal();
-export const onPanelChange = changed.subscribe;
+const onPanelChange = changed.subscribe;
 
 const panelStorageKey = (name: string) => `mivo.panel.${name}`;
 /** What was read from which text, so that the same text gives the same value. */
@@ -63,7 +63,7 @@ export const usePanelState = (name: string): PanelState =>
 export const panelMaxWidth = (windowWidth: number): number =>
   Math.max(PANEL_MIN_WIDTH, Math.floor((windowWidth * PANEL_MAX_PERCENT) / 100));
 
-export const clampPanelWidth = (width: number, windowWidth: number): number =>
+const clampPanelWidth = (width: number, windowWidth: number): number =>
   Math.min(Math.max(Math.round(width), PANEL_MIN_WIDTH), panelMaxWidth(windowWidth));
 
 const defaultPanelWidth = (kind: PanelKind, windowWidth: number): number =>
@@ -130,7 +130,7 @@ export const scopeMemory = <State>(scope: string): ScopeMemory<State> => ({
 });
 
 /** Forgets what was in the panels. How wide they are is no matter of the account. */
-export function clearPanelMemory(): void {
+function clearPanelMemory(): void {
   seenSignatures.clear();
   scopeMemories.clear();
   changed.emit();

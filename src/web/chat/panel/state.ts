@@ -49,7 +49,7 @@ interface SidePanelOptions {
   readonly kind: PanelKind;
 }
 
-export function useSidePanelState({ name, scope, contentKey, kind }: SidePanelOptions): SidePanelState {
+function useSidePanelState({ name, scope, contentKey, kind }: SidePanelOptions): SidePanelState {
   const { shown } = usePanelState(name);
   const { width } = usePanelState(kind);
   const windowWidth = useWindowWidth();

@@ -4,7 +4,7 @@ import type { PanelTab, PanelTabState, TabPlace } from "../views/panel/context";
 
 export type { PanelTab, PanelTabState, TabPlace };
 
-export const TASKS_TAB = "tasks";
+const TASKS_TAB = "tasks";
 export const DETAILS_TAB = "details";
 const MAX_LIVE_VIEWS = 2;
 
