@@ -240,6 +240,39 @@ it("tells a person who is elsewhere what waits for them, and leads them there", 
   expect((await desktop.send("state")).notifications).toEqual([]);
 });
 
+it("lists what waits for the person, who answers all of it by keyboard", async () => {
+  const { page } = mivo;
+  await openNewChat();
+  await write("give me Buy flour\nask 3 permissions");
+  const rows = page.locator("[data-needs-row] > button");
+  const waiting = (count: number) => expect.poll(() => rows.count()).toBe(count);
+  await button("Approve").first().waitFor();
+  await page.evaluate(() => {
+    location.hash = "#/needs-you";
+  });
+  await waiting(4);
+  await rows.first().press("Enter");
+  await button("Approve").press("Enter");
+  await waiting(3);
+  // The keyboard goes on with what follows.
+  await expect.poll(() => rows.first().evaluate((row) => row === document.activeElement)).toBe(true);
+
+  await button("Actions").press("Enter");
+  await page.getByRole("menuitem", { name: "Approve all requests (2)" }).press("Enter");
+  await button("Approve 2 requests").press("Enter");
+  await expect.poll(() => page.getByText("Completed").count()).toBe(2);
+  await page.getByText("Close", { exact: true }).press("Enter");
+  await waiting(1);
+
+  await rows.press("Enter");
+  await button("Mark done").press("Enter");
+  await page.keyboard.insertText("Two bags");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "All clear" }).waitFor();
+  await page.getByRole("navigation").getByRole("link", { name: "give me Buy flour" }).click();
+  await said("Marked done: Buy flour. Note: Two bags").waitFor();
+});
+
 it("goes on in another AI app with what a usage limit left unanswered", async () => {
   const { page } = mivo;
   await openNewChat();

@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useState } from "react";
+import { type ReactNode, useId } from "react";
 import { OnboardingProposals } from "../../chat/screen/proposals/card";
 import type { I18n } from "../../i18n/use-i18n";
 import type { EventLog } from "../../stores/event-log";
@@ -9,7 +9,7 @@ import { DropdownMenu } from "../../ui/menu";
 import { initialOf } from "../../ui/page-classes";
 import { giveAnswer, useIsAnswered } from "./answers";
 import { ApprovalItem } from "./approval-item";
-import { BulkDialog, type BulkTarget } from "./bulk-dialog";
+import type { BulkTarget } from "./bulk-dialog";
 import { type BulkAction, type InboxGroup, type InboxRow, type InboxSubject, rowsFor } from "./groups";
 import { NeedsYouRow } from "./row";
 import { groupHeading, rowTitle } from "./titles";
@@ -22,24 +22,16 @@ interface Frame {
 
 interface NeedsYouGroupsProps extends Frame {
   readonly groups: readonly InboxGroup[];
+  /** The person wants to settle several things of a group together. */
+  readonly onSettle: (target: BulkTarget) => void;
 }
 
 /** All that waits, each thread or chat with a menu for what can be settled together. */
-export function NeedsYouGroups({ groups, ...frame }: NeedsYouGroupsProps) {
-  const [target, setTarget] = useState<BulkTarget | null>(null);
-  return (
-    <>
-      {groups.map((group) => (
-        <GroupSection key={group.id} group={group} {...frame} onSettle={setTarget} />
-      ))}
-      {target && <BulkDialog {...target} i18n={frame.i18n} onClose={() => setTarget(null)} />}
-    </>
-  );
-}
+export const NeedsYouGroups = ({ groups, ...props }: NeedsYouGroupsProps) =>
+  groups.map((group) => <GroupSection key={group.id} group={group} {...props} />);
 
-interface GroupSectionProps extends Frame {
+interface GroupSectionProps extends Omit<NeedsYouGroupsProps, "groups"> {
   readonly group: InboxGroup;
-  readonly onSettle: (target: BulkTarget) => void;
 }
 
 function GroupSection({ group, i18n, moment, onSettle }: GroupSectionProps) {

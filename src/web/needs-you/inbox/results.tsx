@@ -95,7 +95,10 @@ function ScheduledResultItem({ item, i18n, moment }: ScheduledResultItemProps) {
     ? text("needsYou.result.meta", { ...place, schedule: scheduleLabel(i18n, schedule) })
     : text("needsYou.result.metaNoSchedule", place);
   return (
-    <li className="flex items-center gap-space-12 py-space-10 pr-space-8 pl-space-14 phone:flex-wrap">
+    <li
+      data-needs-result
+      className="flex items-center gap-space-12 py-space-10 pr-space-8 pl-space-14 phone:flex-wrap"
+    >
       <span className="text-success">
         <Icon name="check" />
       </span>

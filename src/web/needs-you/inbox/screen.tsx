@@ -1,4 +1,4 @@
-import { useMemo, useRef } from "react";
+import { useEffect, useMemo, useReducer, useRef, useState } from "react";
 import { type NeedsYouBoard, useNeedsYou } from "../../chat/open/needs-you/board";
 import { useNeedsPreview } from "../../chat/open/needs-you/preview";
 import { LocalCopyBanner } from "../../chat/screen/local-copy-banner";
@@ -13,6 +13,7 @@ import { findChat, useCoworkers, useProjects, useThreads } from "../../stores/re
 import { useSessionHistories } from "../../sync/session-histories";
 import { EmptyState } from "../../ui/empty-state";
 import { PageHeader } from "../../ui/page-chrome";
+import { BulkDialog, type BulkTarget } from "./bulk-dialog";
 import { NeedsYouGroups } from "./group-section";
 import { type InboxGroup, inboxGroups } from "./groups";
 import { InstallHint } from "./install-hint";
@@ -49,11 +50,21 @@ function useInboxGroups(): readonly InboxGroup[] {
   }, [approvals, todos, proposals, threads, coworkers, projects]);
 }
 
+/** The time, anew each time the screen is drawn, which is at least once a minute. */
+function useMoment(): Date {
+  const [, redraw] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    const timer = setInterval(redraw, 60_000);
+    return () => clearInterval(timer);
+  }, []);
+  return new Date();
+}
+
 /** Everything that waits for the person, to be answered where it stands. */
 export function NeedsYouScreen() {
   const i18n = useI18n();
   const { text } = i18n;
-  const moment = new Date();
+  const moment = useMoment();
   const groups = useInboxGroups();
   const results = useScheduledResults();
   const signedOut = useSignedOutEngines();
@@ -65,8 +76,9 @@ export function NeedsYouScreen() {
   );
   const sessions = [...new Set(proposing)].toSorted().join();
   useSessionHistories({ statuses: sessions, histories: sessions, failures: "" });
+  const [target, setTarget] = useState<BulkTarget | null>(null);
   const heading = useRef<HTMLHeadingElement>(null);
-  const list = useRowFocus(groups, heading);
+  const list = useRowFocus([groups, results, target], heading);
 
   const isEmpty = groups.length === 0 && results.length === 0 && signedOut.length === 0;
   return (
@@ -88,10 +100,12 @@ export function NeedsYouScreen() {
       ) : (
         <div ref={list} className="flex flex-col gap-space-28">
           <SignedOutEnginesSection rows={signedOut} />
-          <NeedsYouGroups groups={groups} i18n={i18n} moment={moment} />
+          <NeedsYouGroups groups={groups} i18n={i18n} moment={moment} onSettle={setTarget} />
           <ResultsSection results={results} i18n={i18n} moment={moment} />
         </div>
       )}
+      {/* It tells what became of everything when nothing is left of the list. */}
+      {target && <BulkDialog {...target} i18n={i18n} onClose={() => setTarget(null)} />}
     </PageColumn>
   );
 }
