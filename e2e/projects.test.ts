@@ -40,7 +40,7 @@ it("leads to what another teammate asks in the thread", async () => {
   await page.getByRole("textbox", { name: "Name" }).fill("Bob");
   await button("Start chat").click();
   await page.getByRole("textbox", { name: "Message Bob" }).waitFor();
-  await page.getByText("I am a scripted Claude Code").waitFor();
+  await page.getByText("What can I do for you?").waitFor();
   await thread.click();
 
   await page.getByRole("textbox", { name: "Message Ana" }).focus();
@@ -135,6 +135,31 @@ it("keeps what the person and the teammates know of the project, whoever writes 
   expect(await file()).toMatch(
     /^## Contacts\n\n- Ida has all pictures <!-- .* -->\n- Leo draws the map <!-- .* -->\n\nBy hand: \*no\* frames\n$/,
   );
+});
+
+it("lets the person run, pause and remove a task that a teammate has learned", async () => {
+  const { page } = mivo;
+  await button("New thread").click();
+  await page
+    .getByRole("textbox", { name: "Message Ana" })
+    .fill("learn Count the cups at 0 9 * * *: say Twelve cups");
+  await page.keyboard.press("Enter");
+  const saved = page.getByText("Ana saved a new task: Count the cups").locator("..").locator("..");
+  await button("Not now").click();
+  await saved.getByRole("link", { name: "Open" }).click();
+  await button("Pause").click();
+  await page.getByText("Paused · At 0 9 * * *").waitFor();
+  await button("Run now").click();
+  await page.getByText("Twelve cups", { exact: true }).waitFor();
+
+  await button("More for the schedule of Count the cups").click();
+  await page.getByRole("menuitem", { name: "Remove schedule" }).click();
+  await button("Remove schedule").click();
+  await button("More for the schedule of Count the cups").waitFor({ state: "hidden" });
+  await page.getByRole("navigation").getByRole("link", { name: "learn Count the cups" }).click();
+  await saved.getByRole("button", { name: "Remove" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
+  await saved.waitFor({ state: "hidden" });
 });
 
 it("renames a teammate, and takes leave of them with all that they had", async () => {

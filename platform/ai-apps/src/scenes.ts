@@ -606,6 +606,13 @@ const SCENES: readonly Scene[] = [
     play: (turn) => turn.say("What would you like me to do differently?"),
   },
   {
+    usage: "In your opening reply, …",
+    shows: "the opening of a chat in which you teach a coworker, or get to know it",
+    pattern: /^In your opening reply, .*?(teach you)?\.$/,
+    play: (turn, [, teach]) =>
+      turn.say(teach ? "Which task would you like to teach me?" : "Hello! What can I do for you?"),
+  },
+  {
     usage: 'The rule is "<text>"',
     shows: "what a hard limit with this text keeps coworkers from, as patterns",
     pattern: /^The rule is (".*")$/i,

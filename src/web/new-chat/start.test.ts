@@ -128,6 +128,28 @@ const isLost = { ok: false, kind: "runtime", error: { code: "runtime_unreachable
 const openDeafScreen = () =>
   openScreen((planner) => ({ ...planner, run: (...args) => planner.run(...args).then(() => isLost) }));
 
+it("runs a task once though the first answer was lost, and leaves what the person was writing", async () => {
+  let isFirst = true;
+  const screen = openScreen((planner) => ({
+    ...planner,
+    async run(...args) {
+      const result = await planner.run(...args);
+      const answer = isFirst ? isLost : result;
+      isFirst = false;
+      return answer;
+    },
+  }));
+  createDraftActions(draftId()).set("half a thought");
+  await screen.startWith({ taskId: "count", prompt: "say twelve" });
+  expect(screen.failure()).toEqual(isLost);
+  await screen.again();
+  await until(async () => expect(await received()).toEqual([["say twelve"]]));
+  const [chat] = ownChats();
+  expect(chat?.value.trained_task_id).toBe("count");
+  expect(currentRoute()).toMatchObject({ name: "chat", sessionId: chat?.id });
+  expect(currentDraft(draftId()).text).toBe("half a thought");
+});
+
 it("clears what had started its chat before the page was lost", async () => {
   await openDeafScreen().write("say hello");
   expect(currentDraft(draftId()).text).toBe("say hello");
