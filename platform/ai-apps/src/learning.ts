@@ -22,6 +22,8 @@ interface FileChange {
 const WorkSchema = z.array(z.object({ person: z.string().optional() }));
 const EntrySchema = z.object({ source: z.string(), at: z.string() });
 
+const startCase = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+
 function lessonsIn(work: string): readonly Lesson[] {
   const lines = WorkSchema.parse(JSON.parse(work)).flatMap(({ person = "" }) => person.split("\n"));
   return lines.flatMap((line): readonly Lesson[] => {
@@ -29,7 +31,13 @@ function lessonsIn(work: string): readonly Lesson[] {
     if (text === "") return [];
     if (task !== undefined) return [{ kind: "task", text: `${task}: ${text}`, task: taskFolder(task) }];
     const isHabit = word.toLowerCase() === "remember to";
-    return [{ kind: isHabit ? "habit" : "standard", text: isHabit ? text : `${word} ${text}`, task: null }];
+    return [
+      {
+        kind: isHabit ? "habit" : "standard",
+        text: startCase(isHabit ? text : `${word} ${text}`),
+        task: null,
+      },
+    ];
   });
 }
 

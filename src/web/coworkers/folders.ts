@@ -107,6 +107,9 @@ export const projectFolderLabel = (path: string): string =>
 
 export const folderFile = (folder: string, name: string): string => `${folder.replaceAll("\\", "/")}/${name}`;
 
+/** Where a coworker's AGENTS.md is read. */
+export const instructionsFile = (coworkerId: string): string => `coworkers/${coworkerId}/AGENTS.md`;
+
 /** The files in the coworker's folder that hold its limits, which it may only change with a yes. */
 export const limitAskPaths = (
   limits: readonly { readonly id: string; readonly value: HardLimit }[],

@@ -49,7 +49,7 @@ onAppDataReset(resetHelperRuns);
 
 export const useHelperRuns = (): HelperRuns => useStore(helperRunsStore);
 
-interface HelperReview {
+export interface HelperReview {
   readonly sessionId: string;
   readonly workId: string;
   readonly state: SessionState;
@@ -70,6 +70,8 @@ export function recordHelperRun({ sessionId, workId, state, work, run }: HelperR
     helpers: isOpenSessionState(state) ? new Map(store.helpers).set(sessionId, work) : store.helpers,
   });
 }
+
+export const isRecordedHelper = (sessionId: string): boolean => recorded.has(sessionId);
 
 export function finishHelperRun(sessionId: string): void {
   const store = helperRunsStore.getSnapshot();

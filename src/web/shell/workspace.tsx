@@ -4,6 +4,7 @@ import { Suspense, useEffect } from "react";
 import { followSessionTitles } from "../chat/delivery/titles";
 import { useEngineErrorLog } from "../chat/notices/engine-error-log";
 import { followViews } from "../chat/views/follow-views";
+import { useLearningReviewTracker } from "../coworkers/learning";
 import { guardLazyImport } from "../device/app-updated";
 import { useStore } from "../hooks/use-store";
 import { useHasLeaveGuard } from "../router/leave-guards";
@@ -68,6 +69,7 @@ function WorkspaceBackground({ owner: { user_id, organization_id } }: { readonly
   useRegionSettingSync();
   useLoginItemSync();
   useNextRunsRefresh();
+  useLearningReviewTracker();
   useEffect(followMovingChats, []);
   useEffect(followSessionTitles, []);
   return null;

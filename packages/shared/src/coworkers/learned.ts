@@ -15,7 +15,10 @@ export const LearnedChangeSchema = z.object({
   source: z.string().regex(/^(?:chat|scheduled):\S+$/),
   at: z.iso.datetime({ offset: true }),
   /** The folder of the task's skill. */
-  task: z.unknown().transform((task) => (typeof task === "string" && task.trim()) || null),
+  task: z
+    .unknown()
+    .default(null)
+    .transform((task) => (typeof task === "string" && task.trim()) || null),
 });
 export type LearnedChange = z.infer<typeof LearnedChangeSchema>;
 

@@ -103,7 +103,7 @@ it("has a coworker learn from its work once, after it is over", async () => {
   });
   expect(parseLearnedChanges(file("learned.json"))).toMatchObject([
     { kind: "standard", text: "Never promise a date", source: `chat:${chat}`, task: null },
-    { kind: "habit", text: "greet by name" },
+    { kind: "habit", text: "Greet by name" },
     { kind: "task", task: "write-offers" },
   ]);
   expect(file("AGENTS.md")).toContain("- Never promise a date");

@@ -108,7 +108,8 @@ export function createSessionStore(database: Database, now: () => number) {
     page: database.prepare<{ open: 0 | 1; before: string; limit: number }, SessionListEntry>(
       `SELECT id AS session_id, group_id, parent_session_id, harness_id AS harness, kind, state, mode, model, cwd,
          created_at, ended_at,
-         (SELECT substr(prompt, 1, 200) FROM session_turns WHERE session_id = sessions.id AND turn = 1) AS first_prompt
+         substr(coalesce((SELECT prompt FROM session_turns WHERE session_id = sessions.id AND turn = 1),
+           (SELECT text FROM outbox WHERE session_id = sessions.id ORDER BY ordinal LIMIT 1)), 1, 200) AS first_prompt
        FROM sessions
        WHERE id < @before AND (@open = 0 OR state IN ('running', 'done', 'stalled'))
        ORDER BY id DESC LIMIT @limit`,

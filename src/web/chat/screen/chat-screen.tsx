@@ -18,6 +18,7 @@ import { WaitingAnnouncement } from "./announcement";
 import { useChatBanners } from "./banners";
 import { ChatEngineChip } from "./engine-chip";
 import { ChatLayout } from "./layout";
+import { LearningRunCard } from "./learning-card";
 import { ImageRecoveryBanner } from "./model-images";
 import { ChatScheduleStrip } from "./schedule-strip";
 import { ChatTranscript } from "./transcript";
@@ -92,6 +93,7 @@ function ChatParts(frame: ScreenFrame) {
           <ChatTranscript work={work} />
         </ThreadViewIndex>
       </AttachmentOfferProvider>
+      <LearningRunCard workId={chatId} agent={source.agent} />
       <WaitingAnnouncement />
       {chat && !isTrainingChat(chat) && <ScheduleLoginWatcher coworkerId={chat.coworker_id} />}
     </ChatLayout>

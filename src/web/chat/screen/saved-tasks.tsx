@@ -1,9 +1,12 @@
+import type { HistoryEvent } from "@mivo/shared/records/chat";
 import { Fragment, type ReactNode, useMemo } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
+import { useI18n } from "../../i18n/use-i18n";
 import { useTaskRemoval } from "../../tasks/views/remove-task";
 import { SavedTaskCard } from "../../tasks/views/saved-task-card";
 import { useOpenChat } from "../open/open-chat";
 import { useChatTasks } from "../panel/chat-panel";
+import { LearningNotice } from "../transcript/learning-notice";
 import type { TranscriptModel } from "../transcript/model/model";
 import { insertSavedTasks } from "../transcript/model/saved-items";
 import type { SlotViews } from "./proposals/place";
@@ -22,8 +25,11 @@ interface SavedTasks {
 
 const NOTHING_SAVED: readonly [] = [];
 
-/** Tells in the open chat of the tasks that its coworker has learned there. */
+const tellsOfLearning = ({ kind }: HistoryEvent): boolean => kind === "learned" || kind === "improved_task";
+
+/** Tells in the open chat of the tasks that its coworker has learned there, and of what else it learned from it. */
 export function useSavedTasks(otherSlots: SlotViews): SavedTasks {
+  const { text } = useI18n();
   const { chat, source, model } = useOpenChat();
   const { agent, events, segments } = source;
   const items = useChatTasks();
@@ -43,9 +49,11 @@ export function useSavedTasks(otherSlots: SlotViews): SavedTasks {
     [items, saved, agent, remove],
   );
   const placed = useMemo(() => {
-    if (!chat || cards.size === 0) return null;
+    if (!chat) return null;
     const saved_tasks = chat.saved_tasks.filter(({ task_id }) => cards.has(task_id));
-    return insertSavedTasks(model, { ...chat, saved_tasks, history_events: [] }, events, segments);
+    const history_events = chat.history_events.filter(tellsOfLearning);
+    if (saved_tasks.length + history_events.length === 0) return null;
+    return insertSavedTasks(model, { ...chat, saved_tasks, history_events }, events, segments);
   }, [chat, cards, model, events, segments]);
   const before = placed?.before;
   const slots = useMemo(() => {
@@ -54,20 +62,28 @@ export function useSavedTasks(otherSlots: SlotViews): SavedTasks {
     for (const [index, markers] of before) {
       // Nothing is drawn before the first turn.
       const slot = Math.max(index, 1);
-      const views = markers.map((marker) => marker.type === "savedTask" && cards.get(marker.taskId));
       all.set(
         slot,
         <>
           {all.get(slot)}
-          {views.map((view, place) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: they are only added to.
-            <Fragment key={place}>{view}</Fragment>
-          ))}
+          {markers.map((marker) =>
+            marker.type === "savedTask" ? (
+              <Fragment key={marker.key}>{cards.get(marker.taskId)}</Fragment>
+            ) : (
+              <LearningNotice
+                key={marker.key}
+                event={marker.event}
+                coworkerId={marker.coworkerId}
+                agent={agent}
+                text={text}
+              />
+            ),
+          )}
         </>,
       );
     }
     return all;
-  }, [before, cards, otherSlots]);
+  }, [before, cards, otherSlots, agent, text]);
   const taskNames = useMemo(() => new Map(items.map(({ task, name }) => [task.skill, name])), [items]);
   return { taskNames, model: placed?.model ?? model, cards, slots, dialog: removal.dialog };
 }

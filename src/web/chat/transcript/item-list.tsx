@@ -8,6 +8,7 @@ import { DeliveredMessage } from "./delivered-message";
 import { RawText } from "./disclosure";
 import { EndingNote } from "./ending-note";
 import { HelperCard } from "./helper-card";
+import { LearningNotice } from "./learning-notice";
 import { LimitsBlockedCard } from "./limits-blocked";
 import type { HelperGroup, StepItem, TranscriptItem } from "./model/model";
 import { PermissionGroup, type PermissionHandlers } from "./permission/card";
@@ -139,9 +140,10 @@ export const TranscriptItemView = memo(function TranscriptItemView({
           formatTime={formatTime}
         />
       );
-    // The turn draws saved tasks itself; what a coworker learned has no notice yet.
-    case "savedTask":
     case "history":
+      return <LearningNotice event={item.event} coworkerId={item.coworkerId} agent={agent} text={text} />;
+    // The turn draws saved tasks itself.
+    case "savedTask":
       return null;
   }
 });

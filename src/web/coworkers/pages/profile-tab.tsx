@@ -1,26 +1,44 @@
 import { MarkdownText, useMarkdownLabels } from "../../chat/markdown/text";
 import { useI18n } from "../../i18n/use-i18n";
 import { CoworkerLimitsSection } from "../../limits/sections";
+import { coworkerHash } from "../../router/hashes";
 import { Banner } from "../../ui/banner";
 import { EmptyState } from "../../ui/empty-state";
 import { Icon } from "../../ui/icon";
 import { AskToChangeButton } from "../ask-to-change";
-import { useFileText } from "../folders";
+import { instructionsFile, useFileText } from "../folders";
+import { useHelperRuns } from "../helper-runs";
+import { LearnedPreview } from "../learned-views";
 import { parseLevelTwoSections, type Section } from "../level-two-sections";
 import type { ProfileProps } from "./profile";
 
 /** What the coworker was told to do and not to do, wherever it works. */
-export function ProfileTab({ coworker: { id, value } }: ProfileProps) {
+export function ProfileTab({ coworker: { id, value }, narrow }: ProfileProps) {
   const { text } = useI18n();
-  return (
+  const learned = (
+    <LearnedPreview
+      file={instructionsFile(id)}
+      href={coworkerHash(id, "learned")}
+      placement={narrow ? "inline" : "aside"}
+    />
+  );
+  const about = (
     <>
       <div className="flex flex-wrap items-center justify-between gap-space-12">
         <p className="text-secondary">{text("profile.layer.everywhereNote")}</p>
         <AskToChangeButton coworkerId={id} />
       </div>
       <ProfileSections coworkerId={id} name={value.name} />
+      {narrow && learned}
       <CoworkerLimitsSection name={value.name} coworkerId={id} />
     </>
+  );
+  if (narrow) return about;
+  return (
+    <div className="flex gap-space-28">
+      <div className="flex min-w-0 flex-1 flex-col gap-space-28">{about}</div>
+      {learned}
+    </div>
   );
 }
 
@@ -31,7 +49,7 @@ interface ProfileSectionsProps {
 
 function ProfileSections({ coworkerId, name }: ProfileSectionsProps) {
   const { text } = useI18n();
-  const file = useFileText(`coworkers/${coworkerId}/AGENTS.md`, null);
+  const file = useFileText(instructionsFile(coworkerId), useHelperRuns().finished);
   if (file.failed) {
     const title = text("profile.readFailed.title");
     return (

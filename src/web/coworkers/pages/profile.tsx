@@ -12,6 +12,8 @@ import { DropdownMenu } from "../../ui/menu";
 import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
 import { initialOf } from "../../ui/page-classes";
 import { TabList } from "../../ui/tabs";
+import { instructionsFile } from "../folders";
+import { LearnedList } from "../learned-views";
 import { AdvancedTab } from "./advanced-tab";
 import { ChatsTab } from "./chats-tab";
 import { PageColumn } from "./page-column";
@@ -25,7 +27,7 @@ export interface ProfileProps {
   readonly narrow: boolean;
 }
 
-const TABS = ["profile", "tasks", "chats", "advanced"] as const;
+const TABS = ["profile", "tasks", "chats", "learned", "advanced"] as const;
 
 interface CoworkerProfileProps {
   readonly coworkerId: string;
@@ -47,6 +49,7 @@ export function CoworkerProfile({ coworkerId, tab, task, narrow }: CoworkerProfi
     profile: <ProfileTab key={coworkerId} {...profile} />,
     tasks: <TrainedTasksTab {...profile} />,
     chats: <ChatsTab {...profile} />,
+    learned: <LearnedList key={coworkerId} file={instructionsFile(coworkerId)} />,
     advanced: <AdvancedTab {...profile} />,
   } as const;
   const page = (

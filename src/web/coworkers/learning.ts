@@ -1,0 +1,205 @@
+import {
+  chatSource,
+  isScheduledSource,
+  LEARNED_FILE,
+  type LearnedChange,
+  parseLearnedChanges,
+  reviewedSessionId,
+  scheduledSource,
+} from "@mivo/shared/coworkers/learned";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { fullToolInput, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import { useEffect, useMemo } from "react";
+import { memoizeByObject } from "../stores/memo";
+import { findChat, getChats, type RecordRow, subscribeChats, useChats } from "../stores/records";
+import { getSessionEvents, subscribeAllSessionEvents } from "../stores/session-events";
+import {
+  findSession,
+  getSessionStatus,
+  getSessions,
+  subscribeSessionList,
+  subscribeSessionStatuses,
+} from "../stores/sessions";
+import { useFileText } from "./folders";
+import {
+  finishHelperRun,
+  type HelperReview,
+  helperRunsStore,
+  isRecordedHelper,
+  recordHelperRun,
+  resetHelperRuns,
+  useHelperRuns,
+} from "./helper-runs";
+
+// Coworkers learn from finished work in sessions of their own, which the Runtime starts. The page recognises them, and
+// reads the list that each coworker keeps of what it learned.
+
+// Recognising the sessions
+
+const REVIEW_RUN_OFFSET_MS = 60_000;
+
+const lastParts = (path: string) => path.split(/[\\/]/).filter(Boolean).slice(-2);
+
+const isCoworkerFolder = (path: string, coworkerId?: string): boolean => {
+  const [parent, name] = lastParts(path);
+  return parent === "coworkers" && (coworkerId === undefined || name === coworkerId);
+};
+
+/** Few sessions work there, and only those can be of interest. */
+const inCoworkerFolders = memoizeByObject((sessions: readonly SessionListEntry[]) =>
+  sessions.filter(({ cwd }) => isCoworkerFolder(cwd)),
+);
+
+const chatsById = memoizeByObject(
+  (chats: readonly RecordRow<"chats">[]) => new Map(chats.map(({ id, value }) => [id, value])),
+);
+const groupsOf = memoizeByObject(
+  (sessions: readonly SessionListEntry[]) =>
+    new Map(sessions.map(({ session_id, group_id }) => [session_id, group_id])),
+);
+
+const CHAT_ID = /ses_[\da-f-]+/g;
+
+/** The chat that a session learns from, by its first message or, where nobody knows that, by its first step. */
+export function reviewedChatOf(
+  { first_prompt }: Pick<SessionListEntry, "first_prompt">,
+  events: Iterable<SessionEvent>,
+  chatIds: Pick<ReadonlyMap<string, unknown>, "has" | "keys">,
+): string | null {
+  const named = reviewedSessionId(first_prompt ?? "");
+  if (named !== null) return chatIds.has(named) ? named : null;
+  for (const event of events) {
+    if (event.type !== "tool_call") continue;
+    const found = new Set(fullToolInput(event.payload).match(CHAT_ID));
+    if (found.size > 0) for (const id of chatIds.keys()) if (found.has(id)) return id;
+  }
+  return null;
+}
+
+interface LearningInput {
+  readonly chats: readonly RecordRow<"chats">[];
+  readonly listed: readonly SessionListEntry[];
+  readonly statuses: {
+    get(id: string): { readonly state: SessionState; readonly group_id: string } | undefined;
+  };
+  readonly events: { get(id: string): Iterable<SessionEvent> | undefined };
+  /** Sessions that were found before. */
+  readonly known?: (sessionId: string) => boolean;
+}
+
+/** The sessions in which coworkers learn from a chat. */
+export function findLearningReviews({
+  chats,
+  listed,
+  statuses,
+  events,
+  known = () => false,
+}: LearningInput): readonly HelperReview[] {
+  const candidates = inCoworkerFolders(listed).filter(({ session_id }) => !known(session_id));
+  if (candidates.length === 0) return [];
+  const byId = chatsById(chats);
+  return candidates.flatMap((entry): readonly HelperReview[] => {
+    const { session_id: sessionId, group_id, cwd, created_at } = entry;
+    if (byId.has(sessionId)) return [];
+    const workId = reviewedChatOf(entry, events.get(sessionId) ?? [], byId);
+    const chat = workId === null ? undefined : byId.get(workId);
+    if (workId === null || !chat || !isCoworkerFolder(cwd, chat.coworker_id)) return [];
+    const group = statuses.get(workId)?.group_id ?? groupsOf(listed).get(workId);
+    if (group !== group_id) return [];
+    const { coworker_id: coworkerId, project_id: projectId, title, trained_task_id } = chat;
+    const isScheduled = trained_task_id !== null;
+    return [
+      {
+        ...{ sessionId, workId, state: statuses.get(sessionId)?.state ?? entry.state },
+        work: { coworkerId, projectId, chat: isScheduled ? "" : title, chatId: workId },
+        run: {
+          ...{ coworkerId, projectId, sessionId },
+          source: isScheduled ? scheduledSource(workId) : chatSource(workId),
+          at: new Date(created_at - REVIEW_RUN_OFFSET_MS).toISOString(),
+        },
+      },
+    ];
+  });
+}
+
+const ENDED: ReadonlySet<SessionState | undefined> = new Set(["cancelled", "failed", "dead", "detached"]);
+
+function followLearningReviews(): () => void {
+  const take = () => {
+    const found = findLearningReviews({
+      ...{ chats: getChats(), listed: getSessions() },
+      statuses: { get: getSessionStatus },
+      events: { get: getSessionEvents },
+      known: isRecordedHelper,
+    });
+    found.forEach(recordHelperRun);
+  };
+  /** Only of these do the events tell more than the list. */
+  const isUnknown = (id: string): boolean => {
+    const entry = findSession(id);
+    return entry !== undefined && !entry.first_prompt && isCoworkerFolder(entry.cwd) && !findChat(id);
+  };
+  take();
+  const stops = [
+    subscribeChats(take),
+    subscribeSessionList(take),
+    subscribeAllSessionEvents((ids) => {
+      if (ids.some(isUnknown)) take();
+    }),
+    subscribeSessionStatuses((ids) => {
+      const { helpers } = helperRunsStore.getSnapshot();
+      for (const id of ids)
+        if (helpers.has(id) && ENDED.has(getSessionStatus(id)?.state)) finishHelperRun(id);
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+    resetHelperRuns();
+  };
+}
+
+/** Keeps track of the coworkers that learn just now; once for the whole page. */
+export const useLearningReviewTracker = (): void => useEffect(followLearningReviews, []);
+
+// What was learned
+
+export interface LearnedItem extends Pick<LearnedChange, "kind" | "text"> {
+  /** Null for the run of a schedule, missing where the chat is gone. */
+  readonly chat: { readonly id: string; readonly title: string } | null | undefined;
+  readonly at: Date;
+}
+
+/** The newest first; of those from the same moment, the one further down in the file. */
+export function learnedItems(
+  changes: readonly LearnedChange[],
+  chatBySession: (
+    id: string,
+  ) => { readonly id: string; readonly value: { readonly title: string } } | undefined,
+): readonly LearnedItem[] {
+  const items = changes.map(({ kind, text, source, at }): LearnedItem => {
+    const chat = isScheduledSource(source) ? null : chatBySession(source.slice(chatSource("").length));
+    return { kind, text, chat: chat && { id: chat.id, title: chat.value.title }, at: new Date(at) };
+  });
+  return items.reverse().sort((a, b) => b.at.getTime() - a.at.getTime());
+}
+
+interface LearnedItems {
+  /** Missing while they are read, and where that failed. */
+  readonly rows: readonly LearnedItem[] | undefined;
+  readonly failed: boolean;
+  readonly retry: () => void;
+}
+
+/** What the coworker with this AGENTS.md has learned; read again whenever it has learned more. */
+export function useLearnedItems(file: string): LearnedItems {
+  const path = file.replace(/AGENTS\.md$/, LEARNED_FILE);
+  const { text, failed, retry } = useFileText(path, useHelperRuns());
+  const chats = useChats();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the chats are looked up in their store
+  const rows = useMemo(
+    () => (text === undefined ? undefined : learnedItems(parseLearnedChanges(text), findChat)),
+    [text, chats],
+  );
+  return { rows: failed ? undefined : rows, failed, retry };
+}
