@@ -2,7 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ConnectionSchema } from "@mivo/shared/bridge/contract";
-import { ChatSchema } from "@mivo/shared/records/chat";
+import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
 import { chromium, type Page } from "playwright-core";
 import { openBrowser } from "../platform/desktop-host/src/browser/browser";
 import { findChromium } from "../platform/desktop-host/src/chromium";
@@ -11,6 +11,7 @@ import { connectClient, type TestClient } from "../platform/runtime/src/testing"
 import { startServices } from "../platform/services/src/server";
 import { READY_MARK } from "../src/web/telemetry/traces";
 import { addLongChat, addTurns, lastWords } from "./long-chats";
+import { addManyChats } from "./many-chats";
 import { type RunningMivo, startMivo } from "./mivo";
 import { signInWithCoworker } from "./sign-in";
 
@@ -46,29 +47,32 @@ async function openCold(page: Page, chatId: string, turns: number): Promise<numb
   );
 }
 
+const CHAT = ":has(> [data-virtual-turns])";
+const SIDEBAR = "[data-sidebar-scroller]";
+
 /** Scrolls up from the end at a steady, quick pace; how long each frame took. */
 async function scroll(page: Page): Promise<number[]> {
   await page.locator("[data-virtual-turns]").hover();
   await page.mouse.wheel(0, -100);
-  return readFrames(page, SCROLLED_FRAMES, PIXELS_PER_FRAME);
+  return readFrames(page, SCROLLED_FRAMES, CHAT, -PIXELS_PER_FRAME);
 }
 
-/** How long each of the next frames takes, while the open chat is scrolled up by so many pixels a frame. */
-function readFrames(page: Page, frames: number, pixelsPerFrame: number): Promise<number[]> {
+/** How long each of the next frames takes, while a view is scrolled by so many pixels a frame. */
+function readFrames(page: Page, frames: number, scrolled = CHAT, pixelsPerFrame = 0): Promise<number[]> {
   return page.evaluate(
-    ([frames, pixels]) =>
+    ([frames, scrolled, pixels]) =>
       new Promise<number[]>((resolve) => {
-        const view = document.querySelector("[data-virtual-turns]")?.parentElement;
+        const view = document.querySelector(scrolled);
         const times: number[] = [];
         const step = (now: number) => {
           times.push(now);
-          if (pixels > 0) view?.scrollBy(0, -pixels);
+          if (pixels !== 0) view?.scrollBy(0, pixels);
           if (times.length <= frames) requestAnimationFrame(step);
           else resolve(times.slice(1).map((time, index) => time - (times[index] ?? 0)));
         };
         requestAnimationFrame(step);
       }),
-    [frames, pixelsPerFrame] as const,
+    [frames, scrolled, pixelsPerFrame] as const,
   );
 }
 
@@ -114,7 +118,7 @@ async function measureWriting({ page }: RunningMivo) {
   const rows = [];
   for (let round = 1; round <= ROUNDS; round += 1) {
     const busyBefore = await busyTime();
-    const times = await readFrames(page, WRITING_SECONDS * 60, 0);
+    const times = await readFrames(page, WRITING_SECONDS * 60);
     const busy = (await busyTime()) - busyBefore;
     await devtools.send("HeapProfiler.collectGarbage");
     const { usedSize } = await devtools.send("Runtime.getHeapUsage");
@@ -194,6 +198,29 @@ async function measureStart(start: () => Promise<RunningMivo>) {
   console.log(`The first screen loads ${kilobytes} kB of the page.`);
 }
 
+const MANY = { projects: 200, chats: 3000 };
+
+/** Loads the page anew for somebody who has a great many chats, and scrolls through them in the sidebar. */
+async function measureSidebar(mivo: RunningMivo, like: Chat) {
+  const { page } = mivo;
+  addManyChats(await mivo.runtimeFolder(), like, MANY);
+  const starts: number[] = [];
+  for (let round = 0; round <= ROUNDS; round += 1) {
+    await page.reload({ waitUntil: "commit" });
+    await page.getByText("Project 0", { exact: true }).waitFor();
+    if (round > 0) starts.push(await page.evaluate(() => performance.now()));
+  }
+  const frames = await readFrames(page, SCROLLED_FRAMES, SIDEBAR, PIXELS_PER_FRAME);
+  console.log(`\nThe sidebar with ${MANY.chats} chats in ${MANY.projects} projects`);
+  console.table([
+    {
+      "from a cold page (ms)": Math.round(median(starts)),
+      "frame, median (ms)": Number(median(frames).toFixed(1)),
+      "frame, 95th percentile (ms)": Number(share(frames, 0.95).toFixed(1)),
+    },
+  ]);
+}
+
 async function connectRuntime({ page }: RunningMivo): Promise<TestClient> {
   return connectClient(ConnectionSchema.parse(await page.evaluate(() => window.mivo?.connection())));
 }
@@ -235,6 +262,9 @@ export async function measureSpeed(): Promise<void> {
       mivo = await start();
       return mivo;
     });
+
+    mivo = await start();
+    await measureSidebar(mivo, like);
   } finally {
     await mivo.stop();
     await Promise.all([browser.close(), services.close()]);

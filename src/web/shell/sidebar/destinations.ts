@@ -70,47 +70,55 @@ const historySessions = (
   running: string | null,
   unread: readonly string[],
 ): string => {
+  // Most chats rest.
+  if (running === null && unread.length === 0 && helpers.length === 0) return "";
   const sessions = helpers.filter(({ kind }) => kind === "session").map(({ sessionId }) => sessionId);
   return [...new Set([...unread, ...sessions, ...(running === null ? [] : [running])])].toSorted().join();
 };
 
-function chatRow(chat: ChatTreeRow, agent: string): SidebarRow {
-  const { id, title, helpers, runningSessionId, unreadSessionIds, schedule } = chat;
-  return {
-    ...{ id, chatId: id, title, agent, helpers, schedule, origin: null, others: [] },
-    isHelper: chat.helper,
-    isUnread: chat.unread,
-    count: chat.pending,
-    status: chat.badge && (chat.pending > 0 ? NEEDS_YOU : chat.badge),
-    isRunning: chat.running,
-    historySessions: historySessions(helpers, runningSessionId, unreadSessionIds),
-  };
-}
+const NO_ROWS: readonly SidebarRow[] = [];
 
-/** What a thread says of itself counts for its lead's chat, too. */
-const threadNews = ({ unread, needsYouCount, badge }: ThreadRow) => ({
-  isUnread: unread,
-  count: needsYouCount,
-  status: badge,
+// Written out: thousands of these are made when the sidebar is drawn for the first time.
+const chatRow = (chat: ChatTreeRow, agent: string): SidebarRow => ({
+  id: chat.id,
+  chatId: chat.id,
+  title: chat.title,
+  origin: null,
+  isHelper: chat.helper,
+  isUnread: chat.unread,
+  count: chat.pending,
+  status: chat.badge && (chat.pending > 0 ? NEEDS_YOU : chat.badge),
+  isRunning: chat.running,
+  schedule: chat.schedule,
+  agent,
+  helpers: chat.helpers,
+  historySessions: historySessions(chat.helpers, chat.runningSessionId, chat.unreadSessionIds),
+  others: NO_ROWS,
 });
 
-function threadRow(thread: ThreadRow, chats: readonly (readonly [ChatTreeRow, string])[]): SidebarRow {
-  const { id, chatId, title, lead, unreadSessionIds } = thread;
+type NamedChat = readonly [chat: ChatTreeRow, agent: string];
+const NO_HELPERS: readonly HelperTask[] = [];
+
+function threadRow(thread: ThreadRow, chats: readonly NamedChat[]): SidebarRow {
+  const { id, chatId, unreadSessionIds } = thread;
   const chat = chats.find(([each]) => each.id === chatId)?.[0];
-  const helpers = chat?.helpers ?? [];
+  const helpers = chat?.helpers ?? NO_HELPERS;
+  const others = chats.filter(([each]) => each.threadId === id && each.id !== chatId);
   return {
-    ...{ id, chatId, title, helpers, ...threadNews(thread) },
-    ...{
-      origin: null,
-      isHelper: false,
-      isRunning: false,
-      agent: lead.name,
-      schedule: chat?.schedule ?? null,
-    },
+    id,
+    chatId,
+    title: thread.title,
+    origin: null,
+    isHelper: false,
+    isUnread: thread.unread,
+    count: thread.needsYouCount,
+    status: thread.badge,
+    isRunning: false,
+    schedule: chat?.schedule ?? null,
+    agent: thread.lead.name,
+    helpers,
     historySessions: historySessions(helpers, chat?.runningSessionId ?? null, unreadSessionIds),
-    others: chats
-      .filter(([each]) => each.threadId === id && each.id !== chatId)
-      .map(([each, agent]) => chatRow(each, agent)),
+    others: others.length === 0 ? NO_ROWS : others.map(([each, agent]) => chatRow(each, agent)),
   };
 }
 
@@ -124,7 +132,9 @@ function pinnedRow(chat: PinnedRow, channels: readonly ChannelProject[]): Sideba
   const { helpers, runningSessionId } = chat;
   return {
     ...row,
-    ...threadNews(thread),
+    isUnread: thread.unread,
+    count: thread.needsYouCount,
+    status: thread.badge,
     historySessions: historySessions(helpers, runningSessionId, thread.unreadSessionIds),
   };
 }

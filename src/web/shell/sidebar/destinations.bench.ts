@@ -1,0 +1,26 @@
+import { bench, describe } from "vitest";
+import "../../i18n/testing";
+import { needsYouBoard } from "../../chat/open/needs-you/board";
+import { sessionId, status } from "../../chat/open/needs-you/sample-board";
+import { putManyChats } from "../../chat/open/needs-you/sample-crowd";
+import { applySessionStatuses } from "../../stores/sessions";
+import { createSidebarDestinations } from "./destinations";
+
+putManyChats();
+const destinationsOf = createSidebarDestinations();
+destinationsOf(needsYouBoard.getSnapshot());
+
+describe("the sidebar with 3,000 chats in 200 projects", () => {
+  let seq = 1;
+  bench("a coworker begins to work, or is done", () => {
+    seq += 1;
+    const state = seq % 2 ? "running" : "done";
+    applySessionStatuses([status(sessionId(100), { state, group_id: "grp-thread-99", last_event_at: seq })]);
+    destinationsOf(needsYouBoard.getSnapshot());
+  });
+
+  const board = needsYouBoard.getSnapshot();
+  bench("from nothing", () => {
+    createSidebarDestinations()(board);
+  });
+});
