@@ -20,6 +20,7 @@ import { NoticeSpecimens } from "./notices";
 import { PanelSpecimens } from "./panels";
 import { PlanSpecimens } from "./plans";
 import { RowSpecimens } from "./rows";
+import { TaskSpecimens } from "./tasks";
 import { TranscriptSpecimens } from "./transcript";
 
 const SECTIONS = {
@@ -30,6 +31,7 @@ const SECTIONS = {
   rows: RowSpecimens,
   engines: EngineSpecimens,
   plans: PlanSpecimens,
+  tasks: TaskSpecimens,
   notices: NoticeSpecimens,
   chrome: ChromeSpecimens,
   markdown: MarkdownSpecimens,

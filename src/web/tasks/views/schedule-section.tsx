@@ -81,8 +81,8 @@ export function ScheduleCard({ label, schedule, note, blocked, children, ...on }
     </div>
   );
   return (
-    <li className="flex flex-wrap items-start gap-x-space-16 gap-y-space-12 p-space-16">
-      <div className="flex min-w-0 flex-1 basis-aside gap-space-10">
+    <li className="flex items-start gap-space-16 p-space-16">
+      <div className="flex min-w-0 flex-1 gap-space-10">
         <span className="flex h-lh items-center text-secondary">
           <Icon name={schedule?.paused ? "pause" : "clock"} />
         </span>
