@@ -40,22 +40,24 @@ export function NeedsYouRow({ kind, title, at, badge, i18n, moment, children }: 
         }}
         className="flex w-full items-center gap-space-12 px-space-14 py-space-10 text-left transition-colors duration-(--duration-fast) ease-out hover:bg-raised focus-visible:-outline-offset-2"
       >
-        <span className="flex min-w-0 flex-1 flex-col">
-          <span id={`${id}-title`} className={`text-small ${isOpen ? "wrap-anywhere" : "truncate"}`}>
-            {title}
+        <span className="flex min-w-0 flex-1 items-center gap-space-12 phone:flex-col phone:items-start phone:gap-space-6">
+          <span className="flex min-w-0 max-w-full flex-1 flex-col">
+            <span id={`${id}-title`} className={`text-small ${isOpen ? "wrap-anywhere" : "truncate"}`}>
+              {title}
+            </span>
+            <span id={`${id}-kind`} className="text-caption text-secondary">
+              {[text(`needsYou.kind.${kind}`), ...(age === null ? [] : [age])].join(" · ")}
+            </span>
           </span>
-          <span id={`${id}-kind`} className="text-caption text-secondary">
-            {[text(`needsYou.kind.${kind}`), ...(age === null ? [] : [age])].join(" · ")}
-          </span>
+          {badge !== null && (
+            <span
+              id={`${id}-badge`}
+              className="max-w-[40%] shrink-0 truncate rounded-full bg-accent-soft px-space-8 text-accent-text text-caption phone:max-w-full"
+            >
+              {badge}
+            </span>
+          )}
         </span>
-        {badge !== null && (
-          <span
-            id={`${id}-badge`}
-            className="max-w-[40%] shrink-0 truncate rounded-full bg-accent-soft px-space-8 text-accent-text text-caption"
-          >
-            {badge}
-          </span>
-        )}
         <Icon
           name="chevron-right"
           size={14}

@@ -12,7 +12,7 @@ import { useStale, useTablesLoaded } from "../../stores/loaded";
 import { findChat, useCoworkers, useProjects, useThreads } from "../../stores/records";
 import { useSessionHistories } from "../../sync/session-histories";
 import { EmptyState } from "../../ui/empty-state";
-import { PageHeader } from "../../ui/page-chrome";
+import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
 import { BulkDialog, type BulkTarget } from "./bulk-dialog";
 import { NeedsYouGroups } from "./group-section";
 import { type InboxGroup, inboxGroups } from "./groups";
@@ -83,6 +83,7 @@ export function NeedsYouScreen() {
   const isEmpty = groups.length === 0 && results.length === 0 && signedOut.length === 0;
   return (
     <PageColumn>
+      <Breadcrumbs phoneOnly ancestors={[]} current={text("needsYou.title")} />
       <PageHeader title={text("needsYou.title")} description={text("needsYou.body")} heading={heading} />
       {isUnavailable ? <LocalCopyBanner /> : <InstallHint />}
       {isEmpty ? (

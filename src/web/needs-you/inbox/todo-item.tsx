@@ -82,7 +82,7 @@ export function TodoItem({ item, i18n, moment }: TodoItemProps) {
             variant="ghost"
             track="needsYou.todo.silentDismiss"
             disabled={busy}
-            className="ml-auto"
+            className="ml-auto phone:ml-0"
             onClick={() => closing.askSilent(true)}
           >
             {text("needsYou.todo.silentDismiss")}
