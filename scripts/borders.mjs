@@ -25,6 +25,7 @@ const AREAS = [
   ["tasks/views", "limits/proposals"],
   ["chat/views", "chat/panel"],
   ["chat/screen"],
+  ["report/dialog"],
   ["projects"],
   ["coworkers/pages", "connectors/pages", "marketplace/pages", "needs-you/inbox", "activity", "health"],
   ["new-chat", "settings", "first-run"],

@@ -1,8 +1,8 @@
-import { recordActivity } from "@mivo/shared/report/activity";
-import { breadcrumbTime, DiagnosticRuntimeVersionSchema } from "@mivo/shared/report/breadcrumbs";
+import { DiagnosticRuntimeVersionSchema } from "@mivo/shared/report/breadcrumbs";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { logLine } from "../report/crash";
+import { recordFailure } from "../report/timeline";
 import type { StartFailure, StartResult } from "./start-result";
 
 // One record of each start that failed: in the log, in the trail of what happened, and where it is a fault, a report.
@@ -77,8 +77,10 @@ export function reportStartFailure(
     ...(version === undefined ? [] : [`runtime_version=${version}`]),
   ];
   logLine(`start failed: ${fields.join(" ")}`);
-  const data = { action, tool, file: null, code, reason, ...(version && { runtime_version: version }) };
-  recordActivity({ timestamp: breadcrumbTime(now), category: "failure", data });
+  recordFailure(
+    { action, tool, file: null, code, reason, ...(version && { runtime_version: version }) },
+    now,
+  );
 }
 
 function startFailureDetails(failure: StartFailure): RefusedTool | FailedStep {

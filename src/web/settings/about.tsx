@@ -1,7 +1,9 @@
-import { useEffect, useId, useRef, useState } from "react";
-import { readAppVersion } from "../device/bridge";
+import { type MouseEvent, useEffect, useId, useRef, useState } from "react";
+import { featureOff, readAppVersion } from "../device/bridge";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
+import { openFeedback } from "../report/dialog-state";
+import { HEALTH_HASH, SETTINGS_REPORT_HASH } from "../router/hashes";
 import { HOMEPAGE_URL } from "../router/homepage";
 import { Button, IconButton } from "../ui/button";
 import { DIALOG_TITLE_CLASSES, DialogFrame } from "../ui/dialog";
@@ -124,9 +126,22 @@ function AboutHelpLinks() {
     <>
       <LinkSection title="settings.about.dialog.help">
         <SettingsLinkRow track="settings.about.help" icon="info" href={HOMEPAGE_URL} external />
+        <SettingsLinkRow
+          track="report.feedback.title"
+          icon="message"
+          href={SETTINGS_REPORT_HASH}
+          onClick={(event) => {
+            event.preventDefault();
+            void openFeedback();
+          }}
+        />
       </LinkSection>
       <LinkSection title="settings.about.dialog.troubleshooting">
+        <SettingsLinkRow track="settings.about.report" icon="flag" href={SETTINGS_REPORT_HASH} />
         <PerformanceTracesRow />
+        {!featureOff("health") && (
+          <SettingsLinkRow track="health.title" icon="shield-check" href={HEALTH_HASH} />
+        )}
       </LinkSection>
     </>
   );
@@ -156,16 +171,18 @@ interface SettingsLinkRowProps {
   readonly icon: IconName;
   readonly href: string;
   readonly external?: boolean;
+  readonly onClick?: (event: MouseEvent<HTMLAnchorElement>) => void;
 }
 
 /** A row of a settings list that leads elsewhere. */
-export function SettingsLinkRow({ track, icon, href, external = false }: SettingsLinkRowProps) {
+export function SettingsLinkRow({ track, icon, href, external = false, onClick }: SettingsLinkRowProps) {
   const { text } = useI18n();
   return (
     <NavLink
       href={href}
       track={track}
       external={external}
+      onClick={onClick}
       className="flex min-h-row items-center gap-space-12 px-space-14 py-space-8 hover:bg-raised focus-visible:-outline-offset-2"
     >
       <IconTile icon={icon} />

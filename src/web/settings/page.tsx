@@ -1,6 +1,7 @@
-import { Suspense } from "react";
+import { Suspense, useEffect } from "react";
 import { EnginesSettings } from "../engines/settings/section";
 import { useI18n } from "../i18n/use-i18n";
+import { openReportDialog } from "../report/dialog-state";
 import { SETTINGS_ABOUT_HASH, SETTINGS_HASH } from "../router/hashes";
 import type { Route } from "../router/parse-route";
 import { navigate } from "../router/router";
@@ -21,6 +22,12 @@ interface SettingsPageProps {
 /** Stays as it is while the address opens and closes what stands over it. */
 export function SettingsPage({ route }: SettingsPageProps) {
   const { text } = useI18n();
+  const isReport = route.name === "settings-report";
+  useEffect(() => {
+    if (!isReport) return;
+    void openReportDialog();
+    navigate(SETTINGS_HASH);
+  }, [isReport]);
   return (
     <BelowTitleBar>
       <div className="mx-auto flex w-full max-w-measure flex-col gap-space-24 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">

@@ -3,6 +3,7 @@ import { AccountOfflineBar } from "../account/offline-bar";
 import { isAlphaBuild } from "../device/bridge";
 import { openOutside } from "../device/open-outside";
 import { useStableCallback } from "../hooks/stable-callback";
+import { openFeedback, openReportDialog } from "../report/dialog-state";
 import { openHomepage } from "../router/homepage";
 import { navigate, subscribeRoute, useRoute } from "../router/router";
 import { rereadRecordTables } from "../stores/record-tables";
@@ -24,6 +25,7 @@ import { useFirstScreenReady } from "./screens";
 import { useShellState } from "./shell-state";
 import { newChatTarget } from "./sidebar/destinations";
 import { Sidebar, type SidebarProps } from "./sidebar/sidebar";
+import { SignedOutFooter } from "./signed-out-footer";
 import {
   AppDataScreen,
   RuntimeOutdatedScreen,
@@ -74,8 +76,8 @@ export function MainLayout() {
       go: navigate,
       toggleSidebar: sidebar.toggle,
       help: () => openHomepage(openOutside),
-      sendFeedback() {},
-      reportProblem() {},
+      sendFeedback: openFeedback,
+      reportProblem: openReportDialog,
     }),
   );
   return (
@@ -97,6 +99,7 @@ export function MainLayout() {
             </CenteredBelowTitleBar>
           </div>
           <UpdateCard />
+          <SignedOutFooter language={screen.kind === "firstRun"} />
         </>
       )}
       <WindowControls platform={platform} maximised={maximised} onControl={control} />

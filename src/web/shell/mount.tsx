@@ -5,9 +5,12 @@ import { bindWindowState } from "../device/window-state";
 import { useIsSigningIn } from "../engines/actions/login-follow";
 import { useOpenCodeKeyRequest } from "../engines/actions/opencode-sign-in";
 import { reportRenderError } from "../report/crash";
+import { ReportHost } from "../report/dialog/host";
+import { ReportThisButton } from "../report/links";
 import { startPageReporting } from "../report/page-telemetry";
 import { currentRoute } from "../router/router";
 import { lazyComponent } from "../ui/lazy-component";
+import { installNoticeParts } from "../ui/notice-parts";
 import { initTheme } from "../ui/theme";
 import { ToastStack } from "../ui/toast-stack";
 import { followDesktopUpdate } from "../updates/desktop-update";
@@ -25,6 +28,7 @@ export function mountApp(window: Window) {
   initTheme(document, localStorage);
   bindWindowState(document);
   watchPower(document);
+  installNoticeParts({ ReportThisButton });
   void preloadFirstScreen(currentRoute());
   restoreUnsentTexts();
   keepTextsOverReload();
@@ -65,6 +69,7 @@ function GlobalDialogs() {
           <EngineSignInDialogs />
         </Suspense>
       )}
+      <ReportHost />
       <AppUpdatedReload />
       <ToastStack />
     </>

@@ -33,6 +33,7 @@ const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Na
   coworkers,
   "connector-browse": settings,
   engines: settings,
+  health: lazyComponent(async () => (await import("../health/page")).HealthPage),
   "needs-you": lazyComponent(async () => (await import("../needs-you/inbox/screen")).NeedsYouScreen),
   new: lazyComponent(async () => (await import("../new-chat/project-screen")).ProjectNewChatScreen),
   "new-project": projects,

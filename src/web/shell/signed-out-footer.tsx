@@ -1,13 +1,17 @@
-import { useEffect } from "react";
+import { ReportCornerLinks } from "../report/links";
 import { LanguagePicker } from "../settings/language-picker";
-import { liftToasts } from "../ui/toasts";
 
-/** At the foot of the screens before the app, for whoever cannot read the page yet. */
-export function SignedOutFooter() {
-  useEffect(liftToasts, []);
+interface SignedOutFooterProps {
+  /** For whoever cannot read the page yet. */
+  readonly language?: boolean;
+}
+
+/** At the foot of the screens before the app. */
+export function SignedOutFooter({ language = true }: SignedOutFooterProps) {
   return (
-    <footer className="flex min-h-control-lg shrink-0 items-center justify-end gap-space-8 px-space-16 pb-[env(safe-area-inset-bottom)]">
-      <LanguagePicker />
+    <footer className="flex min-h-control-lg shrink-0 flex-wrap items-center justify-end gap-x-space-16 px-space-16 pb-[env(safe-area-inset-bottom)]">
+      {language && <LanguagePicker />}
+      <ReportCornerLinks />
     </footer>
   );
 }

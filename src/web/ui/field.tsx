@@ -48,6 +48,8 @@ interface TextAreaFieldProps extends FieldCore {
   readonly placeholder?: string;
   readonly rows?: number;
   readonly maxLength?: number;
+  /** Stays usable while the page shows its read-only copy. */
+  readonly availableReadOnly?: boolean;
   readonly ref?: Ref<HTMLTextAreaElement>;
 }
 
@@ -139,6 +141,7 @@ function FieldControl({ props, id, describedBy }: FieldControlProps) {
       <textarea
         {...common}
         ref={props.ref}
+        disabled={props.disabled || (readOnly && !props.availableReadOnly)}
         rows={props.rows ?? 3}
         maxLength={props.maxLength}
         onChange={({ target }) => props.onChange(target.value)}

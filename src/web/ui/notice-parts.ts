@@ -1,9 +1,10 @@
 import type { ComponentType } from "react";
 import type { ReportStart } from "./toasts";
 
-interface ReportThisButtonProps {
+export interface ReportThisButtonProps {
   readonly report: ReportStart;
   readonly look?: "link";
+  readonly size?: "sm";
   /** Shows the button even where reporting is off otherwise. */
   readonly setup?: boolean;
   readonly availableReadOnly?: boolean;

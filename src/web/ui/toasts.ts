@@ -1,4 +1,6 @@
 import type { MessageArguments } from "@mivo/shared/i18n/message-format";
+import type { VoiceFailure } from "@mivo/shared/report/activity";
+import type { FeedbackRequest } from "@mivo/shared/report/telemetry";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useEffectEvent } from "react";
 import { useStore } from "../hooks/use-store";
@@ -15,7 +17,9 @@ export interface ReportStart {
   readonly title: string;
   readonly code: string;
   readonly key: MessageKey;
-  readonly activity?: string;
+  /** What the trail says of a call or a dictation that failed. */
+  readonly activity?: VoiceFailure;
+  readonly sessionFailure?: Pick<FeedbackRequest, "session_failure_reason" | "runtime_code">;
 }
 
 /** true, or what the notice cannot tell of itself; one with a key of its own is used as it stands. */

@@ -21,6 +21,7 @@ import { findChat } from "../../stores/records";
 import { SEND_QUEUE_LIMIT, type SendQueue } from "../../stores/send-queue";
 import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
+import type { ReportStart } from "../../ui/toasts";
 import type { ChatBlock } from "../delivery/chat-delivery";
 import { claudeUpdateBanner } from "./claude-update";
 import {
@@ -336,6 +337,7 @@ export function sessionStateBanner(
   agent: string,
   count: number,
   recovered: SendQueue["recovered"] = null,
+  sessionFailure?: ReportStart["sessionFailure"],
 ): BannerSpec | null {
   if (state === "stopped" || state === "interrupted") {
     const key = "errors.session.stopped.title";
@@ -347,7 +349,7 @@ export function sessionStateBanner(
       title,
       detail,
       icon: "triangle-alert",
-      report: { title, code: "session.stopped", key },
+      report: { title, code: "session.stopped", key, ...(sessionFailure && { sessionFailure }) },
     };
   }
   if (state === "full") {

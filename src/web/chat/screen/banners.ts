@@ -5,9 +5,10 @@ import { appLifecycle } from "../../runtime/lifecycle";
 import { useRelayWaitSeconds } from "../../runtime/relay-waits";
 import type { SendQueue } from "../../stores/send-queue";
 import { historyLoadFailure } from "../../stores/session-history";
+import { failureReportFields } from "../../stores/session-status";
 import { focusChat } from "../../sync/session-follower";
 import type { BannerSpec } from "../../ui/banner-spec";
-import { showErrorToast } from "../../ui/toasts";
+import { type ReportStart, showErrorToast } from "../../ui/toasts";
 import { composerSending } from "../composer/send";
 import { useUnconfirmedDraftRetry } from "../composer/unconfirmed-draft";
 import type { ChatBlock } from "../delivery/chat-delivery";
@@ -35,6 +36,8 @@ interface BannerFacts {
   readonly queued: number;
   readonly recovered: SendQueue["recovered"];
   readonly failure: RuntimeErrorData | null;
+  /** Why the session stopped, for a report. */
+  readonly sessionFailure?: ReportStart["sessionFailure"];
   readonly commands: Pick<CommandRetry, "inFlight" | "retry" | "take">;
   /** How long the relay has asked to wait. */
   readonly waitSeconds: number | null;
@@ -73,7 +76,7 @@ export function chatBanners(text: I18n["text"], facts: BannerFacts): ChatBanners
     notice ??
     (failure
       ? commandErrorBanner(text, failure, { agent, folder, sessionId: chatId, onChooseModel: chooseModel })
-      : sessionStateBanner(text, block, agent, facts.queued, facts.recovered));
+      : sessionStateBanner(text, block, agent, facts.queued, facts.recovered, facts.sessionFailure));
   const retry = notice ? undefined : onRetry;
   const shown = relayBusyBanner(text, agent, state, failure, commands, waitSeconds, retry);
   return showsComposerNotice(facts)
@@ -175,6 +178,9 @@ export function useChatBanners(): ChatBanners {
     recovered: queue.recovered,
     // The composer says more about that.
     failure: isImageRefusal(delivery.failure) ? null : delivery.failure,
+    ...(delivery.banner === "stopped" && {
+      sessionFailure: failureReportFields(status ?? undefined, open.activeEvents),
+    }),
     commands,
     chooseModel: engineMenu.open,
     waitSeconds: useRelayWaitSeconds(),

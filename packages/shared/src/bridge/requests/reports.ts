@@ -9,7 +9,8 @@ export const reportRequests = defineRequests({
   /** An error as the page's crash-report client describes it. */
   crashEvent: { payload: z.unknown(), reply: NO_REPLY },
   reportInfo: { reply: ReportInfoSchema },
-  reportScreenshot: { reply: z.unknown() },
+  /** A picture of the window in base64. */
+  reportScreenshot: { reply: z.string().max(2_000_000).nullable() },
   reportDiscard: { reply: NO_REPLY },
   healthSnapshot: { reply: HealthSnapshotSchema.nullable() },
 });

@@ -1,0 +1,194 @@
+import { useEffect, useRef, useState } from "react";
+import { changeChatKey, useChangeChat } from "../../chat/screen/change-chats";
+import type { MessageKey } from "../../i18n/catalogs/en/index";
+import { useI18n } from "../../i18n/use-i18n";
+import { useRoute } from "../../router/router";
+import { Button } from "../../ui/button";
+import { HeadedDialog } from "../../ui/dialog";
+import { Field } from "../../ui/field";
+import { focusElement } from "../../ui/focus";
+import { Icon } from "../../ui/icon";
+import {
+  closeReportDialog,
+  type ReportDialogState,
+  type ReportKind,
+  reportBrowserChat,
+} from "../dialog-state";
+import { useReportInfo } from "../info";
+import { feedbackRequest, prefillText, REPORT_TEXT_LIMIT } from "./request";
+import { type ReportOutcome, sendProblemReport } from "./send-problem";
+import { chatSummary, type DiagnosticSnapshot, diagnosticSnapshot } from "./snapshot";
+
+type Words = { readonly [Part in "title" | "body" | "what"]: MessageKey };
+
+const WORDS: { readonly [Kind in ReportKind | "problem"]: Words } = {
+  problem: {
+    title: "settings.report.title",
+    body: "settings.report.body",
+    what: "settings.report.what",
+  },
+  feedback: {
+    title: "report.feedback.title",
+    body: "report.feedback.body",
+    what: "report.feedback.what",
+  },
+  either: { title: "report.either.title", body: "report.either.body", what: "report.either.what" },
+};
+
+type Phase = "writing" | "sending" | ReportOutcome["phase"];
+
+const STATUS = {
+  sending: "report.gathering",
+  failed: "settings.report.notSent",
+  off: "settings.report.notSentOff",
+  offline: "settings.report.offline",
+} as const satisfies { readonly [Shown in Phase]?: MessageKey };
+
+interface ReportChatContext {
+  readonly onChat: boolean;
+  /** Reads how things stand now. */
+  readonly read: () => DiagnosticSnapshot;
+}
+
+/** What the page adds to the person's words. A page in a browser tells of the chat alone, and not what was said. */
+function useReportChatContext({ browserChat }: ReportDialogState): ReportChatContext {
+  const route = useRoute();
+  const change = useChangeChat(route.name === "change" ? changeChatKey(route.coworkerId, route.change) : "");
+  if (browserChat !== undefined)
+    return {
+      onChat: browserChat !== null,
+      read() {
+        const sessionId = reportBrowserChat();
+        return sessionId === null ? {} : { chat: { ...chatSummary(sessionId), events: [] } };
+      },
+    };
+  const chatId = route.name === "chat" ? route.sessionId : (change?.sessionId ?? null);
+  return { onChat: chatId !== null, read: () => diagnosticSnapshot(chatId) };
+}
+
+/** Says what goes with the person's words, takes them, and keeps them until they were sent. */
+export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogState }) {
+  const { text } = useI18n();
+  const [draft, setDraft] = useState(() => prefillText(text, dialog));
+  const [phase, setPhase] = useState<Phase>("writing");
+  const [reference, setReference] = useState<string | null>(null);
+  const sender = useReportInfo()?.sender;
+  const chat = useReportChatContext(dialog);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const close = useRef<HTMLButtonElement>(null);
+  const words = WORDS[dialog.reportKind ?? "problem"];
+  const isSending = phase === "sending";
+
+  useEffect(() => {
+    if (phase === "sent") focusElement(close.current);
+    else if (phase !== "sending") focusElement(field.current);
+  }, [phase]);
+
+  async function send() {
+    const request = feedbackRequest(draft, dialog);
+    if (!request) return;
+    setPhase("sending");
+    const outcome = await sendProblemReport({ ...request, ...chat.read() });
+    if (outcome.phase === "sent") setReference(outcome.reference);
+    setPhase(outcome.phase);
+  }
+
+  if (phase === "sent")
+    return (
+      <HeadedDialog
+        title={text(words.title)}
+        width="lg"
+        onClose={closeReportDialog}
+        actions={
+          <Button
+            variant="primary"
+            track="settings.report.close"
+            ref={close}
+            availableReadOnly
+            onClick={closeReportDialog}
+          >
+            {text("settings.report.close")}
+          </Button>
+        }
+      >
+        <p role="status" className="flex gap-space-6 text-success">
+          <Icon name="circle-check" className="mt-space-2" />
+          {reference === null
+            ? text("settings.report.sent")
+            : text("settings.report.sentReference", { reference })}
+        </p>
+      </HeadedDialog>
+    );
+  return (
+    <HeadedDialog
+      title={text(words.title)}
+      width="lg"
+      initialFocus={field}
+      onClose={closeReportDialog}
+      actions={
+        <>
+          <Button
+            variant="secondary"
+            track="settings.report.cancel"
+            availableReadOnly
+            onClick={closeReportDialog}
+          >
+            {text("settings.report.cancel")}
+          </Button>
+          <Button
+            variant="primary"
+            track="settings.report.send"
+            availableReadOnly
+            busy={isSending}
+            busyLabel={text("settings.report.sending")}
+            keepFocusWhileBusy
+            disabled={draft.trim() === ""}
+            onClick={() => void send()}
+          >
+            {text("settings.report.send")}
+          </Button>
+        </>
+      }
+    >
+      <p className="text-pretty text-secondary">{text(words.body)}</p>
+      <Field
+        kind="textarea"
+        label={text(words.what)}
+        rows={5}
+        maxLength={REPORT_TEXT_LIMIT}
+        value={draft}
+        onChange={setDraft}
+        disabled={isSending}
+        availableReadOnly
+        ref={field}
+      />
+      <div className="flex flex-col gap-space-4 text-pretty text-secondary text-small">
+        {sender && <p className="wrap-anywhere">{text("report.sentAs", { email: sender })}</p>}
+        <p>{text(chat.onChat ? "report.noticeChat" : "report.notice")}</p>
+      </div>
+      <SendStatus phase={phase} />
+    </HeadedDialog>
+  );
+}
+
+/** Has room for its longest text from the start, so that no button moves under the pointer. */
+function SendStatus({ phase }: { readonly phase: Exclude<Phase, "sent"> }) {
+  const { text } = useI18n();
+  const shown = phase === "writing" ? null : STATUS[phase];
+  const isFailure = shown !== null && phase !== "sending";
+  return (
+    <div className="grid text-pretty text-small">
+      {Object.values(STATUS).map((key) => (
+        <p key={key} aria-hidden="true" className="invisible col-start-1 row-start-1">
+          {text(key)}
+        </p>
+      ))}
+      <p
+        role={isFailure ? "alert" : "status"}
+        className={`col-start-1 row-start-1 ${isFailure ? "text-danger" : "text-secondary"}`}
+      >
+        {shown && text(shown)}
+      </p>
+    </div>
+  );
+}
