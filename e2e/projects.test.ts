@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { appendFile, mkdir, readdir, readFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
@@ -16,12 +16,16 @@ const button = (name: string) => mivo.page.getByRole("button", { name, exact: tr
 it("makes a project of the folder that the person picks, and has a teammate work there", async () => {
   const { page, desktop } = mivo;
   const site = join(mivo.folder, "Web site");
-  await mkdir(site);
+  await mkdir(join(site, ".claude/agents"), { recursive: true });
+  await writeFile(join(site, ".claude/agents/menu-writer.md"), "Write the menu.\n");
   await button("New project").click();
   await page.getByRole("button", { name: "Choose a folder" }).click();
   await desktop.until(({ dialogs }) => dialogs.length > 0);
   await desktop.send("answer-open", { paths: [site] });
   await button("Create project").click();
+  await page.getByText("Menu writer came with this folder").waitFor();
+  await button("Bring them in").click();
+  await page.getByRole("navigation").getByText("Menu writer").waitFor();
 
   await page.getByRole("heading", { name: "Start a thread in Web site" }).waitFor();
   await page.getByRole("textbox", { name: "Message Ana" }).fill("write plan.md: the menu first");

@@ -1,6 +1,7 @@
 import { newChatHash } from "../router/hashes";
 import { navigate } from "../router/router";
 import { type SaveOutcome, saveRecordOutcome } from "../stores/record-write";
+import { queueReuseOffer } from "./reuse-offers";
 
 type CreatedProject =
   | { readonly ok: true; readonly id: string }
@@ -17,7 +18,9 @@ export async function createProjectRecord(name: string, folder: string): Promise
     folder,
     group_id: null,
   });
-  return outcome === "saved" ? { ok: true, id } : { ok: false, error: outcome };
+  if (outcome !== "saved") return { ok: false, error: outcome };
+  queueReuseOffer(id);
+  return { ok: true, id };
 }
 
 /** Null once the person is in the new project. */

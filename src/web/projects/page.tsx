@@ -14,6 +14,7 @@ import { BelowTitleBar } from "../window/chrome";
 import { memoryTabShown, useProjectMemory } from "./memory/model";
 import { ProjectMemoryTab } from "./memory/tab";
 import { ProjectPageHeader } from "./page-header";
+import { ReuseCoworkersBanner } from "./reuse";
 import { ProjectSchedulesTab } from "./schedules-tab";
 import { ProjectSecretsSection } from "./secrets-tab";
 import { PROJECT_TABS, type ProjectTab, projectTabLabelKey, THREAD_FILTERS } from "./tabs";
@@ -60,6 +61,7 @@ export function ProjectPage({ project, tab, narrow }: ProjectPageProps) {
           narrow={narrow}
           onNewThread={hasCoworkers ? () => navigate(newChatHash(id, "")) : undefined}
         />
+        <ReuseCoworkersBanner project={project} />
         <ProjectTabs project={project} tab={tab} />
       </div>
     </BelowTitleBar>

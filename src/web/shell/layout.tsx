@@ -3,6 +3,7 @@ import { AccountOfflineBar } from "../account/offline-bar";
 import { isAlphaBuild } from "../device/bridge";
 import { openOutside } from "../device/open-outside";
 import { useStableCallback } from "../hooks/stable-callback";
+import { useOfferedProject } from "../projects/reuse-offers";
 import { openFeedback, openReportDialog } from "../report/dialog-state";
 import { openHomepage } from "../router/homepage";
 import { navigate, subscribeRoute, useRoute } from "../router/router";
@@ -125,6 +126,18 @@ function AppStateSwitch({ screen }: { readonly screen: AppScreen }) {
 
 const AlphaChoice = lazyComponent(async () => (await import("../settings/alpha-choice")).AlphaChoice);
 
+const ReuseOfferHost = lazyComponent(async () => (await import("../projects/reuse")).ReuseOfferHost);
+
+function ReuseOffers() {
+  return (
+    useOfferedProject() && (
+      <Suspense>
+        <ReuseOfferHost />
+      </Suspense>
+    )
+  );
+}
+
 const MainPage = memo((sidebar: SidebarProps) => {
   const { route, platform } = sidebar;
   const phone = usePhoneLayout();
@@ -134,6 +147,7 @@ const MainPage = memo((sidebar: SidebarProps) => {
       <AccountOfflineBar platform={platform} />
       <ReconnectingBar platform={platform} />
       <RouteScreens route={route} platform={platform} narrow={isNarrow} phone={phone} />
+      <ReuseOffers />
       {isAlphaBuild() && (
         <Suspense>
           <AlphaChoice />

@@ -1,3 +1,5 @@
+import { frontMatterField, splitFrontMatter } from "@mivo/shared/values/front-matter";
+
 // What the SKILL.md of a trained task tells a person.
 
 export interface SkillText {
@@ -10,30 +12,9 @@ export const skillPath = (coworkerId: string, skill: string): string =>
   `coworkers/${coworkerId}/skills/${skill}/SKILL.md`;
 
 export function parseSkillText(text: string): SkillText {
-  const lines = text.split(/\r?\n/);
-  const end =
-    lines[0]?.trim() === "---" ? lines.findIndex((line, index) => index > 0 && line.trim() === "---") : -1;
-  return {
-    ...skillBody(lines.slice(end + 1)),
-    description: skillDescription(end === -1 ? [] : lines.slice(1, end)),
-  };
+  const { head, body } = splitFrontMatter(text);
+  return { ...skillBody(body), description: frontMatterField(head, "description") };
 }
-
-const BLOCK_INDICATOR = /^[>|][+-]?$/;
-
-/** The description among the lines at the head of the file; a block of lines becomes one. */
-function skillDescription(frontMatter: readonly string[]): string | null {
-  const start = frontMatter.findIndex((line) => /^description\s*:/.test(line));
-  if (start === -1) return null;
-  const value = (frontMatter[start] ?? "").replace(/^description\s*:/, "").trim();
-  if (value !== "" && !BLOCK_INDICATOR.test(value)) return unquoted(value);
-  const below = frontMatter.slice(start + 1);
-  const end = below.findIndex((line) => !/^\s+\S/.test(line));
-  const block = end === -1 ? below : below.slice(0, end);
-  return block.map((line) => line.trim()).join(" ") || null;
-}
-
-const unquoted = (value: string) => /^(["'])(.*)\1$/.exec(value)?.[2] ?? value;
 
 const FENCE = /^\s*(?:```|~~~)/;
 const HEADING = /^#\s+(.*?)(?:\s+#+)?\s*$/;

@@ -1,5 +1,6 @@
 import type { Metadata } from "@mivo/shared/marketplace/contract";
 import type { ExportFile } from "@mivo/shared/marketplace/export";
+import { frontMatterField, splitFrontMatter } from "@mivo/shared/values/front-matter";
 import type { Item } from "./items";
 
 /** The names of the skills among a coworker's files. */
@@ -18,12 +19,11 @@ export function proposeMetadata(item: Item, files: readonly ExportFile[], last: 
   if (last) return { ...last, ...own, version_label: "" };
   const text = files.find(({ path }) => path === (kind === "skill" ? "SKILL.md" : "AGENTS.md"))?.text ?? "";
   const title = kind === "skill" ? /^# +(.+)$/m.exec(text)?.[1] : undefined;
-  const frontMatter = text.startsWith("---") ? (text.split(/^---\s*$/m)[1] ?? "") : "";
-  const description = /^description: *(.+)$/m.exec(frontMatter)?.[1] ?? "";
+  const description = frontMatterField(splitFrontMatter(text).head, "description") ?? "";
   return {
     ...own,
     title: clip(title ?? name, 200),
-    description: clip(description.replace(/^(["'])(.*)\1$/, "$2"), 4096),
+    description: clip(description, 4096),
     ...{ inputs: "", outputs: "", requirements: "", author: "", licence: "MIT", version_label: "1.0" },
     notices: [],
   };

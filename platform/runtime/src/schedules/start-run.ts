@@ -1,10 +1,10 @@
-import { createHash } from "node:crypto";
 import { ProjectSchema } from "@mivo/shared/records/project";
 import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
 import type { TaskRecord } from "../coworkers/trained-tasks";
+import { uuidFrom } from "../derived-id";
 import { remakeChatFolder } from "../folders/own-folders";
 import { startCoworkerChat } from "../sessions/start-chat";
 
@@ -63,11 +63,6 @@ export async function startRun(context: RuntimeContext, run: DueRun, signal: Abo
   } catch (error) {
     if (!(error instanceof Overtaken)) throw error;
   }
-}
-
-function uuidFrom(text: string): string {
-  const hex = createHash("sha256").update(text).digest("hex");
-  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-8${hex.slice(12, 15)}-8${hex.slice(15, 18)}-${hex.slice(18, 30)}`;
 }
 
 /** Whether the last run there has not ended yet. One that waits for the person does not hold back the next. */

@@ -15,6 +15,7 @@ import { projectMemoryHandlers } from "./project-memory";
 import { proposalHandlers } from "./proposals";
 import { recordHandlers } from "./records";
 import { sessionHandlers } from "./sessions";
+import { sharedCoworkerHandlers } from "./shared-coworkers";
 import { stateHandlers } from "./state";
 import { syncHandlers } from "./sync";
 import { taskHandlers } from "./tasks";
@@ -39,6 +40,7 @@ export const TOOLS: readonly Tool[] = [
   ...folderHandlers,
   ...fileHandlers,
   ...projectMemoryHandlers,
+  ...sharedCoworkerHandlers,
   ...attachmentHandlers,
   ...connectorHandlers,
   ...accountHandlers,
