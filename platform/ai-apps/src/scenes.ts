@@ -156,6 +156,26 @@ async function propose(turn: Turn, kind: string, proposal: Record<string, unknow
   return String((output as { readonly proposal_id?: unknown }).proposal_id);
 }
 
+/** One change of a limit, as a person says it. */
+function limitChange(words: string): Record<string, string> {
+  const [, verb = "", rest = ""] = /^(add|ask first|edit|remove|switch) (.+)$/i.exec(words) ?? [];
+  const [id = "", text = ""] = rest.split(" to ", 2);
+  switch (verb.toLowerCase()) {
+    case "add":
+      return { kind: "add", text: rest, mode: "enforced" };
+    case "ask first":
+      return { kind: "add", text: rest, mode: "ask_first" };
+    case "edit":
+      return { kind: "edit", id, text };
+    case "remove":
+      return { kind: "remove", id: rest };
+    case "switch":
+      return { kind: "mode-change", id, mode: text === "ask first" ? "ask_first" : "enforced" };
+    default:
+      throw new Error(`I do not know this change: ${words}`);
+  }
+}
+
 export function usageLimitError(until: string | null): RequestError {
   const message = `You've hit your usage limit.${until ? ` It resets at ${until}.` : ""}`;
   return new RequestError(-32603, message, {
@@ -458,6 +478,19 @@ const SCENES: readonly Scene[] = [
       const target = project ? { id: project } : { coworker_folder: true };
       await propose(turn, "task", { name, instructions, teammate: { id: teammate }, target });
       await turn.say(`I suggest a task for ${teammate}.`);
+    },
+  },
+  {
+    usage: "propose limits [for the project] <change>; <change>",
+    shows:
+      "other limits for you to save, in a chat about a change: `add <text>`, `ask first <text>`, `edit <limit> to <text>`, `remove <limit>`, `switch <limit> to ask first`",
+    pattern: /^propose limits (for the project )?(.+)$/i,
+    play: async (turn, [, project, changes = ""]) => {
+      await runtimeTool(turn, "propose_limit_changes", {
+        scope: project ? "project" : "coworker",
+        changes: changes.split(";").map((change) => limitChange(change.trim())),
+      });
+      await turn.say("These are the limits as you want them. They change once you save them.");
     },
   },
   {

@@ -9,8 +9,8 @@ import { type LimitsFailure, runningLimitChats, verifyLimitPolicies } from "./ve
 // A change of a limit holds in every chat, or is taken back everywhere.
 
 export interface LimitChangeFailure {
-  /** What did not work: to store the limit, to have it in force, or to note what the change was for. */
-  readonly step: "records" | "confirmation" | LimitsFailure;
+  /** What did not work: to store the limit, to have it in force, to tell of it, or to note what the change was for. */
+  readonly step: "records" | "context" | "confirmation" | LimitsFailure;
   /** Everything is as it was before. */
   readonly restored: boolean;
 }
@@ -28,7 +28,7 @@ const chatsOf = (limit: Pick<HardLimit, "coworker_id" | "project_id">) => () =>
  * Stores what becomes of a limit. What the Runtime made of the earlier text goes with it, even if it finished only
  * now: so the ground of the write leaves that out.
  */
-function save(id: string, value: HardLimit, seen: HardLimit): Promise<boolean> {
+export function saveLimit(id: string, value: HardLimit, seen: HardLimit): Promise<boolean> {
   const {
     policy: _policy,
     compile: _compile,
@@ -48,7 +48,7 @@ export async function changeHardLimit(
   const after: HardLimit = { ...before, ...change, ...UNCOMPILED };
   const wait = openLimitPolicyWait();
   try {
-    if (!(await save(id, after, before))) return { step: "records", restored: true };
+    if (!(await saveLimit(id, after, before))) return { step: "records", restored: true };
     const running = chatsOf(after);
     const failure = await verifyLimitPolicies(running, wait);
     if (!failure && (await confirm())) return null;
@@ -56,7 +56,7 @@ export async function changeHardLimit(
       const now = findLimit(id);
       // Somebody else has changed it since: theirs holds.
       if (now?.text !== after.text || now.mode !== after.mode) return false;
-      return (await save(id, before, now)) && (await verifyLimitPolicies(running, undo)) === null;
+      return (await saveLimit(id, before, now)) && (await verifyLimitPolicies(running, undo)) === null;
     });
     return { step: failure ?? "confirmation", restored };
   } finally {

@@ -19,19 +19,28 @@ const limitsSourceKey = (chat: Chat): string =>
       .sort(([one = ""], [other = ""]) => (String(one) < String(other) ? -1 : 1)),
   );
 
-/** Notes in the chat what its coworker has to know now; nothing before its limits are worked out. */
-async function refreshLimitContext(chatId: string): Promise<void> {
+/**
+ * Notes in the chat what its coworker has to know now; nothing before its limits are worked out. False where that
+ * cannot be read.
+ */
+export async function refreshLimitContext(chatId: string): Promise<boolean> {
   const chat = findChat(chatId)?.value;
-  if (!chat?.limit_context || chat.archived || limitCompileState(scopeOf(chat)) !== null) return;
+  if (!chat?.limit_context || chat.archived || limitCompileState(scopeOf(chat)) !== null) return true;
   const source = limitsSourceKey(chat);
-  if (chat.limit_context.source === source) return;
-  const limits = limitsOf(scopeOf(chat));
-  const text = await collectLimitsText(chat.coworker_id, limits, readAgentFile, chat.project_id);
+  if (chat.limit_context.source === source) return true;
+  const text = await collectLimitsText(
+    chat.coworker_id,
+    limitsOf(scopeOf(chat)),
+    readAgentFile,
+    chat.project_id,
+    chat.training === "change",
+  );
+  if (typeof text !== "string") return false;
   const now = findChat(chatId)?.value;
-  if (typeof text !== "string" || !now?.limit_context || limitsSourceKey(now) !== source) return;
+  if (!now?.limit_context || limitsSourceKey(now) !== source) return true;
   const current = limitsTextOrNone(text);
-  if (current === now.limit_context.current) return;
-  await saveRecord(
+  if (current === now.limit_context.current) return true;
+  return saveRecord(
     "chats",
     chatId,
     { ...now, limit_context: { ...now.limit_context, current, source } },

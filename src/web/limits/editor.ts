@@ -1,7 +1,6 @@
 import type { HardLimit } from "@mivo/shared/records/hard-limit";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useStore } from "../hooks/use-store";
-import { navigate } from "../router/router";
 import { onAppDataReset } from "../stores/lifecycle";
 import { limitModeFromText } from "./mode-from-text";
 
@@ -12,12 +11,6 @@ onAppDataReset(() => editedStore.set(null));
 
 export const useEditedLimit = (): string | null => useStore(editedStore);
 export const editLimit = editedStore.set;
-
-/** Leads to where the limit stands, ready to be changed. */
-export function openLimitEditor(id: string, href: string): void {
-  editLimit(id);
-  navigate(href);
-}
 
 /** A limit with another text. It goes on as it was, unless the new words say otherwise. */
 export function withText({ text: before, mode }: HardLimit, text: string): Pick<HardLimit, "text" | "mode"> {

@@ -38,7 +38,7 @@ export async function collectLimitsText(
   limits: readonly LimitRecord[],
   read: (path: string) => Promise<FileReply>,
   projectId: string | null = null,
-  compile: typeof compileLimit = compileLimit,
+  isProposing = false,
 ): Promise<string | FileReadFailure | MissingLimit> {
   const own = inTellingOrder(limits.filter(({ value }) => limitAppliesTo(value, coworkerId, projectId)));
   const texts: string[] = [];
@@ -49,7 +49,7 @@ export async function collectLimitsText(
     if (!isInWords(limit)) continue;
     let file = await readFile(limit);
     if (!file.ok && file.error === "not_found") {
-      const rebuilt = await compile(limit, coworkerId);
+      const rebuilt = await compileLimit(limit, coworkerId);
       if (rebuilt === "removed" || (rebuilt && !isInWords(rebuilt))) continue;
       if (rebuilt) file = await readFile(rebuilt);
     }
@@ -57,5 +57,5 @@ export async function collectLimitsText(
     else if (file.error !== "not_found") return limitReadFailure(file);
     else return { limit: id, owner: coworkerId };
   }
-  return limitsAsTold(own, texts, projectId);
+  return limitsAsTold(own, texts, projectId, isProposing);
 }

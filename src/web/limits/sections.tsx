@@ -41,7 +41,11 @@ export function CoworkerLimitsSection({ name, coworkerId }: SectionProps & { rea
 }
 
 /** What nobody may do in a project. */
-export function ProjectLimitsSection({ name, projectId }: SectionProps & { readonly projectId: string }) {
+export function ProjectLimitsSection({
+  name,
+  projectId,
+  askToChange,
+}: SectionProps & Pick<LimitsSectionProps, "askToChange"> & { readonly projectId: string }) {
   const { text } = useI18n();
   return (
     <LimitsSection
@@ -49,6 +53,7 @@ export function ProjectLimitsSection({ name, projectId }: SectionProps & { reado
       body={text("project.limits.body")}
       emptyTitle={text("project.limits.empty.title")}
       emptyBody={text("project.limits.empty.body", { project: name })}
+      askToChange={askToChange}
     />
   );
 }
@@ -58,9 +63,11 @@ interface LimitsSectionProps {
   readonly body: string;
   readonly emptyTitle: string;
   readonly emptyBody: string;
+  /** Lets the person have a coworker change a limit. */
+  readonly askToChange?: ((limit: LimitRecord) => ReactNode) | undefined;
 }
 
-function LimitsSection({ owner, body, emptyTitle, emptyBody }: LimitsSectionProps) {
+function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: LimitsSectionProps) {
   const { text } = useI18n();
   const isReadOnly = useReadOnly();
   const canChange = !featureOff("hardLimits") && !isReadOnly;
@@ -110,7 +117,7 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody }: LimitsSectionProp
                   }
                 />
               ) : (
-                <LimitRow limit={limit} canChange={canChange} />
+                <LimitRow limit={limit} canChange={canChange} action={canChange && askToChange?.(limit)} />
               )}
             </li>
           ))}
@@ -181,9 +188,10 @@ const focusOnce = (field: HTMLTextAreaElement | null) => field?.focus();
 interface LimitRowProps {
   readonly limit: LimitRecord;
   readonly canChange: boolean;
+  readonly action?: ReactNode;
 }
 
-export function LimitRow({ limit, canChange }: LimitRowProps) {
+export function LimitRow({ limit, canChange, action }: LimitRowProps) {
   const i18n = useI18n();
   const { text } = i18n;
   const coworkers = useCoworkers();
@@ -209,6 +217,7 @@ export function LimitRow({ limit, canChange }: LimitRowProps) {
         {origin && <p className="text-caption text-secondary">{origin}</p>}
         {value.removal_requested_at && canChange && <RemovalRequest limit={limit} coworkers={coworkers} />}
       </div>
+      {action}
       {canChange && limit.record_version !== undefined && (
         <LimitMenu limit={limit} version={limit.record_version} />
       )}

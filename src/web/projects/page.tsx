@@ -1,5 +1,6 @@
 import { type ReactNode, useId, useState } from "react";
 import { useProjectThreads } from "../chat/open/needs-you/board";
+import { AskToChangeButton } from "../coworkers/ask-to-change";
 import { useI18n } from "../i18n/use-i18n";
 import { ProjectLimitsSection } from "../limits/sections";
 import { newChatHash } from "../router/hashes";
@@ -92,7 +93,15 @@ function ProjectTabs({ project, tab }: Pick<ProjectPageProps, "project" | "tab">
         <ProjectMemoryTab projectId={id} state={memory} />
       </>
     ),
-    limits: () => <ProjectLimitsSection name={value.name} projectId={id} />,
+    limits: () => (
+      <ProjectLimitsSection
+        name={value.name}
+        projectId={id}
+        askToChange={({ id: limitId, value: { text: limit } }) => (
+          <AskToChangeButton projectId={id} context={{ projectId: id, limitId, limit }} size="sm" />
+        )}
+      />
+    ),
     schedules: () => <ProjectSchedulesTab projectId={id} />,
     secrets: () => <ProjectSecretsSection projectId={id} />,
   };

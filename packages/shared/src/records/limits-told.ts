@@ -15,14 +15,18 @@ const list = (heading: string, limits: readonly Limit[]): string =>
 const PROJECT_LIMITS_RULE =
   "Project limits are managed by the person in the project's Limits section. Direct requests to add or change them there. Never write project limits to coworker files.";
 
+const PROPOSING_RULE =
+  "Propose limit changes with propose_limit_changes for the person’s inline confirmation. Limits stay enforced until they save. Never edit files for limits.";
+
 /**
  * What a coworker is told; "" where it has no limits outside projects. `standards`: what files say of those that are
- * in words only.
+ * in words only. `isProposing`: the person talks with it about a change.
  */
 export function limitsAsTold(
   limits: readonly Limit[],
   standards: readonly string[],
   projectId: string | null,
+  isProposing = false,
 ): string {
   const asksFirst = ({ value }: Limit) => value.mode === "ask_first";
   return [
@@ -35,7 +39,7 @@ export function limitsAsTold(
       "Ask first: before you do any of the following, say plainly what you are about to do and wait for the person's OK. The tool may also ask them. Do not treat these as forbidden.",
       limits.filter(asksFirst),
     ),
-    projectId === null ? "" : PROJECT_LIMITS_RULE,
+    projectId === null ? "" : isProposing ? PROPOSING_RULE : PROJECT_LIMITS_RULE,
   ]
     .filter((text) => text !== "")
     .join("\n\n");
@@ -46,5 +50,5 @@ const NO_LIMITS = "No limits apply.";
 /** The same for a chat that is told of its limits anew: it hears also that there are none. */
 export function limitsTextOrNone(text: string): string {
   if (text === "") return NO_LIMITS;
-  return text === PROJECT_LIMITS_RULE ? `${NO_LIMITS}\n\n${text}` : text;
+  return text === PROJECT_LIMITS_RULE || text === PROPOSING_RULE ? `${NO_LIMITS}\n\n${text}` : text;
 }

@@ -40,7 +40,7 @@ function changePrompt(change: ChangeContext): string {
     "The person wants to change something about you or your work.",
     isAbout ? `This is what it is about: ${JSON.stringify(change)}` : "",
     "Ask in one short, plain question what they want changed, unless that is clear already. Change nothing before they have told or confirmed it, and only what they named.",
-    "Your instructions stand in AGENTS.md in your own folder, which is your current folder; keep what is not concerned. Trained tasks and their schedules change as described in your instructions. A limit changes only with the person's yes in Mivo: use propose_limit_changes if you have that tool, otherwise say that they can change it among your limits in Mivo. Never write limits to files.",
+    "Your instructions stand in AGENTS.md in your own folder, which is your current folder; keep what is not concerned. Trained tasks and their schedules change as described in your instructions. A limit changes only with the person's yes in Mivo: propose what they want with propose_limit_changes, and say that it waits for them to save it. Never write limits to files.",
     "When it is done, say briefly what you changed.",
   ]
     .filter((part) => part !== "")

@@ -40,6 +40,8 @@ interface ChatToStart {
   readonly thread: Row<Thread> | "new" | null;
   /** The person's language, where it is known. */
   readonly locale?: Locale | undefined;
+  /** It is about a change of the coworker. */
+  readonly isChange?: boolean;
 }
 
 export function coworkerInstructions(context: RuntimeContext, chat: ChatToStart): string {
@@ -51,7 +53,7 @@ export function coworkerInstructions(context: RuntimeContext, chat: ChatToStart)
 
 function assemble(
   context: RuntimeContext,
-  { coworker, project, thread: place }: ChatToStart,
+  { coworker, project, thread: place, isChange }: ChatToStart,
   person: PersonSide,
 ): string {
   const { directory } = context;
@@ -60,7 +62,7 @@ function assemble(
   const layers = [
     value.instructions ?? "",
     ...["AGENTS.md", "memory.md"].map((name) => readText(join(folder, name))),
-    limitsTextOf(context, { coworker_id: id, project_id: project?.id ?? null }),
+    limitsTextOf(context, { coworker_id: id, project_id: project?.id ?? null }, isChange),
   ];
   const tasks = recordsWith<TrainedTask>(context, "trained_tasks", "coworker_id", id);
   if (!project || place === null)
@@ -91,7 +93,11 @@ function assemble(
 }
 
 /** What a coworker is told of its limits in a place; "" where it has none outside projects. */
-export function limitsTextOf({ directory, limits }: RuntimeContext, place: WorkPlace): string {
+export function limitsTextOf(
+  { directory, limits }: RuntimeContext,
+  place: WorkPlace,
+  isProposing = false,
+): string {
   const own = inTellingOrder(limits.of(place));
   const standards = own.flatMap(({ id, value: { policy, adr_path } }) => {
     if (!policy || !isEmptyPolicy(policy)) return [];
@@ -100,7 +106,7 @@ export function limitsTextOf({ directory, limits }: RuntimeContext, place: WorkP
     );
     return text === "" ? [] : [text];
   });
-  return limitsAsTold(own, standards, place.project_id);
+  return limitsAsTold(own, standards, place.project_id, isProposing);
 }
 
 /** The records whose `member` has a value. The store holds only valid ones. */

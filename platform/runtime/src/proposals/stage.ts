@@ -3,7 +3,6 @@ import type { OnboardingProposal, Reference } from "@mivo/shared/records/onboard
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
-import { createSessionStore } from "../sessions/store";
 import { cardKey, changeChat, readChat } from "./card";
 
 type WithoutId<Proposal> = Proposal extends unknown ? Omit<Proposal, "proposal_id"> : never;
@@ -15,8 +14,8 @@ export async function stageProposal(
   session: string,
   proposed: NewProposal,
 ): Promise<string> {
-  const { database, records, sessions, now } = context;
-  const chatId = createSessionStore(database, now).workplaceOf(session)?.id;
+  const { records, sessions } = context;
+  const chatId = sessions.placeOf(session)?.id;
   if (chatId === undefined)
     refuse("invalid_state", "Only in a chat with the person you can propose something");
   const chat = readChat(records, chatId);

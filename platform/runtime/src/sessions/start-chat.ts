@@ -78,7 +78,7 @@ export async function startCoworkerChat(
     refuse("harness_feature_unavailable", obstacle, { harness, reason: "limits_not_compiled" });
 
   const own = makeCoworkerFolder(directory, coworker_id).replaceAll("\\", "/");
-  const limit_context = limitsTextOf(context, place);
+  const limit_context = limitsTextOf(context, place, change !== undefined);
   const thread = ThreadSchema.safeParse(records.get("threads", thread_id ?? "")?.value).data;
   const id = `ses_${newUuidV7(context.now())}`;
   const group_id = thread?.group_id ?? (project ? undefined : coworker.personal_group_id);
@@ -88,6 +88,7 @@ export async function startCoworkerChat(
     project: project_id !== null && project ? { id: project_id, value: project } : null,
     thread: thread_id === null ? null : thread ? { id: thread_id, value: thread } : "new",
     locale,
+    isChange: change !== undefined,
   });
   const start: SpawnRequest = {
     ...{ key, mode, harness, app_scope: scope },

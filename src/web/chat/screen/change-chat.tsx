@@ -4,6 +4,7 @@ import { useEffect, useMemo } from "react";
 import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
 import { useLimitContext } from "../../limits/context";
+import { LimitProposalCard } from "../../limits/proposals/card";
 import { activeSessionOf, findChat } from "../../stores/records";
 import { getSessionStatus } from "../../stores/sessions";
 import { ScheduleLoginWatcher } from "../../tasks/start-at-login";
@@ -91,6 +92,7 @@ function ChangeChatParts({ change, ...frame }: ScreenFrame & { readonly change: 
       )}
       <WaitingAnnouncement />
       {chat && <ScheduleLoginWatcher coworkerId={chat.coworker_id} />}
+      {!archived && <LimitProposalCard sessionId={chatId} />}
     </ChatLayout>
   );
 }

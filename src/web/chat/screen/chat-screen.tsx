@@ -2,6 +2,7 @@ import { memo, type ReactNode } from "react";
 import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
 import { useLimitContext } from "../../limits/context";
+import { LimitProposalCard } from "../../limits/proposals/card";
 import { findChat } from "../../stores/records";
 import { ScheduleLoginWatcher } from "../../tasks/start-at-login";
 import { useReadOnly } from "../../ui/read-only";
@@ -96,6 +97,9 @@ function ChatParts(frame: ScreenFrame) {
       <LearningRunCard workId={chatId} agent={source.agent} />
       <WaitingAnnouncement />
       {chat && !isTrainingChat(chat) && <ScheduleLoginWatcher coworkerId={chat.coworker_id} />}
+      {chat?.first_message_app_owned && chat.scheduled_for == null && (
+        <LimitProposalCard sessionId={chatId} />
+      )}
     </ChatLayout>
   );
 }

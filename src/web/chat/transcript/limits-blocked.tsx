@@ -1,14 +1,15 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { LimitMode } from "@mivo/shared/records/hard-limit";
 import { useState } from "react";
+import { useCoworkerToAsk } from "../../coworkers/ask-to-change";
 import { featureOff } from "../../device/bridge";
 import type { I18n } from "../../i18n/use-i18n";
 import { changeHardLimitMode } from "../../limits/change";
 import type { LimitRecord } from "../../limits/compile";
-import { openLimitEditor } from "../../limits/editor";
 import { limitAppliesTo } from "../../limits/records";
 import { toastLimitChange } from "../../limits/toast";
-import { useRoute } from "../../router/router";
+import { changeHash } from "../../router/hashes";
+import { navigate, useRoute } from "../../router/router";
 import { saveRecord } from "../../stores/record-write";
 import { findChat, getHardLimits, type RecordRow, useChatsView, useHardLimits } from "../../stores/records";
 import { Button } from "../../ui/button";
@@ -27,27 +28,38 @@ interface LimitsBlockedCardProps {
 /** One of the chat's limits stopped the coworker. The person can change it from here. */
 export function LimitsBlockedCard({ refusal, agent, text, limitsHref }: LimitsBlockedCardProps) {
   const { limit: words, kind, facts } = refusal;
-  const { limit, isSwitched, isSaving, switchTo } = useAskFirst(refusal, text);
+  const { chat, limit, isSwitched, isSaving, switchTo } = useAskFirst(refusal, text);
+  const projectId = limit?.value.project_id ?? null;
+  const owner = useCoworkerToAsk(projectId === null ? chat?.value.coworker_id : undefined, projectId);
   const canChange = !featureOff("hardLimits");
+  const detail = text(permissionBlockedKey(kind), kindTextValues(kind, agent, facts));
+  function askToChange() {
+    if (!chat || !limit || owner === undefined) return;
+    const about = { limitId: limit.id, limit: limit.value.text, action: detail };
+    const from = { chatId: chat.id, chat: chat.value.title };
+    navigate(changeHash(owner, { ...about, ...(projectId !== null && { projectId }), ...from }));
+  }
   return (
     <>
       <PermissionPrompt
         state="blocked"
         title={text("chat.blocked.title", { limit: words })}
-        detail={text(permissionBlockedKey(kind), kindTextValues(kind, agent, facts))}
+        detail={detail}
         limits={{ label: text("chat.blocked.seeLimits"), href: limitsHref }}
         actions={
           canChange && (
             <>
-              <Button
-                variant="primary"
-                size="sm"
-                track="chat.blocked.changeLimit"
-                disabled={isSaving || !limit}
-                onClick={() => limit && openLimitEditor(limit.id, limitsHref)}
-              >
-                {text("chat.blocked.changeLimit")}
-              </Button>
+              {!featureOff("coworkerFolders") && (
+                <Button
+                  variant="primary"
+                  size="sm"
+                  track="chat.blocked.changeLimit"
+                  disabled={isSaving || !limit || owner === undefined}
+                  onClick={askToChange}
+                >
+                  {text("chat.blocked.changeLimit")}
+                </Button>
+              )}
               <Button
                 variant="secondary"
                 size="sm"
@@ -104,8 +116,8 @@ export function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
   const { seq, limit: words } = refusal;
   const route = useRoute();
   const chatId = route.name === "chat" ? findChat(route.sessionId)?.id : undefined;
-  const chat = useChatsView().find(({ id }) => id === chatId)?.value as Chat | undefined;
-  const limit = refusedLimit(refusal, chat, useHardLimits());
+  const chat = useChatsView().find(({ id }) => id === chatId);
+  const limit = refusedLimit(refusal, chat?.value as Chat | undefined, useHardLimits());
   const [isSaving, setIsSaving] = useState(false);
 
   async function change(id: string, { id: limitId, value }: LimitRecord, mode: LimitMode): Promise<void> {
@@ -120,9 +132,10 @@ export function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
     });
   }
   return {
+    chat,
     limit,
     isSaving,
-    isSwitched: chat?.limit_mode_notes?.some((note) => note.seq === seq) ?? false,
+    isSwitched: chat?.value.limit_mode_notes?.some((note) => note.seq === seq) ?? false,
     switchTo(mode: LimitMode) {
       if (chatId !== undefined && limit) void change(chatId, limit, mode);
     },

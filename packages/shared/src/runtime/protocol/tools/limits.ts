@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { LimitProposalSchema } from "../../../records/limit-change";
 import { SessionIdSchema } from "../ids";
 import { LimitPolicyResultSchema } from "../tools";
 import { defineTools } from "./define";
@@ -29,6 +30,11 @@ export const limitTools = defineTools({
         /** The limit's text, word for word. */
         limit: z.string().min(1),
       }),
+    output: () => z.object({ status: z.literal("waits_for_person") }),
+  },
+  /** A coworker proposes other limits. They change once the person has saved them. */
+  propose_limit_changes: {
+    input: () => LimitProposalSchema,
     output: () => z.object({ status: z.literal("waits_for_person") }),
   },
 });
