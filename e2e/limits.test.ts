@@ -65,9 +65,22 @@ it("keeps a coworker from what the person wrote, who changes it from the chat", 
   await button("Approve").click();
   await page.getByText("I deleted notes.txt.").waitFor();
 
+  // Ana proposes what the person wants; it is in force in the first chat once they have saved it.
   await button("Change this limit").click();
-  await page.getByRole("textbox", { name: "Limit" }).fill("Never read secret/");
-  await button("Save limit").click();
+  await page.getByText("What would you like me to do differently?").waitFor();
+  await page
+    .getByRole("textbox", { name: "Reply to Ana" })
+    .fill("propose limits edit Never delete files to Never read secret/");
+  await button("Send").click();
+  await page.getByText("Previously: Never delete files").waitFor();
+  await button("Save change").click();
+  await page.getByText("Limits saved.").waitFor();
+  await button("Back to the chat").click();
+  await write("run cat secret/key.txt");
+  await page.getByText("Never read secret/", { exact: false }).first().waitFor();
+  await button("Decline").click();
+
+  await page.getByRole("link", { name: "Ana", exact: true }).click();
   // It goes on asking first.
   await limits().getByText("Asks you first.", { exact: false }).waitFor();
   await button("More actions for Never read secret/").click();

@@ -1,9 +1,10 @@
 import type { HardLimit, LimitMode } from "@mivo/shared/records/hard-limit";
+import { rereadRecord } from "../stores/record-tables";
 import { removeRecord, saveRecord } from "../stores/record-write";
 import { getHardLimits } from "../stores/records";
 import type { LimitRecord } from "./compile";
 import { type LimitPolicyWait, openLimitPolicyWait } from "./policy-wait";
-import { limitAppliesTo } from "./records";
+import { limitAppliesTo, limitIdentityKey } from "./records";
 import { type LimitsFailure, runningLimitChats, verifyLimitPolicies } from "./verify";
 
 // A change of a limit holds in every chat, or is taken back everywhere.
@@ -25,18 +26,22 @@ const chatsOf = (limit: Pick<HardLimit, "coworker_id" | "project_id">) => () =>
   runningLimitChats((chat) => limitAppliesTo(limit, chat.coworker_id, chat.project_id), true);
 
 /**
- * Stores what becomes of a limit. What the Runtime made of the earlier text goes with it, even if it finished only
- * now: so the ground of the write leaves that out.
+ * Stores what becomes of a limit, of which `seen` was there before. What the Runtime made of the earlier text goes
+ * with it, even if it finished only now: so the ground of the write leaves that out.
  */
-export function saveLimit(id: string, value: HardLimit, seen: HardLimit): Promise<boolean> {
+export async function saveLimit(id: string, value: HardLimit, seen?: HardLimit): Promise<boolean> {
   const {
     policy: _policy,
     compile: _compile,
     compile_rebuild_owner: _owner,
     adr_path: _path,
     ...ground
-  } = seen;
-  return saveRecord("hard_limits", id, value, ground as HardLimit);
+  } = seen ?? {};
+  const isSaved = await saveRecord("hard_limits", id, value, seen && (ground as HardLimit));
+  // A write that the Runtime's own overtook is not shown yet, and running chats are held to what the page knows.
+  if (isSaved && limitIdentityKey(findLimit(id)) !== limitIdentityKey(value))
+    await rereadRecord("hard_limits", id);
+  return isSaved;
 }
 
 /** Changes text or mode of a limit; null once that is in force in every running chat and `confirm` has worked. */
@@ -80,7 +85,7 @@ export async function addHardLimit(
   };
   const wait = openLimitPolicyWait();
   try {
-    if (!(await saveRecord("hard_limits", id, value))) return { step: "records", restored: true };
+    if (!(await saveLimit(id, value))) return { step: "records", restored: true };
     const running = chatsOf(value);
     const failure = await verifyLimitPolicies(running, wait);
     if (!failure) return null;

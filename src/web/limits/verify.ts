@@ -56,10 +56,13 @@ export async function verifyLimitPolicies(
   const deadline = AbortSignal.timeout(LIMIT_WAIT_MS);
   const uncompiled = () => running().flatMap(({ chat }) => uncompiledLimits(scopeOf(chat.value)));
   const either = AbortSignal.any([signal, deadline]);
-  const ids = new Set(uncompiled().map(({ id }) => id));
-  await Promise.all([...ids].map((id) => waitForLimitPolicy(id, { signal: either })));
-  if (signal.aborted) return "policies";
-  if (uncompiled().length > 0) return "compile";
+  // The page may hear of a limit that was just written only while it waits for others.
+  for (let missing = uncompiled(); missing.length > 0; missing = uncompiled()) {
+    const ids = new Set(missing.map(({ id }) => id));
+    const compiled = await Promise.all([...ids].map((id) => waitForLimitPolicy(id, { signal: either })));
+    if (signal.aborted) return "policies";
+    if (compiled.includes(null)) return "compile";
+  }
   for (const { session } of running()) {
     const failure = await verifySession(session.session_id);
     if (failure) return failure;

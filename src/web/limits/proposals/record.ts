@@ -24,17 +24,3 @@ export function limitRecordFromChange(
     removal_requested_at: null,
   });
 }
-
-/** Equal for what is the same limit to a person, however far the Runtime is with it; null for none. */
-export const limitIdentityKey = (limit: HardLimit | undefined): string | null =>
-  limit === undefined
-    ? null
-    : JSON.stringify([
-        limit.coworker_id,
-        limit.project_id,
-        limit.text,
-        limit.mode ?? "enforced",
-        limit.source_coworker_id,
-        limit.created_at,
-        limit.removal_requested_at ?? null,
-      ]);

@@ -8,16 +8,16 @@ import {
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { ownerRecordStore } from "../../stores/record-session";
-import { rereadRecord } from "../../stores/record-tables";
 import { removeRecord, saveRecord } from "../../stores/record-write";
 import { findChat, getCoworkers, getHardLimits } from "../../stores/records";
 import { type LimitChangeFailure, saveLimit } from "../change";
 import { waitForLimitPolicy } from "../compile";
 import { refreshLimitContext } from "../context";
 import { type LimitPolicyWait, openLimitPolicyWait } from "../policy-wait";
+import { limitIdentityKey } from "../records";
 import { runningLimitChats, verifyLimitPolicies } from "../verify";
 import { lockProposalAction } from "./lock";
-import { limitIdentityKey, limitRecordFromChange } from "./record";
+import { limitRecordFromChange } from "./record";
 import { type RestoreStep, runRestoreSteps } from "./restore";
 
 // Saving a proposal writes several records, for which the Runtime has no transaction. So each write first notes how it
@@ -126,11 +126,8 @@ function limitWrite({ chat, projectId, limits }: Ground, change: LimitChange, in
 }
 
 async function write({ id, before, after }: LimitWrite): Promise<boolean> {
-  if (!after) return !before || removeRecord("hard_limits", id);
-  const isSaved = await (before ? saveLimit(id, after, before) : saveRecord("hard_limits", id, after));
-  // Running chats are held to what the page knows of.
-  if (isSaved && !getHardLimits().some((limit) => limit.id === id)) await rereadRecord("hard_limits", id);
-  return isSaved;
+  if (after) return saveLimit(id, after, before);
+  return !before || removeRecord("hard_limits", id);
 }
 
 async function storedLimit(id: string) {
@@ -146,8 +143,7 @@ async function takeBack({ id, before, after }: LimitWrite, confirmed: number | u
   if (structurallyEqual(now, before)) return true;
   if (limitIdentityKey(now) !== limitIdentityKey(after)) return false;
   if (confirmed !== undefined && confirmed !== version) return false;
-  if (!before) return removeRecord("hard_limits", id);
-  return now ? saveLimit(id, before, now) : saveRecord("hard_limits", id, before);
+  return before ? saveLimit(id, before, now) : removeRecord("hard_limits", id);
 }
 
 /** The version in which the limit is stored as it was written. */
