@@ -1,6 +1,7 @@
 import { ALL_PROJECTS_HASH } from "../router/hashes";
 import type { Route } from "../router/parse-route";
 import { navigate } from "../router/router";
+import { useCompactHeader } from "../ui/page-chrome";
 import { NewProjectDialog } from "./new-project";
 import { ProjectsOverview } from "./overview";
 
@@ -8,12 +9,15 @@ interface ProjectsScreenProps {
   readonly route: Pick<Route, "name"> & { readonly fromOverview?: true };
 }
 
-/** The overview stays as it is while a new project stands over it. */
-export const ProjectsScreen = ({ route }: ProjectsScreenProps) => (
-  <>
-    <ProjectsOverview />
-    {route.name === "new-project" && (
-      <NewProjectDialog onClose={() => navigate(route.fromOverview ? ALL_PROJECTS_HASH : "#/")} />
-    )}
-  </>
-);
+/** The list of projects stays as it is while a new one stands over it. On a phone the list is the sidebar's. */
+export function ProjectsScreen({ route }: ProjectsScreenProps) {
+  const isPhone = useCompactHeader();
+  const isNew = route.name === "new-project";
+  const before = route.fromOverview ? ALL_PROJECTS_HASH : isPhone ? "#/projects" : "#/";
+  return (
+    <>
+      {!(isPhone && isNew) && <ProjectsOverview />}
+      {isNew && <NewProjectDialog onClose={() => navigate(before)} />}
+    </>
+  );
+}

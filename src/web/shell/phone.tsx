@@ -53,6 +53,8 @@ function tabOf(route: Route): PhoneTab {
 
 /** The list of the sidebar that is a page of its own on a phone; null for any other page. */
 export function phoneIndexOf({ name }: Route, phone: boolean): Exclude<PhoneTab, "needs-you"> | null {
+  // The dialog for a new project stands over the others.
+  if (phone && name === "new-project") return "projects";
   return phone && (name === "projects" || name === "direct" || name === "more") ? name : null;
 }
 
@@ -226,7 +228,7 @@ export function PhoneTabBar({ current }: { readonly current: TabHref }) {
             <span className="relative">
               <Icon name={icon} size={18} />
               {href === "#/needs-you" && (
-                <span className="absolute -top-space-8 left-space-12">
+                <span className="absolute -top-space-4 left-space-12">
                   <NeedsCount value={needsYou} />
                 </span>
               )}

@@ -83,8 +83,15 @@ function CurrentScreen(props: RouteScreensProps) {
   const beginsHere = (route.name === "needs-you" && !first) || (route.name === "coworkers" && isNew);
   const Screen = beginsHere ? undefined : screenOf(route);
   const index = phoneIndexOf(route, phone);
-  if (index && (first || index === "more")) return <PhoneIndexPage index={index} route={route} />;
-  if (Screen) return <Screen route={route} platform={platform} narrow={narrow} />;
+  const screen = Screen && <Screen route={route} platform={platform} narrow={narrow} />;
+  if (index && (first || index === "more"))
+    return (
+      <>
+        <PhoneIndexPage index={index} route={route} />
+        {screen}
+      </>
+    );
+  if (screen) return screen;
   if (!first) return <FirstSteps />;
   // Wherever else a person lands, they can say what they need.
   const coworkerId = "coworkerId" in route ? route.coworkerId : first.id;

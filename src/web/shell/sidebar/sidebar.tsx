@@ -56,6 +56,8 @@ function SidebarFrame({ expanded, overlay, ...look }: SidebarProps) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of whatever has focus inside. */}
       <div
         onKeyDown={onKeyDown}
+        // Also where the person is there already.
+        onClick={({ target }) => target instanceof Element && target.closest("a") && look.onToggle()}
         className="mivo-sidebar-sheet fixed inset-y-0 left-0 z-(--z-sheet) flex w-sidebar shadow-overlay"
       >
         {panel}

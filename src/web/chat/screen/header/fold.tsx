@@ -1,4 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { useCompactHeader } from "../../../ui/page-chrome";
 
 /** What stands beside a chat's title; each is marked with its name. */
 type HeaderItem = "avatar" | "details" | "menu" | "tasks";
@@ -28,8 +29,15 @@ function isFoldNeeded(header: HTMLElement): boolean {
   });
 }
 
-/** Shows the avatars of those who take part, for as long as the header has room for them. */
-export function FoldingAvatars({ children }: { readonly children: ReactNode }) {
+interface FoldingAvatarsProps {
+  readonly children: ReactNode;
+}
+
+/** Shows the avatars of those who take part, for as long as the header has room for them. A phone's bar has none. */
+export const FoldingAvatars = (props: FoldingAvatarsProps) =>
+  useCompactHeader() ? null : <AvatarsInHeader {...props} />;
+
+function AvatarsInHeader({ children }: FoldingAvatarsProps) {
   const avatars = useRef<HTMLSpanElement>(null);
   const [isFolded, setIsFolded] = useState(false);
   useLayoutEffect(() => {
