@@ -142,6 +142,27 @@ it("keeps the keyboard where it was when the sidebar collapses and opens", async
   await expect.poll(focused).toBe("Collapse sidebar");
 });
 
+it("pins and renames a chat by the keyboard, and keeps what the person folded", async () => {
+  const { page } = mivo;
+  const chooseInMenu = async (chat: string, item: string) => {
+    await sidebar().getByRole("link", { name: chat }).press("Shift+F10");
+    await page.getByRole("menuitem", { name: item }).press("Enter");
+  };
+  await chooseInMenu("Good morning", "Pin");
+  const pinned = sidebar().getByRole("button", { name: "Pinned" });
+  await pinned.waitFor();
+  await chooseInMenu("Good morning", "Rename");
+  await page.keyboard.insertText("Greetings");
+  await page.keyboard.press("Enter");
+  const chat = sidebar().getByRole("link", { name: "Greetings" });
+  await expect.poll(() => chat.evaluate((link) => link === document.activeElement)).toBe(true);
+  await pinned.press("Enter");
+  await chat.waitFor({ state: "hidden" });
+  await page.reload();
+  await expect.poll(() => pinned.getAttribute("aria-expanded")).toBe("false");
+  expect(await chat.isVisible()).toBe(false);
+});
+
 it("hides the window when it is closed, and shows it again from the tray", async () => {
   await mivo.desktop.send("window", { do: "close" });
   await mivo.desktop.until(({ windows }) => windows[0]?.visible === false);

@@ -20,6 +20,7 @@ import { NoticeSpecimens } from "./notices";
 import { PanelSpecimens } from "./panels";
 import { PlanSpecimens } from "./plans";
 import { RowSpecimens } from "./rows";
+import { SidebarSpecimens } from "./sidebar";
 import { TaskSpecimens } from "./tasks";
 import { TranscriptSpecimens } from "./transcript";
 
@@ -29,6 +30,7 @@ const SECTIONS = {
   dialogs: DialogSpecimens,
   fields: FieldSpecimens,
   rows: RowSpecimens,
+  sidebar: SidebarSpecimens,
   engines: EngineSpecimens,
   plans: PlanSpecimens,
   tasks: TaskSpecimens,
