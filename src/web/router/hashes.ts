@@ -40,6 +40,9 @@ export const marketplaceHash = (listingId: string, versionId?: string) =>
 /** The settings of one AI app. */
 export const engineHash = (app: string) => hashOf("settings", "engines", app);
 
+/** The page of one connector. */
+export const connectorSettingsRoute = (id: string) => hashOf("settings", "connectors", id);
+
 export const changeHash = (coworkerId: string, context: ChangeContext = {}) =>
   hashOf("change", coworkerId, JSON.stringify(context));
 

@@ -66,6 +66,8 @@ type OwnMembers = {
   readonly features: Readonly<Record<BridgeFeature, boolean>>;
   /** Asks the host's copy of records and sessions. The desktop keeps none and answers nothing. */
   readonly localCopy: (request: object) => Promise<unknown>;
+  /** Signs in to a connector for a page that is away from the Runtime's computer; the desktop has no such member. */
+  readonly connectorSignIn?: Send;
   /** Scheme of the links that lead back to the app; "" in a build that registers none. */
   readonly connectorReturnScheme?: string;
   /** Path of a file that the person dropped on the page. */

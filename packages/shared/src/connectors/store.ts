@@ -113,6 +113,12 @@ export const ConnectorToggleSchema = z.object({
 });
 export type ConnectorToggle = z.infer<typeof ConnectorToggleSchema>;
 
+/** Whether a place turns the connector off. A place that says nothing turns none off. */
+export function isConnectorOff(toggle: ConnectorToggle | null | undefined, id: string): boolean {
+  if (!toggle?.enabled) return false;
+  return toggle.off ? toggle.off.includes(id) : !toggle.enabled.includes(id);
+}
+
 export const FoundConnectorSchema = z.object({
   id: FoundIdSchema,
   sources: z.array(z.object({ app: EngineIdSchema, project: z.string().optional() })).nonempty(),
@@ -194,6 +200,26 @@ export const ConnectorStoreRequestSchema = z.discriminatedUnion("kind", [
   z.strictObject({ kind: z.literal("retry_setup"), account_version, id }),
 ]);
 export type ConnectorStoreRequest = z.infer<typeof ConnectorStoreRequestSchema>;
+
+/** What each kind of request is answered with. */
+export const CONNECTOR_STORE_REPLIES = {
+  list: ConnectorListSchema,
+  get: ConnectorEntryReplySchema,
+  status: ConnectorKeysSchema,
+  found: FoundConnectorsSchema,
+  import: ConnectorImportResultSchema,
+  add: ConnectorEntryReplySchema,
+  add_registry: ConnectorEntryReplySchema,
+  edit: ConnectorEntryReplySchema,
+  remove: ConnectorDeletedSchema,
+  list_scope: ConnectorToggleSchema,
+  set_scope: ConnectorToggleSchema,
+  delivery_status: ConnectorDeliverySchema,
+  setup_status: ConnectorSetupReplySchema,
+  retry_setup: ConnectorSetupReplySchema,
+} as const satisfies Record<ConnectorStoreRequest["kind"], z.ZodType>;
+type StoreReplies = typeof CONNECTOR_STORE_REPLIES;
+export type ConnectorStoreReply<Kind extends keyof StoreReplies> = z.infer<StoreReplies[Kind]>;
 
 // Signing in to a connector's service (`runtime_admin` with the action "connector_sign_in")
 

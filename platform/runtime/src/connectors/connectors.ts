@@ -1,4 +1,5 @@
 import { isPlainHttpsAddress } from "@mivo/shared/connectors/address";
+import { hasNamedArgValue } from "@mivo/shared/connectors/command-line";
 import type { ConnectorAuthorization } from "@mivo/shared/connectors/registry";
 import type {
   ConnectorDefinition,
@@ -230,6 +231,8 @@ function requireUsable({ name, transport }: ConnectorDefinition): void {
   if (transport.type === "stdio") {
     if (transport.command.trim() === "")
       refuse("invalid_params", "A connector needs a command", { field: "command" });
+    if (hasNamedArgValue(transport))
+      refuse("invalid_params", "A key belongs in the connector's keys", { field: "args" });
   } else if (!URL.canParse(transport.url) || !/^https?:$/.test(new URL(transport.url).protocol)) {
     refuse("invalid_params", "The address is not one of the web", { field: "url" });
   }

@@ -2,7 +2,8 @@ import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { isCredentialName, redactedConnectorUrl } from "@mivo/shared/connectors/address";
+import { redactedConnectorUrl } from "@mivo/shared/connectors/address";
+import { credentialOption } from "@mivo/shared/connectors/command-line";
 import type { ConnectorDefinition, ConnectorTransport, FoundConnector } from "@mivo/shared/connectors/store";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { z } from "zod";
@@ -141,13 +142,11 @@ function withoutKeys(all: readonly string[]): {
   const flagged: string[] = [];
   for (let index = 0; index < all.length; index++) {
     const arg = all[index] ?? "";
-    const [, option = "", value] = /^--([^\s=]+)(?:=(.*))?$/s.exec(arg) ?? [];
-    const next = all[index + 1];
+    const option = credentialOption(all, index);
     const site = redactedConnectorUrl(arg);
-    const hasNext = next !== undefined && !/^(?:--[a-z][a-z0-9-]*(?:=.*)?|-[a-z])$/is.test(next);
-    if (option !== "" && isCredentialName(option, "named") && (value !== undefined || hasNext)) {
-      flagged.push(option);
-      if (value === undefined) index += 1;
+    if (option) {
+      flagged.push(option.name);
+      index += option.length - 1;
     } else if (site !== null) flagged.push(site);
     else args.push(arg);
   }

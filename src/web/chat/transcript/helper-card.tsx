@@ -2,6 +2,7 @@ import { type ReactNode, useId, useState } from "react";
 import type { I18n } from "../../i18n/use-i18n";
 import { StatusBadge } from "../../ui/badge";
 import { BaseButton, LINK_BUTTON_CLASSES } from "../../ui/button";
+import { detailsTrack } from "../../ui/disclosure";
 import { MessageMarkdown } from "../markdown/text";
 import {
   HELPER_STATE_ICONS,
@@ -9,7 +10,6 @@ import {
   type HelperCardState,
   isLongHelperTask,
 } from "../wording/helper-texts";
-import { detailsTrack } from "./disclosure";
 import { Chevron, StateMark } from "./step-card";
 
 type Text = I18n["text"];

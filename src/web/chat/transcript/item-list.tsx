@@ -1,11 +1,11 @@
 import { memo, useMemo } from "react";
 import type { I18n } from "../../i18n/use-i18n";
+import { RawText } from "../../ui/disclosure";
 import { helperCardState, helperCardTitle } from "../wording/helper-texts";
 import { PermissionInsteadNote } from "../wording/permission-texts";
 import { type EndedAs, groupSteps } from "../wording/step-runs";
 import { permissionOutcome, stepDetailsText } from "../wording/step-texts";
 import { DeliveredMessage } from "./delivered-message";
-import { RawText } from "./disclosure";
 import { EndingNote } from "./ending-note";
 import { HelperCard } from "./helper-card";
 import { LearningNotice } from "./learning-notice";

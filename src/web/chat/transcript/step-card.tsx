@@ -2,6 +2,7 @@ import { type ReactNode, useState } from "react";
 import type { I18n } from "../../i18n/use-i18n";
 import { useSettings } from "../../stores/records";
 import { BaseButton } from "../../ui/button";
+import { Disclosure, detailsTrack, RawText } from "../../ui/disclosure";
 import { Icon } from "../../ui/icon";
 import { AskPreviewBox } from "../wording/ask-text";
 import { type EndedAs, isLostBrowserTabGroup } from "../wording/step-runs";
@@ -13,7 +14,6 @@ import {
   stepDetailsText,
   toolStepState,
 } from "../wording/step-texts";
-import { Disclosure, detailsTrack, RawText } from "./disclosure";
 import { FileChangeDetails } from "./file-change";
 import type { FileRole, StepRecord } from "./model/model";
 import { QuestionCard } from "./questions/card";

@@ -1,5 +1,5 @@
+import { Disclosure, RawText } from "../../ui/disclosure";
 import { MessageMarkdown } from "../markdown/text";
-import { Disclosure, RawText } from "./disclosure";
 
 interface TeamMessageBodyProps {
   readonly body: string;

@@ -1,10 +1,10 @@
 import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../../../ui/button";
+import { Disclosure, RawText } from "../../../ui/disclosure";
 import { Icon } from "../../../ui/icon";
 import { useKeptFocus } from "../../../ui/kept-focus";
 import { NavLink } from "../../../ui/nav-link";
 import { ShieldNote } from "../../../ui/shield-note";
-import { Disclosure, RawText } from "../disclosure";
 
 interface PromptCardProps {
   readonly label?: string;

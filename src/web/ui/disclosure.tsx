@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
-import type { MessageKey } from "../../i18n/catalogs/en/index";
-import { BaseButton } from "../../ui/button";
-import { Icon } from "../../ui/icon";
+import type { MessageKey } from "../i18n/catalogs/en/index";
+import { BaseButton } from "./button";
+import { Icon } from "./icon";
 
 /** The keys under which showing and hiding what an AI app did are counted. */
 export const detailsTrack = (expanded: boolean): MessageKey =>

@@ -1,0 +1,32 @@
+import { expect, it } from "vitest";
+import { hasNamedArgValue, splitCommandLine } from "./command-line";
+
+it.each([
+  ['npx -y "my server"', ["npx", "-y", "my server"]],
+  ['a"b c"d', ["ab cd"]],
+  [" C:\\tools\\run.exe  '--name=it is' \"\" ", ["C:\\tools\\run.exe", "--name=it is", ""]],
+  ["a|b", null],
+  ["a; b", null],
+  ["a > b", null],
+  ['echo "x', null],
+  ["it's", null],
+  ['"" a', null],
+  [" \t ", null],
+])("splits %j into %j", (line, words) => {
+  const transport = splitCommandLine(line);
+  expect(transport && [transport.command, ...(transport.args ?? [])]).toEqual(words);
+});
+
+it.each([
+  ["run --api-key=abc", true],
+  ["run --token abc", true],
+  ["run --password=", true],
+  ["run --token --verbose", false],
+  ["run --token -v", false],
+  ["run --token", false],
+  ["run --key abc", false],
+  ["run", false],
+])("finds a secret in the arguments of %j: %s", (line, found) => {
+  const transport = splitCommandLine(line);
+  expect(transport && hasNamedArgValue(transport)).toBe(found);
+});

@@ -1,0 +1,47 @@
+import { isCredentialName } from "./address";
+import type { ConnectorTransport } from "./store";
+
+type Command = Extract<ConnectorTransport, { readonly type: "stdio" }>;
+
+/** One word of a command line, the quoted stretches in it included. */
+const WORD = /(?:[^\s"'|&;<>]|"[^"\r\n]*"|'[^'\r\n]*')+/y;
+const GAP = /\s+|$/y;
+
+/**
+ * The program and the arguments of a typed line, or null where a shell would do more than start a program. There are
+ * no escapes: a backslash belongs to a Windows path.
+ */
+export function splitCommandLine(text: string): Command | null {
+  const line = text.trim();
+  const words: string[] = [];
+  for (let at = 0; at < line.length; at = GAP.lastIndex) {
+    WORD.lastIndex = at;
+    const [word] = WORD.exec(line) ?? [];
+    if (word === undefined) return null;
+    words.push(
+      word.replace(/"([^"]*)"|'([^']*)'/g, (_, double?: string, single?: string) => double ?? single ?? ""),
+    );
+    GAP.lastIndex = WORD.lastIndex;
+    if (!GAP.test(line)) return null;
+  }
+  const [command = "", ...args] = words;
+  return command === "" ? null : { type: "stdio", command, ...(args.length > 0 && { args }) };
+}
+
+const OPTION = /^(?:--[a-z][a-z0-9-]*(?:=.*)?|-[a-z])$/is;
+
+/** The secret that an option hands over: its name, and how many arguments it takes up. */
+export function credentialOption(
+  args: readonly string[],
+  index: number,
+): { readonly name: string; readonly length: 1 | 2 } | null {
+  const [, name, value] = /^--([^\s=]+)(?:=(.*))?$/s.exec(args[index] ?? "") ?? [];
+  if (name === undefined || !isCredentialName(name, "named")) return null;
+  if (value !== undefined) return { name, length: 1 };
+  const next = args[index + 1];
+  return next === undefined || OPTION.test(next) ? null : { name, length: 2 };
+}
+
+/** Whether a secret stands among a command's arguments, which every program on the computer can read. */
+export const hasNamedArgValue = ({ args = [] }: Command): boolean =>
+  args.some((_, index) => credentialOption(args, index) !== null);

@@ -1,0 +1,64 @@
+import type { ConnectorDelivery, ConnectorScope } from "@mivo/shared/connectors/store";
+import { inParallel } from "@mivo/shared/values/in-parallel";
+import { useEffect } from "react";
+import { type ConnectorClient, useConnectorScopeRevision, useConnectorsClient } from "./client";
+import { useReading } from "./reading";
+import { READS_AT_ONCE } from "./rows";
+
+// Whether chats have their connectors already, or get them with the next message or in the next chat.
+
+const SITE = "connectors.rows";
+
+/** For one connector: its state in each of the chats among the places; null until it was read. */
+export function useConnectorDelivery(
+  client: ConnectorClient | null,
+  connectorId: string,
+  places: readonly ConnectorScope[],
+): ReadonlyMap<string, ConnectorDelivery["state"] | null> | null {
+  const revision = useConnectorScopeRevision(client);
+  const chats = places.filter(({ kind }) => kind === "chat").map(({ id }) => id);
+  const key = JSON.stringify([revision, connectorId, chats]);
+  const read = async (reader: ConnectorClient, signal: AbortSignal) => {
+    const stateIn = (chat: string) => reader.deliveryStatus(chat, connectorId);
+    const states = await inParallel(chats, READS_AT_ONCE, stateIn, signal);
+    const byChat = new Map(chats.map((chat, index) => [chat, states?.[index] ?? null]));
+    return states && { connectorId, byChat };
+  };
+  const { value } = useReading(client, key, read, SITE);
+  return value?.connectorId === connectorId ? value.byChat : null;
+}
+
+/** For one chat: how each of the connectors is delivered to it; empty until it was read. */
+export function useDeliveryInfo(
+  client: ConnectorClient | null,
+  chatId: string,
+  connectorIds: readonly string[],
+): ReadonlyMap<string, ConnectorDelivery | null> {
+  const revision = useConnectorScopeRevision(client);
+  const key = JSON.stringify([revision, chatId, connectorIds]);
+  const read = async (reader: ConnectorClient, signal: AbortSignal) => {
+    const infoOf = (id: string) => reader.deliveryInfo(chatId, id);
+    const infos = await inParallel(connectorIds, READS_AT_ONCE, infoOf, signal);
+    const byConnector = new Map(connectorIds.map((id, index) => [id, infos?.[index] ?? null]));
+    return infos && { chatId, byConnector };
+  };
+  const { value } = useReading(client, key, read, SITE);
+  return value?.chatId === chatId ? value.byConnector : NOT_READ;
+}
+const NOT_READ: ReadonlyMap<string, ConnectorDelivery | null> = new Map();
+
+/** Keeps what is known of the connectors of an open chat up to date; null rests. */
+export function useChatConnectorDeliveries(chatId: string | null): void {
+  const client = useConnectorsClient();
+  const revision = useConnectorScopeRevision(client);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each revision is a reason to read anew.
+  useEffect(() => {
+    if (!client || chatId === null) return;
+    const stop = new AbortController();
+    void client.listConnectors().then((list) => {
+      const ids = list ? [...list.builtIns, ...list.entries].map(({ id }) => id) : [];
+      return inParallel(ids, READS_AT_ONCE, (id) => client.deliveryStatus(chatId, id, true), stop.signal);
+    });
+    return () => stop.abort();
+  }, [client, chatId, revision]);
+}

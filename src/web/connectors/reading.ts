@@ -1,0 +1,51 @@
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { useEffect, useState } from "react";
+import { useStableCallback } from "../hooks/stable-callback";
+import type { ConnectorClient } from "./client";
+
+interface Read<Value> {
+  readonly client: ConnectorClient;
+  readonly key: string | number;
+  /** What the last read that worked gave. */
+  readonly value: Value | null;
+  readonly hasFailed: boolean;
+}
+
+interface Reading<Value> {
+  readonly value: Value | null;
+  readonly status: "loading" | "failed" | "ready";
+}
+
+/**
+ * Reads anew for each client and key. What this client gave before is shown until then; what comes too late is dropped.
+ * A read that gives null has failed.
+ */
+export function useReading<Value>(
+  client: ConnectorClient | null,
+  key: string | number,
+  read: (client: ConnectorClient, signal: AbortSignal) => Promise<Value | null>,
+  site: string,
+): Reading<Value> {
+  const [last, setLast] = useState<Read<Value> | null>(null);
+  const readNow = useStableCallback(read);
+  useEffect(() => {
+    if (!client) return;
+    const stop = new AbortController();
+    const settle = (value: Value | null) => {
+      if (stop.signal.aborted) return;
+      setLast((before) => ({
+        ...{ client, key, hasFailed: value === null },
+        value: value ?? (before?.client === client ? before.value : null),
+      }));
+    };
+    readNow(client, stop.signal).then(settle, (error: unknown) => {
+      reportHandledError(error, { site });
+      settle(null);
+    });
+    return () => stop.abort();
+  }, [client, key, site, readNow]);
+  const known = client && last?.client === client ? last : null;
+  if (!known) return { value: null, status: "loading" };
+  if (known.hasFailed) return { value: known.value, status: known.key === key ? "failed" : "loading" };
+  return { value: known.value, status: "ready" };
+}

@@ -1,0 +1,117 @@
+import type { ConnectorBuiltIn, ConnectorEntry, ConnectorSignInState } from "@mivo/shared/connectors/store";
+import { inParallel } from "@mivo/shared/values/in-parallel";
+import { useMemo } from "react";
+import { aiAppName } from "../engines/apps/names";
+import { useInstalledHarnesses } from "../stores/harnesses";
+import type { ConnectorClient } from "./client";
+import { useReading } from "./reading";
+
+/** Leaves room for the page's other requests, of which a browser sends only a few at once. */
+export const READS_AT_ONCE = 4;
+
+/** One connector that the person has added, with all that its lists say about it. */
+export interface ConnectorRow {
+  readonly entry: ConnectorEntry;
+  /** Whether each key that it needs is saved. */
+  readonly keys: Readonly<Record<string, boolean>>;
+  /** Its private address is not saved any more. */
+  readonly missingAddress: boolean;
+  /** Null where there is no sign-in, or nothing is known of one. */
+  readonly signIn: ConnectorSignInState["state"] | null;
+  readonly statusUnavailable?: true;
+  /** The name of the AI app whose organization refuses the connector. */
+  readonly policyRefusal?: string;
+}
+
+export interface ConnectorRowsSnapshot {
+  readonly client: ConnectorClient;
+  readonly rows: readonly ConnectorRow[];
+  readonly builtIns: readonly ConnectorBuiltIn[];
+  /** Goes with every write. */
+  readonly accountVersion: number;
+}
+
+/** Null where it cannot be read, or only for another account than the one that the entry was listed for. */
+export async function connectorAccountStatus(
+  client: ConnectorClient,
+  entry: ConnectorEntry,
+  accountVersion?: number,
+): Promise<ConnectorRow | null> {
+  const status = await client.status(entry.id);
+  if (!status || (accountVersion !== undefined && status.account_version !== accountVersion)) return null;
+  const { transport } = entry.definition;
+  const hasSignIn = transport.type !== "stdio" && !transport.private_address;
+  const signIn = hasSignIn ? await client.signIn(status.account_version, entry, "status") : null;
+  return {
+    entry,
+    keys: status.keys ?? {},
+    missingAddress: status.address_set === false,
+    signIn: signIn === null || signIn.state === "refused" ? null : signIn.state,
+    ...(status.policy_refusal && { policyRefusal: aiAppName(status.policy_refusal) }),
+  };
+}
+
+async function readRows(client: ConnectorClient, signal: AbortSignal): Promise<ConnectorRowsSnapshot | null> {
+  const [account, list] = await Promise.all([client.status(), client.listConnectors()]);
+  if (!account || !list) return null;
+  const accountVersion = account.account_version;
+  const rows = await inParallel(
+    list.entries,
+    READS_AT_ONCE,
+    async (entry): Promise<ConnectorRow> =>
+      (await connectorAccountStatus(client, entry, accountVersion)) ?? {
+        ...{ entry, keys: {}, missingAddress: false, signIn: null },
+        statusUnavailable: true,
+      },
+    signal,
+  );
+  const builtIns = list.builtIns.toSorted((one, other) => (one.key < other.key ? 1 : -1));
+  return rows && { client, rows, builtIns, accountVersion };
+}
+
+interface ConnectorRows {
+  /** Stays on screen while it is read anew. */
+  readonly snapshot: ConnectorRowsSnapshot | null;
+  readonly status: "loading" | "failed" | "ready";
+}
+
+/** The person's connectors, read anew whenever `reload` changes. */
+export function useConnectorRows(client: ConnectorClient | null, reload: number): ConnectorRows {
+  const { value, status } = useReading(client, reload, readRows, "connectors.rows");
+  const hasClaude = [...useInstalledHarnesses().values()].some(
+    ({ adapter, installed }) => adapter === "claude" && installed === true,
+  );
+  const snapshot = useMemo(() => {
+    if (!value || hasClaude) return value;
+    return { ...value, builtIns: value.builtIns.filter(({ key }) => key !== "claude-in-chrome") };
+  }, [value, hasClaude]);
+  return { snapshot, status };
+}
+
+/** Whether the person has to sign in before the connector can be used. */
+export const needsConnectorSignIn = ({
+  entry,
+  keys,
+  missingAddress,
+  signIn,
+}: Pick<ConnectorRow, "entry" | "keys" | "missingAddress" | "signIn">): boolean =>
+  signIn === "signed_out" &&
+  entry.definition.sign_in !== false &&
+  !missingAddress &&
+  Object.keys(keys).length === 0;
+
+/** Saves a key that the person pasted here or, without a value, the one in the clipboard, which the page never sees. */
+export async function saveConnectorKey(
+  client: ConnectorClient,
+  account_version: number,
+  entry: ConnectorEntry,
+  name: string,
+  value: string | null,
+): Promise<boolean> {
+  if (value !== null) return (await client.editKeys(account_version, entry, { [name]: value })) !== null;
+  const { id, version: if_version, definition } = entry;
+  return client.clipboard({
+    ...{ kind: "save", source: "clipboard", target: { mode: "key", name } },
+    connector: { kind: "edit", account_version, id, if_version, definition },
+  });
+}

@@ -1,0 +1,136 @@
+import {
+  type ConnectorEntry,
+  type ConnectorScope,
+  type ConnectorToggle,
+  connectorScopeKey,
+  isConnectorOff,
+} from "@mivo/shared/connectors/store";
+import { inParallel } from "@mivo/shared/values/in-parallel";
+import { useEffect, useMemo, useState } from "react";
+import { useStableValue } from "../hooks/stable-value";
+import { useStore } from "../hooks/use-store";
+import { useI18n } from "../i18n/use-i18n";
+import { shownChatTitle } from "../stores/chat-title";
+import { chatsStore, coworkersStore, projectsStore } from "../stores/records";
+import { type ConnectorClient, useConnectorScopeRevision, useConnectorsClient } from "./client";
+import { READS_AT_ONCE, useConnectorRows } from "./rows";
+
+type Toggles = ReadonlyMap<string, ConnectorToggle | null>;
+
+interface ConnectorScopeReads {
+  /** The reload that the records were read for; -1 before the first. */
+  readonly readReload: number;
+  /** By `connectorScopeKey`; null where a place could not be read. */
+  readonly byScope: Toggles;
+}
+
+const NOT_READ: ConnectorScopeReads = { readReload: -1, byScope: new Map() };
+
+/** What is on in each of the places. A place that comes along later is read alone. */
+export function useConnectorScopeReads(
+  client: ConnectorClient | null,
+  places: readonly ConnectorScope[],
+  reload: number,
+): ConnectorScopeReads {
+  const scopes = useStableValue(places.map(({ kind, id }) => ({ kind, id })));
+  const [last, setLast] = useState({ client, reads: NOT_READ });
+  const reads = last.client === client ? last.reads : NOT_READ;
+  useEffect(() => {
+    const isFresh = reads.readReload === reload;
+    const unread = isFresh ? scopes.filter((scope) => !reads.byScope.has(connectorScopeKey(scope))) : scopes;
+    if (!client || (isFresh && unread.length === 0)) return;
+    const stop = new AbortController();
+    void inParallel(unread, READS_AT_ONCE, client.scope, stop.signal).then((toggles) => {
+      if (!toggles) return;
+      const read = unread.map((scope, index) => [connectorScopeKey(scope), toggles[index] ?? null] as const);
+      const byScope = new Map([...(isFresh ? reads.byScope : []), ...read]);
+      setLast({ client, reads: { readReload: reload, byScope } });
+    });
+    return () => stop.abort();
+  }, [client, scopes, reload, reads]);
+  return reads;
+}
+
+export const useConnectorScopeReadsByKey = (
+  client: ConnectorClient | null,
+  places: readonly ConnectorScope[],
+  reload: number,
+): Toggles => useConnectorScopeReads(client, places, reload).byScope;
+
+/** Switches connectors on and off in some places, one at a time. */
+export function useConnectorScopes(places: readonly ConnectorScope[]) {
+  const client = useConnectorsClient();
+  // Each change reads anew: one that worked raises the revision, one that failed is counted here.
+  const [failures, setFailures] = useState(0);
+  const reload = useConnectorScopeRevision(client) + failures;
+  const { snapshot } = useConnectorRows(client, reload);
+  const { readReload, byScope } = useConnectorScopeReads(client, places, reload);
+  const [busy, setBusy] = useState<string | null>(null);
+  const [failed, setFailed] = useState(false);
+
+  const toggleOf = (place: ConnectorScope) => byScope.get(connectorScopeKey(place));
+  /** The version that a change has to name; none while the place is being read. */
+  const versionOf = (place: ConnectorScope) => (readReload === reload ? toggleOf(place)?.version : undefined);
+
+  async function change(
+    connector: Pick<ConnectorEntry, "id">,
+    place: ConnectorScope,
+    enabled: boolean,
+  ): Promise<void> {
+    const version = versionOf(place);
+    if (!client || !snapshot || version === undefined || busy !== null) return;
+    setBusy(connector.id);
+    const toggle = await client.setScope(snapshot.accountVersion, connector, place, version, enabled);
+    if (!toggle) setFailures((count) => count + 1);
+    setFailed(!toggle);
+    setBusy(null);
+  }
+
+  return {
+    ...{ client, snapshot, busy, failed, change },
+    /** While the places are read anew, the last answer holds. */
+    on: (id: string, place: ConnectorScope): boolean => toggleOf(place)?.enabled?.includes(id) ?? false,
+    off: (id: string, place: ConnectorScope): boolean => isConnectorOff(toggleOf(place), id),
+    ready: (place: ConnectorScope): boolean => versionOf(place) !== undefined,
+  };
+}
+
+/** Somewhere a connector can be on, as lists show it. */
+export type ConnectorPlace =
+  | { readonly kind: "coworker" | "project"; readonly id: string; readonly name: string }
+  | {
+      readonly kind: "chat";
+      readonly id: string;
+      readonly name: string;
+      readonly coworker: string;
+      readonly project: string | null;
+      /** Whose chat it is, and in which project. */
+      readonly caption: string;
+    };
+
+/** Every coworker, then every project, then every chat. */
+export function useConnectorPlaces(): readonly ConnectorPlace[] {
+  const { text } = useI18n();
+  const coworkers = useStore(coworkersStore);
+  const projects = useStore(projectsStore);
+  const chats = useStore(chatsStore);
+  return useMemo(() => {
+    const coworkerNames = new Map(coworkers.map(({ id, value }) => [id, value.name]));
+    const projectNames = new Map(projects.map(({ id, value }) => [id, value.name]));
+    const captionOf = (coworker: string, project: string | null) => {
+      const teammate = coworkerNames.get(coworker);
+      const projectName = project === null ? undefined : projectNames.get(project);
+      return teammate && projectName
+        ? text("connectors.detail.chatCaption", { teammate, project: projectName })
+        : (teammate ?? projectName ?? "");
+    };
+    return [
+      ...Array.from(coworkerNames, ([id, name]) => ({ kind: "coworker" as const, id, name })),
+      ...Array.from(projectNames, ([id, name]) => ({ kind: "project" as const, id, name })),
+      ...chats.map(({ id, value: { title, coworker_id: coworker, project_id: project } }) => ({
+        ...{ kind: "chat" as const, id, name: shownChatTitle(title), coworker, project },
+        caption: captionOf(coworker, project),
+      })),
+    ];
+  }, [coworkers, projects, chats, text]);
+}
