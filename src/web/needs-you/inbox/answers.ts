@@ -24,8 +24,9 @@ export function answerApproval(
     : answerPermission(sessionId, requestId, decision, instead);
 }
 
-/** A limit can be asked about again, which is another question. */
-const markOf = (approval: NeedsYouApproval): string => `${approvalKey(approval)}:${approval.at}`;
+/** A limit can be asked about again, or be another one by then, which is another question. */
+const markOf = (approval: NeedsYouApproval): string =>
+  [approvalKey(approval), approval.at, approval.type === "removal" ? approval.removalText : ""].join(" ");
 
 /** What was answered, until the answer failed. The list follows a moment later, and nobody answers twice. */
 const answeredStore = createExternalStore<ReadonlySet<string>>(new Set());
@@ -43,8 +44,9 @@ function setAnswered(mark: string, isAnswered: boolean): void {
 export const useIsAnswered = (approval: NeedsYouApproval): boolean =>
   useStore(answeredStore).has(markOf(approval));
 
-const isOpen = (mark: string): boolean =>
-  needsYouBoard.getSnapshot().approvals.some((approval) => markOf(approval) === mark);
+/** The question as it stands now, if it still waits. */
+const findOpen = (mark: string): NeedsYouApproval | undefined =>
+  needsYouBoard.getSnapshot().approvals.find((approval) => markOf(approval) === mark);
 
 /** Answers what waits, once; a failure is told, with another try for as long as it still waits. */
 export async function giveAnswer(
@@ -63,7 +65,8 @@ export async function giveAnswer(
   setAnswered(mark, false);
   const { title, detail, code } = continueErrorCopy(result.error.code, approval.agent);
   const again = () => {
-    if (isOpen(mark)) void giveAnswer(approval, decision, instead);
+    const open = findOpen(mark);
+    if (open) void giveAnswer(open, decision, instead);
   };
   const isClosed = code === "permission_not_found";
   failureToasts.set(
