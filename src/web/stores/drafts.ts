@@ -1,4 +1,5 @@
 import type { Attachment, UploadedReference } from "@mivo/shared/records/attachment";
+import { chatDraftKey } from "@mivo/shared/records/draft";
 import { isOwnedBy, type RecordOwner } from "@mivo/shared/records/owner-scope";
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { WriteResult } from "@mivo/shared/records/owner-writes";
@@ -30,7 +31,6 @@ import { draftsStore, getDrafts, putCachedRecords } from "./records";
 
 // What stands unsent in the composers. The Runtime keeps it; only what it has not taken yet is kept here.
 
-export const chatDraftKey = (chatId: string): string => `chat:${chatId}`;
 export const newChatDraftKey = (projectId: string, coworkerId: string): string =>
   `new:${projectId}:${coworkerId}`;
 export const personalDraftKey = (coworkerId: string): string => `personal:${coworkerId}`;

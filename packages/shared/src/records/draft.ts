@@ -15,3 +15,6 @@ export const DraftSchema = recordSchema({
     .optional(),
 });
 export type Draft = z.infer<typeof DraftSchema>;
+
+/** The id of the draft for the next message in a chat. */
+export const chatDraftKey = (chatId: string): string => `chat:${chatId}`;

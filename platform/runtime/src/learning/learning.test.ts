@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { parseLearnedChanges } from "@mivo/shared/coworkers/learned";
 import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
+import { chatDraftKey } from "@mivo/shared/records/draft";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
@@ -93,7 +94,12 @@ it("has a coworker learn from its work once, after it is over", async () => {
 
   await lookAfter(2);
   expect(reviews()).toEqual([]);
+  const draft = ["drafts", chatDraftKey(chat)] as const;
+  daemon.context.records.put(...draft, { version: 1, ...owner, text: "And" });
   await lookAfter(10);
+  expect(reviews()).toEqual([]);
+  daemon.context.records.remove(...draft);
+  await lookAfter(0);
   await until(() => expect(chatOf(chat).learned_through_turn).toBe(2));
   const [review, ...others] = reviews();
   expect(others).toEqual([]);
@@ -119,6 +125,40 @@ it("has a coworker learn from its work once, after it is over", async () => {
 
   await lookAfter(60);
   expect(reviews()).toHaveLength(1);
+});
+
+it("lets the person go first, and learns from all of it afterwards", async () => {
+  const { session_id } = await call("spawn", {
+    ...{ cwd: join(home, "shop"), harness: "claude", app_scope },
+    first_delivery: {
+      ...{ coworker_id: "ada", project_id: "shop", thread_id: null, title: "Prices" },
+      message: "always round prices\nrun echo fine",
+    },
+  });
+  const chat = String(session_id);
+  const asked = await until(() => {
+    const request = daemon.context.sessions.status(chat)?.pending_permission;
+    expect(request).toBeTruthy();
+    return request?.request_id ?? "";
+  });
+  daemon.context.sessions.answerPermission(chat, { request_id: asked, decision: "allow" });
+  await isIdle(chat, 1);
+  const before = reviews().length;
+  await lookAfter(10);
+  await daemon.context.sessions.send({ session_id: chat, message: "never use cents", steer: false });
+  const isOver = (count: number) =>
+    until(() =>
+      expect(reviews().map(({ state }) => state)).toEqual(
+        Array.from({ length: before + count }, () => "cancelled"),
+      ),
+    );
+  await isOver(1);
+  await isIdle(chat, 2);
+  expect(chatOf(chat).learned_through_turn).toBe(0);
+  await lookAfter(10);
+  await isOver(2);
+  const learned = parseLearnedChanges(file("learned.json")).filter(({ source }) => source === `chat:${chat}`);
+  expect(learned.map(({ text }) => text)).toEqual(["Always round prices", "Never use cents"]);
 });
 
 it("spends nothing on small talk", async () => {

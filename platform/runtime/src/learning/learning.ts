@@ -11,10 +11,12 @@ import {
 } from "@mivo/shared/coworkers/learned";
 import { type Chat, CurrentChatSchema, type HistoryEvent } from "@mivo/shared/records/chat";
 import { CoworkerSchema } from "@mivo/shared/records/coworker";
+import { chatDraftKey } from "@mivo/shared/records/draft";
+import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { type JsonValue, parseJson } from "@mivo/shared/values/json";
-import type { RuntimeContext } from "../context";
+import type { Notice, RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
 import { reconcileTasks } from "../coworkers/trained-tasks";
 import { errorText } from "../daemon/log";
@@ -79,7 +81,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
 
   /** Sessions that may have work to learn from. */
   const candidates = new Set<string>();
-  const running = new Set<string>();
+  const running = new Map<string, { readonly review: Review; readonly abort: AbortController }>();
   let stopping = new AbortController();
   let stopListening = () => {};
   let timer: NodeJS.Timeout | undefined;
@@ -106,7 +108,9 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
   }
 
   function whenFor({ status, chatId, chat }: Work) {
-    const draft = records.get("drafts", chatId)?.value as { readonly text?: string } | undefined;
+    const draft = records.get("drafts", chatDraftKey(chatId))?.value as
+      | { readonly text?: string }
+      | undefined;
     return whenToLearn(
       {
         state: status.state,
@@ -125,7 +129,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
 
   /** One that waits for the person holds nobody up. */
   const isBusy = (): boolean =>
-    [...running].some((id) => {
+    [...running.keys()].some((id) => {
       const status = context.sessions.status(id);
       return status?.state === "running" && !status.pending_permission && !status.pending_question;
     });
@@ -147,6 +151,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
     const coworker = CoworkerSchema.safeParse(records.get("coworkers", coworker_id)?.value).data;
     const work = toldWork(eventsBackwards(chat.session_ids), turns - chat.learned_through_turn);
     if (!coworker || !canTeach(work)) return;
+    if (context.limits.obstacleFor(chat, EngineIdSchema.parse(harness)) !== null) return;
     const [app] = await context.harnesses.list({ harness });
     if (app?.quota?.unknown?.resets_at != null) {
       // What is left of a quota is the person's.
@@ -180,13 +185,15 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
   /** Sees a session that learns to its end. `before`: the coworker's list as it was. */
   async function follow(helper: string, review: Review, before: string | null): Promise<void> {
     const { signal } = stopping;
-    running.add(helper);
+    const abort = new AbortController();
+    running.set(helper, { review, abort });
     try {
-      const longest = AbortSignal.any([signal, AbortSignal.timeout(LONGEST_MS)]);
+      const longest = AbortSignal.any([signal, abort.signal, AbortSignal.timeout(LONGEST_MS)]);
       const end = await untilTurnEnds(context, helper, longest, { declines: false });
       if (signal.aborted) return;
       if (end === "done") settle(helper, review, before);
-      else log("warn", "A coworker could not learn from its work", { session_id: helper, end });
+      else if (!abort.signal.aborted)
+        log("warn", "A coworker could not learn from its work", { session_id: helper, end });
       await context.sessions.cancel(helper, false);
     } catch (error) {
       log("error", "What a coworker learned was not taken in", {
@@ -195,6 +202,25 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
       });
     } finally {
       running.delete(helper);
+    }
+  }
+
+  /** Once it changes files, it also has to list what it learned. */
+  const hasChangedFiles = (helper: string): boolean =>
+    context.sessions
+      .eventsBefore(helper, Number.MAX_SAFE_INTEGER, EVENTS_AT_ONCE)
+      .some(({ type }) => type === "file_change");
+
+  function take(notice: Notice): void {
+    if (notice.type === "session") {
+      const { session_id, state } = notice.status;
+      if (state === "done") candidates.add(session_id);
+      // The person goes on with the work: what there is to learn can wait until that is over.
+      if (state === "running")
+        for (const [helper, { review, abort }] of running)
+          if (review.session_id === session_id && !hasChangedFiles(helper)) abort.abort();
+    } else if (notice.type === "record" && notice.collection === "coworkers" && notice.version === 0) {
+      for (const { review, abort } of running.values()) if (review.coworker_id === notice.id) abort.abort();
     }
   }
 
@@ -247,10 +273,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
         if (context.sessions.status(helper_id)?.state === "running")
           void follow(helper_id, JSON.parse(review_json), null);
       for (const id of recent.all()) candidates.add(id);
-      stopListening = notices.subscribe((notice) => {
-        if (notice.type === "session" && notice.status.state === "done")
-          candidates.add(notice.status.session_id);
-      });
+      stopListening = notices.subscribe(take);
       timer = setInterval(() => void look(), LOOK_MS);
       timer.unref();
     },

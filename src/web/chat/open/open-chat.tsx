@@ -1,7 +1,7 @@
+import { chatDraftKey } from "@mivo/shared/records/draft";
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
 import { projectFolderLabel } from "../../coworkers/folders";
 import { useStableCallback } from "../../hooks/stable-callback";
-import { chatDraftKey } from "../../stores/drafts";
 import { useSessionDecisions } from "../../stores/send-queue";
 import { useCompactHeader } from "../../ui/page-chrome";
 import { type ChatDelivery, useChatDelivery } from "../delivery/chat-delivery";

@@ -1,6 +1,6 @@
+import { chatDraftKey } from "@mivo/shared/records/draft";
 import { createContext, useContext } from "react";
 import type { RowEditing } from "../../actions/pin-rename";
-import { chatDraftKey } from "../../stores/drafts";
 
 // What a row shows besides its model. Contexts carry it, so that it changes without the lists being made anew.
 
