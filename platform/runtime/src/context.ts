@@ -16,6 +16,7 @@ import type { Marketplace } from "./marketplace/marketplace";
 import type { Proposals } from "./proposals/proposals";
 import type { Records } from "./records/records";
 import type { Schedules } from "./schedules/schedules";
+import type { ChatSearch } from "./search/chat-search";
 import type { ProjectSecrets } from "./secrets/project-secrets";
 import type { Sessions } from "./sessions/sessions";
 
@@ -36,6 +37,7 @@ export interface RuntimeContext {
   readonly proposals: Proposals;
   readonly schedules: Schedules;
   readonly learning: Learning;
+  readonly chatSearch: ChatSearch;
   readonly limits: BindingLimits;
   readonly harnesses: Harnesses;
   readonly membership: Membership;

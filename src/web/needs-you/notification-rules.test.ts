@@ -1,7 +1,7 @@
+import { isStoppedFailure } from "@mivo/shared/runtime/session-work";
 import { describe, expect, it } from "vitest";
 import {
   type HelperRequest,
-  isStoppedFailure,
   type NotificationCandidate,
   shouldNotify,
   showHelperRequest,

@@ -1,6 +1,5 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { MessageKey } from "../i18n/catalogs/en";
-import { isRestartMessage } from "../stores/session-status";
 
 /** A notification's title; its body is the chat's title. */
 export const NOTIFICATION_TITLE_KEYS = {
@@ -43,11 +42,6 @@ export function shouldNotify(candidate: NotificationCandidate): boolean {
 
 export function learningTitleKey(fromScheduledRun: boolean) {
   return fromScheduledRun ? "needsYou.item.learningFromScheduledRun" : "needsYou.item.learningFrom";
-}
-
-/** A session that failed because the Runtime restarted has only paused. */
-export function isStoppedFailure(state: SessionState, lastErrorMessage: string | undefined): boolean {
-  return state === "failed" && !isRestartMessage(lastErrorMessage);
 }
 
 /** How long a coworker may take to answer its own helper before the person is asked. */

@@ -2,6 +2,7 @@ import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/prot
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/protocol/error-codes";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isRestartMessage } from "@mivo/shared/runtime/session-work";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { EventLog } from "./event-log";
 import type { LiveText } from "./live-text";
@@ -64,9 +65,6 @@ type EventOf<Type extends SessionEvent["type"]> = Extract<SessionEvent, { readon
 function latest<Type extends SessionEvent["type"]>(events: EventLog, type: Type): EventOf<Type> | undefined {
   return events.findLast((event) => event.type === type) as EventOf<Type> | undefined;
 }
-
-/** The Runtime was restarted; nothing is wrong with the AI app. */
-export const isRestartMessage = (message: string | undefined): boolean => message === "daemon restarted";
 
 export const isRestartError = (error: EventOf<"error"> | undefined): boolean =>
   isRestartMessage(error?.payload.message);

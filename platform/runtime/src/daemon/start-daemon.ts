@@ -19,6 +19,7 @@ import { createNotices } from "../notices";
 import { createProposals } from "../proposals/proposals";
 import { createRecords } from "../records/records";
 import { createSchedules } from "../schedules/schedules";
+import { createChatSearch } from "../search/chat-search";
 import { createKeychain } from "../secrets/keychain";
 import { createProjectSecrets } from "../secrets/project-secrets";
 import { createSecretValues } from "../secrets/secret-values";
@@ -152,6 +153,7 @@ async function startLocked({
       | "proposals"
       | "schedules"
       | "learning"
+      | "chatSearch"
       | "aiAccounts"]: RuntimeContext[Name];
   };
   context.harnesses = createHarnesses(context, environment);
@@ -160,6 +162,7 @@ async function startLocked({
   context.proposals = createProposals(context);
   context.schedules = createSchedules(context);
   context.learning = createLearning(context, Number(environment.RUNTIME_LEARNING_QUIET_MS) || undefined);
+  context.chatSearch = createChatSearch(context);
   context.aiAccounts = createAiAccounts(context, context.membership, environment);
 
   const views = createViews({
@@ -250,6 +253,7 @@ async function startLocked({
       context.proposals.stop();
       context.schedules.stop();
       context.learning.stop();
+      context.chatSearch.stop();
       context.continuations.stop();
       await context.sessions.stop();
       await context.harnesses.stop();
@@ -281,6 +285,7 @@ async function startLocked({
   compiler.start();
   context.schedules.start();
   context.learning.start();
+  context.chatSearch.start();
   writeDaemonRecord(directory, { pid: process.pid, started_at, port, watch_key: watchKey, seed });
   log("info", "The Runtime has started", { pid: process.pid, port, version: RUNTIME_VERSION });
   return { url, token, context, stop };

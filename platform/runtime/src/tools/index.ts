@@ -1,6 +1,7 @@
 import { accountHandlers } from "./account";
 import { attachmentHandlers } from "./attachments";
 import { changeChatHandlers } from "./change-chats";
+import { chatHandlers } from "./chats";
 import { connectorHandlers } from "./connectors";
 import { continuationHandlers } from "./continuation";
 import { fileHandlers } from "./files";
@@ -27,6 +28,7 @@ export const TOOLS: readonly Tool[] = [
   ...recordHandlers,
   ...syncHandlers,
   ...sessionHandlers,
+  ...chatHandlers,
   ...lifecycleHandlers,
   ...continuationHandlers,
   ...changeChatHandlers,

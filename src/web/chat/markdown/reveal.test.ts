@@ -1,10 +1,11 @@
+import { searchTerms } from "@mivo/shared/values/search-words";
 import { createElement, Fragment } from "react";
 import { renderToStaticMarkup } from "react-dom/server";
 import { describe, expect, it } from "vitest";
 import { MarkdownContent } from "./content";
 import { nodeText } from "./markup";
 import { revealInPieces, revealSourceRange } from "./reveal";
-import { searchTerms, splitSearchWords } from "./search-marks";
+import { splitSearchWords } from "./search-marks";
 
 describe("searched words", () => {
   it.each([

@@ -1,11 +1,6 @@
+import type { SearchTerms } from "@mivo/shared/values/search-words";
 import type { MarkupElement, MarkupNode, MarkupStep, MarkupTag, SourceRange } from "./markup";
-import {
-  type FocusLook,
-  type MessageFocus,
-  SEARCH_MARK_CLASS,
-  type SearchTerms,
-  splitSearchWords,
-} from "./search-marks";
+import { type FocusLook, type MessageFocus, SEARCH_MARK_CLASS, splitSearchWords } from "./search-marks";
 
 /** The part of a text to set off. */
 export interface Reveal {

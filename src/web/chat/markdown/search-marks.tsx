@@ -1,7 +1,5 @@
+import { normalizeSearchWord, SEARCH_WORD, type SearchTerms } from "@mivo/shared/values/search-words";
 import { createContext, Fragment, type ReactNode, type RefObject } from "react";
-
-/** Normalised words, which match without accents and in any case, but only as a whole. */
-export type SearchTerms = ReadonlySet<string>;
 
 /** How a message is set off, or a part of it. */
 export interface FocusLook {
@@ -28,29 +26,14 @@ const FADING_CLASS =
 /** The inset around a word takes no room, so that the lines stay as they are when the marks go. */
 export const SEARCH_MARK_CLASS = `-mx-space-2 rounded-xs bg-accent-highlight px-space-2 text-primary ${FADING_CLASS}`;
 
-const WORD = /([\p{L}\p{N}\p{M}]+)/u;
-
-const normalizeSearchWord = (word: string): string =>
-  word
-    .normalize("NFD")
-    .replace(/\p{M}+/gu, "")
-    .toLowerCase();
-
-/** The words of a query. */
-export function searchTerms(query: string): SearchTerms {
-  const words = query.split(WORD).filter((_, index) => index % 2 === 1);
-  // A mark without a letter, as emoji have it, is no word.
-  return new Set(words.map(normalizeSearchWord).filter((word) => word !== ""));
-}
-
 interface SearchRun {
   readonly value: string;
   readonly marked: boolean;
 }
 
-/** The text in order: what separates words and the words by turns. */
+/** The text in order: what separates words and the words by turns. Only whole words are marked. */
 export const splitSearchWords = (text: string, terms: SearchTerms): readonly SearchRun[] =>
-  text.split(WORD).map((value, index) => ({
+  text.split(SEARCH_WORD).map((value, index) => ({
     value,
     marked: index % 2 === 1 && terms.has(normalizeSearchWord(value)),
   }));

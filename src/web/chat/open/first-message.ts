@@ -1,8 +1,8 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
+import { shownText } from "@mivo/shared/runtime/protocol/message-words";
 import { matchMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
 import { useMemo } from "react";
-import { shownText } from "../transcript/model/deliveries";
 import type { MessageAttachments } from "../transcript/model/model";
 
 export interface FirstMessage {

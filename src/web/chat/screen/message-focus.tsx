@@ -1,5 +1,6 @@
+import { searchTerms } from "@mivo/shared/values/search-words";
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
-import { type MessageFocus, MessageFocusContext, searchTerms } from "../markdown/search-marks";
+import { type MessageFocus, MessageFocusContext } from "../markdown/search-marks";
 import type { TranscriptFocus } from "../transcript/model/focus";
 
 /** How long the message that somebody was led to stands out, in milliseconds. */

@@ -1,12 +1,13 @@
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isRestartMessage } from "@mivo/shared/runtime/session-work";
 import { folderLabel } from "../../../coworkers/folders";
 import type { I18n } from "../../../i18n/use-i18n";
 import { shownChatTitle } from "../../../stores/chat-title";
 import type { ChatViewRow } from "../../../stores/chats-view";
 import type { EventLog } from "../../../stores/event-log";
-import { failureNoticeKey, isRestartMessage, sessionStatusDescriptor } from "../../../stores/session-status";
+import { failureNoticeKey, sessionStatusDescriptor } from "../../../stores/session-status";
 import { chatSchedule, scheduleWithNextRun } from "../../../tasks/schedule-text";
 import type { ChatRecordRow, ChatRow } from "./chat-tree";
 import { digestOf, isNews, isSilentAt } from "./session-digest";

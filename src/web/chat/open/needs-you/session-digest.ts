@@ -1,12 +1,11 @@
 import { fullToolInput, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { parseMessageMarkers } from "@mivo/shared/runtime/protocol/shared-documents";
+import { wordsOf } from "@mivo/shared/runtime/protocol/message-words";
 import { isHelperTool, toolDescription } from "@mivo/shared/tools/classify";
 import { HELPER_TOOLS } from "@mivo/shared/tools/tables";
 import { EMPTY_LOG, type EventLog, logReducer } from "../../../stores/event-log";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import { isTurnEnd } from "../../../stores/turn-ends";
 import { firstTextAfter } from "../../markdown/first-text";
-import { shownText } from "../../transcript/model/deliveries";
 
 /** What lists of chats tell of a session's events. */
 export interface SessionDigest {
@@ -80,18 +79,6 @@ function withEvent(digest: SessionDigest, event: SessionEvent): SessionDigest {
     firstText: firstTextAfter(digest.firstText, event),
     helperCalls: helperCallsAfter(digest.helperCalls, event),
   };
-}
-
-/** What somebody wrote, without what the application added to it. */
-export function wordsOf({
-  text,
-  person_text,
-}: {
-  readonly text: string;
-  readonly person_text?: string | undefined;
-}): string {
-  const shown = person_text ?? shownText(text);
-  return parseMessageMarkers(shown)?.text ?? shown;
 }
 
 function helperCallsAfter(

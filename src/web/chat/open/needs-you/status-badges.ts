@@ -1,10 +1,6 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
-import { isStoppedFailure } from "../../../needs-you/notification-rules";
+import { type SessionStatusState, sessionStatusState } from "@mivo/shared/runtime/session-work";
 import type { StatusDescriptor } from "../../../stores/session-status";
-
-/** What a session's work came to, as lists of sessions say it. */
-export type SessionStatusState =
-  "working" | "needsYou" | "done" | "notResponding" | "stopped" | "paused" | "cancelled" | "lostContact";
 
 export interface SessionStatusBadge extends Pick<StatusDescriptor, "tone"> {
   readonly state: SessionStatusState;
@@ -32,25 +28,8 @@ export const SESSION_STATUS_BADGES = {
 export const SESSION_STATUS_STATES = Object.keys(SESSION_STATUS_BADGES) as readonly SessionStatusState[];
 
 /** `lastError` is the message of the session's last error. */
-export function sessionStatusBadge(
+export const sessionStatusBadge = (
   state: SessionState,
   waits: boolean,
   lastError: string | undefined,
-): SessionStatusBadge {
-  switch (state) {
-    case "running":
-      return SESSION_STATUS_BADGES[waits ? "needsYou" : "working"];
-    case "done":
-      return SESSION_STATUS_BADGES.done;
-    case "stalled":
-      return SESSION_STATUS_BADGES.notResponding;
-    case "detached":
-      return SESSION_STATUS_BADGES.paused;
-    case "failed":
-      return SESSION_STATUS_BADGES[isStoppedFailure(state, lastError) ? "stopped" : "paused"];
-    case "cancelled":
-      return SESSION_STATUS_BADGES.cancelled;
-    case "dead":
-      return SESSION_STATUS_BADGES.lostContact;
-  }
-}
+): SessionStatusBadge => SESSION_STATUS_BADGES[sessionStatusState(state, waits, lastError)];

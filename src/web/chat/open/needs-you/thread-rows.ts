@@ -1,15 +1,12 @@
 import type { Thread } from "@mivo/shared/records/thread";
 import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { shownText, wordsOf } from "@mivo/shared/runtime/protocol/message-words";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isRestartMessage } from "@mivo/shared/runtime/session-work";
 import type { ChatViewRow } from "../../../stores/chats-view";
 import type { EventLog } from "../../../stores/event-log";
-import {
-  isRestartMessage,
-  type StatusDescriptor,
-  sessionStatusDescriptor,
-} from "../../../stores/session-status";
-import { shownText } from "../../transcript/model/deliveries";
-import { digestOf, isRelayed, isSilentAt, type Said, wordsOf } from "./session-digest";
+import { type StatusDescriptor, sessionStatusDescriptor } from "../../../stores/session-status";
+import { digestOf, isRelayed, isSilentAt, type Said } from "./session-digest";
 
 /** A thread as lists show it. */
 export interface ThreadRow {

@@ -1,9 +1,9 @@
 import {
   isBareOpening,
   isLimitContextMessage,
-  messageBody,
   withoutReplyLanguage,
 } from "@mivo/shared/runtime/protocol/message-markers";
+import { shownText } from "@mivo/shared/runtime/protocol/message-words";
 import type { PendingSend } from "@mivo/shared/runtime/protocol/status";
 import type { OutgoingEntry } from "../../../stores/send-queue";
 import { outgoingTurnIndex, outgoingUserMessage, uniqueOutgoing } from "./events";
@@ -233,5 +233,3 @@ function messageOfEvent({ seq, payload }: UserMessageEvent): TurnUserMessage {
     ...(attachments && { attachments }),
   };
 }
-
-export const shownText = (text: string): string => withoutReplyLanguage(messageBody(text));

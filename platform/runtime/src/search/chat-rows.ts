@@ -1,0 +1,82 @@
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { type SessionStatusState, sessionStatusState } from "@mivo/shared/runtime/session-work";
+import { parseJson } from "@mivo/shared/values/json";
+import { z } from "zod";
+import type { RuntimeContext } from "../context";
+import { refuse } from "../refusal";
+
+export interface ChatRow {
+  readonly id: string;
+  readonly title: string;
+  readonly project_id: string | null;
+  readonly coworker_id: string;
+  readonly archived: 0 | 1;
+  readonly organization_id: string | null;
+  readonly user_id: string | null;
+  readonly active_session_id: string;
+}
+
+interface SessionWork {
+  readonly state: SessionState;
+  readonly created_at: number;
+  readonly last_event_at: number | null;
+}
+
+const ScopeSchema = z.tuple([z.string(), z.string(), z.string()]);
+
+/** Tells whether a chat belongs to the account for which the Runtime is asked. */
+export function createOwnerTest(scope: string | undefined): (chat: ChatRow) => boolean {
+  const [organization = null, user = null] = ScopeSchema.safeParse(parseJson(scope ?? "")).data ?? [];
+  return ({ organization_id, user_id }) => organization_id === organization && user_id === user;
+}
+
+export const writeCursor = (place: object): string =>
+  Buffer.from(JSON.stringify(place)).toString("base64url");
+
+export function readCursor<Place>(schema: z.ZodType<Place>, cursor: string): Place {
+  const place = schema.safeParse(parseJson(Buffer.from(cursor, "base64url").toString()));
+  return place.success ? place.data : refuse("invalid_params", "There is no such page", { field: "cursor" });
+}
+
+/** The link to a message. */
+export const messageSource = (session: string, seq: number): string => `#/chat/${session}/at/${seq}`;
+
+/** What searching needs to know of a chat, without reading its whole record. */
+export function createChatRows({ database, sessions }: Pick<RuntimeContext, "database" | "sessions">) {
+  const field = (name: string) => `value_json ->> '$.${name}' AS ${name}`;
+  const fields = ["title", "project_id", "coworker_id", "archived", "organization_id", "user_id"];
+  const chats = "FROM app_records WHERE collection = 'chats' AND value_json IS NOT NULL AND id";
+  const sql = {
+    chat: database.prepare<[string], ChatRow>(
+      `SELECT id, ${[...fields, "active_session_id"].map(field).join(", ")} ${chats} = ?`,
+    ),
+    titles: database.prepare<[string, number], Pick<ChatRow, "id" | "title">>(
+      `SELECT id, ${field("title")} ${chats} < ? ORDER BY id DESC LIMIT ?`,
+    ),
+    work: database.prepare<[string], SessionWork>(
+      "SELECT state, created_at, last_event_at FROM sessions WHERE id = ?",
+    ),
+    lastError: database
+      .prepare<[string], string>(
+        `SELECT payload_json ->> '$.message' FROM events
+         WHERE session_id = ? AND type = 'error' ORDER BY seq DESC LIMIT 1`,
+      )
+      .pluck(),
+  };
+  return {
+    get: (id: string) => sql.chat.get(id),
+    /** The newest first. */
+    titlesBefore: (id: string, limit: number) => sql.titles.all(id, limit),
+    lastAt({ active_session_id }: ChatRow): number {
+      const work = sql.work.get(active_session_id);
+      return work?.last_event_at ?? work?.created_at ?? 0;
+    },
+    stateOf({ archived, active_session_id: id }: ChatRow): SessionStatusState | "archived" | null {
+      const state = sql.work.get(id)?.state;
+      if (archived || state === undefined) return archived ? "archived" : null;
+      const status = state === "running" ? sessions.status(id) : null;
+      const waits = Boolean(status?.pending_permission ?? status?.pending_question);
+      return sessionStatusState(state, waits, state === "failed" ? sql.lastError.get(id) : undefined);
+    },
+  };
+}
