@@ -1,5 +1,5 @@
 import { isPlainHttpsAddress } from "@mivo/shared/connectors/address";
-import type { RegistrySetupStatus } from "@mivo/shared/connectors/setup";
+import { isSetupBusy, type RegistrySetupStatus } from "@mivo/shared/connectors/setup";
 import type {
   ConnectorBuiltIn,
   ConnectorDefinition,
@@ -222,9 +222,6 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
     },
   };
 }
-
-export const isSetupBusy = (setup: RegistrySetupStatus | null | undefined): boolean =>
-  setup?.state === "downloading" || setup?.state === "installing";
 
 interface KnownClient {
   readonly owner: string;

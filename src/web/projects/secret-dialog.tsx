@@ -1,11 +1,10 @@
-import type { ProjectSecretsRequest } from "@mivo/shared/connectors/credentials";
-import type { ReactNode } from "react";
+import { normaliseSecretName, type ProjectSecretsRequest } from "@mivo/shared/connectors/credentials";
 import { useI18n } from "../i18n/use-i18n";
 import { AlertLine, ConfirmDialog } from "../ui/dialog";
 import { Field } from "../ui/field";
 import { LoadingLine } from "../ui/loading-line";
-import { NumberedStep } from "../ui/numbered-step";
-import { normaliseSecretName, secretNameError } from "./secret-names";
+import { NumberedStep, StepText } from "../ui/numbered-step";
+import { secretNameError } from "./secret-names";
 
 export interface SecretEdit {
   readonly action: Exclude<ProjectSecretsRequest["action"], "list">;
@@ -115,12 +114,3 @@ const FAILURE_KEYS = {
   apiKey: { ...OTHER_FAILURES, empty: "project.secrets.clipboardEmpty" },
   password: { ...OTHER_FAILURES, empty: "project.secrets.passwordClipboardEmpty" },
 } as const;
-
-function StepText({ title, children }: { readonly title: string; readonly children: ReactNode }) {
-  return (
-    <>
-      <p className="font-semibold text-small">{title}</p>
-      <p className="text-pretty text-caption text-secondary">{children}</p>
-    </>
-  );
-}

@@ -1,5 +1,6 @@
+import { normaliseSecretName } from "@mivo/shared/connectors/credentials";
 import { expect, it } from "vitest";
-import { normaliseSecretName, secretNameError } from "./secret-names";
+import { secretNameError } from "./secret-names";
 
 it.each([
   ["shop api-key", "SHOP_API_KEY", null],

@@ -1,8 +1,5 @@
 import { ProjectSecretNameSchema } from "@mivo/shared/connectors/credentials";
 
-/** A name as coworkers get it. */
-export const normaliseSecretName = (typed: string): string => typed.toUpperCase().replaceAll(/[\s-]/g, "_");
-
 /** Why a new secret cannot have this name; null also for an empty one, which nobody has typed yet. */
 export function secretNameError(name: string, taken: readonly string[]): "invalid" | "taken" | null {
   if (name === "") return null;

@@ -28,6 +28,17 @@ export async function copyToClipboard(
   }
 }
 
+/** The text in the clipboard; null where it cannot be read. */
+export async function readClipboardText(): Promise<string | null> {
+  try {
+    return await navigator.clipboard.readText();
+  } catch {
+    // What went wrong may quote the text, which is a secret where it is asked for.
+    reportHandledError(new Error("Connector clipboard read failed"), { site: "connectors.clipboard" });
+    return null;
+  }
+}
+
 /** Copies what a person asks for; `isCopied` stays true for a moment after it worked. */
 export function useCopy() {
   const [isCopied, setIsCopied] = useState(false);

@@ -17,3 +17,13 @@ export const NumberedStep = ({ number, children }: NumberedStepProps) => (
     <div className="flex min-w-0 flex-1 flex-col gap-space-4">{children}</div>
   </li>
 );
+
+/** What a step is, and a word on how to do it. */
+export function StepText({ title, children }: { readonly title: string; readonly children: ReactNode }) {
+  return (
+    <>
+      <p className="font-semibold text-small">{title}</p>
+      <p className="text-pretty text-caption text-secondary">{children}</p>
+    </>
+  );
+}

@@ -14,9 +14,15 @@ const RESERVED_NAMES: ReadonlySet<string> = new Set([
   "MIVO_SECRETS_BACKEND",
 ]);
 
-const VariableName = z.string().regex(/^[A-Za-z_][A-Za-z0-9_]*$/);
+/** What programs take for the name of a variable. */
+export const VariableNameSchema = z.string().regex(/^[A-Za-z_][A-Za-z0-9_]*$/);
 
-export const ProjectSecretNameSchema = VariableName.refine((name) => !RESERVED_NAMES.has(name.toUpperCase()));
+export const ProjectSecretNameSchema = VariableNameSchema.refine(
+  (name) => !RESERVED_NAMES.has(name.toUpperCase()),
+);
+
+/** A typed name as coworkers' commands get it. */
+export const normaliseSecretName = (typed: string): string => typed.toUpperCase().replaceAll(/[\s-]/g, "_");
 
 /** A secret with which coworkers sign in somewhere. */
 const use = z.literal("sign_in").optional();
@@ -103,7 +109,7 @@ export const ConnectorClipboardRequestSchema = z.discriminatedUnion("kind", [
     receipt: z.literal(true).optional(),
     source: z.enum(["clipboard", "captured"]),
     target: z.discriminatedUnion("mode", [
-      z.strictObject({ mode: z.literal("key"), name: VariableName }),
+      z.strictObject({ mode: z.literal("key"), name: VariableNameSchema }),
       z.strictObject({
         mode: z.literal("address"),
         transport: z.enum(["http", "sse"]).optional(),

@@ -32,6 +32,9 @@ export const RegistrySetupStatusSchema = z.discriminatedUnion("state", [
 ]);
 export type RegistrySetupStatus = z.infer<typeof RegistrySetupStatusSchema>;
 
+export const isSetupBusy = (setup: RegistrySetupStatus | null | undefined): boolean =>
+  setup?.state === "downloading" || setup?.state === "installing";
+
 /** What a chat waits for while a connector's package runtime is being prepared. */
 export const ConnectorChatSetup = z.strictObject({
   runtime: z.enum(["node", "uv"]),
