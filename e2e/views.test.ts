@@ -128,3 +128,31 @@ it("shows what a coworker linked beside the chat, and keeps it up to date", asyn
   await tab("Sales in pictures").waitFor({ state: "detached" });
   await tab("What stands out").waitFor();
 });
+
+it("lets the person edit a note that its coworker writes too", async () => {
+  const { page } = mivo;
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const writeOn = async (text: string) => {
+    await press("Edit");
+    await page.getByRole("textbox", { name: "Markdown text" }).press("Control+End");
+    await page.keyboard.type(text);
+  };
+  const shown = (text: string) => page.locator("[data-view-document]:visible").getByText(text).waitFor();
+  await writeOn("A line of mine");
+  await press("Save");
+  await shown("A line of mine");
+  expect(await readFile(join(folder, "sales.md"), "utf8")).toMatch(/\|\nA line of mine$/);
+
+  await writeOn(", and more");
+  await write("edit sales.md: A line of theirs");
+  await page.getByText("This file changed").waitFor();
+  await tab("All numbers").click();
+  await press("Keep editing");
+  await page.getByText("A line of mine, and more").waitFor();
+  await press("Open latest file");
+  await shown("A line of theirs");
+  await tab("All numbers").click();
+  await press("Discard changes");
+  await tab("What stands out").click();
+  await shown("A line of theirs");
+});

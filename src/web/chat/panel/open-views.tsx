@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
-import { useI18n } from "../../i18n/use-i18n";
-import { ConfirmDialog } from "../../ui/dialog";
+import { LeaveEditDialog } from "../views/editing/leave-dialog";
 import type { DraftGuard, PanelTabState, ViewSource, ViewSurface, ViewsPanel } from "../views/panel/context";
 import { releaseViewSurface } from "../views/panel/move-element";
 
@@ -96,7 +95,6 @@ interface DraftGuards extends Pick<ViewsPanel, "registerGuard"> {
 }
 
 export function useDraftGuards(): DraftGuards {
-  const { text } = useI18n();
   const guards = useRef(new Map<string, DraftGuard>());
   const [pending, setPending] = useState<(() => void) | null>(null);
   const registerGuard = useStableCallback((key: string, guard: DraftGuard) => {
@@ -113,22 +111,6 @@ export function useDraftGuards(): DraftGuards {
       action();
     });
   });
-  const dialog = (
-    <ConfirmDialog
-      open={pending !== null}
-      title={text("chat.views.edit.leave.title")}
-      body={text("chat.views.edit.leave.body")}
-      cancelLabel={text("chat.views.edit.leave.keep")}
-      cancelTrack="chat.views.edit.leave.keep"
-      confirmLabel={text("chat.views.edit.leave.discard")}
-      confirmTrack="chat.views.edit.leave.discard"
-      danger
-      onCancel={() => setPending(null)}
-      onConfirm={() => {
-        setPending(null);
-        pending?.();
-      }}
-    />
-  );
+  const dialog = <LeaveEditDialog leave={pending} onEnd={() => setPending(null)} />;
   return { registerGuard, leaving, dialog };
 }

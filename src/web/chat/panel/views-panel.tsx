@@ -92,17 +92,26 @@ export function ViewsPanelProvider({ scope, children }: ViewsPanelProviderProps)
 const PanelView = lazyComponent(async () => (await import("../views/panel/view-surface")).PanelView);
 
 /** The views of the open tabs, also while the panel is hidden. */
-function OpenTabViews({ panel }: { readonly panel: ViewsPanel }) {
-  return panel.state.tabs.map(({ id, kind }) => {
-    const source = kind === "view" && panel.known.findLast(({ key }) => key === id);
-    return (
-      source && (
-        <Suspense key={id}>
-          <PanelView reference={source.reference} controller={source.controller} panel={panel} />
-        </Suspense>
-      )
-    );
-  });
+const OpenTabViews = ({ panel }: { readonly panel: ViewsPanel }) =>
+  panel.state.tabs.map(({ id, kind }) => kind === "view" && <OpenTabView key={id} id={id} panel={panel} />);
+
+interface OpenTabViewProps {
+  readonly id: string;
+  readonly panel: ViewsPanel;
+}
+
+/** A view, which may hold an unsaved edit, stays while the chat that links it is read anew. */
+function OpenTabView({ id, panel }: OpenTabViewProps) {
+  const latest = panel.known.findLast(({ key }) => key === id);
+  const [source, setSource] = useState(latest);
+  if (latest && latest !== source) setSource(latest);
+  return (
+    source && (
+      <Suspense>
+        <PanelView reference={source.reference} controller={source.controller} panel={panel} />
+      </Suspense>
+    )
+  );
 }
 
 export function openDetailsTab({ state, select, openKind }: ViewsPanel): void {

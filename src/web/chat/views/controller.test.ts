@@ -238,10 +238,14 @@ it("keeps the mount of an unsaved edit whatever happens, until it is given up", 
   await settle(1000);
   expect(isSavable()).toBe(true);
 
-  // The Runtime died, and the next one knows of no mount.
+  // The Runtime died, which the next look at the files finds out first, and the next one knows of no mount.
+  runtime.become("never");
+  await settle(6000);
+  expect(isSavable()).toBe(false);
   controller.suspend();
   expect(isSavable()).toBe(false);
   runtime.mounts.clear();
+  runtime.become("well");
   controller.reconnected();
   await settle();
   expect([isSavable(), state().phase]).toEqual([true, "live"]);

@@ -227,8 +227,17 @@ export function createChatViewsController(client: ViewsApi): ChatViewsController
     return isSuspended;
   }
 
+  /** A view that ended under an unsaved edit comes back by itself: what it says of that is not to be seen. */
+  function bringBackDrafts(): void {
+    for (const entry of entries.values())
+      if (!entry.active && !entry.paused && entry.lease && isWanted(entry) && hasUnsavedDraft(entry))
+        start(entry);
+  }
+
   function revalidate(): void {
-    if (isDisposed || !isPageVisible() || statusRead || Date.now() < backoffUntil) return;
+    if (isDisposed || !isPageVisible()) return;
+    bringBackDrafts();
+    if (statusRead || Date.now() < backoffUntil) return;
     if (!isSuspended) for (const entry of entries.values()) renew(entry);
     const checked = [...entries.values()]
       .flatMap((entry) =>

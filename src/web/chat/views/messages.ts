@@ -17,7 +17,9 @@ export const VIEW_STATE_MESSAGES = {
   unsupported: ["chat.views.unsupported.title", "chat.views.unsupported.body"],
 } as const satisfies Record<Exclude<ViewPhase, "live"> | "cap", Words>;
 
-export const isFailedPhase = (phase: ViewPhase): boolean =>
+export const isFailedPhase = (
+  phase: ViewPhase,
+): phase is Exclude<ViewPhase, "inactive" | "loading" | "live" | "unsupported"> =>
   phase !== "inactive" && phase !== "loading" && phase !== "live" && phase !== "unsupported";
 
 /** What no view may use, whatever it asks for. */

@@ -1,10 +1,9 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useState } from "react";
 import { featureOff } from "../../../device/bridge";
 import { useStableCallback } from "../../../hooks/stable-callback";
 import { RenderFailureBoundary } from "../../../ui/render-failure-boundary";
 import { MarkdownBlocks } from "../../markdown/blocks";
-import { LocalPathBaseContext, LocalPathResolverContext } from "../../markdown/local-links";
 import type { FootnoteLabels } from "../../markdown/parse";
 import { useMarkdownLabels } from "../../markdown/text";
 import { renderMarkdownBlocks } from "../../markdown/worker-client";
@@ -12,6 +11,7 @@ import { reportViewError } from "../api";
 import type { ChatViewsController } from "../controller";
 import type { ViewReference } from "../reference";
 import { CsvTable } from "./csv-table";
+import { DocumentBox } from "./document-box";
 import { readViewBody } from "./read-body";
 
 const SITE = "chat.views.load";
@@ -53,7 +53,6 @@ export function ViewDocument({ url, generation, reference, controller }: ViewDoc
   }, [url, isCsv, labels, reference, controller]);
 
   const onLoaded = useStableCallback(() => controller.loaded(reference, generation));
-  const resolve = useMemo(() => (href: string) => viewHrefResolver(reference, href), [reference]);
   if (!loaded) return null;
   return (
     <RenderFailureBoundary
@@ -62,19 +61,15 @@ export function ViewDocument({ url, generation, reference, controller }: ViewDoc
         controller.failed(reference);
       }}
     >
-      <div data-view-document className="h-full overflow-auto p-space-20">
-        <LocalPathBaseContext value={reference.folder ?? null}>
-          <LocalPathResolverContext value={resolve}>
-            {isCsv ? (
-              <CsvTable blocks={loaded.blocks} onLoaded={onLoaded} />
-            ) : (
-              <div className="mx-auto max-w-measure">
-                <MarkdownBlocks {...loaded} onLoaded={onLoaded} />
-              </div>
-            )}
-          </LocalPathResolverContext>
-        </LocalPathBaseContext>
-      </div>
+      <DocumentBox reference={reference}>
+        {isCsv ? (
+          <CsvTable blocks={loaded.blocks} onLoaded={onLoaded} />
+        ) : (
+          <div className="mx-auto max-w-measure">
+            <MarkdownBlocks {...loaded} onLoaded={onLoaded} />
+          </div>
+        )}
+      </DocumentBox>
     </RenderFailureBoundary>
   );
 }
@@ -88,11 +83,4 @@ async function readDocument(url: string, signal: AbortSignal): Promise<string | 
   });
   if (!response.ok) throw new Error("view_read_failed");
   return readViewBody(response);
-}
-
-/** The path, from the coworker's folder, to which a link in the document leads; null where it is no such link. */
-export function viewHrefResolver({ entry }: ViewReference, href: string): string | null {
-  if (/^(?:[a-z][a-z\d+.-]*:|[/#\\])/i.test(href)) return null;
-  const folder = entry.slice(0, entry.lastIndexOf("/") + 1);
-  return folder + href;
 }

@@ -1,4 +1,5 @@
 import {
+  type ReactNode,
   type RefObject,
   useCallback,
   useEffect,
@@ -14,7 +15,7 @@ import { useI18n } from "../../../i18n/use-i18n";
 import { IconButton } from "../../../ui/button";
 import { viewsAvailable } from "../client-store";
 import type { ChatViewsController } from "../controller";
-import { ViewDocument } from "../documents/document";
+import { ViewBody } from "../documents/body";
 import { useViewDismiss, useViewFrameRegistration, useViewLife, useViewScrollRestore } from "../frame";
 import { VIEW_FRAME_PERMISSIONS } from "../messages";
 import { type ViewReference, viewKey } from "../reference";
@@ -65,36 +66,44 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
   const isFull = panel.full?.id === view.id;
   const activate = () => controller.activate(reference, token);
   const isDocument = /\.(?:md|csv)$/i.test(reference.entry);
-  const isSupported = isDocument || viewsAvailable();
+  const isSupported = viewsAvailable();
+  const header = (control: ReactNode) => (
+    <ViewHeader
+      reference={reference}
+      control={control}
+      onReload={state.phase === "live" ? activate : null}
+      onFullScreen={isSelected && !isFull ? () => panel.fullscreen(view.id) : null}
+      onClose={isFull ? () => close(view.id) : null}
+    />
+  );
   return (
     <div ref={parking} inert className="pointer-events-none fixed top-0 right-[110vw] h-[600px] w-[800px]">
       {createPortal(
         <div className="flex h-full flex-col bg-canvas">
-          <ViewHeader
-            reference={reference}
-            onReload={state.phase === "live" ? activate : null}
-            onFullScreen={isSelected && !isFull ? () => panel.fullscreen(view.id) : null}
-            onClose={isFull ? () => close(view.id) : null}
-          />
-          <div className="relative min-h-0 flex-1">
-            {isDocument && state.url !== null && (
-              <ViewDocument
-                key={state.generation}
-                {...{ controller, reference, url: state.url, generation: state.generation }}
-              />
-            )}
-            {isSupported && !isDocument && (
-              <HtmlView
-                {...{ controller, reference, token, state }}
-                onDismiss={isSelected ? () => close(view.id) : null}
-              />
-            )}
-            <ViewMessage
-              state={isSupported ? state : { ...state, phase: "unsupported" }}
+          {isDocument ? (
+            <ViewBody
+              {...{ controller, reference, token, state, header }}
+              guard={(guard) => panel.registerGuard(view.id, guard)}
               onActivate={activate}
-              document={isDocument ? reference : null}
             />
-          </div>
+          ) : (
+            <>
+              {header(null)}
+              <div className="relative min-h-0 flex-1">
+                {isSupported && (
+                  <HtmlView
+                    {...{ controller, reference, token, state }}
+                    onDismiss={isSelected ? () => close(view.id) : null}
+                  />
+                )}
+                <ViewMessage
+                  state={isSupported ? state : { ...state, phase: "unsupported" }}
+                  onActivate={activate}
+                  document={null}
+                />
+              </div>
+            </>
+          )}
         </div>,
         surface,
       )}
@@ -143,6 +152,8 @@ function useRefreshedLinks(controller: ChatViewsController, latest: ViewReferenc
 
 interface ViewHeaderProps {
   readonly reference: ViewReference;
+  /** Of the view's own kind. */
+  readonly control: ReactNode;
   readonly onReload: (() => void) | null;
   /** null where the view fills the window already, or cannot now. */
   readonly onFullScreen: (() => void) | null;
@@ -151,7 +162,7 @@ interface ViewHeaderProps {
 }
 
 function ViewHeader(props: ViewHeaderProps) {
-  const { onReload, onFullScreen, onClose } = props;
+  const { control, onReload, onFullScreen, onClose } = props;
   const { title, entry } = props.reference;
   const { text } = useI18n();
   return (
@@ -160,6 +171,7 @@ function ViewHeader(props: ViewHeaderProps) {
       <span title={entry} className="min-w-0 flex-1 truncate font-mono text-secondary text-small">
         {entry}
       </span>
+      {control}
       {onReload && (
         <IconButton
           icon="rotate-ccw"

@@ -1,0 +1,27 @@
+import { type ReactNode, useMemo } from "react";
+import { LocalPathBaseContext, LocalPathResolverContext } from "../../markdown/local-links";
+import type { ViewReference } from "../reference";
+
+interface DocumentBoxProps {
+  readonly reference: ViewReference;
+  readonly children: ReactNode;
+}
+
+/** The place in which a document scrolls, and whose links lead to files beside it. */
+export function DocumentBox({ reference, children }: DocumentBoxProps) {
+  const resolve = useMemo(() => (href: string) => viewHrefResolver(reference, href), [reference]);
+  return (
+    <div data-view-document className="h-full overflow-auto p-space-20">
+      <LocalPathBaseContext value={reference.folder ?? null}>
+        <LocalPathResolverContext value={resolve}>{children}</LocalPathResolverContext>
+      </LocalPathBaseContext>
+    </div>
+  );
+}
+
+/** The path, from the coworker's folder, to which a link in the document leads; null where it is no such link. */
+export function viewHrefResolver({ entry }: ViewReference, href: string): string | null {
+  if (/^(?:[a-z][a-z\d+.-]*:|[/#\\])/i.test(href)) return null;
+  const folder = entry.slice(0, entry.lastIndexOf("/") + 1);
+  return folder + href;
+}
