@@ -43,6 +43,15 @@ const signIn = async () => {
   await mivo.page.getByRole("link", { name: "Settings" }).waitFor();
 };
 
+/** What goes with a person's own report, by file name; the report itself is "feedback". */
+const problemReport = () => {
+  const envelopes = services.received().flatMap(({ kind, content }) => {
+    const { items } = content as { items: readonly EnvelopeItem[] };
+    return kind === "envelope" && items.some(({ header }) => header.type === "feedback") ? [items] : [];
+  });
+  return new Map(envelopes[0]?.map(({ header, payload }) => [header.filename ?? header.type, payload]));
+};
+
 /** A change of screen fails. */
 const breakTransitions = () =>
   mivo.page.evaluate(() => {
@@ -80,4 +89,23 @@ it("reports errors once somebody is signed in, and never their words", async () 
   const trail = transition()?.breadcrumbs?.map(({ message }) => message);
   expect(trail).toContain("renderer error: Uncaught RangeError");
   expect(JSON.stringify(services.received())).not.toMatch(/Ana's letter|ada@example/);
+});
+
+it("sends a person's own report with a picture of the window, and without the secrets in it", async () => {
+  const { page } = mivo;
+  await page.keyboard.press("Control+Shift+B");
+  const words = page.getByRole("textbox", { name: "What happened" });
+  await words.fill("It broke with ghp_abcdefghijklmnopqrstuvwxyz0123456789");
+  await page.getByRole("button", { name: "Send", exact: true }).click();
+  const sent = page.getByText(/Your reference is [0-9A-F]{8}/);
+  await sent.waitFor();
+  const report = problemReport();
+  expect(report.get("feedback")).toMatchObject({
+    contexts: {
+      feedback: { message: "It broke with ‹secret›", contact_email: "ada@example.com" },
+      report: { screen: "settings", screenshot: true, chat: false },
+      health: { computer: { runtime: { connected: true } } },
+    },
+  });
+  expect(report.has("screenshot.jpg")).toBe(true);
 });

@@ -103,10 +103,10 @@ function Section({ section: { title, rows }, isLoading }: SectionProps) {
         {rows.map(({ name, detail, state }) => (
           <div
             key={name}
-            className="flex min-h-row items-center gap-x-space-16 gap-y-space-4 px-space-14 py-space-8 phone:flex-wrap"
+            className="flex min-h-row items-center gap-x-space-16 gap-y-space-2 px-space-14 py-space-8 phone:flex-wrap"
           >
-            <dt className="w-illustration shrink-0 font-semibold">{name}</dt>
-            <dd className="wrap-anywhere min-w-0 flex-1 text-secondary text-small">
+            <dt className="w-illustration shrink-0 font-semibold phone:flex-1">{name}</dt>
+            <dd className="wrap-anywhere min-w-0 flex-1 text-secondary text-small phone:order-last phone:basis-full">
               {isLoading ? <SkeletonLine label={checking} compact /> : detail}
             </dd>
             <dd className="shrink-0">

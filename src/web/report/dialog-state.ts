@@ -35,6 +35,7 @@ let isCapturing = false;
 /** The last chat of a page in a browser, which a phone's lists have no address for. */
 let lastBrowserChat: BrowserChat | null = null;
 
+export const getReportDialog = dialogStore.getSnapshot;
 export const useReportDialog = (): ReportDialogState => useStore(dialogStore);
 
 /** Opens the dialog once the window's picture was taken, which the dialog would cover. One is open at a time. */

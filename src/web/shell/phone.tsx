@@ -2,6 +2,7 @@ import { type MouseEvent, useLayoutEffect, useRef, useSyncExternalStore } from "
 import { hasWindowControls } from "../device/window-state";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
+import { openReportDialog } from "../report/dialog-state";
 import { COWORKERS_HASH, NEW_PROJECT_HASH } from "../router/hashes";
 import type { Route } from "../router/parse-route";
 import { findChat } from "../stores/records";
@@ -118,6 +119,29 @@ const INDEX_ACTIONS: { readonly [Index in PhoneTab]?: HeaderLink } = {
 
 const ICON_LINK = "flex size-control-lg shrink-0 items-center justify-center rounded-md";
 
+const REPORT_TAPS = 5;
+const REPORT_TAPS_MS = 2000;
+
+/** Five quick taps report a problem, also on a screen where nothing else can be tapped. */
+function PhoneLogo() {
+  const series = useRef({ taps: 0, since: 0 });
+  const tap = ({ timeStamp }: MouseEvent) => {
+    const { taps, since } = series.current;
+    const isLater = taps === 0 || timeStamp - since > REPORT_TAPS_MS;
+    const next = isLater ? { taps: 1, since: timeStamp } : { taps: taps + 1, since };
+    const isDone = next.taps === REPORT_TAPS;
+    series.current = isDone ? { taps: 0, since: 0 } : next;
+    if (isDone) void openReportDialog();
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has a shortcut for it.
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above.
+    <span onClick={tap} className="flex shrink-0 touch-manipulation">
+      <MascotMark size="md" />
+    </span>
+  );
+}
+
 interface PhoneTitleBarProps {
   readonly route: Route;
   readonly back: TabHref | null;
@@ -141,7 +165,7 @@ export function PhoneTitleBar({ route, back }: PhoneTitleBarProps) {
             <Icon name="arrow-left" size={20} />
           </NavLink>
         )}
-        <MascotMark size="md" />
+        <PhoneLogo />
         <div className="min-w-0 flex-1">
           <PhoneTitle />
         </div>

@@ -79,6 +79,8 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
   const words = WORDS[dialog.reportKind ?? "problem"];
   const isSending = phase === "sending";
 
+  // The person goes on below what is there already.
+  useEffect(() => field.current?.setSelectionRange(REPORT_TEXT_LIMIT, REPORT_TEXT_LIMIT), []);
   useEffect(() => {
     if (phase === "sent") focusElement(close.current);
     else if (phase !== "sending") focusElement(field.current);

@@ -1,5 +1,6 @@
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
+import { openReportOrFeedback } from "../../report/dialog-state";
 import { ALL_PROJECTS_HASH, COWORKERS_HASH, isSettingsRoute, SETTINGS_HASH } from "../../router/hashes";
 import type { Route } from "../../router/parse-route";
 import { type CurrentRoute, currentRoute, navigate } from "../../router/router";
@@ -144,6 +145,32 @@ export const SectionLinks = (entry: EntryProps) => (
     <ActivityLink {...entry} />
   </>
 );
+
+interface ReportEntryProps extends Pick<EntryProps, "tile"> {
+  /** Closes what the entry lies in, before the window's picture is taken. */
+  readonly onLeave?: (() => void) | undefined;
+}
+
+export function ReportEntry({ tile = false, onLeave }: ReportEntryProps) {
+  const { text } = useI18n();
+  const label = text("sidebar.report");
+  return (
+    <BaseButton
+      track="sidebar.report"
+      label={tile ? label : undefined}
+      title={tile ? label : undefined}
+      availableReadOnly
+      onClick={() => {
+        onLeave?.();
+        void openReportOrFeedback();
+      }}
+      className={`text-left ${rowClass(tile)} ${look(false)}`}
+    >
+      <EntryIcon name="message" tile={tile} />
+      {!tile && <span className="truncate">{label}</span>}
+    </BaseButton>
+  );
+}
 
 export function AccountRow({ route, tile = false }: EntryProps) {
   const { text } = useI18n();

@@ -8,7 +8,7 @@ import { IconButton } from "../../ui/button";
 import { MascotMark } from "../../ui/mascot/pictures";
 import { UpdateBanner } from "../updates";
 import { useSidebarModel } from "./destinations";
-import { AccountRow, NeedsYouEntry, NewChatEntry, SectionLinks } from "./entries";
+import { AccountRow, NeedsYouEntry, NewChatEntry, ReportEntry, SectionLinks } from "./entries";
 import { SidebarLists } from "./lists";
 import { isGroupCollapsed } from "./storage";
 
@@ -19,7 +19,12 @@ export interface SidebarLookProps {
   readonly toggle?: Ref<HTMLButtonElement>;
 }
 
-export function SidebarPanel({ route, platform, onToggle, toggle }: SidebarLookProps) {
+interface SidebarPanelProps extends SidebarLookProps {
+  /** Closes the panel where it lies over the page. */
+  readonly onLeave?: () => void;
+}
+
+export function SidebarPanel({ route, platform, onToggle, toggle, onLeave }: SidebarPanelProps) {
   const { text } = useI18n();
   const hasMacButtons = useMacTitleInset(platform);
   return (
@@ -49,6 +54,7 @@ export function SidebarPanel({ route, platform, onToggle, toggle }: SidebarLookP
       <div className="flex shrink-0 flex-col gap-space-2 border-subtle border-t p-space-10">
         <UpdateBanner />
         <SectionLinks route={route} />
+        <ReportEntry onLeave={onLeave} />
         <AccountRow route={route} />
       </div>
     </nav>

@@ -11,7 +11,7 @@ import { BelowTitleBar } from "../../window/chrome";
 import { SyncStatusLine } from "../sync-status";
 import { UpdateBanner } from "../updates";
 import { type SidebarDestinations, useSidebarModel } from "./destinations";
-import { AccountRow, ActivityLink } from "./entries";
+import { AccountRow, ActivityLink, ReportEntry } from "./entries";
 import { NoProjectsLine, PinnedGroup } from "./lists";
 import { RowMenus } from "./row-menus";
 import { FilledDrafts } from "./row-state";
@@ -50,6 +50,7 @@ const MoreIndex = ({ route }: Pick<PhoneIndexProps, "route">) => (
     <UpdateBanner />
     <div className="flex flex-col gap-space-2">
       <ActivityLink route={route} />
+      <ReportEntry />
       <AccountRow route={route} />
     </div>
   </>

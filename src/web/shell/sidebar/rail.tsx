@@ -9,7 +9,7 @@ import { MascotMark } from "../../ui/mascot/pictures";
 import { initialOf } from "../../ui/page-classes";
 import { UpdateBanner } from "../updates";
 import { type SidebarProject, useSidebarModel } from "./destinations";
-import { AccountRow, NeedsYouEntry, NewChatEntry, SectionLinks } from "./entries";
+import { AccountRow, NeedsYouEntry, NewChatEntry, ReportEntry, SectionLinks } from "./entries";
 import { currentChatOf } from "./lists";
 import type { SidebarLookProps } from "./panel";
 import { NeedsCount, NewThreadAction, ProjectName, ProjectRows } from "./rows";
@@ -42,6 +42,7 @@ export function SidebarRail({ route, platform, onToggle, toggle, inert }: Sideba
       <NeedsYouEntry route={route} tile />
       <RailProjectTiles route={route} />
       <UpdateBanner rail />
+      <ReportEntry tile />
       <SectionLinks route={route} tile />
       <AccountRow route={route} tile />
     </nav>

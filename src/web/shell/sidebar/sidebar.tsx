@@ -36,7 +36,7 @@ function SidebarFrame({ expanded, overlay, ...look }: SidebarProps) {
   const toggle = useRef<HTMLButtonElement>(null);
   useKeptFocus(expanded, () => toggle.current);
   if (!expanded) return <SidebarRail {...look} inert={false} toggle={toggle} />;
-  const panel = <SidebarPanel {...look} toggle={toggle} />;
+  const panel = <SidebarPanel {...look} toggle={toggle} {...(overlay && { onLeave: look.onToggle })} />;
   if (!overlay) return <SidebarResizeFrame>{panel}</SidebarResizeFrame>;
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     trapTabKey(event);
