@@ -22,7 +22,7 @@ it("starts a chat only once its coworker's limits are worked out", async () => {
   const claude = (health: "ok" | "broken") =>
     changeCondition(join(mivo.folder, "state"), "claude", { health });
   claude("broken");
-  await page.getByRole("link", { name: "Ana", exact: true }).click();
+  await button("Open Ana’s profile").click();
   await button("Add limit").click();
   await page.getByRole("textbox", { name: "Limit" }).fill("Never move files");
   await button("Save limit").click();
@@ -35,7 +35,7 @@ it("starts a chat only once its coworker's limits are worked out", async () => {
   await button("Try again").click();
   await page.getByText("hello", { exact: true }).waitFor();
 
-  await page.getByRole("link", { name: "Ana", exact: true }).click();
+  await button("Open Ana’s profile").click();
   await button("More actions for Never move files").click();
   await page.getByRole("menuitem", { name: "Remove limit" }).click();
   await button("Remove").click();
@@ -44,7 +44,7 @@ it("starts a chat only once its coworker's limits are worked out", async () => {
 
 it("keeps a coworker from what the person wrote, who changes it from the chat", async () => {
   const { page } = mivo;
-  await page.getByRole("link", { name: "Ana", exact: true }).click();
+  await button("Open Ana’s profile").click();
   await button("Add limit").click();
   await page.getByRole("textbox", { name: "Limit" }).fill("Never delete files");
   await button("Save limit").click();
@@ -80,7 +80,7 @@ it("keeps a coworker from what the person wrote, who changes it from the chat", 
   await page.getByText("Never read secret/", { exact: false }).first().waitFor();
   await button("Decline").click();
 
-  await page.getByRole("link", { name: "Ana", exact: true }).click();
+  await button("Open Ana’s profile").click();
   // It goes on asking first.
   await limits().getByText("Asks you first.", { exact: false }).waitFor();
   await button("More actions for Never read secret/").click();
