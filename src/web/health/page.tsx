@@ -1,5 +1,6 @@
 import type { HealthSnapshot } from "@mivo/shared/report/health";
 import { useEffect, useId, useRef, useState } from "react";
+import { featureOff } from "../device/bridge";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useI18n } from "../i18n/use-i18n";
 import { SETTINGS_HASH } from "../router/hashes";
@@ -37,8 +38,10 @@ function useHealth(): Health & { readonly check: () => void } {
   return { ...health, check };
 }
 
-/** How all that Mivo depends on is doing. */
-export function HealthPage() {
+/** How all that Mivo depends on is doing; nothing where nobody can tell. */
+export const HealthPage = () => (featureOff("health") ? null : <HealthChecks />);
+
+function HealthChecks() {
   const i18n = useI18n();
   const { text, formatTime } = i18n;
   const { snapshot, checkedAt, isChecking, check } = useHealth();

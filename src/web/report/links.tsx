@@ -39,7 +39,8 @@ export function ReportThisButton(props: ReportThisButtonProps) {
   );
 }
 
-const CORNER_CLASSES = "mivo-touch text-secondary text-small underline underline-offset-2 hover:text-primary";
+const CORNER_CLASSES =
+  "mivo-touch text-caption text-secondary underline underline-offset-2 hover:text-primary";
 
 /** For whoever has no menu to report from. */
 export function ReportCornerLinks() {

@@ -17,14 +17,14 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true }));
 
-let picture: HostImage | null = null;
+let picture: Promise<HostImage | null> = Promise.resolve(null);
 const sourcesOf = () =>
   createDesktopReportSources({
     console: { warn() {}, error() {} },
     location: { home: "/home/ana", userData: folder },
     locator: { platform: "linux", packaged: true, resourcesPath: "/opt/mivo", appPath: "" },
     run: async () => ({ status: "exited", code: 0, stdout: "mivo 1.2.3-beta.1\n", stderr: "" }),
-    capture: async () => picture,
+    capture: () => picture,
   });
 
 it("keeps the newest of the last hour", async () => {
@@ -136,14 +136,20 @@ it("keeps the picture that the person saw, once it is small enough", async () =>
     toPng: async () => new Uint8Array(),
   });
   const sources = sourcesOf();
-  picture = sized(3840, 2160, 0.1);
+  picture = Promise.resolve(sized(3840, 2160, 0.1));
   expect(await sources.preview()).toHaveLength(4 * Math.ceil((960 * 540 * 0.1) / 3));
-  picture = null;
+  picture = Promise.resolve(null);
   expect(await sources.screenshot()).toHaveLength(960 * 540 * 0.1);
   sources.discard();
   expect(await sources.screenshot()).toBeNull();
-  picture = sized(3840, 2160, 1000);
+  picture = Promise.resolve(sized(3840, 2160, 1000));
   expect(await sources.preview()).toBeNull();
+  vi.useFakeTimers();
+  picture = new Promise(() => {});
+  const late = sources.preview();
+  await vi.runAllTimersAsync();
+  vi.useRealTimers();
+  expect(await late).toBeNull();
 });
 
 it("tells of phone calls how they went, in known fields, and follows no link", async () => {

@@ -8,6 +8,7 @@ import type { ProcessRunner } from "../../process/runner";
 import { locateMivo, type RuntimeLocator } from "../../runtime/locate";
 import { runtimeDirectory, runtimeTomlPath } from "../../runtime/paths";
 import type { ContactScrub } from "../client/privacy";
+import { settleWithin } from "../health";
 import { type AppLog, captureConsole, createAppLog } from "./app-log";
 import { readLogTail } from "./file-tail";
 import { phoneCallAttachments } from "./phone-diagnostics";
@@ -27,6 +28,9 @@ interface ReportSourcesOptions {
   /** A picture of the window, or null while there is none. */
   readonly capture: () => Promise<HostImage | null>;
 }
+
+/** A window that is not being drawn may never give its picture, and the person waits for it. */
+const PICTURE_MS = 5000;
 
 const VERSION_LINE = /^mivo (\d+\.\d+\.\d+(?:[-+][a-zA-Z0-9.+-]+)?)\s*$/;
 
@@ -78,7 +82,7 @@ export function createReportSources(options: ReportSourcesOptions) {
     /** Takes a picture of the window and keeps it for the next report; as base64, or null. */
     async preview(): Promise<string | null> {
       try {
-        const picture = await options.capture();
+        const picture = await settleWithin(options.capture(), null, PICTURE_MS);
         screenshot = picture && (await reportJpeg(picture));
       } catch {
         screenshot = null;
