@@ -7,9 +7,6 @@ const separator: MenuItem = { type: "separator" };
 const role = (name: MenuRole, label: string): MenuItem => ({ type: "role", role: name, label });
 const submenu = (label: string, items: readonly MenuItem[]): MenuItem => ({ type: "submenu", label, items });
 
-/** The page has no screen for these yet. */
-const WITHOUT_SCREEN: ReadonlySet<MenuCommand> = new Set(["newProject", "reportProblem", "sendFeedback"]);
-
 /** What the labels of the macOS menu depend on beside the language. */
 interface MacMenuState {
   readonly sidebarHidden: boolean;
@@ -26,7 +23,6 @@ export function buildMacMenu(
     type: "command",
     label,
     ...(accelerator && { accelerator }),
-    ...(WITHOUT_SCREEN.has(name) && { enabled: false }),
     click: () => sendCommand(name),
   });
   const zoom = (label: string, action: ZoomAction, accelerator: string, visible = true): MenuItem => ({

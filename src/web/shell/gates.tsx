@@ -4,11 +4,15 @@ import { useAccountLoader } from "../account/loader";
 import { SignInScreen } from "../account/sign-in";
 import { bridgeOf } from "../device/bridge";
 import { isConnection, readConnection, reconnectRuntime } from "../device/connection";
+import { openOutside } from "../device/open-outside";
 import { isMac } from "../device/platform";
 import { useI18n } from "../i18n/use-i18n";
+import { openFeedback, openReportDialog } from "../report/dialog-state";
+import { openHomepage } from "../router/homepage";
 import { useAccount } from "../stores/account";
 import { useCriticalReady } from "../telemetry/traces";
 import { CenteredBelowTitleBar } from "../window/chrome";
+import { runMenuCommand, subscribeMenuCommands } from "../window/menu-commands";
 import { accountScreen } from "./app-screen";
 import { SignedOutFooter } from "./signed-out-footer";
 import { boldSegments, RuntimeUnreachableScreen, SplashScreen, useCredentialProgress } from "./start-screens";
@@ -81,7 +85,17 @@ export function AccountGate({ workspace: Workspace }: AccountGateProps) {
   );
 }
 
+/** Of the application's menu, what needs no account. */
+const SIGNED_OUT_COMMANDS = {
+  go() {},
+  toggleSidebar() {},
+  help: () => openHomepage(openOutside),
+  sendFeedback: openFeedback,
+  reportProblem: openReportDialog,
+};
+
 function SignedOutView() {
+  useEffect(() => subscribeMenuCommands((command) => runMenuCommand(command, null, SIGNED_OUT_COMMANDS)), []);
   return (
     <>
       <SignInScreen />
