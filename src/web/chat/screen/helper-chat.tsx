@@ -69,7 +69,8 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
   );
   return (
     <ChatLayout platform={platform} narrow={narrow} title={title} sent={0}>
-      {task !== null && (
+      {/* What Mivo itself has a coworker do is told by the title. */}
+      {task !== null && status?.parent_session_id && (
         <MessageBubble author="coworker" name={agent} initial={initialOf(agent)} leadLabel={place} text="">
           <HelperTaskText task={task} text={text} />
         </MessageBubble>

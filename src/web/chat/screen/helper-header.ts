@@ -34,7 +34,10 @@ interface HelperHeader {
 /** What stands above a helper's own conversation. */
 export function helperChatHeader(input: HelperHeaderInput): HelperHeader {
   const { sessionId, runs, chats, coworkers, projects, parentOf, harness, cwd, sessionTitle, text } = input;
-  const rootId = rootChatOf(sessionId, { chatIds: new Set(chats.map(({ id }) => id)), runs, parentOf });
+  // One that has learned from a chat is among the helpers no more.
+  const [learnedFrom] = [...runs.runs].find(([, run]) => run.sessionId === sessionId) ?? [];
+  const chatIds = new Set(chats.map(({ id }) => id));
+  const rootId = learnedFrom ?? rootChatOf(sessionId, { chatIds, runs, parentOf });
   const root = chats.find(({ id }) => id === rootId)?.value;
   const work = runs.helpers.get(sessionId);
   const coworkerId = work?.coworkerId ?? root?.coworker_id;

@@ -1,4 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
+import { helperRunsStore, isCompileSession } from "../../coworkers/helper-runs";
 import type { WindowPlatform } from "../../device/platform";
 import { useStoreSelector } from "../../hooks/use-store";
 import type { CurrentRoute } from "../../router/router";
@@ -45,8 +46,9 @@ export function ChatRouteScreen({ sessionId, at, searchQuery, platform, narrow }
     sessionListStore,
     ({ sessions }) => sessions.find(({ session_id }) => session_id === sessionId)?.parent_session_id ?? null,
   );
+  const worksBeside = useStoreSelector(helperRunsStore, () => isCompileSession(sessionId));
   const frame = { platform, narrow };
-  if (chatId === null && parentId !== null)
+  if (chatId === null && (parentId !== null || worksBeside))
     return <HelperChatScreen key={sessionId} {...frame} sessionId={sessionId} />;
   const id = chatId ?? sessionId;
   if (change) return <TrainingChat key={id} {...frame} chatId={id} change={change.context} />;
