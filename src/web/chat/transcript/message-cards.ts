@@ -14,11 +14,15 @@ export const FinishedTurnContext = createContext<string | null>(null);
 
 /** Null until the coworker has done its work: what it links may not be there yet. */
 export function useMessageCards({ seq, streaming, subject }: TextEntry): CreateCards {
-  const cardsOf = useContext(MessageCardsContext);
   const sessionId = useContext(FinishedTurnContext);
+  return useCardsOf(streaming || subject !== undefined ? null : sessionId, seq);
+}
+
+/** The cards of one message; null where the session is. */
+export function useCardsOf(sessionId: string | null, seq: number): CreateCards {
+  const cardsOf = useContext(MessageCardsContext);
   return useMemo(
-    () =>
-      cardsOf && sessionId !== null && !streaming && subject === undefined ? cardsOf(sessionId, seq) : null,
-    [cardsOf, sessionId, streaming, subject, seq],
+    () => (cardsOf && sessionId !== null ? cardsOf(sessionId, seq) : null),
+    [cardsOf, sessionId, seq],
   );
 }

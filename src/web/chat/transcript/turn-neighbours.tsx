@@ -1,8 +1,10 @@
 import { memo, type ReactNode } from "react";
 import { initialOf } from "../../ui/page-classes";
+import { LinkCardsContext } from "../markdown/body";
 import { MessageBubble } from "./bubbles";
 import { HelperSessionCard } from "./helpers-card";
 import type { ItemContext } from "./item-list";
+import { useCardsOf } from "./message-cards";
 import { useHelpersOfTurn, useOpenParts } from "./parts";
 import { PermissionGroup } from "./permission/card";
 import { TypingIndicator } from "./status-lines";
@@ -61,10 +63,22 @@ interface ThreadEntryProps {
 
 /** What the person wrote to a teammate, or a teammate to the person. */
 const ThreadEntry = memo(function ThreadEntry({ entry, items: { text } }: ThreadEntryProps) {
-  if (!("name" in entry)) return <UserMessage message={entry} text={text} />;
-  return (
-    <MessageBubble author="coworker" name={entry.name} initial={entry.initial} text={entry.text}>
-      {entry.stoppedByPerson && <p className="text-caption text-secondary">{text("chat.stoppedReply")}</p>}
-    </MessageBubble>
-  );
+  return "name" in entry ? <Reply reply={entry} text={text} /> : <UserMessage message={entry} text={text} />;
 });
+
+interface ReplyProps {
+  readonly reply: ParticipantReply;
+  readonly text: ItemContext["text"];
+}
+
+function Reply({ reply, text }: ReplyProps) {
+  const { name, initial, completed, sessionId, seq, stoppedByPerson } = reply;
+  const cards = useCardsOf(completed ? sessionId : null, seq);
+  return (
+    <LinkCardsContext value={cards}>
+      <MessageBubble author="coworker" name={name} initial={initial} text={reply.text}>
+        {stoppedByPerson && <p className="text-caption text-secondary">{text("chat.stoppedReply")}</p>}
+      </MessageBubble>
+    </LinkCardsContext>
+  );
+}

@@ -1,15 +1,18 @@
 import { type ReactNode, useEffect, useMemo, useRef } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
+import { useStableValue } from "../../hooks/stable-value";
 import type { RecordRow } from "../../stores/records";
 import { parseMarkdown } from "../markdown/parse";
 import { type CardsOfMessage, MessageCardsContext } from "../transcript/message-cards";
 import type { TranscriptTurn } from "../transcript/model/model";
+import { useOpenParts } from "../transcript/parts";
+import type { ParticipantReply } from "../transcript/thread-team/lists";
 import { ViewCardGroup } from "./cards";
 import { useViewsClient } from "./client-store";
 import type { ChatViewsController } from "./controller";
 import { type ViewLinkSource, type ViewReferences, viewLinksPlugin } from "./links-transform";
 import { useViewsPanel, type ViewSource, type ViewsPanel } from "./panel/context";
-import { transcriptViewKey, type ViewScope, viewKey, viewOwnerOfChat } from "./reference";
+import { transcriptViewKey, type ViewReference, type ViewScope, viewKey, viewOwnerOfChat } from "./reference";
 
 interface ThreadViewIndexProps {
   readonly chat: RecordRow<"chats"> | undefined;
@@ -19,43 +22,40 @@ interface ThreadViewIndexProps {
   readonly children: ReactNode;
 }
 
+/** Where the files of a chat lie, and what shows them. */
+interface ChatViewsScope {
+  readonly scope: ViewScope;
+  readonly controller: ChatViewsController;
+}
+
+/** Null where there is nothing to show files with, and for a chat without a folder. */
+function useChatViewsScope(chat: RecordRow<"chats"> | undefined): ChatViewsScope | null {
+  const controller = useViewsClient();
+  const scope = useStableValue(viewOwnerOfChat(chat));
+  return useMemo(() => controller && scope && { scope, controller }, [scope, controller]);
+}
+
 /** Lets the chat's messages show the files that they link, and tells the panel which there are. */
 export function ThreadViewIndex({ chat, turns, folder, children }: ThreadViewIndexProps) {
-  const controller = useViewsClient();
+  const views = useChatViewsScope(chat);
   const panel = useViewsPanel();
   const sessionId = chat?.value.active_session_id ?? "";
-  const owner = viewOwnerOfChat(chat);
-  const isOwned = owner !== null;
-  const { projectId, personalChatId } = owner ?? {};
-  const cardsOf = useMemo(
-    () =>
-      controller && isOwned
-        ? createMessageCards(controller, viewScope(projectId, personalChatId), sessionId)
-        : null,
-    [controller, isOwned, projectId, personalChatId, sessionId],
-  );
+  const cardsOf = useMemo(() => views && createMessageCards(views, sessionId), [views, sessionId]);
   return (
     <MessageCardsContext value={cardsOf}>
       {children}
-      {controller && isOwned && panel && (
-        <ViewIndex {...{ turns, sessionId, folder, controller, panel, projectId, personalChatId }} />
-      )}
+      {views && panel && <ViewIndex {...{ turns, sessionId, folder, views, panel }} />}
     </MessageCardsContext>
   );
 }
 
-const viewScope = (projectId: string | undefined, personalChatId: string | undefined): ViewScope => ({
-  ...(projectId !== undefined && { projectId }),
-  ...(personalChatId !== undefined && { personalChatId }),
-});
-
 const createMessageCards =
-  (controller: ChatViewsController, owner: ViewScope, chatSession: string): CardsOfMessage =>
+  ({ controller, scope }: ChatViewsScope, chatSession: string): CardsOfMessage =>
   (sessionId, seq) =>
   () => {
     const references: ViewReferences = new Map();
     return {
-      step: viewLinksPlugin({ ...owner, sessionId: sessionId || chatSession, seq }, references),
+      step: viewLinksPlugin({ ...scope, sessionId: sessionId || chatSession, seq }, references),
       draw(numbers) {
         const found = numbers.split(" ").flatMap((number) => references.get(number) ?? []);
         return <ViewCardGroup references={found} controller={controller} />;
@@ -68,37 +68,37 @@ interface ViewIndexProps {
   /** Of turns that name none. */
   readonly sessionId: string;
   readonly folder: string | undefined;
-  readonly controller: ChatViewsController;
+  readonly views: ChatViewsScope;
   readonly panel: ViewsPanel;
-  readonly projectId: string | undefined;
-  readonly personalChatId: string | undefined;
 }
 
+/** What may link a file: a turn of the chat's coworker, or what a teammate wrote in the thread. */
+type Written = TranscriptTurn | ParticipantReply;
+
 /** Keeps the panel's sources in step with the transcript, of which only finished turns count. */
-export function ViewIndex(props: ViewIndexProps) {
-  const { turns, sessionId, folder, controller, panel, projectId, personalChatId } = props;
-  const { scope, reconcileSources } = panel;
+export function ViewIndex({ turns, sessionId, folder, views, panel }: ViewIndexProps) {
+  const { scope: chat, reconcileSources } = panel;
+  const { replies } = useOpenParts().team;
+  const finishedReplies = useStableValue(replies.filter(({ completed }) => completed));
   const sourcesOf = useMemo(() => {
+    const { scope, controller } = views;
     const known = new WeakMap<TranscriptTurn, readonly ViewSource[]>();
-    return (turn: TranscriptTurn) => {
-      const sources =
-        known.get(turn) ??
-        linksOfTurn(turn, { ...viewScope(projectId, personalChatId), sessionId }).map((link): ViewSource => {
-          const reference = { ...link, chat: scope, ...(folder !== undefined && { folder }) };
-          const { seq, entry, title } = reference;
-          const place = { sessionId: reference.sessionId, seq, entry, title };
-          return {
-            id: transcriptViewKey(reference),
-            key: viewKey(reference),
-            reference,
-            controller,
-            ...place,
-          };
-        });
-      known.set(turn, sources);
+    const knownReplies = new Map<string, readonly ViewSource[]>();
+    const sourceOf = (link: ViewReference): ViewSource => {
+      const reference = { ...link, chat, ...(folder !== undefined && { folder }) };
+      const { seq, entry, title } = reference;
+      const place = { sessionId: reference.sessionId, seq, entry, title };
+      return { id: transcriptViewKey(reference), key: viewKey(reference), reference, controller, ...place };
+    };
+    return (written: Written) => {
+      const isReply = "beforeTurn" in written;
+      const earlier = isReply ? knownReplies.get(written.key) : known.get(written);
+      const sources = earlier ?? linksOf(written, { ...scope, sessionId }).map(sourceOf);
+      if (isReply) knownReplies.set(written.key, sources);
+      else known.set(written, sources);
       return sources;
     };
-  }, [sessionId, folder, controller, scope, projectId, personalChatId]);
+  }, [sessionId, folder, views, chat]);
 
   const told = useRef<readonly ViewSource[]>([]);
   const tell = useStableCallback((sources: readonly ViewSource[]) => {
@@ -118,19 +118,20 @@ export function ViewIndex(props: ViewIndexProps) {
   const isFinished = turns.at(-1)?.completed === true;
   // biome-ignore lint/correctness/useExhaustiveDependencies: what a coworker does meanwhile changes no finished turn.
   useEffect(() => {
+    const written = inOrder(turns, finishedReplies);
     let timer: ReturnType<typeof setTimeout> | undefined;
-    let next = turns.length - 1;
-    const finished = (turn: TranscriptTurn | undefined) => (turn?.completed ? sourcesOf(turn) : []);
+    let next = written.length - 1;
+    const finished = (each: Written | undefined) => (each?.completed ? sourcesOf(each) : []);
     // The latest first: those are in view.
     const readOn = () => {
       const pause = performance.now() + SLICE_MS;
-      for (; next >= 0 && performance.now() < pause; next -= 1) finished(turns[next]);
-      if (next < 0 || told.current.length === 0) tell(turns.slice(next + 1).flatMap(finished));
+      for (; next >= 0 && performance.now() < pause; next -= 1) finished(written[next]);
+      if (next < 0 || told.current.length === 0) tell(written.slice(next + 1).flatMap(finished));
       if (next >= 0) timer = setTimeout(readOn);
     };
     readOn();
     return () => clearTimeout(timer);
-  }, [turns.length, turns[0], isFinished, sourcesOf, tell]);
+  }, [turns.length, turns[0], isFinished, finishedReplies, sourcesOf, tell]);
   useEffect(() => () => tell([]), [tell]);
   return null;
 }
@@ -142,13 +143,36 @@ const NO_LABELS = { footnotes: "", backReference: "" };
 /** Links to files stand at the end of an answer. */
 const READ_CHARACTERS = 50_000;
 
-function linksOfTurn({ items, origin }: TranscriptTurn, source: Omit<ViewLinkSource, "seq">) {
-  return items.flatMap((item) => {
-    if (item.type !== "text" || item.subject !== undefined || !LINK_TO_FILE.test(item.text)) return [];
-    const references: ViewReferences = new Map();
-    const place = { ...source, ...(origin && { sessionId: origin.sessionId }), seq: item.seq };
-    const end = item.text.slice(-READ_CHARACTERS);
-    viewLinksPlugin(place, references)(parseMarkdown(end, "view-index-", NO_LABELS));
-    return [...references.values()];
-  });
+function linksOf(written: Written, source: Omit<ViewLinkSource, "seq">): readonly ViewReference[] {
+  if ("beforeTurn" in written) {
+    const { sessionId, seq, text } = written;
+    return linksIn(text, { ...source, sessionId, seq });
+  }
+  const { items, origin } = written;
+  const place = { ...source, ...(origin && { sessionId: origin.sessionId }) };
+  return items.flatMap((item) =>
+    item.type === "text" && item.subject === undefined ? linksIn(item.text, { ...place, seq: item.seq }) : [],
+  );
+}
+
+function linksIn(text: string, source: ViewLinkSource): readonly ViewReference[] {
+  if (!LINK_TO_FILE.test(text)) return [];
+  const references: ViewReferences = new Map();
+  const end = text.slice(-READ_CHARACTERS);
+  viewLinksPlugin(source, references)(parseMarkdown(end, "view-index-", NO_LABELS));
+  return [...references.values()];
+}
+
+/** The teammates' replies, which come in their own order, in their places among the turns. */
+export function inOrder<Turn, Reply extends { readonly beforeTurn: number }>(
+  turns: readonly Turn[],
+  replies: readonly Reply[],
+): readonly (Turn | Reply)[] {
+  let next = 0;
+  const upTo = (turn: number) => {
+    const from = next;
+    while ((replies[next]?.beforeTurn ?? Number.POSITIVE_INFINITY) <= turn) next += 1;
+    return replies.slice(from, next);
+  };
+  return [...turns.flatMap((turn, index) => [...upTo(index), turn]), ...replies.slice(next)];
 }

@@ -36,6 +36,10 @@ interface PlacedAmongTurns {
 }
 
 export interface ParticipantReply extends PlacedAmongTurns {
+  readonly sessionId: string;
+  readonly seq: number;
+  /** The teammate has done its work. */
+  readonly completed: boolean;
   readonly name: string;
   readonly initial: string;
   readonly text: string;
@@ -100,7 +104,7 @@ export function participantReplies(
   const beforeTurn = placeAmong(leadTurns);
   return sessionsOf(chats.filter(isOwnChat), logs)
     .flatMap(({ chat: { name }, sessionId, turns }) =>
-      turns.flatMap(({ events }) => {
+      turns.flatMap(({ events, completed }) => {
         const stop = events.find(isPersonCancel);
         const times = new Map(events.map(({ seq, at }) => [seq, at]));
         const written = mergeTurnTexts(events, NO_BREAKS).filter(({ text }) => text.trim() !== "");
@@ -108,6 +112,7 @@ export function participantReplies(
         return texts.map(({ seq, text }, index) => ({
           at: times.get(seq) ?? 0,
           key: `${sessionId}:${seq}`,
+          ...{ sessionId, seq, completed },
           ...{ name, initial: initialOf(name), text: text.trim() },
           ...(stop && index === texts.length - 1 && { stoppedByPerson: true as const }),
         }));

@@ -1,4 +1,5 @@
-import { type ReactNode, useEffect, useEffectEvent, useId } from "react";
+import { type ReactNode, useEffect, useId } from "react";
+import { useStableCallback } from "../../../hooks/stable-callback";
 import { useI18n } from "../../../i18n/use-i18n";
 import { Banner, type BannerAction, StatusStrip } from "../../../ui/banner";
 import { ToastStack } from "../../../ui/toast-stack";
@@ -20,7 +21,7 @@ export function ViewEditFrame({ session, phase, children }: ViewEditFrameProps) 
   const { state, available, save } = session;
   const scope = useId();
   const { notice } = state;
-  const retry = useEffectEvent(() => save());
+  const retry = useStableCallback(save);
   useEffect(() => {
     if (notice?.kind !== "failed") return;
     const isOffline = notice.reason === "offline";
@@ -34,7 +35,7 @@ export function ViewEditFrame({ session, phase, children }: ViewEditFrameProps) 
       },
     );
     return () => dismissToast(toast);
-  }, [notice, scope]);
+  }, [notice, scope, retry]);
   return (
     <div className="relative flex h-full flex-col">
       <ViewEditNotice session={session} phase={phase} />
