@@ -1,5 +1,5 @@
 import { SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
-import { memo, type ReactNode, useEffect, useRef, useState } from "react";
+import { memo, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { HelperTask } from "../../chat/open/needs-you/chat-tree";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
@@ -213,9 +213,63 @@ interface ChatRowsProps {
 }
 
 export function ChatRows({ rows, currentChat }: ChatRowsProps) {
-  const list = (shown: readonly SidebarRow[]) => (
-    <ul className="flex flex-col gap-space-2 pt-space-2">
-      {shown.map((row) => (
+  if (rows.length <= BLOCK) return <RowList rows={rows} currentChat={currentChat} />;
+  return Array.from({ length: Math.ceil(rows.length / BLOCK) }, (_, index) => {
+    const shown = rows.slice(index * BLOCK, (index + 1) * BLOCK);
+    return (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a block is a place, through which the rows move.
+      <Near key={index} rows={shown.length}>
+        {() => <RowList rows={shown} currentChat={currentChat} />}
+      </Near>
+    );
+  });
+}
+
+/** Where the row with the focus goes, such as into the archive, the keyboard goes on with the next one. */
+function useFocusOfGoneRows(rows: readonly SidebarRow[]) {
+  const list = useRef<HTMLUListElement>(null);
+  const focused = useRef<{ readonly row: Element; readonly index: number } | null>(null);
+  useEffect(() => {
+    const listening = new AbortController();
+    const { signal } = listening;
+    // React tells nothing of the focus that a closing menu gives back.
+    list.current?.addEventListener(
+      "focusin",
+      ({ target }) => {
+        const items = [...(list.current?.children ?? [])];
+        const index = items.findIndex((row) => target instanceof Node && row.contains(target));
+        const row = items[index];
+        focused.current = row ? { row, index } : null;
+      },
+      { signal },
+    );
+    list.current?.addEventListener(
+      "focusout",
+      () => {
+        const left = focused.current;
+        queueMicrotask(() => {
+          if (left?.row.isConnected && focused.current === left) focused.current = null;
+        });
+      },
+      { signal },
+    );
+    return () => listening.abort();
+  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: rows go when the list changes.
+  useLayoutEffect(() => {
+    const { row, index } = focused.current ?? {};
+    if (index === undefined || row?.isConnected || document.activeElement !== document.body) return;
+    const items = list.current?.children;
+    items?.[Math.min(index, items.length - 1)]?.querySelector("a")?.focus();
+  }, [rows]);
+  return list;
+}
+
+function RowList({ rows, currentChat }: ChatRowsProps) {
+  const list = useFocusOfGoneRows(rows);
+  return (
+    <ul ref={list} className="flex flex-col gap-space-2 pt-space-2">
+      {rows.map((row) => (
         <SidebarChatRow
           key={row.id}
           row={row}
@@ -224,16 +278,6 @@ export function ChatRows({ rows, currentChat }: ChatRowsProps) {
       ))}
     </ul>
   );
-  if (rows.length <= BLOCK) return list(rows);
-  return Array.from({ length: Math.ceil(rows.length / BLOCK) }, (_, index) => {
-    const shown = rows.slice(index * BLOCK, (index + 1) * BLOCK);
-    return (
-      // biome-ignore lint/suspicious/noArrayIndexKey: a block is a place, through which the rows move.
-      <Near key={index} rows={shown.length}>
-        {() => list(shown)}
-      </Near>
-    );
-  });
 }
 
 const holdsChat = (rows: readonly SidebarRow[], chatId: string | null): boolean =>
