@@ -5,6 +5,8 @@ import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import type { SavedTask, SaveTaskRequest } from "@mivo/shared/runtime/protocol/tools/tasks";
 import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
+import { isWithin } from "../folders/work-folders";
+import { realPath } from "../permissions/real-path";
 import { refuse } from "../refusal";
 import { newSchedule, placeOfSession, type SchedulingPlace } from "./schedule-requests";
 import { readSupportingFiles, writeSkill } from "./skill-folders";
@@ -69,6 +71,14 @@ export async function saveTrainedTask(
     if ("folder" in target) {
       if (!workFolders.allows(target.folder))
         refuse("cwd_not_allowed", "target: the person has not chosen this folder", { cwd: target.folder });
+      // Work there goes by the limits of the project, which bind only what belongs to it.
+      const owner = projectAt(context, target.folder);
+      if (owner)
+        refuse(
+          "forbidden",
+          `target: this folder belongs to the project ${owner.name}; give its project_id, ${owner.id}`,
+          { field: "target" },
+        );
       return { project_id: null, folder: target.folder };
     }
     const project = records.get("projects", target.project_id)?.value as Partial<TrainedTask> | undefined;
@@ -77,6 +87,23 @@ export async function saveTrainedTask(
       refuse("invalid_params", "target: there is no such project", { field: "target" });
     return { project_id: target.project_id };
   }
+}
+
+interface ProjectFolder {
+  readonly id: string;
+  readonly name: string;
+  readonly folder: string;
+}
+
+function projectAt({ database }: RuntimeContext, folder: string): ProjectFolder | undefined {
+  const place = realPath(folder);
+  return database
+    .prepare<[], ProjectFolder>(
+      `SELECT id, value_json ->> '$.name' AS name, value_json ->> '$.folder' AS folder FROM app_records
+       WHERE collection = 'projects' AND value_json IS NOT NULL AND value_json ->> '$.archived' IS NOT 1`,
+    )
+    .all()
+    .find((project) => isWithin(realPath(project.folder), place));
 }
 
 /** Shows in the chat that a task was saved; `improved`: the name of one that was there before. */

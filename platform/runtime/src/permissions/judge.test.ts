@@ -120,6 +120,8 @@ const asked: Cases = [
   ["delete", "rm $(cat list.txt)"],
   [null, "echo none > ../runtime/coworkers/ada/limits.md"],
   [null, "echo '{}' > .claude/settings.json"],
+  [null, "echo none > ../runtime/coworkers/ada/adrs/hard-limit-new.md"],
+  [null, "rm -r ../runtime/coworkers/basil/adrs"],
 ];
 
 const harmless: Cases = [
@@ -140,6 +142,7 @@ const harmless: Cases = [
   [null, "node anything.js && npm test"],
   [null, "cat ../runtime/coworkers/ada/limits.md"],
   [null, "rm ../runtime/scratch/one/x"],
+  [null, "echo x > ../runtime/coworkers/ada/memory.md"],
 ];
 
 it.each(refused)("with a limit on %s refuses %s", (limit, command) => {

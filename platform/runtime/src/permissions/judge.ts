@@ -1,4 +1,4 @@
-import { dirname, resolve, sep } from "node:path";
+import { dirname, relative, resolve, sep } from "node:path";
 import type { LimitMode, LimitPolicy } from "@mivo/shared/records/hard-limit";
 import type { FolderConfirmation } from "@mivo/shared/runtime/protocol/enums";
 import { isFolder, ownWorkFolders } from "../folders/own-folders";
@@ -44,6 +44,9 @@ const OWN_FILES = "Never change the files that hold Mivo's hard limits";
 const RUNS_LATER =
   /(?:^|\/)(?:\.(?:claude|codex|copilot|cursor|gemini|opencode|vibe)|\.mcp\.json|opencode\.jsonc?|\.github\/(?:hooks|copilot)|\.git\/(?:hooks|config))(?:\/|$)/;
 
+/** What coworkers are told of their limits, those included that came after the session began. */
+const TELLS_OF_LIMITS = /^coworkers\/[^/]+\/(?:limits\.md$|adrs(?:\/|$))/;
+
 /** Decides about a call by its text alone; nothing runs and nothing changes. */
 export function judge(
   call: CheckedCall,
@@ -73,7 +76,8 @@ export function judge(
   const kept = askPaths.map((path) => realPath(resolve(call.cwd, path)));
   const isKept = ({ path, isDeep }: (typeof changes)[number]) =>
     kept.some((file) => isWithin(file, path) || (isDeep && isWithin(path, file))) ||
-    RUNS_LATER.test(path.replaceAll(sep, "/"));
+    RUNS_LATER.test(path.replaceAll(sep, "/")) ||
+    TELLS_OF_LIMITS.test(relative(realPath(runtimeFolder), path).replaceAll(sep, "/"));
   const asking =
     matches.find(({ match }) => match === "yes") ?? matches.find(({ match }) => match === "maybe");
   if (!asking && !changes.some(isKept)) return { type: "pass" };

@@ -294,8 +294,9 @@ it("keeps a task with its files in the coworker's folder, and nothing from elsew
   writeFileSync(join(shop, "flour.csv"), "rye,2\n");
   writeFileSync(join(home, "secret.txt"), "secret");
   symlinkSync(join(home, "secret.txt"), join(shop, "link.txt"));
-  const save = (files?: readonly string[]) =>
+  const save = (files?: readonly string[], more: object = {}) =>
     own("save_trained_task", {
+      ...more,
       ...{
         skill: "bake-bread",
         name: "Bake bread",
@@ -316,6 +317,9 @@ it("keeps a task with its files in the coworker's folder, and nothing from elsew
 
   for (const path of ["../secret.txt", "link.txt", "data/x.csv", "missing.txt", "prices.txt"])
     await expect(save([path])).rejects.toMatchObject({ message: expect.stringContaining(path) });
+  // There the project's limits would not bind it.
+  const elsewhere = { schedule: { cron: "0 9 * * *", label: "Daily" }, target: { folder: shop } };
+  await expect(save([], elsewhere)).rejects.toMatchObject({ message: expect.stringContaining("Shop") });
   expect(existsSync(skill)).toBe(false);
 
   const saved = await save([".agents/skills/bake-bread/oven.py", "flour.csv"]);

@@ -85,6 +85,7 @@ function ChangeChatParts({ change, ...frame }: ScreenFrame & { readonly change: 
       <AttachmentOfferProvider draftId={draftId}>
         <ChatTranscript work={work} />
       </AttachmentOfferProvider>
+      {!archived && <LimitProposalCard sessionId={chatId} />}
       {isPersonsTurn && (
         <p {...STATUS_ROW} className="text-secondary text-small">
           {text("training.yourTurn", { agent })}
@@ -92,7 +93,6 @@ function ChangeChatParts({ change, ...frame }: ScreenFrame & { readonly change: 
       )}
       <WaitingAnnouncement />
       {chat && <ScheduleLoginWatcher coworkerId={chat.coworker_id} />}
-      {!archived && <LimitProposalCard sessionId={chatId} />}
     </ChatLayout>
   );
 }
