@@ -36,6 +36,13 @@ const calls: readonly [
   ["claude", "mcp__mivo_runtime__sync", "useTool", "useTool", { type: "runtime", action: "other" }],
   [
     "claude",
+    "mcp__mivo_runtime__propose_task",
+    "useTool",
+    "useTool",
+    { type: "runtime", action: "proposed" },
+  ],
+  [
+    "claude",
     "mcp__claude_ai_Google_Calendar__listEvents",
     "useTool",
     "useTool",

@@ -9,7 +9,7 @@ export type ToolKind = PermissionKind;
 export type ComputerAction = "look" | "click" | "type" | "other";
 
 export type RuntimeToolStep =
-  "started" | "messaged" | "checkedApps" | "readUpdate" | "checked" | "stopped" | "other";
+  "started" | "messaged" | "checkedApps" | "readUpdate" | "checked" | "stopped" | "proposed" | "other";
 
 export type McpAction = "search" | "read" | "create" | "change" | "delete" | "send" | "use";
 
@@ -133,6 +133,14 @@ export const RUNTIME_TOOL_STEPS: ReadonlyMap<string, RuntimeToolStep> = new Map<
   ...each("readUpdate", ["read_message", "inbox", "events"]),
   ["status", "checked"],
   ["cancel", "stopped"],
+  ...each("proposed", [
+    "propose_project",
+    "propose_teammate",
+    "propose_teammate_change",
+    "propose_task",
+    "propose_limit_changes",
+    "request_limit_removal",
+  ]),
 ]);
 
 /** What the first word of an MCP tool's name says; the other words say "use". */
