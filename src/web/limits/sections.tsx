@@ -201,7 +201,7 @@ export function LimitRow({ limit, canChange, action }: LimitRowProps) {
   const origin = value.removal_requested_at ? null : limitOriginText(value, coworkers, i18n);
   const effect = isInWords(limit) ? "inWords" : "mode";
   return (
-    <div className="flex items-start gap-space-12">
+    <div className="flex items-start gap-space-12 phone:flex-wrap">
       <span className={`flex h-lh items-center ${asksFirst ? "text-accent-text" : "text-danger"}`}>
         <Icon name={asksFirst ? "message" : "ban"} />
       </span>
@@ -217,7 +217,7 @@ export function LimitRow({ limit, canChange, action }: LimitRowProps) {
         {origin && <p className="text-caption text-secondary">{origin}</p>}
         {value.removal_requested_at && canChange && <RemovalRequest limit={limit} coworkers={coworkers} />}
       </div>
-      {action}
+      {action && <div className="phone:order-last phone:basis-full phone:pl-space-28">{action}</div>}
       {canChange && limit.record_version !== undefined && (
         <LimitMenu limit={limit} version={limit.record_version} />
       )}

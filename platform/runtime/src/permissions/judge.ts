@@ -29,8 +29,8 @@ export interface Rules {
 export type Verdict =
   /** No rule speaks against it. The AI app may still ask for itself. */
   | { readonly type: "pass" }
-  /** The reason is the text of the limit, by which the chat shows it. */
-  | { readonly type: "refuse"; readonly reason: string }
+  /** The reason is the text of the limit, by which the chat shows it. Null: a rule of Mivo's own. */
+  | { readonly type: "refuse"; readonly reason: string; readonly limit: string | null }
   /** Null: no single limit, but files that the person keeps for themselves. */
   | {
       readonly type: "ask";
@@ -59,7 +59,7 @@ export function judge(
   })[];
   const real = touches.map((touch) => ({ ...touch, path: realPath(touch.path) }));
   if (real.some((touch) => isOwnFile(touch, realPath(runtimeFolder))))
-    return { type: "refuse", reason: OWN_FILES };
+    return { type: "refuse", reason: OWN_FILES, limit: null };
 
   const matches = limits.map((limit) => ({
     ...limit,
@@ -70,7 +70,7 @@ export function judge(
         : "maybe",
   }));
   const broken = matches.find(({ match, mode }) => match === "yes" && mode === "enforced");
-  if (broken) return { type: "refuse", reason: broken.text };
+  if (broken) return { type: "refuse", reason: broken.text, limit: broken.id };
 
   const changes = real.filter(({ act }) => act !== "read");
   const kept = askPaths.map((path) => realPath(resolve(call.cwd, path)));

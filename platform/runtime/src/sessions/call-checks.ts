@@ -87,9 +87,10 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
 
   /** Null where no rule speaks against the call. */
   async function check(call: HookedCall, question: PermissionQuestion): Promise<Decided | null> {
-    const refuse = (reason: string): Decided => {
+    const refuse = (reason: string, limit: string | null = null): Decided => {
       const { tool, input } = question;
-      record([{ type: "tool_refused", payload: { tool, input, reason } }]);
+      const payload = { tool, input, reason, ...(limit !== null && { limit_id: limit }) };
+      record([{ type: "tool_refused", payload }]);
       return { decision: "deny", reason };
     };
     let verdict: Verdict;
@@ -100,7 +101,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       return refuse(UNREADABLE);
     }
     if (verdict.type === "pass") return null;
-    if (verdict.type === "refuse") return refuse(verdict.reason);
+    if (verdict.type === "refuse") return refuse(verdict.reason, verdict.limit);
     if (!ports.turn()) return refuse(UNASKED);
     const { limit, folder_confirmation } = verdict;
     const decision = await asks.askPermission(

@@ -150,6 +150,8 @@ export const ToolRefusedEventSchema = z.object({
     reason: z.string(),
     cause: z.literal("safety_check").optional(),
     undecided: z.literal(true).optional(),
+    /** The person's limit that stopped the call; the reason is its text as it was then. */
+    limit_id: z.string().min(1).optional(),
   }),
 });
 

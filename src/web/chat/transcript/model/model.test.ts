@@ -133,6 +133,16 @@ const cases: readonly [
     [["Go", "refusal", "step"]],
   ],
   [
+    "shows the refusal by a limit that is another one by now",
+    [
+      said("Go", 1),
+      call("a", "Bash"),
+      ["tool_refused", { tool: "Bash", input: "{}", reason: "Never push", limit_id: "push" }],
+    ],
+    { limitKind: () => null },
+    [["Go", "refusal"]],
+  ],
+  [
     "opens a turn for the text being written",
     [said("Go", 1), text("Done"), done],
     { streamed: { messageId: "m", text: "", sessionId: SESSION } },

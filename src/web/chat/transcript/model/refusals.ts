@@ -32,11 +32,16 @@ export function applyToolRefusal(
   { harness, project = "", limitKind }: Pick<TranscriptInput, "harness" | "project" | "limitKind">,
 ): LimitRefusal | null {
   const { seq, at, payload } = event;
-  const { tool, input, reason, cause, undecided } = payload;
+  const { tool, input, reason, cause, undecided, limit_id } = payload;
   const call = calls.findLast(
     (earlier) => earlier.tool === tool && !earlier.refused && (earlier.output === null || earlier.failed),
   );
-  const kind = cause === undefined ? limitKind?.(reason, limitToolKind(harness, tool)) : null;
+  const toolKind = limitToolKind(harness, tool);
+  // The person may have changed the limit since, or taken it away.
+  const kind =
+    cause === undefined
+      ? (limitKind?.(reason, toolKind) ?? (limit_id === undefined ? null : toolKind))
+      : null;
   if (kind) {
     if (call) call.refused = true;
     return { seq, limit: reason, kind, facts: describeToolFacts(kind, tool, input, project), at };
