@@ -5,9 +5,10 @@ const RELOAD_KEYS = /^(?:F5|r)$/i;
 
 /**
  * Chromium closes a window without asking the application, unless its page objects: then it asks, and the host keeps
- * the window until the application has decided. Here the page objects to all but going on to another document.
+ * the window until the application has decided. Here the page objects to all but going on to another document, and tells
+ * the host first: the application's own page may object too, and to other documents as well.
  */
-export function objectToClosing(): { readonly expectLeaving: () => void } {
+export function objectToClosing(onClosing: () => void): { readonly expectLeaving: () => void } {
   let isLeaving = false;
   const stay = () => {
     isLeaving = false;
@@ -18,7 +19,9 @@ export function objectToClosing(): { readonly expectLeaving: () => void } {
   };
 
   addEventListener("beforeunload", (event) => {
-    if (!isLeaving) event.preventDefault();
+    if (isLeaving) return;
+    onClosing();
+    event.preventDefault();
   });
   navigation.addEventListener("navigate", ({ destination }) => {
     if (!destination.sameDocument) expectLeaving();

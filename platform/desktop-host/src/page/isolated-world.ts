@@ -25,7 +25,7 @@ function startBridge(): void {
 
   let accelerators: readonly string[] = [];
   // Without a title bar nobody can close the window past the application.
-  const closing = setup.hasTitleBar ? objectToClosing() : null;
+  const closing = setup.hasTitleBar ? objectToClosing(() => send(["closing"])) : null;
   const drops = followDrops((count) => send(["dropped", count]));
 
   const hear = (text: string) => {

@@ -24,6 +24,8 @@ export type BridgeRequest = readonly [kind: "request", requestId: number, channe
 export type BridgeNotice =
   | readonly ["accelerator", accelerator: string]
   | readonly ["window-open", url: string]
+  /** The window is about to close. */
+  | readonly ["closing"]
   /** The page has come back into view. */
   | readonly ["seen"]
   /** Files were dropped; the world keeps them as `droppedFiles` until it hears their paths. */

@@ -93,6 +93,7 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
     ([notice, detail]) => {
       if (notice === "accelerator") parts.onAccelerator(detail);
       else if (notice === "seen") parts.onSeen();
+      else if (notice === "closing") closing.expect();
       else if (notice === "window-open") navigation.windowAsked(detail, targetId);
       else findDroppedPaths(detail).then((paths) => bridge.tell(["dropped-paths", paths]), ignoreGone);
     },
@@ -103,7 +104,7 @@ export function createPage(targetId: string, session: Session, parts: PageParts)
   const history = followHistory(session, events);
   session.on("Inspector.targetCrashed", () => events.emit("process-gone", "crashed"));
 
-  if (parts.hasTitleBar) followClosing(session, events, parts.onClose);
+  const closing = followClosing(parts.hasTitleBar ? session : null, events, parts.onClose);
 
   const findDroppedPaths = (count: number) =>
     Promise.all(
@@ -266,16 +267,30 @@ function followHistory(session: Session, events: Emitter<PageEvents>) {
   };
 }
 
-/** When the person closes the window its page objects, so that Chromium asks; the application then decides. */
-function followClosing(session: Session, events: Emitter<PageEvents>, onClose: () => void): void {
+/**
+ * When the person closes the window its page objects, so that Chromium asks; the application then decides. A page that
+ * objects to another document stays as it is.
+ */
+function followClosing(session: Session | null, events: Emitter<PageEvents>, onClose: () => void) {
+  let isClosing = false;
+  const closing = {
+    expect() {
+      isClosing = true;
+    },
+  };
+  if (!session) return closing;
   // Chromium heeds only a page that somebody has used.
   events.on("did-finish-load", () => {
     session.send("Runtime.evaluate", { expression: "0", userGesture: true }).catch(ignoreGone);
   });
   session.on("Page.javascriptDialogOpening", ({ type }) => {
     if (type !== "beforeunload") return;
-    session.send("Page.handleJavaScriptDialog", { accept: false }).then(onClose, ignoreGone);
+    session.send("Page.handleJavaScriptDialog", { accept: false }).then(() => {
+      if (isClosing) onClose();
+      isClosing = false;
+    }, ignoreGone);
   });
+  return closing;
 }
 
 function followConsole(session: Session, events: Emitter<PageEvents>): void {
