@@ -94,7 +94,7 @@ function ChatParts(frame: ScreenFrame) {
           <ChatTranscript work={work} />
         </ThreadViewIndex>
       </AttachmentOfferProvider>
-      <LearningRunCard workId={chatId} agent={source.agent} />
+      <LearningRunCard />
       <WaitingAnnouncement />
       {chat && !isTrainingChat(chat) && <ScheduleLoginWatcher coworkerId={chat.coworker_id} />}
       {chat?.first_message_app_owned && chat.scheduled_for == null && (
