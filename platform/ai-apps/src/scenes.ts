@@ -73,6 +73,25 @@ async function runCommand(turn: Turn, command: string): Promise<void> {
   });
 }
 
+async function callConnected(
+  turn: Turn,
+  call: readonly (string | undefined)[],
+  asks: boolean,
+): Promise<void> {
+  const [server = "", tool = "", input = "{}"] = call;
+  const args = JSON.parse(input) as Record<string, unknown>;
+  const name = `mcp__${server}__${tool}`;
+  const { content } = await turn.call(
+    { name, title: name, input: args },
+    "other",
+    () => callMcpTool(turn.mcpServers, server, tool, args, turn.signal),
+    { asks },
+  );
+  const text =
+    content[0]?.type === "content" && content[0].content.type === "text" && content[0].content.text;
+  await turn.say(`The tool answered:\n\n\`\`\`\n${text || "nothing"}\n\`\`\`\n`);
+}
+
 /** Writes a file and shows the difference; false where there is nothing to edit. */
 async function change(
   turn: Turn,
@@ -366,16 +385,13 @@ const SCENES: readonly Scene[] = [
     usage: "use <server> <tool> {…}",
     shows: "a call of a connected tool with these arguments",
     pattern: /^use (\S+) (\S+)(?: (\{.*\}))?$/i,
-    play: async (turn, [, server = "", tool = "", input = "{}"]) => {
-      const args = JSON.parse(input) as Record<string, unknown>;
-      const name = `mcp__${server}__${tool}`;
-      const { content } = await turn.call({ name, title: name, input: args }, "other", () =>
-        callMcpTool(turn.mcpServers, server, tool, args, turn.signal),
-      );
-      const text =
-        content[0]?.type === "content" && content[0].content.type === "text" && content[0].content.text;
-      await turn.say(`The tool answered:\n\n\`\`\`\n${text || "nothing"}\n\`\`\`\n`);
-    },
+    play: (turn, [, ...call]) => callConnected(turn, call, false),
+  },
+  {
+    usage: "ask to use <server> <tool> {…}",
+    shows: "the same, once the person allows it",
+    pattern: /^ask to use (\S+) (\S+)(?: (\{.*\}))?$/i,
+    play: (turn, [, ...call]) => callConnected(turn, call, true),
   },
   {
     usage: "plan",

@@ -1,82 +1,21 @@
 import "../../../services/src/node-20";
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { ConnectorEntry, ConnectorSignInState } from "@mivo/shared/connectors/store";
-import Provider from "oidc-provider";
 import { expect, it } from "vitest";
 import { openBrowser } from "../../../services/src/testing";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { connectClient } from "../testing";
 import { greetOverHttp } from "./testing";
+import { startSignInSite } from "./testing-sign-in";
 
 const TOKEN_SECONDS = 4;
 
-/** Greets those who have signed in, which takes no more than a visit of its sign-in page. */
-async function startSite() {
-  const server = createServer();
-  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const resource = `${origin}/mcp`;
-  const provider = new Provider(origin, {
-    interactions: { url: (_ctx, { uid }) => `/interaction/${uid}` },
-    scopes: ["openid", "offline_access", "tools"],
-    issueRefreshToken: async () => true,
-    findAccount: (_ctx, accountId) => ({ accountId, claims: () => ({ sub: accountId }) }),
-    async loadExistingGrant({ oidc }) {
-      const { client, session } = oidc;
-      const grant = new oidc.provider.Grant({
-        clientId: client?.clientId ?? "",
-        accountId: session?.accountId ?? "",
-      });
-      grant.addOIDCScope("openid offline_access tools");
-      grant.addResourceScope(resource, "tools");
-      await grant.save();
-      return grant;
-    },
-    features: {
-      devInteractions: { enabled: false },
-      registration: { enabled: true },
-      resourceIndicators: {
-        enabled: true,
-        getResourceServerInfo: () => ({
-          ...{ scope: "tools", accessTokenFormat: "opaque", accessTokenTTL: TOKEN_SECONDS },
-        }),
-      },
-    },
-  });
-  const greet = greetOverHttp();
-  const signIn = provider.callback();
-  server.on("request", async (request, response) => {
-    const path = request.url ?? "";
-    if (path.startsWith("/interaction/")) {
-      await provider.interactionFinished(request, response, { login: { accountId: "ada" }, consent: {} });
-    } else if (path === "/.well-known/oauth-protected-resource/mcp") {
-      response.writeHead(200, { "content-type": "application/json" });
-      response.end(
-        JSON.stringify({ resource, authorization_servers: [origin], scopes_supported: ["tools"] }),
-      );
-    } else if (path === "/mcp") {
-      const token = await provider.AccessToken.find(
-        (request.headers.authorization ?? "").slice("Bearer ".length),
-      );
-      if (token?.isValid) await greet(request, response);
-      else response.writeHead(401, { "www-authenticate": "Bearer" }).end();
-    } else await signIn(request, response);
-  });
-  const close = () => {
-    server.close();
-    server.closeAllConnections();
-  };
-  return { origin, resource, close };
-}
-
 it("signs in to a connector's service, and renews the sign-in", async () => {
   const directory = mkdtempSync(join(tmpdir(), "mivo-sign-ins-"));
-  const site = await startSite();
+  const site = await startSignInSite(greetOverHttp(), TOKEN_SECONDS);
   const daemon = (await startDaemon({ directory })) as Daemon;
   try {
     const { call } = await connectClient(daemon);
