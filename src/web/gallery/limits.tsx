@@ -1,4 +1,6 @@
 import type { HardLimit } from "@mivo/shared/records/hard-limit";
+import type { LimitProposal } from "@mivo/shared/records/limit-change";
+import { LimitChangeList } from "../limits/proposals/card";
 import { LimitRow } from "../limits/sections";
 import { Section } from "./specimens";
 
@@ -20,7 +22,25 @@ const LIMITS: readonly Partial<HardLimit>[] = [
   { policy: null, compile: { ...ATTEMPT, state: "failed", code: "answer" } },
 ];
 
-/** What a person has written down for their coworkers. */
+const PROPOSAL: LimitProposal = {
+  scope: "coworker",
+  changes: [
+    { kind: "add", text: "Never order anything", mode: "enforced" },
+    { kind: "edit", id: "mail", text: "Ask me before you write to customers", mode: "ask_first" },
+    { kind: "mode-change", id: "push", mode: "ask_first" },
+    { kind: "remove", id: "files" },
+    { kind: "remove", id: "gone" },
+  ],
+};
+const BEFORE = [
+  null,
+  { text: "Never send mail to customers" },
+  { text: "Never push" },
+  { text: "Never delete files" },
+  null,
+];
+
+/** What a person has written down for their coworkers, and what those propose. */
 export const LimitSpecimens = () => (
   <Section title="Limits">
     <ul className="max-w-measure divide-y divide-subtle rounded-lg border border-subtle bg-surface">
@@ -33,5 +53,8 @@ export const LimitSpecimens = () => (
         );
       })}
     </ul>
+    <div className="max-w-measure text-small">
+      <LimitChangeList proposal={PROPOSAL} captured={BEFORE} />
+    </div>
   </Section>
 );

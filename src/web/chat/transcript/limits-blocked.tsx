@@ -9,12 +9,13 @@ import type { LimitRecord } from "../../limits/compile";
 import { limitAppliesTo } from "../../limits/records";
 import { toastLimitChange } from "../../limits/toast";
 import { changeHash } from "../../router/hashes";
-import { navigate, useRoute } from "../../router/router";
+import { navigate } from "../../router/router";
 import { saveRecord } from "../../stores/record-write";
 import { findChat, getHardLimits, type RecordRow, useChatsView, useHardLimits } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { kindTextValues, permissionBlockedKey } from "../wording/step-keys";
 import type { LimitRefusal } from "./model/model";
+import { useTranscriptChat } from "./parts";
 import { PermissionPrompt } from "./permission/prompt";
 
 interface LimitsBlockedCardProps {
@@ -114,8 +115,7 @@ function refusedLimit(
 /** Has the limit of a refusal ask the person from now on, and takes that back. */
 export function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
   const { seq, limit: words } = refusal;
-  const route = useRoute();
-  const chatId = route.name === "chat" ? findChat(route.sessionId)?.id : undefined;
+  const chatId = findChat(useTranscriptChat() ?? "")?.id;
   const chat = useChatsView().find(({ id }) => id === chatId);
   const limit = refusedLimit(refusal, chat?.value as Chat | undefined, useHardLimits());
   const [isSaving, setIsSaving] = useState(false);

@@ -22,6 +22,8 @@ import { coworkerNames, NO_TEAM, type ThreadTeamView, useThreadTeam } from "./th
 // What a chat shows beside its own work: its helpers, and what its coworker wrote with others.
 
 interface TranscriptParts {
+  /** The chat that the transcript is of, or a session of it. */
+  readonly chatId: string | null;
   readonly helpers: readonly HelperSession[];
   readonly talk: TeamTalk;
   readonly team: ThreadTeamView;
@@ -30,7 +32,7 @@ interface TranscriptParts {
 }
 
 const NO_TALK: TeamTalk = { byTurn: [], tail: [], waitingFor: null };
-const NO_PARTS: TranscriptParts = { helpers: [], talk: NO_TALK, team: NO_TEAM, queue: null };
+const NO_PARTS: TranscriptParts = { chatId: null, helpers: [], talk: NO_TALK, team: NO_TEAM, queue: null };
 
 interface PartsInput {
   readonly chatId: string;
@@ -46,8 +48,8 @@ export function useTranscriptParts(input: PartsInput): TranscriptParts {
   const helpers = useHelperSessions(input);
   const talk = useTeamTalk(input);
   const team = useThreadTeam(input);
-  const { queue = null } = input;
-  return useMemo(() => ({ helpers, talk, team, queue }), [helpers, talk, team, queue]);
+  const { chatId, queue = null } = input;
+  return useMemo(() => ({ chatId, helpers, talk, team, queue }), [chatId, helpers, talk, team, queue]);
 }
 
 const ownSessions = ({ chatId, events, segments }: PartsInput) => segments ?? [{ sessionId: chatId, events }];
@@ -110,6 +112,8 @@ export function TranscriptPartsProvider({
 }) {
   return <PartsContext value={parts}>{children}</PartsContext>;
 }
+
+export const useTranscriptChat = (): string | null => useContext(PartsContext).chatId;
 
 const NO_EXCERPTS: readonly MailExchange[] = [];
 
