@@ -17,7 +17,8 @@ interface Amount {
 
 /** Gives a person many projects and chats, of which every third stands outside of them. A page sees them once it is loaded anew. */
 export function addManyChats(runtimeFolder: string, like: Chat, { projects, chats }: Amount): void {
-  const { organization_id, user_id, coworker_id, folder = "/" } = like;
+  const { folder = "/", ...chat } = like;
+  const { organization_id, user_id, coworker_id } = chat;
   const owned = { version: 1, organization_id, user_id };
   const database = new Database(join(runtimeFolder, STORE_FILE));
   const records = createRecords(
@@ -45,8 +46,10 @@ export function addManyChats(runtimeFolder: string, like: Chat, { projects, chat
         };
         records.put("threads", thread_id, { ...owned, ...named, ...thread });
       }
-      const chat = { ...like, ...named, active_session_id: id, session_ids: [id], thread_id };
-      records.put("chats", id, chat as unknown as JsonValue);
+      const binding = { active_session_id: id, session_ids: [id], thread_id };
+      // A chat works in its project's folder or names its own.
+      const value = { ...chat, ...named, ...binding, ...(project_id === null && { folder }) };
+      records.put("chats", id, value as unknown as JsonValue);
     }
   });
   add.immediate();

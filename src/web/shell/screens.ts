@@ -25,6 +25,7 @@ const engineDetail = lazyComponent<ScreenProps<"engines">>(
  * drawn. That holds as long as this `import()` is the only one of the screen.
  */
 const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Name>> } = {
+  activity: lazyComponent(async () => (await import("../activity/screen")).ActivityScreen),
   "all-projects": projects,
   change: chats,
   chat: chats,

@@ -9,7 +9,7 @@ import { UUID_V7 } from "../protocol/ids";
 import type { RuntimeTool } from "../protocol/tools/define";
 
 /** What is read of the Runtime's tool list. Plain. */
-const ToolListSchema = z.object({
+export const ToolListSchema = z.object({
   tools: z.array(
     z.object({
       name: z.string(),

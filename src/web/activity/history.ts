@@ -1,0 +1,153 @@
+import { sessionIdTime } from "@mivo/shared/runtime/protocol/ids";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import { useCallback, useMemo } from "react";
+import { digestOf } from "../chat/open/needs-you/session-digest";
+import { featureOff } from "../device/bridge";
+import { useStoreSelector } from "../hooks/use-store";
+import { useI18n } from "../i18n/use-i18n";
+import { shownChatTitle } from "../stores/chat-title";
+import {
+  findChat,
+  getChats,
+  type RecordRow,
+  useChatsView,
+  useCoworkers,
+  useProjects,
+} from "../stores/records";
+import { getSessionEvents } from "../stores/session-events";
+import { anyAncestor, parentOfSession } from "../stores/session-parents";
+import {
+  findSession,
+  getSessionStatus,
+  getSessionStatuses,
+  getSessions,
+  subscribeSessionStatuses,
+  useSessionList,
+} from "../stores/sessions";
+import type { ActivityRecords, ActivitySession } from "./model";
+import { type ActivityPreview, useActivityPreview } from "./preview";
+
+const statusesStore = { getSnapshot: getSessionStatuses, subscribe: subscribeSessionStatuses };
+
+const parentOf = ({ session_id, parent_session_id }: SessionListEntry): string | null =>
+  parentOfSession(session_id) ?? parent_session_id;
+
+const isTopLevelChat = (session: SessionListEntry): boolean =>
+  findChat(session.session_id)?.id === session.session_id && parentOf(session) === null;
+
+/** How many rows the sessions make in the table. */
+export const rowCount = (rows: readonly SessionListEntry[]): number => rows.filter(isTopLevelChat).length;
+
+/** Whether the history may hold chats that are not among the rows. */
+export function moreRows(rows: readonly SessionListEntry[]): boolean {
+  const known = new Set(rows.map(({ session_id }) => session_id));
+  const listed = getSessions();
+  return listed.length === 0
+    ? getChats().some(({ id }) => !known.has(id) && parentOfSession(id) === null)
+    : listed.some((session) => !known.has(session.session_id) && isTopLevelChat(session));
+}
+
+const isAtWork = (session: string): boolean => {
+  const status = getSessionStatus(session);
+  if (!status) return findSession(session)?.state === "running";
+  return status.state === "running" || Boolean(status.pending_permission ?? status.pending_question);
+};
+
+/** Whether work runs for the chat, or for any chat of its thread, so that archiving it may need the person's word. */
+export function archiveGuarded(chatId: string): boolean {
+  const threadId = findChat(chatId)?.value.thread_id;
+  const chats = new Set([chatId]);
+  if (threadId) for (const { id, value } of getChats()) if (value.thread_id === threadId) chats.add(id);
+  const sessions = new Set([
+    ...getSessionStatuses().keys(),
+    ...getSessions().map(({ session_id }) => session_id),
+  ]);
+  return [...sessions].some(
+    (id) => isAtWork(id) && anyAncestor(id, (each) => chats.has(each), parentOfSession),
+  );
+}
+
+const lastErrorOf = (id: string): string | undefined => digestOf(id, getSessionEvents(id)).lastError;
+
+const latest = (...times: readonly (number | null | undefined)[]): number | null =>
+  Math.max(0, ...times.map((time) => time ?? 0)) || null;
+
+/** A chat's work as it stands now: a chat that moved to another AI app goes on in a later session. */
+function sessionOfRow(row: SessionListEntry): ActivitySession {
+  const id = row.session_id;
+  const activeId = findChat(id)?.value.active_session_id ?? id;
+  const status = getSessionStatus(activeId) ?? getSessionStatus(id);
+  const listed = findSession(activeId) ?? findSession(id) ?? row;
+  return {
+    ...{ id, parentId: parentOf(row), createdAt: row.created_at, endedAt: listed.ended_at },
+    ...progressOf(activeId, status),
+    state: status?.state ?? listed.state,
+  };
+}
+
+const progressOf = (activeId: string, status: SessionStatus | undefined) => ({
+  pending: Boolean(status?.pending_permission ?? status?.pending_question),
+  lastEventAt: latest(status?.last_event_at, digestOf(activeId, getSessionEvents(activeId)).lastAt),
+  lastError: lastErrorOf(activeId),
+});
+
+/** Where the Runtime is elsewhere, no history is listed: what is known of the chats stands in for it. */
+function sessionOfChat({ id, value }: RecordRow<"chats">): readonly ActivitySession[] {
+  const activeId = value.active_session_id;
+  const status = getSessionStatus(activeId) ?? getSessionStatus(id);
+  if (!status) return [];
+  const createdAt = getSessionStatus(id)?.started_at ?? sessionIdTime(id);
+  const about = { id, parentId: parentOfSession(id), createdAt, endedAt: null };
+  return [{ ...about, ...progressOf(activeId, status), state: status.state }];
+}
+
+interface ActivityData {
+  readonly records: ActivityRecords;
+  /** Sample data in the place of the person's own. */
+  readonly preview: ActivityPreview | null;
+}
+
+/** What the table is made of. `ended`: there is no more history than these rows. */
+export function useActivityHistory(
+  rows: readonly SessionListEntry[],
+  scheduled: ReadonlySet<string> | undefined,
+  ended: boolean,
+): ActivityData {
+  const { text } = useI18n();
+  const preview = useActivityPreview();
+  const chats = useChatsView();
+  const projects = useProjects();
+  const coworkers = useCoworkers();
+  const { sessions: listed } = useSessionList();
+  const isElsewhere = featureOff("localHost");
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the sessions are read through the stores' own lookups.
+  const readSessions = useCallback(
+    () => (isElsewhere ? getChats().flatMap(sessionOfChat) : rows.filter(isTopLevelChat).map(sessionOfRow)),
+    [isElsewhere, rows, chats, listed],
+  );
+  const sessions = useStoreSelector(statusesStore, readSessions);
+  const records = useMemo((): ActivityRecords => {
+    const known = new Set([...sessions, ...listed.map(({ session_id: id }) => ({ id }))].map(({ id }) => id));
+    const isComplete = listed.length > 0 || ended || isElsewhere;
+    const named = ({ id, value }: { readonly id: string; readonly value: { readonly name: string } }) => ({
+      id,
+      name: value.name,
+    });
+    return {
+      sessions,
+      chats: chats.map(({ id, value }) => ({
+        ...{ id, projectId: value.project_id, coworkerId: value.coworker_id, archived: value.archived },
+        title: value.training === "change" ? text("change.kind") : shownChatTitle(value.title),
+      })),
+      projects: projects.map(named),
+      coworkers: coworkers.map(named),
+      scheduledIds:
+        scheduled ?? new Set(chats.flatMap(({ id, value }) => (value.scheduled_for === null ? [] : [id]))),
+      gone: isComplete
+        ? chats.flatMap(({ id }) => (known.has(id) || parentOfSession(id) !== null ? [] : [id]))
+        : [],
+    };
+  }, [sessions, listed, chats, projects, coworkers, scheduled, ended, isElsewhere, text]);
+  return { records: preview?.records ?? records, preview };
+}

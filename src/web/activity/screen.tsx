@@ -1,0 +1,219 @@
+import { useEffect, useMemo, useReducer, useRef, useState } from "react";
+import { useOutlasts } from "../hooks/outlasts";
+import { useStore } from "../hooks/use-store";
+import { useI18n } from "../i18n/use-i18n";
+import { useRuntimeClient } from "../stores/current-runtime";
+import { useStale, useTablesLoaded } from "../stores/loaded";
+import { parentOfSession } from "../stores/session-parents";
+import { UnreadCount } from "../ui/badge";
+import { BaseButton, Button } from "../ui/button";
+import { AlertLine } from "../ui/dialog";
+import { EmptyState } from "../ui/empty-state";
+import { Icon } from "../ui/icon";
+import { PageHeader, useCompactHeader, useHeaderAction } from "../ui/page-chrome";
+import { BelowTitleBar } from "../window/chrome";
+import {
+  type ActivityChoice,
+  ActivityFilterPanel,
+  ActivityFilters,
+  ActivitySearchField,
+  chosenFilters,
+  NO_CHOICE,
+} from "./filters";
+import { moreRows, rowCount, useActivityHistory } from "./history";
+import { createHistoryLoader } from "./load-history";
+import { buildActivityTable } from "./model";
+import { type ActivitySearch, useActivitySearch } from "./search";
+import { ActivitySearchResults } from "./search-results";
+import { ActivityLoadMore, ActivityTable, ActivityTableFrame } from "./table";
+
+interface ActivityScreenProps {
+  /** There is no room for columns. */
+  readonly narrow?: boolean;
+  readonly clock?: () => Date;
+  /** The chats that are runs of a task; else their records tell. */
+  readonly scheduledIds?: ReadonlySet<string>;
+}
+
+const COLUMN_CLASS = "mx-auto flex w-full max-w-dialog-wide flex-col px-space-32 phone:px-space-16";
+const now = () => new Date();
+
+/** Times are told anew at least once a minute. */
+function useMinutes(): void {
+  const [, redraw] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    const timer = setInterval(redraw, 60_000);
+    return () => clearInterval(timer);
+  }, []);
+}
+
+function useHistoryPages() {
+  const client = useRuntimeClient();
+  const [loader] = useState(() => createHistoryLoader({ rowCount, moreRows }));
+  useEffect(() => {
+    loader.open(client);
+    return loader.close;
+  }, [loader, client]);
+  return { client, loader, ...useStore(loader.store) };
+}
+
+/** A search takes a moment with each letter: until it takes longer, what was found before stays. */
+const QUIET_MS = 250;
+
+function useSteadySearch(search: ActivitySearch): ActivitySearch {
+  const isNew = search.phase === "loading" && search.entries.length === 0;
+  const [settled, setSettled] = useState(search);
+  if (!isNew && (settled.phase !== search.phase || settled.entries !== search.entries)) setSettled(search);
+  const isSlow = useOutlasts(isNew, QUIET_MS);
+  return isNew && !isSlow && settled.phase === "ready" ? { ...search, entries: settled.entries } : search;
+}
+
+/** Every chat, and what was said in them. */
+export function ActivityScreen({ clock = now, scheduledIds }: ActivityScreenProps) {
+  useMinutes();
+  const moment = clock();
+  const { text, locale } = useI18n();
+  const phone = useCompactHeader();
+  const { client, loader, pages, phase } = useHistoryPages();
+  const { records, preview } = useActivityHistory(pages.rows, scheduledIds, pages.ended);
+  const [chosen, setChosen] = useState<Partial<ActivityChoice>>({});
+  const choice = { ...NO_CHOICE, ...(preview && { state: preview.state }), ...chosen };
+  const change = (part: Partial<ActivityChoice>) => setChosen((known) => ({ ...known, ...part }));
+  const search = useSteadySearch(useActivitySearch(client, choice));
+  const isSearching = choice.query.trim() !== "" && search.phase !== "error" && search.phase !== "titles";
+
+  const { projectId, coworkerId, state } = choice;
+  const query = search.phase === "titles" ? choice.query : "";
+  const model = useMemo(
+    () =>
+      buildActivityTable(records, { query, projectId, coworkerId, state, locale }, text("activity.personal")),
+    [records, query, projectId, coworkerId, state, locale, text],
+  );
+  const isArchivedScope = phone && model.unarchive;
+  const isFiltered = choice.query.trim() !== "" || chosenFilters(choice) > (isArchivedScope ? 1 : 0);
+  const filters = { choice, onChange: change, options: model, phone, filtered: isFiltered };
+
+  const region = useRef<HTMLElement>(null);
+  const filterKey = JSON.stringify([choice.query, projectId, coworkerId, state]);
+  const isOnline = !useStale() && client !== null;
+  const next = isSearching
+    ? search.next
+    : phase !== "error" && moreRows(pages.rows)
+      ? pages.nextBefore
+      : null;
+  return (
+    <BelowTitleBar>
+      <div data-phone={phone} data-archived={model.unarchive} className="flex min-h-0 flex-1 flex-col">
+        {/* It keeps the room of the list's scroll bar, so that both have the same edges. */}
+        <div className="shrink-0 overflow-hidden [scrollbar-gutter:stable_both-edges]">
+          <div className={`gap-space-20 pt-space-16 phone:pt-0 ${COLUMN_CLASS}`}>
+            <PageHeader title={text("activity.title")} description={text("activity.body")} />
+            {phone ? (
+              <PhoneFilters {...filters} />
+            ) : (
+              <div className="flex flex-wrap items-center gap-space-8 pb-space-16">
+                <span className="flex min-w-aside flex-1">
+                  <ActivitySearchField {...filters} />
+                </span>
+                <ActivityFilters {...filters} />
+              </div>
+            )}
+          </div>
+        </div>
+        <ActivityTableFrame region={region} filterKey={filterKey}>
+          <div className={`gap-space-16 pb-space-28 phone:pt-space-16 ${COLUMN_CLASS}`}>
+            {isSearching ? (
+              <ActivitySearchResults
+                entries={search.entries.filter(({ chat_id }) => parentOfSession(chat_id) === null)}
+                loading={search.phase === "loading"}
+                query={choice.query}
+                records={records}
+                now={moment}
+              />
+            ) : (
+              <ActivityTable
+                model={model}
+                phone={phone}
+                isPreview={preview !== null}
+                now={moment}
+                region={region}
+                empty={phase !== "loading" && <NoChats filtered={isFiltered} archived={model.unarchive} />}
+              />
+            )}
+            {phase === "error" && !isSearching && (
+              <div className="flex flex-wrap items-center gap-space-12">
+                <AlertLine>{text("activity.error")}</AlertLine>
+                <Button variant="secondary" size="sm" track="common.tryAgain" onClick={loader.retry}>
+                  {text("common.tryAgain")}
+                </Button>
+              </div>
+            )}
+            {next !== null && (
+              <ActivityLoadMore
+                region={region}
+                loading={isSearching ? search.phase === "loading" : phase === "loading"}
+                loadKey={JSON.stringify([next, filterKey, isSearching])}
+                connected={isOnline}
+                onLoad={isSearching ? search.loadMore : loader.loadMore}
+              />
+            )}
+          </div>
+        </ActivityTableFrame>
+      </div>
+    </BelowTitleBar>
+  );
+}
+
+type PhoneFiltersProps = Omit<Parameters<typeof ActivityFilterPanel>[0], "onClose">;
+
+/** A button in the bar at the top, and the panel that it opens. */
+function PhoneFilters(filters: PhoneFiltersProps) {
+  const { text } = useI18n();
+  const [isOpen, setIsOpen] = useState(false);
+  const { choice } = filters;
+  const count = chosenFilters(choice) + (choice.query.trim() === "" ? 0 : 1);
+  const button = useMemo(
+    () => (
+      <BaseButton
+        track="activity.filter.panel"
+        label={text("activity.filter.panel")}
+        title={text("activity.filter.panel")}
+        haspopup="dialog"
+        expanded={isOpen}
+        availableReadOnly
+        onClick={() => setIsOpen(true)}
+        className="flex h-control-lg min-w-control-lg shrink-0 items-center justify-center gap-space-6 rounded-md px-space-10"
+      >
+        <Icon name="list-filter" size={18} />
+        <UnreadCount value={count} />
+      </BaseButton>
+    ),
+    [text, isOpen, count],
+  );
+  useHeaderAction(button);
+  return isOpen && <ActivityFilterPanel {...filters} onClose={() => setIsOpen(false)} />;
+}
+
+interface NoChatsProps {
+  readonly filtered: boolean;
+  readonly archived: boolean;
+}
+
+function NoChats({ filtered, archived }: NoChatsProps) {
+  const { text, formatNumber } = useI18n();
+  const isLoaded = useTablesLoaded(["chats", "projects", "coworkers"]);
+  const nothing = text(archived ? "activity.archived.empty" : "activity.chats.empty");
+  if (filtered)
+    return (
+      <p role="status" className="text-secondary">
+        {archived ? nothing : text("activity.search.count.other", { count: formatNumber(0) })}
+      </p>
+    );
+  return (
+    isLoaded && (
+      <div className="m-auto py-space-28">
+        <EmptyState pose={archived ? "peeking" : "sitting"} title={nothing} />
+      </div>
+    )
+  );
+}

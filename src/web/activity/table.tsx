@@ -1,0 +1,250 @@
+// biome-ignore-all lint/a11y/useSemanticElements: the rows change their layout with the room they have, which no table does.
+// biome-ignore-all lint/a11y/useFocusableInteractive: a row is nothing to press; what it holds is.
+import { memo, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from "react";
+import { useChatArchive } from "../actions/chat-archive";
+import { useDeleteChatItem } from "../actions/chat-delete";
+import { useStableCallback } from "../hooks/stable-callback";
+import { useI18n } from "../i18n/use-i18n";
+import { Button, IconButton } from "../ui/button";
+import { focusElement } from "../ui/focus";
+import { useReadOnly } from "../ui/read-only";
+import { ChatRow, SectionRowHeader, TableSection } from "../ui/rows";
+import { archiveGuarded } from "./history";
+import type { ActivityChatLine, ActivityTableModel } from "./model";
+
+interface ActivityTableProps {
+  readonly model: Pick<ActivityTableModel, "lines" | "unarchive">;
+  readonly phone: boolean;
+  /** Sample data, with which nothing can be done. */
+  readonly isPreview: boolean;
+  readonly now: Date;
+  readonly region: RefObject<HTMLElement | null>;
+  /** Stands where no chat is left. */
+  readonly empty: ReactNode;
+}
+
+/** As wide in every row, so that the columns stand below each other. */
+const actionsClass = (unarchive: boolean) => (unarchive ? "w-[calc(2*var(--spacing-control-sm))]" : "");
+
+const COLUMNS = ["chat", "agent", "state", "lastActivity"] as const;
+
+export function ActivityTable({ model, phone, isPreview, now, region, empty }: ActivityTableProps) {
+  const { text, formatWhen } = useI18n();
+  const { unarchive } = model;
+  const buttons = useRef(new Map<string, HTMLButtonElement>());
+  const { archive, restore, requests, dialog } = useChatArchive({
+    /** Somebody who goes through the list with the keyboard goes on with the next chat. */
+    beforeHide(chatId) {
+      if (buttons.current.get(chatId) !== document.activeElement) return;
+      const ids = lines.flatMap(({ kind, id }) => (kind === "chat" ? [id] : []));
+      const place = ids.indexOf(chatId);
+      const next = ids[place + 1] ?? ids[place - 1];
+      focusElement((next !== undefined && buttons.current.get(next)) || region.current);
+    },
+    focusReturned: (chatId) => focusElement(buttons.current.get(chatId)),
+  });
+  const deletion = useDeleteChatItem();
+
+  const isLeaving = (id: string) => {
+    const request = requests.get(id);
+    return request?.hidden === true && (request.action === "restore") === unarchive;
+  };
+  const lines = model.lines
+    .filter(({ kind, id }) => kind === "group" || !isLeaving(id))
+    .filter(({ kind }, index, left) => kind === "chat" || left[index + 1]?.kind === "chat");
+
+  const act = useStableCallback((id: string) => {
+    if (unarchive) restore(id);
+    else archive(id, (chatId) => !archiveGuarded(chatId));
+  });
+  const keepButton = useStableCallback((id: string, button: HTMLButtonElement | null) => {
+    if (button) buttons.current.set(id, button);
+    else buttons.current.delete(id);
+  });
+  const remove = useStableCallback((id: string) => {
+    for (const entry of deletion.items(id)) entry.onSelect?.();
+  });
+
+  return (
+    <>
+      {(lines.length > 0 || !phone) && (
+        <TableSection label={text("activity.table.label")}>
+          {!phone && (
+            <div
+              role="row"
+              className="mivo-session min-h-sidebar-row! px-space-14 text-caption text-secondary"
+            >
+              {COLUMNS.map((column) => (
+                <div
+                  key={column}
+                  role="columnheader"
+                  className={`truncate ${column === "lastActivity" ? "text-right" : ""}`}
+                >
+                  {(column !== "lastActivity" || !unarchive) && text(`activity.column.${column}`)}
+                </div>
+              ))}
+              <div
+                role="columnheader"
+                aria-label={text("chat.menu.label")}
+                className={actionsClass(unarchive)}
+              />
+            </div>
+          )}
+          {lines.map((line) =>
+            line.kind === "group" ? (
+              <SectionRowHeader key={`group ${line.id}`} label={line.label} />
+            ) : (
+              <ActivityChatRow
+                key={line.id}
+                line={line}
+                time={unarchive && !phone ? null : formatWhen(new Date(line.at), now)}
+                phone={phone}
+                unarchive={unarchive}
+                disabled={isPreview}
+                onAct={act}
+                onRemove={unarchive && !phone && deletion.items(line.id).length > 0 ? remove : null}
+                keepButton={keepButton}
+              />
+            ),
+          )}
+        </TableSection>
+      )}
+      {lines.length === 0 && empty}
+      {dialog}
+      {deletion.dialog}
+    </>
+  );
+}
+
+interface ActivityChatRowProps {
+  readonly line: ActivityChatLine;
+  readonly time: string | null;
+  readonly phone: boolean;
+  readonly unarchive: boolean;
+  readonly disabled: boolean;
+  readonly onAct: (id: string) => void;
+  readonly onRemove: ((id: string) => void) | null;
+  readonly keepButton: (id: string, button: HTMLButtonElement | null) => void;
+}
+
+const ActivityChatRow = memo(function ActivityChatRow(props: ActivityChatRowProps) {
+  const { line, time, phone, unarchive, disabled, onAct, onRemove, keepButton } = props;
+  const { text } = useI18n();
+  const { id, badge, scheduled } = line;
+  const key = unarchive ? "common.unarchive" : "chat.menu.archive";
+  return (
+    <ChatRow
+      title={line.title}
+      href={line.href}
+      coworker={line.coworker}
+      kind={scheduled ? "scheduled" : "chat"}
+      badge={badge && !(phone && unarchive) ? { label: text(badge.key), tone: badge.tone } : null}
+      time={time}
+      compact={phone}
+      actions={
+        <div className={phone ? "flex" : `flex justify-end ${actionsClass(unarchive)}`}>
+          <IconButton
+            icon={unarchive ? "rotate-ccw" : "archive"}
+            label={text(key)}
+            track={key}
+            disabled={disabled}
+            ref={(button) => keepButton(id, button)}
+            onClick={() => onAct(id)}
+          />
+          {onRemove && (
+            <IconButton
+              icon="trash"
+              label={text("chat.menu.delete")}
+              track="chat.menu.delete"
+              onClick={() => onRemove(id)}
+            />
+          )}
+        </div>
+      }
+    />
+  );
+});
+
+interface ActivityTableFrameProps {
+  readonly region: RefObject<HTMLElement | null>;
+  /** With what is looked for, the list starts at its top. */
+  readonly filterKey: string;
+  readonly children: ReactNode;
+}
+
+export function ActivityTableFrame({ region, filterKey, children }: ActivityTableFrameProps) {
+  const { text } = useI18n();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key is what this waits for.
+  useLayoutEffect(() => {
+    region.current?.scrollTo({ top: 0, behavior: "instant" });
+  }, [region, filterKey]);
+  return (
+    <section
+      ref={region}
+      aria-label={text("activity.table.label")}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll what has focus.
+      tabIndex={0}
+      className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2"
+    >
+      {children}
+    </section>
+  );
+}
+
+interface ActivityLoadMoreProps {
+  readonly region: RefObject<HTMLElement | null>;
+  readonly loading: boolean;
+  /** What would be loaded: each page comes by itself once, when the person gets near the end of the list. */
+  readonly loadKey: string;
+  readonly connected: boolean;
+  readonly onLoad: () => void;
+}
+
+export function ActivityLoadMore({ region, loading, loadKey, connected, onLoad }: ActivityLoadMoreProps) {
+  const { text } = useI18n();
+  const button = useRef<HTMLButtonElement>(null);
+  const loaded = useRef<string | null>(null);
+  const isReadOnly = useReadOnly();
+  const load = useStableCallback(onLoad);
+  const isWatching = connected && !loading && !isReadOnly;
+
+  useEffect(() => {
+    const target = button.current;
+    if (!isWatching || !target || loaded.current === loadKey || typeof IntersectionObserver === "undefined")
+      return;
+    const margin = getComputedStyle(document.documentElement).getPropertyValue("--spacing-space-48").trim();
+    const observer = new IntersectionObserver(
+      (entries) => {
+        if (loaded.current === loadKey || !entries.some(({ isIntersecting }) => isIntersecting)) return;
+        loaded.current = loadKey;
+        load();
+      },
+      { root: region.current, rootMargin: `0px 0px ${margin || "0px"} 0px` },
+    );
+    observer.observe(target);
+    return () => observer.disconnect();
+  }, [region, isWatching, loadKey, load]);
+
+  useLayoutEffect(() => {
+    const target = button.current;
+    const list = region.current;
+    return () => {
+      if (target && target === document.activeElement) list?.focus({ preventScroll: true });
+    };
+  }, [region]);
+
+  return (
+    <div className="flex justify-center">
+      <Button
+        variant="secondary"
+        track="activity.loadMore"
+        ref={button}
+        busy={loading}
+        keepFocusWhileBusy
+        onClick={load}
+      >
+        {text("activity.loadMore")}
+      </Button>
+    </div>
+  );
+}
