@@ -63,11 +63,13 @@ it("signs a new person in by the keyboard alone, with a code from their mail", a
   await continueInBrowser(2);
   await page.getByRole("checkbox", { name: "Use Claude" }).waitFor();
   await page.getByRole("button", { name: "Continue", exact: true }).press("Enter");
-  await page.getByText("No teammates yet").waitFor();
+  // Mivo speaks first, and the person answers where they are.
+  await page.getByText("What can I do for you?").waitFor();
+  await page.getByRole("textbox", { name: "Message Mivo" }).and(page.locator(":focus")).waitFor();
 });
 
-it("leads from the settings to a first teammate, though the Runtime dies meanwhile", async () => {
-  await mivo.page.getByRole("link", { name: "Settings" }).click();
+it("lets the person add a teammate, though the Runtime dies meanwhile", async () => {
+  await sidebar().getByRole("link", { name: "All teammates" }).click();
   await mivo.page.getByRole("button", { name: "Add teammate" }).click();
   await mivo.page.getByRole("textbox", { name: "Name" }).fill("Cassandra");
 
@@ -75,13 +77,16 @@ it("leads from the settings to a first teammate, though the Runtime dies meanwhi
   const startChat = mivo.page.getByRole("button", { name: "Start chat" });
   const isAdded = async () => {
     if (await startChat.isVisible()) await startChat.click({ timeout: 500 }).catch(() => {});
-    return sidebar().getByText("Cassandra").isVisible();
+    return sidebar().getByRole("link", { name: "Chat with Cassandra" }).isVisible();
   };
   await expect.poll(isAdded, { interval: 500 }).toBe(true);
 });
 
-it("gets the first message answered", async () => {
-  await mivo.page.getByRole("textbox").fill("Good morning");
+it("gets a new chat's first message answered", async () => {
+  await mivo.page.getByText("What can I do for you?").waitFor();
+  await sidebar().getByRole("button", { name: "New chat" }).click();
+  await mivo.page.locator("[data-virtual-turns]").waitFor({ state: "detached" });
+  await mivo.page.getByRole("textbox", { name: "Message Cassandra" }).fill("Good morning");
   await mivo.page.keyboard.press("Enter");
   await mivo.page.getByText("I am a scripted Claude Code").waitFor();
   await sidebar().getByRole("link", { name: "Good morning" }).waitFor();
@@ -128,7 +133,6 @@ it("comes back with the person signed in, and with what they typed to the very e
   await composer().pressSequentially("And a good evening");
   await mivo.stop();
   mivo = await start();
-  await sidebar().getByText("Cassandra").waitFor();
   await sidebar().getByRole("link", { name: "Good morning" }).click();
   await expect.poll(() => composer().inputValue()).toBe("And a good evening");
 });

@@ -4,6 +4,7 @@ import { findChromium } from "../platform/desktop-host/src/chromium";
 import type { EnvelopeItem } from "../platform/services/src/reports";
 import { type Services, startServices } from "../platform/services/src/server";
 import { type RunningMivo, startMivo } from "./mivo";
+import { endFirstRun, signIn } from "./sign-in";
 
 let services: Services;
 let browser: Browser;
@@ -34,15 +35,6 @@ const events = () =>
     .filter(({ header }) => header.type === "event")
     .map(({ payload }) => payload as SentEvent);
 
-const signIn = async () => {
-  await mivo.page.getByRole("button", { name: "Continue in browser" }).click();
-  const { opened } = await mivo.desktop.until((state) => state.opened.length > 0);
-  const page = await browser.newPage();
-  await page.goto(opened[0]?.target ?? "");
-  await page.getByRole("button", { name: "Continue with GitHub" }).click();
-  await mivo.page.getByRole("link", { name: "Settings" }).waitFor();
-};
-
 /** What goes with a person's own report, by file name; the report itself is "feedback". */
 const problemReport = () => {
   const envelopes = services.received().flatMap(({ kind, content }) => {
@@ -68,7 +60,8 @@ const breakTransitions = () =>
   });
 
 it("reports errors once somebody is signed in, and never their words", async () => {
-  await signIn();
+  await signIn(mivo, browser);
+  await endFirstRun(mivo.page, "Ana");
   await mivo.page.evaluate(() => {
     setTimeout(() => {
       throw new RangeError("Ana's letter");

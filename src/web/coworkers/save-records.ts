@@ -1,5 +1,5 @@
 import type { Coworker } from "@mivo/shared/records/coworker";
-import { saveRecord, updateFirstRun } from "../stores/record-write";
+import { saveRecord } from "../stores/record-write";
 import { getCoworkers, getProjects } from "../stores/records";
 import { pickCoworker } from "./pick";
 
@@ -15,8 +15,6 @@ export async function saveCoworkerRecords(id: string, chosen: NewCoworker): Prom
   const value: Coworker = { version: 1, organization_id: null, user_id: null, ...known, ...chosen };
   const leadId = pickCoworker(coworkers)?.id ?? id;
   if (!(await saveRecord("coworkers", id, value, known))) return false;
-  // The first steps are done: from here on the app goes on in the tray when its window closes.
-  if (leadId === id) void updateFirstRun({ step: "done", first_coworker_id: id });
   for (const { id: projectId, value: project } of getProjects()) {
     if (project.lead_coworker_id !== undefined) continue;
     if (!(await saveRecord("projects", projectId, { ...project, lead_coworker_id: leadId }, project)))

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { openFirstRunStep } from "../first-run/steps";
 import { type AccountState, SIGNED_OUT } from "../stores/account";
 import {
   type AppScreen,
@@ -118,5 +119,5 @@ it.each<[name: string, state: RecordsState, shown: ReturnType<typeof appData>]>(
     { showApp: true, firstRunStep: null, failure: null },
   ],
 ])("judges by %s whether the app can be shown", (_name, state, shown) => {
-  expect(appData(state, state.step === "done" ? null : state.step)).toEqual(shown);
+  expect(appData(state, openFirstRunStep(state.step, false))).toEqual(shown);
 });

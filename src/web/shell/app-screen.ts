@@ -1,4 +1,5 @@
 import type { FirstRunStep } from "@mivo/shared/records/first-run";
+import type { OpenFirstRunStep } from "../first-run/steps";
 import type { AccountState } from "../stores/account";
 import type { RecordsError } from "../stores/records";
 
@@ -8,7 +9,7 @@ import type { RecordsError } from "../stores/records";
 export interface AppData {
   /** The records are there, and the person has nothing left to do first. */
   readonly showApp: boolean;
-  readonly firstRunStep: FirstRunStep | null;
+  readonly firstRunStep: OpenFirstRunStep | null;
   readonly failure: RecordsError | null;
 }
 
@@ -28,7 +29,7 @@ export type AppScreen =
   | { readonly kind: "appData"; readonly error: RecordsError }
   | { readonly kind: "unreachable"; readonly code: string }
   | { readonly kind: "copyBoard"; readonly board: NonNullable<AppState["copyBoard"]> }
-  | { readonly kind: "firstRun"; readonly step: FirstRunStep };
+  | { readonly kind: "firstRun"; readonly step: OpenFirstRunStep };
 
 export function appScreen(state: AppState): AppScreen {
   const { failure } = state;
@@ -67,7 +68,7 @@ export interface RecordsState {
  * Whether the app can be shown. Somebody who is through with the first steps need not wait for every collection;
  * before that, each of them may decide what comes next.
  */
-export function appData(state: RecordsState, openStep: FirstRunStep | null): AppData {
+export function appData(state: RecordsState, openStep: OpenFirstRunStep | null): AppData {
   const { connected, error } = state;
   const isReady = state.firstRunKnown && (state.allLoaded || (state.firstRunEarly && state.step === "done"));
   const isFailure = connected || error?.code === "reconnecting" || error?.code === "invalid";

@@ -14,6 +14,7 @@ import { useCriticalReady } from "../telemetry/traces";
 import { CenteredBelowTitleBar } from "../window/chrome";
 import { runMenuCommand, subscribeMenuCommands } from "../window/menu-commands";
 import { accountScreen } from "./app-screen";
+import { FirstRunFrame } from "./screens";
 import { SignedOutFooter } from "./signed-out-footer";
 import { boldSegments, RuntimeUnreachableScreen, SplashScreen, useCredentialProgress } from "./start-screens";
 import { unreachableCode } from "./unreachable";
@@ -96,6 +97,8 @@ const SIGNED_OUT_COMMANDS = {
 
 function SignedOutView() {
   useEffect(() => subscribeMenuCommands((command) => runMenuCommand(command, null, SIGNED_OUT_COMMANDS)), []);
+  // Whoever is new goes on there.
+  useEffect(() => void FirstRunFrame.preload(), []);
   return (
     <>
       <SignInScreen />

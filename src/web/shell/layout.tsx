@@ -1,4 +1,4 @@
-import { memo, Suspense, useEffect, useRef, useState } from "react";
+import { type ComponentProps, memo, Suspense, useEffect, useRef, useState } from "react";
 import { AccountOfflineBar } from "../account/offline-bar";
 import { isAlphaBuild } from "../device/bridge";
 import { openOutside } from "../device/open-outside";
@@ -22,7 +22,7 @@ import { usePhoneLayout } from "./phone";
 import { ReconnectingBar } from "./reconnecting-bar";
 import { RouteScreens } from "./route-screens";
 import { retryRuntimeConnection } from "./runtime-retry";
-import { useFirstScreenReady } from "./screens";
+import { FirstRunFrame, preloadOtherScreens, useFirstScreenReady } from "./screens";
 import { useShellState } from "./shell-state";
 import { newChatTarget } from "./sidebar/destinations";
 import { Sidebar, type SidebarProps } from "./sidebar/sidebar";
@@ -95,9 +95,13 @@ export function MainLayout() {
         <>
           <TitleBarDragArea platform={platform} />
           <div ref={notice} className="relative min-h-0 flex-1">
-            <CenteredBelowTitleBar>
-              <AppStateSwitch screen={screen} />
-            </CenteredBelowTitleBar>
+            {screen.kind === "firstRun" ? (
+              <FirstRun step={screen.step} platform={platform} />
+            ) : (
+              <CenteredBelowTitleBar>
+                <AppStateSwitch screen={screen} />
+              </CenteredBelowTitleBar>
+            )}
           </div>
           <UpdateCard />
           <SignedOutFooter language={screen.kind === "firstRun"} />
@@ -105,6 +109,24 @@ export function MainLayout() {
       )}
       <WindowControls platform={platform} maximised={maximised} onControl={control} />
     </div>
+  );
+}
+
+type FirstRunProps = ComponentProps<typeof FirstRunFrame>;
+
+/** The app that the first steps lead to is loaded while the person takes them. */
+function FirstRun(props: FirstRunProps) {
+  useEffect(() => void preloadOtherScreens(), []);
+  return (
+    <Suspense
+      fallback={
+        <CenteredBelowTitleBar>
+          <StartingScreen />
+        </CenteredBelowTitleBar>
+      }
+    >
+      <FirstRunFrame {...props} />
+    </Suspense>
   );
 }
 

@@ -3,9 +3,8 @@ import { LocalCopyBanner } from "../chat/screen/local-copy-banner";
 import { FirstCoworkerScreen } from "../coworkers/first-coworker";
 import { useI18n } from "../i18n/use-i18n";
 import type { CurrentRoute } from "../router/router";
-import { useCoworkers, useFirstRun, useSettings } from "../stores/records";
+import { useCoworkers } from "../stores/records";
 import { Button } from "../ui/button";
-import { lazyComponent } from "../ui/lazy-component";
 import { MascotIllustration } from "../ui/mascot/pictures";
 import { useReadOnly } from "../ui/read-only";
 import { RenderFailureBoundary } from "../ui/render-failure-boundary";
@@ -78,10 +77,8 @@ function ScreenFailure({ onRetry }: { readonly onRetry: () => void }) {
 function CurrentScreen(props: RouteScreensProps) {
   const { route, platform, narrow, phone } = props;
   const [first] = useCoworkers();
-  const isNew = useFirstRun().step !== "done" && !first;
-  // Without teammates nothing waits there: the first steps do.
-  const beginsHere = (route.name === "needs-you" && !first) || (route.name === "coworkers" && isNew);
-  const Screen = beginsHere ? undefined : screenOf(route);
+  // Without teammates nothing waits there.
+  const Screen = route.name === "needs-you" && !first ? undefined : screenOf(route);
   const index = phoneIndexOf(route, phone);
   const screen = Screen && <Screen route={route} platform={platform} narrow={narrow} />;
   if (index && (first || index === "more"))
@@ -92,23 +89,8 @@ function CurrentScreen(props: RouteScreensProps) {
       </>
     );
   if (screen) return screen;
-  if (!first) return <FirstSteps />;
+  if (!first) return <FirstCoworkerScreen />;
   // Wherever else a person lands, they can say what they need.
   const coworkerId = "coworkerId" in route ? route.coworkerId : first.id;
   return <NewChatScreen coworkerId={coworkerId} platform={platform} narrow={narrow} />;
-}
-
-const ChooseEngines = lazyComponent(
-  async () => (await import("../engines/list/choose-engines")).ChooseEngines,
-);
-
-/** A new person says which AI apps their coworkers use, and then whom they want to work with. */
-function FirstSteps() {
-  const { engines } = useSettings();
-  if (engines !== null) return <FirstCoworkerScreen />;
-  return (
-    <CenteredBelowTitleBar>
-      <ChooseEngines />
-    </CenteredBelowTitleBar>
-  );
 }

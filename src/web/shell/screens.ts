@@ -1,5 +1,6 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import type { WindowPlatform } from "../device/platform";
+import type { FirstRunFrameProps } from "../first-run/frame";
 import { useStore } from "../hooks/use-store";
 import type { Route } from "../router/parse-route";
 import type { CurrentRoute } from "../router/router";
@@ -50,6 +51,11 @@ export const hasScreen = (name: Route["name"]): boolean => SCREENS[name] !== und
 
 /** For whoever is at a route without a screen: there they can say what they need. */
 export const NewChatScreen = lazyComponent(async () => (await import("../new-chat/screen")).NewChatScreen);
+
+/** For a new person, in place of all of these. */
+export const FirstRunFrame: LazyComponent<FirstRunFrameProps> = lazyComponent(
+  async () => (await import("../first-run/frame")).FirstRunFrame,
+);
 
 /** The table gives each screen the route that it is made for. */
 export const screenOf = (route: CurrentRoute) =>

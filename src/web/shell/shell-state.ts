@@ -1,5 +1,6 @@
 import { TABLES } from "@mivo/shared/records/tables";
 import { isConnection } from "../device/connection";
+import { hasMacPermissions, openFirstRunStep } from "../first-run/steps";
 import { useStore } from "../hooks/use-store";
 import { useRelayWaitSeconds } from "../runtime/relay-waits";
 import { useConnectionResult, useOutdatedRuntime } from "../stores/connection";
@@ -39,7 +40,7 @@ export function useFirstRunGate(connected: boolean): AppData {
     allLoaded: useTablesLoaded(TABLES),
     error: useRecordsError(),
   };
-  const data = appData(state, null);
+  const data = appData(state, openFirstRunStep(state.step, hasMacPermissions()));
   const isHeldByRelay = useRelayWaitSeconds() !== null;
   return isHeldByRelay && !data.showApp ? { ...data, failure: { code: "reconnecting" } } : data;
 }

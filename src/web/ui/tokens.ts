@@ -537,6 +537,7 @@ export const DESIGN_TOKENS = {
       { name: "size-dialog", value: "440px", usage: "default dialog width" },
       { name: "size-bubble", value: "480px", usage: "the widest a user chat bubble grows" },
       { name: "size-dialog-lg", value: "560px", usage: "dialog with a list or a form" },
+      { name: "size-setup", value: "600px", usage: "the column of a first-run step" },
       {
         name: "size-measure-narrow",
         value: "640px",
