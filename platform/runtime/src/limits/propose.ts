@@ -25,7 +25,7 @@ export function proposeLimitChanges(
   if (!place || !chat || !canHoldLimitProposal(chat, scope))
     refuse(
       "invalid_state",
-      `This chat is not about the limits of ${scope === "project" ? "a project" : "yours"}. The person can change them in Mivo, under Limits, or ask you to there.`,
+      `This chat is not about ${scope === "project" ? "a project's" : "your"} limits. The person can change them in Mivo, under Limits, or with "Ask to change".`,
     );
   const owner = scope === "project" ? place.project_id : place.coworker_id;
   const own = context.limits.of(place).filter(({ value }) => value[`${scope}_id`] === owner);

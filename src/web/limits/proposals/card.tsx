@@ -24,7 +24,11 @@ import { saveLimitProposal } from "./save";
 const proposalOf = (chat: Chat): LimitProposal | null =>
   chat.limit_proposal && canHoldLimitProposal(chat, chat.limit_proposal.scope) ? chat.limit_proposal : null;
 const beforeOf = (chat: Chat) => chat.limit_proposal_before;
-const isSavedIn = (chat: Chat) => !chat.limit_proposal && chat.limit_change_saved === true;
+/** A usual chat goes on: once its coworker has been told, the transcript says so in its place. */
+function isSavedIn({ limit_proposal, limit_change_saved, limit_context, training }: Chat): boolean {
+  const isTold = limit_context !== undefined && limit_context.delivered === limit_context.current;
+  return !limit_proposal && limit_change_saved === true && (training === "change" || !isTold);
+}
 const contextOf = (chat: Chat) => chat.change_context;
 
 /** The changes of limits that a chat's coworker proposes. Nothing changes before the person saves them. */

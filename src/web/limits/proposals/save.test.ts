@@ -1,10 +1,11 @@
+import { createRecordsTools } from "@mivo/shared/records/tools";
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { changeChatTools } from "@mivo/shared/runtime/protocol/tools/change-chats";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
 import { currentRuntime } from "../../stores/current-runtime";
-import { saveRecord } from "../../stores/record-write";
+import { removeRecord, saveRecord } from "../../stores/record-write";
 import { findChat, getCoworkers, getHardLimits, subscribeHardLimits } from "../../stores/records";
 import { addHardLimit, type LimitChangeFailure } from "../change";
 import { saveLimitProposal } from "./save";
@@ -23,11 +24,24 @@ const runtime = () => {
   return client;
 };
 
+const answered = (turns: number) =>
+  until(async () => {
+    const status = await callRuntimeTool(runtime(), sessionTools.status, { session_id: chatId });
+    expect(status).toMatchObject({ ok: true, data: { state: "done", turns } });
+  });
+let turns = 1;
+
 /** Has the coworker propose changes, as the person told it to in a chat about that. */
-async function propose(changes: string) {
+async function ask(changes: string): Promise<void> {
   const sent = { session_id: chatId, message: `propose limits ${changes}`, key: crypto.randomUUID() };
   const reply = await callRuntimeTool(runtime(), sessionTools.send, sent);
   if (!reply.ok) throw new Error(reply.error.message);
+  turns += 1;
+  await answered(turns);
+}
+
+async function propose(changes: string) {
+  await ask(changes);
   return until(() => {
     const proposal = findChat(chatId)?.value.limit_proposal;
     if (!proposal) throw new Error("Nothing is proposed");
@@ -46,13 +60,26 @@ beforeAll(async () => {
   const opened = await callRuntimeTool(runtime(), changeChatTools.app_change_chat, request);
   if (!opened.ok) throw new Error(opened.error.message);
   chatId = opened.data.session_id;
-  await until(async () => {
-    const status = await callRuntimeTool(runtime(), sessionTools.status, { session_id: chatId });
-    expect(status).toMatchObject({ ok: true, data: { state: "done", turns: 1 } });
-    expect(findChat(chatId)).toBeDefined();
-  });
+  await answered(turns);
+  await until(() => expect(findChat(chatId)).toBeDefined());
 });
 afterAll(() => stores.stop());
+
+it("takes no proposal about limits that are not the coworker's, nor two changes of one", async () => {
+  const owner = { coworker_id: "basil", project_id: null };
+  expect(await addHardLimit("mail", { ...owner, text: "Never mail", mode: "enforced" })).toBeNull();
+  for (const changes of [
+    "remove Never mail",
+    "remove mail",
+    "for the project add X",
+    "remove push; remove Never push",
+  ])
+    await ask(changes);
+  const stored = await createRecordsTools(runtime()).get("chats", chatId);
+  expect(stored).toMatchObject({ ok: true, data: { value: { coworker_id: "ada" } } });
+  expect(stored.ok && stored.data.value).not.toHaveProperty("limit_proposal");
+  expect(await removeRecord("hard_limits", "mail")).toBe(true);
+});
 
 it("puts what a coworker proposes in force as a whole, once", async () => {
   const before = texts();
