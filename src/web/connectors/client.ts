@@ -1,17 +1,19 @@
 import { isPlainHttpsAddress } from "@mivo/shared/connectors/address";
 import { isSetupBusy, type RegistrySetupStatus } from "@mivo/shared/connectors/setup";
-import type {
-  ConnectorBuiltIn,
-  ConnectorDefinition,
-  ConnectorDelivery,
-  ConnectorEntry,
-  ConnectorScope,
-  ConnectorSignInRequest,
-  ConnectorToggle,
+import {
+  CONNECTOR_PLACES_BATCH,
+  type ConnectorBuiltIn,
+  type ConnectorDefinition,
+  type ConnectorDelivery,
+  type ConnectorEntry,
+  type ConnectorScope,
+  type ConnectorSignInRequest,
+  type ConnectorToggle,
 } from "@mivo/shared/connectors/store";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { BUILT_IN_CONNECTORS_APP_API } from "@mivo/shared/runtime/protocol/app-api";
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
+import { inParallel } from "@mivo/shared/values/in-parallel";
 import { useEffect, useState } from "react";
 import { useStore, useStoreSelector } from "../hooks/use-store";
 import { accountStore } from "../stores/account";
@@ -24,6 +26,9 @@ const CONNECTORS_MIN_API = 125;
 const REGISTRY_IDS_MIN_API = 131;
 const PREPARE_ADDRESS_MIN_API = 131;
 const SETUP_POLL_MS = 500;
+
+/** Leaves room for the page's other requests, of which a browser sends only a few at once. */
+export const READS_AT_ONCE = 4;
 
 type Keys = Readonly<Record<string, string>>;
 
@@ -140,6 +145,12 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
 
     /** What is on in a place. */
     scope: ({ kind, id }: ConnectorScope) => request({ kind: "list_scope", scope: { kind, id } }),
+    /** The same of many places, in their order; null where a place could not be read. */
+    scopes: (places: readonly ConnectorScope[], signal?: AbortSignal) =>
+      inBatches(places, signal, async (batch) => {
+        const scopes = batch.map(({ kind, id }) => ({ kind, id }));
+        return (await request({ kind: "list_scopes", scopes }))?.toggles;
+      }),
     async setScope(
       account_version: number,
       connector: Pick<ConnectorEntry, "id">,
@@ -166,6 +177,13 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
     deliveryInfo,
     deliveryStatus: async (chatId: string, connectorId: string, refresh = false) =>
       (await deliveryInfo(chatId, connectorId, refresh))?.state ?? null,
+
+    /** How one connector is delivered to many chats, in their order; null where nobody knows. */
+    deliveries: (chats: readonly string[], connector_id: string, signal?: AbortSignal) =>
+      inBatches(chats, signal, async (batch) => {
+        const reply = await request({ kind: "list_deliveries", chat_ids: [...batch], connector_id });
+        return reply?.deliveries;
+      }),
 
     /** Follows a setup until the returned function is called; however many watch, it is read once at a time. */
     watchSetup(id: string): () => void {
@@ -221,6 +239,21 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
       return read;
     },
   };
+}
+
+/** Asks about many things with few requests. Null once it was aborted; what a failed request was about is null. */
+async function inBatches<Item, Answer>(
+  items: readonly Item[],
+  signal: AbortSignal | undefined,
+  ask: (batch: readonly Item[]) => Promise<readonly Answer[] | undefined>,
+): Promise<readonly (Answer | null)[] | null> {
+  const batches = Array.from({ length: Math.ceil(items.length / CONNECTOR_PLACES_BATCH) }, (_, index) =>
+    items.slice(index * CONNECTOR_PLACES_BATCH, (index + 1) * CONNECTOR_PLACES_BATCH),
+  );
+  const answers = await inParallel(batches, READS_AT_ONCE, ask, signal);
+  return (
+    answers && batches.flatMap((batch, index) => batch.map((_, place) => answers[index]?.[place] ?? null))
+  );
 }
 
 interface KnownClient {

@@ -254,13 +254,27 @@ export function ConnectorKeyDialog(props: ConnectorKeyDialogProps) {
         if (!busy) onClose();
       }}
       actions={
-        <CredentialDialogActions
-          action="project.secrets.paste"
-          busy={busy}
-          disabled={!VariableNameSchema.safeParse(name).success}
-          onClose={onClose}
-          onConfirm={() => void save()}
-        />
+        <>
+          {canSkip && onSkip && (
+            <span className="mr-auto flex">
+              <Button
+                variant="ghost"
+                track="connectors.address.addWithoutKey"
+                disabled={busy}
+                onClick={onSkip}
+              >
+                {text("connectors.address.addWithoutKey")}
+              </Button>
+            </span>
+          )}
+          <CredentialDialogActions
+            action="project.secrets.paste"
+            busy={busy}
+            disabled={!VariableNameSchema.safeParse(name).success}
+            onClose={onClose}
+            onConfirm={() => void save()}
+          />
+        </>
       }
     >
       <ol className="flex flex-col gap-space-16">
@@ -286,13 +300,6 @@ export function ConnectorKeyDialog(props: ConnectorKeyDialogProps) {
         </NumberedStep>
       </ol>
       {(hasFailed || props.failed) && !busy && <AlertLine>{text("chat.continuation.retry")}</AlertLine>}
-      {canSkip && onSkip && (
-        <div>
-          <Button variant="ghost" track="connectors.address.addWithoutKey" disabled={busy} onClick={onSkip}>
-            {text("connectors.address.addWithoutKey")}
-          </Button>
-        </div>
-      )}
     </HeadedDialog>
   );
 }

@@ -1,9 +1,13 @@
 import type { ConnectorDelivery, ConnectorScope } from "@mivo/shared/connectors/store";
 import { inParallel } from "@mivo/shared/values/in-parallel";
 import { useEffect } from "react";
-import { type ConnectorClient, useConnectorScopeRevision, useConnectorsClient } from "./client";
+import {
+  type ConnectorClient,
+  READS_AT_ONCE,
+  useConnectorScopeRevision,
+  useConnectorsClient,
+} from "./client";
 import { useReading } from "./reading";
-import { READS_AT_ONCE } from "./rows";
 
 // Whether chats have their connectors already, or get them with the next message or in the next chat.
 
@@ -19,10 +23,9 @@ export function useConnectorDelivery(
   const chats = places.filter(({ kind }) => kind === "chat").map(({ id }) => id);
   const key = JSON.stringify([revision, connectorId, chats]);
   const read = async (reader: ConnectorClient, signal: AbortSignal) => {
-    const stateIn = (chat: string) => reader.deliveryStatus(chat, connectorId);
-    const states = await inParallel(chats, READS_AT_ONCE, stateIn, signal);
-    const byChat = new Map(chats.map((chat, index) => [chat, states?.[index] ?? null]));
-    return states && { connectorId, byChat };
+    const deliveries = await reader.deliveries(chats, connectorId, signal);
+    const byChat = new Map(chats.map((chat, index) => [chat, deliveries?.[index]?.state ?? null]));
+    return deliveries && { connectorId, byChat };
   };
   const { value } = useReading(client, key, read, SITE);
   return value?.connectorId === connectorId ? value.byChat : null;

@@ -3,11 +3,8 @@ import { inParallel } from "@mivo/shared/values/in-parallel";
 import { useMemo } from "react";
 import { aiAppName } from "../engines/apps/names";
 import { useInstalledHarnesses } from "../stores/harnesses";
-import type { ConnectorClient } from "./client";
+import { type ConnectorClient, READS_AT_ONCE } from "./client";
 import { useReading } from "./reading";
-
-/** Leaves room for the page's other requests, of which a browser sends only a few at once. */
-export const READS_AT_ONCE = 4;
 
 /** One connector that the person has added, with all that its lists say about it. */
 export interface ConnectorRow {

@@ -5,7 +5,6 @@ import {
   connectorScopeKey,
   isConnectorOff,
 } from "@mivo/shared/connectors/store";
-import { inParallel } from "@mivo/shared/values/in-parallel";
 import { useEffect, useMemo, useState } from "react";
 import { useStableValue } from "../hooks/stable-value";
 import { useStore } from "../hooks/use-store";
@@ -13,7 +12,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { shownChatTitle } from "../stores/chat-title";
 import { chatsStore, coworkersStore, projectsStore } from "../stores/records";
 import { type ConnectorClient, useConnectorScopeRevision, useConnectorsClient } from "./client";
-import { READS_AT_ONCE, useConnectorRows } from "./rows";
+import { useConnectorRows } from "./rows";
 
 type Toggles = ReadonlyMap<string, ConnectorToggle | null>;
 
@@ -40,7 +39,7 @@ export function useConnectorScopeReads(
     const unread = isFresh ? scopes.filter((scope) => !reads.byScope.has(connectorScopeKey(scope))) : scopes;
     if (!client || (isFresh && unread.length === 0)) return;
     const stop = new AbortController();
-    void inParallel(unread, READS_AT_ONCE, client.scope, stop.signal).then((toggles) => {
+    void client.scopes(unread, stop.signal).then((toggles) => {
       if (!toggles) return;
       const read = unread.map((scope, index) => [connectorScopeKey(scope), toggles[index] ?? null] as const);
       const byScope = new Map([...(isFresh ? reads.byScope : []), ...read]);
@@ -57,6 +56,12 @@ export const useConnectorScopeReadsByKey = (
   reload: number,
 ): Toggles => useConnectorScopeReads(client, places, reload).byScope;
 
+interface Change {
+  readonly id: string;
+  readonly scope: string;
+  readonly enabled: boolean;
+}
+
 /** Switches connectors on and off in some places, one at a time. */
 export function useConnectorScopes(places: readonly ConnectorScope[]) {
   const client = useConnectorsClient();
@@ -66,22 +71,34 @@ export function useConnectorScopes(places: readonly ConnectorScope[]) {
   const { snapshot } = useConnectorRows(client, reload);
   const { readReload, byScope } = useConnectorScopeReads(client, places, reload);
   const [busy, setBusy] = useState<string | null>(null);
+  /** Shown until the place was read again. */
+  const [last, setLast] = useState<Change | null>(null);
   const [failed, setFailed] = useState(false);
 
   const toggleOf = (place: ConnectorScope) => byScope.get(connectorScopeKey(place));
   /** The version that a change has to name; none while the place is being read. */
   const versionOf = (place: ConnectorScope) => (readReload === reload ? toggleOf(place)?.version : undefined);
+  const changeTo = (id: string, place: ConnectorScope): boolean | undefined => {
+    const isUnderWay = busy !== null || readReload !== reload;
+    return isUnderWay && last?.id === id && last.scope === connectorScopeKey(place)
+      ? last.enabled
+      : undefined;
+  };
 
   async function change(
-    connector: Pick<ConnectorEntry, "id">,
+    { id }: Pick<ConnectorEntry, "id">,
     place: ConnectorScope,
     enabled: boolean,
   ): Promise<void> {
     const version = versionOf(place);
     if (!client || !snapshot || version === undefined || busy !== null) return;
-    setBusy(connector.id);
-    const toggle = await client.setScope(snapshot.accountVersion, connector, place, version, enabled);
-    if (!toggle) setFailures((count) => count + 1);
+    setBusy(id);
+    setLast({ id, scope: connectorScopeKey(place), enabled });
+    const toggle = await client.setScope(snapshot.accountVersion, { id }, place, version, enabled);
+    if (!toggle) {
+      setFailures((count) => count + 1);
+      setLast(null);
+    }
     setFailed(!toggle);
     setBusy(null);
   }
@@ -89,8 +106,12 @@ export function useConnectorScopes(places: readonly ConnectorScope[]) {
   return {
     ...{ client, snapshot, busy, failed, change },
     /** While the places are read anew, the last answer holds. */
-    on: (id: string, place: ConnectorScope): boolean => toggleOf(place)?.enabled?.includes(id) ?? false,
-    off: (id: string, place: ConnectorScope): boolean => isConnectorOff(toggleOf(place), id),
+    on: (id: string, place: ConnectorScope): boolean =>
+      changeTo(id, place) ?? toggleOf(place)?.enabled?.includes(id) ?? false,
+    off: (id: string, place: ConnectorScope): boolean => {
+      const changed = changeTo(id, place);
+      return changed === undefined ? isConnectorOff(toggleOf(place), id) : !changed;
+    },
     ready: (place: ConnectorScope): boolean => versionOf(place) !== undefined,
   };
 }

@@ -8,6 +8,7 @@ import { AttachmentSpecimens } from "./attachments";
 import { ButtonSpecimens } from "./buttons";
 import { ChromeSpecimens } from "./chrome";
 import { ComposerSpecimens } from "./composer";
+import { ConnectorSpecimens } from "./connectors";
 import { DialogSpecimens } from "./dialogs";
 import { EngineSpecimens } from "./engines";
 import { FieldSpecimens } from "./fields";
@@ -32,6 +33,7 @@ const SECTIONS = {
   rows: RowSpecimens,
   sidebar: SidebarSpecimens,
   engines: EngineSpecimens,
+  connectors: ConnectorSpecimens,
   plans: PlanSpecimens,
   tasks: TaskSpecimens,
   notices: NoticeSpecimens,

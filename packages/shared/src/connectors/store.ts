@@ -153,6 +153,9 @@ const keys = z.record(z.string().regex(/^[A-Za-z_][A-Za-z0-9_]*$/), z.string().m
 /** The most found connectors that one request brings in. */
 export const FOUND_IMPORT_BATCH = 256;
 
+/** The most places, or chats, that one request asks about. */
+export const CONNECTOR_PLACES_BATCH = 500;
+
 export const ConnectorStoreRequestSchema = z.discriminatedUnion("kind", [
   z.strictObject({ kind: z.literal("list"), after: id.optional() }),
   z.strictObject({ kind: z.literal("get"), id }),
@@ -188,6 +191,10 @@ export const ConnectorStoreRequestSchema = z.discriminatedUnion("kind", [
   z.strictObject({ kind: z.literal("remove"), account_version, id, if_version }),
   z.strictObject({ kind: z.literal("list_scope"), scope: ConnectorScopeSchema }),
   z.strictObject({
+    kind: z.literal("list_scopes"),
+    scopes: z.array(ConnectorScopeSchema).max(CONNECTOR_PLACES_BATCH),
+  }),
+  z.strictObject({
     kind: z.literal("set_scope"),
     account_version,
     connector_id: id,
@@ -196,6 +203,11 @@ export const ConnectorStoreRequestSchema = z.discriminatedUnion("kind", [
     enabled: z.boolean(),
   }),
   z.strictObject({ kind: z.literal("delivery_status"), chat_id: z.string().min(1), connector_id: id }),
+  z.strictObject({
+    kind: z.literal("list_deliveries"),
+    chat_ids: z.array(z.string().min(1)).max(CONNECTOR_PLACES_BATCH),
+    connector_id: id,
+  }),
   z.strictObject({ kind: z.literal("setup_status"), id }),
   z.strictObject({ kind: z.literal("retry_setup"), account_version, id }),
 ]);
@@ -213,8 +225,12 @@ export const CONNECTOR_STORE_REPLIES = {
   edit: ConnectorEntryReplySchema,
   remove: ConnectorDeletedSchema,
   list_scope: ConnectorToggleSchema,
+  /** In the order of the request. */
+  list_scopes: z.object({ toggles: z.array(ConnectorToggleSchema) }),
   set_scope: ConnectorToggleSchema,
   delivery_status: ConnectorDeliverySchema,
+  /** In the order of the request. */
+  list_deliveries: z.object({ deliveries: z.array(ConnectorDeliverySchema) }),
   setup_status: ConnectorSetupReplySchema,
   retry_setup: ConnectorSetupReplySchema,
 } as const satisfies Record<ConnectorStoreRequest["kind"], z.ZodType>;

@@ -3,6 +3,7 @@ import { hasNamedArgValue } from "@mivo/shared/connectors/command-line";
 import type { ConnectorAuthorization } from "@mivo/shared/connectors/registry";
 import type {
   ConnectorDefinition,
+  ConnectorDelivery,
   ConnectorEntry,
   ConnectorImportResult,
   ConnectorKeys,
@@ -139,6 +140,11 @@ export function createConnectors(
     return { name, description: entry.description, registry_id, registry_package, transport };
   }
 
+  function deliveryTo(id: string, connector: string): ConnectorDelivery {
+    const chat = ChatSchema.safeParse(context.records.get("chats", id)?.value).data;
+    return chat ? deliveryOf(chat.active_session_id, { id, ...chat }, connector) : { state: "off" };
+  }
+
   async function answer(request: ConnectorStoreRequest): Promise<object> {
     const { version: account_version, owner } = accountFor(request);
     switch (request.kind) {
@@ -166,15 +172,16 @@ export function createConnectors(
         return { deleted: true };
       case "list_scope":
         return places.read(request.scope);
+      case "list_scopes":
+        return { toggles: request.scopes.map(places.read) };
       case "set_scope": {
         const { id } = find(owner, request.connector_id);
         return places.set(request.scope, id, request.enabled, request.if_version);
       }
-      case "delivery_status": {
-        const { chat_id: id, connector_id } = request;
-        const chat = ChatSchema.safeParse(context.records.get("chats", id)?.value).data;
-        return chat ? deliveryOf(chat.active_session_id, { id, ...chat }, connector_id) : { state: "off" };
-      }
+      case "delivery_status":
+        return deliveryTo(request.chat_id, request.connector_id);
+      case "list_deliveries":
+        return { deliveries: request.chat_ids.map((chat) => deliveryTo(chat, request.connector_id)) };
       case "add_registry": {
         const definition = await definitionOf(request.registry_id, request.name);
         const connector = saved.save(owner, definition, request.keys);
