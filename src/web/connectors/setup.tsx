@@ -183,7 +183,9 @@ function SetupSteps({ setup, name, runtime }: Omit<ConnectorSetupStatusProps, "r
                 percent: formatNumber(Math.floor((100 * progress.downloaded) / progress.size)),
               })}`}
             </span>
-            <DownloadProgress label={download} status={progress} />
+            <span className="block pt-space-4">
+              <DownloadProgress label={download} status={progress} />
+            </span>
           </>
         )}
       </SetupStep>

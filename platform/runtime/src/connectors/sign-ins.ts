@@ -138,6 +138,7 @@ export function createSignIns(
         const tokens = await client.exchangeAuthorization(server, {
           ...{ ...common, authorizationCode, codeVerifier, redirectUri: redirectUrl },
           ...(iss === undefined ? {} : { iss }),
+          fetchFn: fetchFromHere,
         });
         keep(connector, {
           ...{ address, server, client: clientInformation, ...tokensOf(tokens) },
@@ -162,6 +163,7 @@ export function createSignIns(
         ...{ refreshToken, clientInformation: ticket.client as OAuthClientInformationMixed },
         ...(metadata ? { metadata } : {}),
         ...(resource ? { resource } : {}),
+        fetchFn: fetchFromHere,
       });
       keep(connector, { ...ticket, ...tokensOf(tokens) });
       return tokens.access_token;
@@ -248,5 +250,9 @@ export function createSignIns(
     forget,
   };
 }
+
+/** What is sent holds codes and tokens, which must not follow a redirection to another server. */
+const fetchFromHere = (url: string | URL, init?: RequestInit): Promise<Response> =>
+  fetch(url, { ...init, redirect: "error" });
 
 const nameOfError = (error: unknown) => (error instanceof Error ? error.name : "unknown");
