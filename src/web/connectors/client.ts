@@ -9,6 +9,7 @@ import {
   type ConnectorScope,
   type ConnectorSignInRequest,
   type ConnectorToggle,
+  connectorScopeKey,
 } from "@mivo/shared/connectors/store";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { BUILT_IN_CONNECTORS_APP_API } from "@mivo/shared/runtime/protocol/app-api";
@@ -62,6 +63,8 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
   const failedSignIns = createExternalStore<ReadonlyMap<string, true>>(new Map());
   /** Rises whenever a connector was switched on or off somewhere. */
   const scopeRevision = createExternalStore(0);
+  /** By `connectorScopeKey`: what is on in the places that were changed here. */
+  const changedScopes = createExternalStore<ReadonlyMap<string, ConnectorToggle>>(new Map());
 
   const deliveries = new Map<string, Promise<ConnectorDelivery | null>>();
   const avatars = new Map<string, Promise<string | null>>();
@@ -106,7 +109,7 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
   return {
     supportsBuiltIns,
     supportsRegistryIds: api >= REGISTRY_IDS_MIN_API,
-    ...{ setups, seenReady, failedSignIns, scopeRevision },
+    ...{ setups, seenReady, failedSignIns, scopeRevision, changedScopes },
 
     listConnectors,
     list: async () => (await listConnectors())?.entries ?? null,
@@ -168,6 +171,7 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
       const toggle = await request({ kind: "set_scope", ...change });
       if (toggle) {
         deliveries.clear();
+        setStoreEntry(changedScopes, connectorScopeKey({ kind, id }), toggle);
         scopeRevision.set(scopeRevision.getSnapshot() + 1);
       }
       return toggle;

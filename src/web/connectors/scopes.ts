@@ -5,13 +5,14 @@ import {
   connectorScopeKey,
   isConnectorOff,
 } from "@mivo/shared/connectors/store";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo, useState } from "react";
 import { useStableValue } from "../hooks/stable-value";
 import { useStore } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
 import { shownChatTitle } from "../stores/chat-title";
 import { chatsStore, coworkersStore, projectsStore } from "../stores/records";
-import { type ConnectorClient, useConnectorScopeRevision, useConnectorsClient } from "./client";
+import { type ConnectorClient, useConnectorsClient } from "./client";
 import { useConnectorRows } from "./rows";
 
 type Toggles = ReadonlyMap<string, ConnectorToggle | null>;
@@ -25,7 +26,7 @@ interface ConnectorScopeReads {
 
 const NOT_READ: ConnectorScopeReads = { readReload: -1, byScope: new Map() };
 
-/** What is on in each of the places. A place that comes along later is read alone. */
+/** What is on in each of the places. A place that comes along later is read alone, one that is changed here not at all. */
 export function useConnectorScopeReads(
   client: ConnectorClient | null,
   places: readonly ConnectorScope[],
@@ -47,7 +48,21 @@ export function useConnectorScopeReads(
     });
     return () => stop.abort();
   }, [client, scopes, reload, reads]);
-  return reads;
+  const changed = useStore(client?.changedScopes ?? NONE_CHANGED);
+  return useMemo(() => withChanges(reads, changed), [reads, changed]);
+}
+
+const NONE_CHANGED = createExternalStore<ReadonlyMap<string, ConnectorToggle>>(new Map());
+
+/** Of what was read of a place and what a change of it gave, the later holds. */
+function withChanges(
+  reads: ConnectorScopeReads,
+  changed: ReadonlyMap<string, ConnectorToggle>,
+): ConnectorScopeReads {
+  const later = [...changed].filter(
+    ([scope, { version }]) => version > (reads.byScope.get(scope)?.version ?? Number.POSITIVE_INFINITY),
+  );
+  return later.length === 0 ? reads : { ...reads, byScope: new Map([...reads.byScope, ...later]) };
 }
 
 export const useConnectorScopeReadsByKey = (
@@ -56,34 +71,37 @@ export const useConnectorScopeReadsByKey = (
   reload: number,
 ): Toggles => useConnectorScopeReads(client, places, reload).byScope;
 
+interface ConnectorSwitchesInput {
+  readonly client: ConnectorClient | null;
+  readonly places: readonly ConnectorScope[];
+  /** Nothing can be changed before it is known. */
+  readonly accountVersion: number | undefined;
+  readonly reload: number;
+  /** What the screen shows may be out of date: it is to raise `reload`. */
+  readonly onFailed: () => void;
+}
+
 interface Change {
+  /** The connector. */
   readonly id: string;
-  readonly scope: string;
+  readonly place: ConnectorScope;
   readonly enabled: boolean;
 }
 
+export type ConnectorSwitches = ReturnType<typeof useConnectorSwitches>;
+
 /** Switches connectors on and off in some places, one at a time. */
-export function useConnectorScopes(places: readonly ConnectorScope[]) {
-  const client = useConnectorsClient();
-  // Each change reads anew: one that worked raises the revision, one that failed is counted here.
-  const [failures, setFailures] = useState(0);
-  const reload = useConnectorScopeRevision(client) + failures;
-  const { snapshot } = useConnectorRows(client, reload);
+export function useConnectorSwitches(input: ConnectorSwitchesInput) {
+  const { client, places, accountVersion, reload, onFailed } = input;
   const { readReload, byScope } = useConnectorScopeReads(client, places, reload);
-  const [busy, setBusy] = useState<string | null>(null);
-  /** Shown until the place was read again. */
-  const [last, setLast] = useState<Change | null>(null);
+  const [changing, setChanging] = useState<Change | null>(null);
   const [failed, setFailed] = useState(false);
 
   const toggleOf = (place: ConnectorScope) => byScope.get(connectorScopeKey(place));
   /** The version that a change has to name; none while the place is being read. */
   const versionOf = (place: ConnectorScope) => (readReload === reload ? toggleOf(place)?.version : undefined);
-  const changeTo = (id: string, place: ConnectorScope): boolean | undefined => {
-    const isUnderWay = busy !== null || readReload !== reload;
-    return isUnderWay && last?.id === id && last.scope === connectorScopeKey(place)
-      ? last.enabled
-      : undefined;
-  };
+  const isChanging = (id: string, place: ConnectorScope) =>
+    changing?.id === id && connectorScopeKey(changing.place) === connectorScopeKey(place);
 
   async function change(
     { id }: Pick<ConnectorEntry, "id">,
@@ -91,29 +109,38 @@ export function useConnectorScopes(places: readonly ConnectorScope[]) {
     enabled: boolean,
   ): Promise<void> {
     const version = versionOf(place);
-    if (!client || !snapshot || version === undefined || busy !== null) return;
-    setBusy(id);
-    setLast({ id, scope: connectorScopeKey(place), enabled });
-    const toggle = await client.setScope(snapshot.accountVersion, { id }, place, version, enabled);
-    if (!toggle) {
-      setFailures((count) => count + 1);
-      setLast(null);
-    }
+    if (!client || accountVersion === undefined || version === undefined || changing !== null) return;
+    setChanging({ id, place, enabled });
+    const toggle = await client.setScope(accountVersion, { id }, place, version, enabled);
+    if (!toggle) onFailed();
     setFailed(!toggle);
-    setBusy(null);
+    setChanging(null);
   }
 
   return {
-    ...{ client, snapshot, busy, failed, change },
+    ...{ failed, change, isChanging },
+    /** The connector that is being changed. */
+    busy: changing?.id ?? null,
+    /** All places were read, as they are now or were before. */
+    isRead: readReload !== -1,
     /** While the places are read anew, the last answer holds. */
     on: (id: string, place: ConnectorScope): boolean =>
-      changeTo(id, place) ?? toggleOf(place)?.enabled?.includes(id) ?? false,
-    off: (id: string, place: ConnectorScope): boolean => {
-      const changed = changeTo(id, place);
-      return changed === undefined ? isConnectorOff(toggleOf(place), id) : !changed;
-    },
+      isChanging(id, place) ? changing?.enabled === true : (toggleOf(place)?.enabled?.includes(id) ?? false),
+    off: (id: string, place: ConnectorScope): boolean =>
+      isChanging(id, place) ? changing?.enabled === false : isConnectorOff(toggleOf(place), id),
     ready: (place: ConnectorScope): boolean => versionOf(place) !== undefined,
   };
+}
+
+/** The person's connectors with their switches in some places. */
+export function useConnectorScopes(places: readonly ConnectorScope[]) {
+  const client = useConnectorsClient();
+  const [reload, setReload] = useState(0);
+  const { snapshot } = useConnectorRows(client, reload);
+  const onFailed = () => setReload((count) => count + 1);
+  const accountVersion = snapshot?.accountVersion;
+  const switches = useConnectorSwitches({ client, places, accountVersion, reload, onFailed });
+  return { client, snapshot, ...switches };
 }
 
 /** Somewhere a connector can be on, as lists show it. */

@@ -1,4 +1,5 @@
 import { Suspense, useEffect } from "react";
+import { ConnectorsSettingsSection } from "../connectors/pages/settings-list";
 import { EnginesSettings } from "../engines/settings/section";
 import { useI18n } from "../i18n/use-i18n";
 import { openReportDialog } from "../report/dialog-state";
@@ -34,6 +35,7 @@ export function SettingsPage({ route }: SettingsPageProps) {
         <PageTitle title={text("settings.title")} className="font-strong text-title" />
         <AccountCard />
         <EnginesSettings />
+        <ConnectorsSettingsSection />
         <PreferencesSection />
         <AboutFooter />
       </div>

@@ -30,7 +30,7 @@ const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Na
   "all-projects": projects,
   change: chats,
   chat: chats,
-  connector: settings,
+  connector: lazyComponent(async () => (await import("../connectors/pages/page")).ConnectorScreen),
   coworker: coworkers,
   coworkers,
   "connector-browse": settings,

@@ -30,7 +30,7 @@ export function Switch(props: SwitchProps) {
   const { label, description, descriptionCaption = false, icon, inline = false } = props;
   const id = useId();
   const readOnly = useReadOnly();
-  const disabled = props.disabled || props.busy || (readOnly && !props.availableReadOnly) || false;
+  const disabled = props.disabled || (readOnly && !props.availableReadOnly) || false;
   const [labelId, descriptionId, explanationId] = [`${id}-label`, `${id}-description`, `${id}-explanation`];
   const explanation = disabled ? props.disabledExplanation : undefined;
 
@@ -43,10 +43,13 @@ export function Switch(props: SwitchProps) {
       checked={props.checked}
       aria-checked={props.checked}
       disabled={disabled}
+      // A disabled control would lose the focus.
+      aria-disabled={props.busy || undefined}
       aria-busy={props.busy || undefined}
       aria-labelledby={labelId}
       aria-describedby={explanation ? explanationId : description ? descriptionId : undefined}
       onChange={({ target: { checked } }) => {
+        if (props.busy) return;
         if (props.track) trackUsage("setting", props.track, checked ? "on" : "off");
         props.onChange(checked);
       }}

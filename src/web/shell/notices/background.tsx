@@ -1,7 +1,6 @@
 import { installActivityPreview } from "../../activity/preview";
 import { useNeedsYouHistories } from "../../chat/open/needs-you/board";
 import { installNeedsPreview } from "../../chat/open/needs-you/preview";
-import { useOnboardingMilestones } from "../../first-run/milestones";
 import { useDesktopNotifications, usePhoneNoticeLocale } from "./notifications";
 import { useWindowTitleAndBadge } from "./title-badge";
 
@@ -14,6 +13,5 @@ export function NeedsYouBackground() {
   useDesktopNotifications();
   useWindowTitleAndBadge();
   usePhoneNoticeLocale();
-  useOnboardingMilestones();
   return null;
 }

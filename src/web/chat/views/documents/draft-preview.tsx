@@ -1,28 +1,23 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { type RefObject, useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { featureOff } from "../../../device/bridge";
-import { useStableCallback } from "../../../hooks/stable-callback";
 import { useI18n } from "../../../i18n/use-i18n";
 import { RenderFailureBoundary } from "../../../ui/render-failure-boundary";
 import { MarkdownBlocks } from "../../markdown/blocks";
 import { useMarkdownLabels } from "../../markdown/text";
 import { renderMarkdownBlocks } from "../../markdown/worker-client";
-import { showPlace, type TextPlace } from "../editing/text-place";
 import type { ViewReference } from "../reference";
 import { DocumentBox } from "./document-box";
 
 interface DraftPreviewProps {
   readonly text: string;
   readonly reference: ViewReference;
-  readonly onShown?: () => void;
-  /** Where the person was in the text before. */
-  readonly reading?: RefObject<TextPlace | null>;
 }
 
 type Blocks = readonly string[] | null;
 
 /** A text that was edited, as it reads. How it read before stays until the new one is ready. */
-export function DraftPreview({ text: draft, reference, reading, onShown }: DraftPreviewProps) {
+export function DraftPreview({ text: draft, reference }: DraftPreviewProps) {
   const { text } = useI18n();
   const labels = useMarkdownLabels();
   /** `undefined` until there is an answer. */
@@ -38,16 +33,6 @@ export function DraftPreview({ text: draft, reference, reading, onShown }: Draft
     return () => wanted.abort();
   }, [draft, labels]);
 
-  const box = useRef<HTMLDivElement>(null);
-  const onLoaded = useStableCallback(() => {
-    if (box.current && reading?.current) showPlace(box.current, reading.current);
-  });
-  const isShown = blocks !== undefined;
-  const tellShown = useStableCallback(() => onShown?.());
-  useEffect(() => {
-    if (isShown) tellShown();
-  }, [isShown, tellShown]);
-
   if (blocks === undefined) return null;
   if (blocks === null || blocks === failed)
     return (
@@ -62,9 +47,9 @@ export function DraftPreview({ text: draft, reference, reading, onShown }: Draft
         setFailed(blocks);
       }}
     >
-      <DocumentBox ref={box} reference={reference}>
+      <DocumentBox reference={reference}>
         <div className="mx-auto max-w-measure">
-          <MarkdownBlocks blocks={blocks} labels={labels} onLoaded={onLoaded} />
+          <MarkdownBlocks blocks={blocks} labels={labels} />
         </div>
       </DocumentBox>
     </RenderFailureBoundary>
