@@ -289,3 +289,22 @@ it("goes on in another AI app with what a usage limit left unanswered", async ()
   await page.getByRole("dialog").getByText("say The fence is blue").waitFor();
   await page.keyboard.press("Escape");
 });
+
+it("finds what was said in any chat and leads there, and puts chats away by keyboard", async () => {
+  const { page } = mivo;
+  const activity = page.getByRole("link", { name: "Activity", exact: true });
+  await activity.click();
+  await page.getByRole("textbox", { name: "Search chats and messages" }).fill("SIGNED in at las");
+  const messages = page.getByRole("listitem").filter({ has: page.locator("mark") });
+  await messages.first().getByRole("link").press("Enter");
+  const passage = page.locator("[data-focused-message]", { hasText: "Signed in at last" });
+  await passage.locator("mark", { hasText: "Signed" }).waitFor();
+
+  await activity.click();
+  const archive = page.getByRole("region", { name: "Chats" }).getByRole("button", { name: "Archive chat" });
+  await archive.first().waitFor();
+  const count = await archive.count();
+  await archive.first().press("Enter");
+  await expect.poll(() => archive.count()).toBe(count - 1);
+  await expect.poll(() => archive.first().evaluate((next) => next === document.activeElement)).toBe(true);
+});

@@ -1,7 +1,7 @@
 import { type RecordOwner, recordOwner } from "@mivo/shared/records/owner-scope";
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { accountTools } from "@mivo/shared/runtime/protocol/tools/account";
-import { createCoalescedRun } from "../process/serial-queue";
+import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import type { RuntimeTools } from "../runtime/client";
 
 // The Runtime keeps whose account is used on this computer, for all that work with it.

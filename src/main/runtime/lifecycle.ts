@@ -1,7 +1,7 @@
 import type { ConnectionProgress, ConnectionResult } from "@mivo/shared/bridge/contract";
+import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import { reportMainError } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
-import { createCoalescedRun } from "../process/serial-queue";
 import { isPidInUse } from "../process/start-time";
 import { killRuntimeProcess, type RecordedProcess } from "../process/tree-kill";
 import {

@@ -2,7 +2,7 @@ import type { AccountReply } from "@mivo/shared/account/contract";
 import { LOCAL_RECORD_ID, ownerScopedKey } from "@mivo/shared/records/owner-scope";
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { accountTools, type PolicyAccount } from "@mivo/shared/runtime/protocol/tools/account";
-import { createCoalescedRun } from "../process/serial-queue";
+import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import type { RuntimeTools } from "./client";
 import type { RecordsRuntime } from "./records-runtime";
 

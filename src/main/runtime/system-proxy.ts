@@ -4,10 +4,10 @@ import type { PowerEvent } from "@mivo/shared/bridge/power-stamps";
 import { untilAborted } from "@mivo/shared/runtime/calling/call";
 import { isTimeoutError } from "@mivo/shared/runtime/calling/connection-errors";
 import { causeChain } from "@mivo/shared/values/cause-chain";
+import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import type { HostPower } from "../host";
 import { errorCode, type MainReportContext, reportMainError } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
-import { createCoalescedRun } from "../process/serial-queue";
 import { createDeadline, type DeadlineRecord, SLEPT_MS } from "./deadline";
 
 // Only the desktop can ask the system for its proxies. The Runtime learns them from the environment it starts in

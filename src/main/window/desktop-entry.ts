@@ -1,12 +1,12 @@
 import { copyFile, mkdir, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
+import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import { buildSettings } from "../app/build-settings";
 import type { ChannelIdentity } from "../app/release-channel";
 import { writeFileAtomic } from "../files/atomic";
 import { errorCode, reportMainError } from "../process/errors";
 import { writeLogLine } from "../process/log";
 import { createProcessRunner, type ProcessRunner, reportRunFailure } from "../process/runner";
-import { createSerialQueue } from "../process/serial-queue";
 
 // What an installed package would bring along, an AppImage writes for itself: it is one file that a person
 // may keep anywhere.

@@ -1,6 +1,6 @@
+import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import type { Display, HostScreens, HostWindow, Rectangle } from "../host";
 import { isMissingFileError, reportMainError } from "../process/errors";
-import { createSerialQueue } from "../process/serial-queue";
 import type { WindowStateFile, WindowStateStore } from "./window-state";
 import { snapZoom, type Zoom } from "./zoom";
 

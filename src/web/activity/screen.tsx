@@ -101,25 +101,29 @@ export function ActivityScreen({ clock = now, scheduledIds }: ActivityScreenProp
     : phase !== "error" && moreRows(pages.rows)
       ? pages.nextBefore
       : null;
+  const header = <PageHeader title={text("activity.title")} description={text("activity.body")} />;
   return (
     <BelowTitleBar>
       <div data-phone={phone} data-archived={model.unarchive} className="flex min-h-0 flex-1 flex-col">
-        {/* It keeps the room of the list's scroll bar, so that both have the same edges. */}
-        <div className="shrink-0 overflow-hidden [scrollbar-gutter:stable_both-edges]">
-          <div className={`gap-space-20 pt-space-16 phone:pt-0 ${COLUMN_CLASS}`}>
-            <PageHeader title={text("activity.title")} description={text("activity.body")} />
-            {phone ? (
-              <PhoneFilters {...filters} />
-            ) : (
-              <div className="flex flex-wrap items-center gap-space-8 pb-space-16">
+        {phone ? (
+          <>
+            <div className="sr-only">{header}</div>
+            <PhoneFilters {...filters} />
+          </>
+        ) : (
+          // It keeps the room of the list's scroll bar, so that both have the same edges.
+          <div className="shrink-0 overflow-hidden [scrollbar-gutter:stable_both-edges]">
+            <div className={`gap-space-20 pt-space-16 pb-space-16 ${COLUMN_CLASS}`}>
+              {header}
+              <div className="flex flex-wrap items-center gap-space-8">
                 <span className="flex min-w-aside flex-1">
                   <ActivitySearchField {...filters} />
                 </span>
                 <ActivityFilters {...filters} />
               </div>
-            )}
+            </div>
           </div>
-        </div>
+        )}
         <ActivityTableFrame region={region} filterKey={filterKey}>
           <div className={`gap-space-16 pb-space-28 phone:pt-space-16 ${COLUMN_CLASS}`}>
             {isSearching ? (

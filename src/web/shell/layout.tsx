@@ -22,6 +22,7 @@ import { usePhoneLayout } from "./phone";
 import { ReconnectingBar } from "./reconnecting-bar";
 import { RouteScreens } from "./route-screens";
 import { retryRuntimeConnection } from "./runtime-retry";
+import { shellTitleKey, useScreenKeyUsage } from "./screen-keys";
 import { FirstRunFrame, preloadOtherScreens, useFirstScreenReady } from "./screens";
 import { useShellState } from "./shell-state";
 import { newChatTarget } from "./sidebar/destinations";
@@ -71,6 +72,7 @@ export function MainLayout() {
   const showsApp = useFirstScreenReady() && screen.kind === "app";
   const notice = useRef<HTMLDivElement>(null);
   useKeptFocus(screen.kind, () => focusableElements(notice.current)[0]);
+  useScreenKeyUsage(shellTitleKey(screen, route.name), route);
   useCriticalReady(showsApp || screen.kind === "firstRun");
   const { platform, maximised, control } = useWindowControls(showsApp && !sidebar.expanded, (command) =>
     runMenuCommand(command, newChatTarget(route), {

@@ -1,9 +1,9 @@
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import type { Envelope, OfflineStore } from "@sentry/core";
 import { writeFileAtomic } from "../../files/atomic";
 import { isMissingFileError, reportMainError } from "../../process/errors";
-import { createSerialQueue } from "../../process/serial-queue";
 
 /** Reports that wait for the service; one more drops the oldest. */
 const MAX_REPORTS = 30;

@@ -1,5 +1,5 @@
+import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import { z } from "zod";
-import { createSerialQueue } from "../../process/serial-queue";
 import { PRODUCT_TAG } from "../config";
 import { type InstallCounts, InstallCountsSchema, isCounted, type UsageEvent } from "./events";
 import type { AnalyticsSink, UsageHost } from "./host";

@@ -1,6 +1,7 @@
 import { installActivityPreview } from "../../activity/preview";
 import { useNeedsYouHistories } from "../../chat/open/needs-you/board";
 import { installNeedsPreview } from "../../chat/open/needs-you/preview";
+import { useOnboardingMilestones } from "../../first-run/milestones";
 import { useDesktopNotifications, usePhoneNoticeLocale } from "./notifications";
 import { useWindowTitleAndBadge } from "./title-badge";
 
@@ -13,5 +14,6 @@ export function NeedsYouBackground() {
   useDesktopNotifications();
   useWindowTitleAndBadge();
   usePhoneNoticeLocale();
+  useOnboardingMilestones();
   return null;
 }

@@ -1,17 +1,18 @@
-import { type ReactNode, useMemo } from "react";
+import { type ReactNode, type Ref, useMemo } from "react";
 import { LocalPathBaseContext, LocalPathResolverContext } from "../../markdown/local-links";
 import type { ViewReference } from "../reference";
 
 interface DocumentBoxProps {
+  readonly ref?: Ref<HTMLDivElement>;
   readonly reference: ViewReference;
   readonly children: ReactNode;
 }
 
 /** The place in which a document scrolls, and whose links lead to files beside it. */
-export function DocumentBox({ reference, children }: DocumentBoxProps) {
+export function DocumentBox({ ref, reference, children }: DocumentBoxProps) {
   const resolve = useMemo(() => (href: string) => viewHrefResolver(reference, href), [reference]);
   return (
-    <div data-view-document className="h-full overflow-auto p-space-20">
+    <div ref={ref} data-view-document className="h-full overflow-auto p-space-20">
       <LocalPathBaseContext value={reference.folder ?? null}>
         <LocalPathResolverContext value={resolve}>{children}</LocalPathResolverContext>
       </LocalPathBaseContext>
