@@ -73,6 +73,18 @@ const TARGETS = [
     },
   },
   {
+    name: "computer-use driver",
+    sources: ["platform/computer-use-driver/src", "packages/shared"],
+    result: "vendor/cua-driver/cua-driver",
+    build: async () => {
+      await buildScripts([
+        nodeBundle("platform/computer-use-driver/src/main.ts", "dist/computer-use-driver/cua-driver.js"),
+        nodeBundle("platform/computer-use-driver/src/sdk.ts", "vendor/cua-sdk/index.js"),
+      ]);
+      writeLauncher("vendor/cua-driver/cua-driver", "dist/computer-use-driver/cua-driver.js");
+    },
+  },
+  {
     name: "online services",
     sources: ["platform/services/src", "packages/shared"],
     result: "dist/services/services.js",
