@@ -11,6 +11,10 @@ export interface RuntimeLocator {
   readonly exists?: (path: string) => boolean;
 }
 
+/** Where the companions of those programs lie. */
+export const resourceFolder = ({ packaged, resourcesPath, appPath }: RuntimeLocator): string =>
+  packaged ? resourcesPath : join(appPath, "vendor");
+
 interface MivoChoice {
   readonly command: string;
   readonly origin: "bundled" | "vendored";

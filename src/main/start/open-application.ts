@@ -2,13 +2,14 @@ import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import { rememberSentrySecret } from "@mivo/shared/redaction/credential-policy";
 import type { AccountRecords } from "../account/roots-database";
 import { publishSystemLocale } from "../app/locale";
+import { startDesktopComputerUse } from "../computer-use/host";
 import { registerCredentialsIpc } from "../connectors/credentials";
 import { registerLiveEngineIpc } from "../engines/live";
 import { registerOpenLocalPathIpc } from "../files/local-path";
 import { createCodeTerminal, registerCodeTerminalIpc } from "../process/code-terminal";
 import { createProcessRunner } from "../process/runner";
 import { locatedRuntimeEnvironment } from "../runtime/environment";
-import { locateMivo } from "../runtime/locate";
+import { locateCuaDriver, locateMivo, resourceFolder } from "../runtime/locate";
 import { runtimeDirectory } from "../runtime/paths";
 import { watchDesktopPresence } from "../runtime/presence";
 import { processRunnerWithProxy } from "../runtime/system-proxy";
@@ -52,6 +53,12 @@ export async function openApplication(startup: Startup): Promise<void> {
   const run = processRunnerWithProxy(environment, createProcessRunner);
   registerCodeTerminalIpc(channels, createCodeTerminal(run));
   registerOpenLocalPathIpc(channels, host.shell);
+  const screen = startDesktopComputerUse({
+    ...{ host, platform: startup.platform, lifetime: startup.lifetime },
+    ...{ driverPath: locateCuaDriver(locator), resourceFolder: resourceFolder(locator) },
+    hostBundleId: startup.channel.appId,
+    runtimeDirectory: runtimeDirectory(location),
+  });
   const { runtime, vault } = await openRuntimeSide(startup, command, run);
   const updater = openUpdater(startup);
   registerUpdateIpc(channels, updater);
@@ -59,8 +66,10 @@ export async function openApplication(startup: Startup): Promise<void> {
   if (quit.isQuitting()) return;
 
   const tool = { command, environment, run };
-  const { connection, records, harnesses } = connectToRuntime(startup, tool, runtime, services, (change) =>
-    updater?.checkAfterResume(change === "resume", change === "poll"),
+  const computerUse = await screen;
+  const { connection, records, harnesses } = connectToRuntime(
+    ...([startup, tool, runtime, services, computerUse] as const),
+    (change) => updater?.checkAfterResume(change === "resume", change === "poll"),
   );
   if (updater) followUpdates(updater, startup, { runtime, connection });
   const recheckTelemetry = runtime.reconnectForTelemetry(connection);
@@ -99,6 +108,7 @@ export async function openApplication(startup: Startup): Promise<void> {
     isFirstRunDone: () => isFirstRunDone(database),
     onOpen(window) {
       presence.watch(window, host.power);
+      window.on("focus", computerUse.retry);
       recordPageConsole(window.page, (line) => diagnostics.sources.record(line, true));
     },
   });

@@ -1,3 +1,4 @@
+import type { DesktopComputerUse } from "../computer-use/host";
 import { createLineRunner } from "../process/line-runner";
 import { createProcessRunner, type ProcessRunner } from "../process/runner";
 import { ownIdentity } from "../process/start-time";
@@ -35,6 +36,7 @@ export function connectToRuntime(
   { command, environment, run }: RuntimeTool,
   runtime: RuntimeSide,
   services: ServiceUrls,
+  computerUse: DesktopComputerUse,
   onNetworkRefresh: SystemProxyOptions["onNetworkRefresh"],
 ): RuntimeConnection {
   const { host, build, location, quit, diagnostics } = startup;
@@ -57,7 +59,8 @@ export function connectToRuntime(
   });
   const store = createConnectionStore(connector.connect, () => startTraceSpan("desktop.runtime.connect"));
   const client = { rediscover: store.reconnect, quitting: quit.isQuitting, powerEpoch: powerEvents.epoch };
-  const records = connectRecordsRuntime(store.current, {}, client);
+  const records = connectRecordsRuntime(store.current, computerUse, client);
+  computerUse.bindRuntime(records.tools);
   const connection = followReconnects(store, records);
   const harnesses = mainHarnesses(records.tools, powerEvents.epoch);
   diagnostics.health.setRuntime(connection.current, harnesses);
@@ -80,6 +83,7 @@ export function connectToRuntime(
     stopOwnRuntime: runtime.stop,
     async restartOwnRuntime() {
       runtime.restart();
+      await computerUse.resume();
       await store.reconnect();
     },
     openExternal: shell.openExternal,

@@ -10,7 +10,7 @@ import {
 } from "@mivo/shared/report/health";
 import { ListHarnessesOutputSchema } from "@mivo/shared/runtime/protocol/tools";
 import { z } from "zod";
-import { cuaDriverVersion, isCuaDriverReady } from "../computer-use/driver";
+import { cuaDriverVersion, isCuaDriverReady } from "../computer-use/probe";
 import type { ProcessRunner } from "../process/runner";
 import type { HarnessLister } from "../runtime/harnesses";
 import type { Fetch } from "../runtime/health";

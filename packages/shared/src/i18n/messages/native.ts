@@ -12,6 +12,13 @@ const english = {
     "To do tasks for you in your apps, your teammate uses Accessibility to read controls, click and type, and Screen Recording to see screenshots. macOS may ask you to turn on both in System Settings.",
   "chat.computerUse.continue": "Continue",
   "chat.computerUse.unsupportedDesktop": "Mivo can’t control this desktop yet.",
+  "chat.computerUse.desktopTitle": "Your teammate can use your computer’s apps",
+  "chat.computerUse.desktopBody":
+    "To do tasks for you in your apps, your teammate looks at your screen, clicks and types. Mivo shows you while they do, and you can stop them at any time.",
+  "chat.computerUse.inUse": "Your teammate is using your computer",
+  "chat.computerUse.inUseBy": "{teammate} is using your computer",
+  "chat.computerUse.inUseBody": "Click here to stop them.",
+  "chat.computerUse.stop": "Stop",
   "chat.browserAccess.title": "Let your teammate use {browser}?",
   "chat.browserAccess.body":
     "Your teammate will read pages, click and type in {browser}, where you’re signed in to your sites. Mivo asks once for each browser.",
@@ -116,6 +123,13 @@ const norwegian: Readonly<Record<keyof typeof english, string>> = {
     "For å gjøre oppgaver for deg i appene dine bruker teamkollegaen din Tilgjengelighet til å lese kontroller, klikke og skrive, og Skjermopptak til å se skjermbilder. macOS kan be deg slå på begge i Systeminnstillinger.",
   "chat.computerUse.continue": "Fortsett",
   "chat.computerUse.unsupportedDesktop": "Mivo kan ikke styre dette skrivebordet ennå.",
+  "chat.computerUse.desktopTitle": "Teamkollegaen din kan bruke appene på datamaskinen din",
+  "chat.computerUse.desktopBody":
+    "For å gjøre oppgaver for deg i appene dine ser teamkollegaen din på skjermen, klikker og skriver. Mivo viser deg når det skjer, og du kan stoppe det når som helst.",
+  "chat.computerUse.inUse": "Teamkollegaen din bruker datamaskinen din",
+  "chat.computerUse.inUseBy": "{teammate} bruker datamaskinen din",
+  "chat.computerUse.inUseBody": "Klikk her for å stoppe.",
+  "chat.computerUse.stop": "Stopp",
   "chat.browserAccess.title": "Vil du la teamkollegaen din bruke {browser}?",
   "chat.browserAccess.body":
     "Teamkollegaen din kommer til å lese sider, klikke og skrive i {browser}, der du er logget inn på nettstedene dine. Mivo spør én gang for hver nettleser.",
@@ -221,6 +235,13 @@ const portuguese: Readonly<Record<keyof typeof english, string>> = {
     "Para fazer tarefas para você nos seus apps, seu colega de equipe usa Acessibilidade para ler controles, clicar e digitar, e Gravação de Tela para ver capturas de tela. O macOS pode pedir que você ative as duas nos Ajustes do Sistema.",
   "chat.computerUse.continue": "Continuar",
   "chat.computerUse.unsupportedDesktop": "Mivo ainda não consegue controlar esta área de trabalho.",
+  "chat.computerUse.desktopTitle": "Seu colega de equipe pode usar os apps do seu computador",
+  "chat.computerUse.desktopBody":
+    "Para fazer tarefas para você nos seus apps, seu colega de equipe olha a tela, clica e digita. O Mivo mostra quando isso acontece, e você pode parar a qualquer momento.",
+  "chat.computerUse.inUse": "Seu colega de equipe está usando seu computador",
+  "chat.computerUse.inUseBy": "{teammate} está usando seu computador",
+  "chat.computerUse.inUseBody": "Clique aqui para parar.",
+  "chat.computerUse.stop": "Parar",
   "chat.browserAccess.title": "Deixar seu colega de equipe usar o {browser}?",
   "chat.browserAccess.body":
     "Seu colega de equipe vai ler páginas, clicar e digitar no {browser}, onde você já entrou nos seus sites. O Mivo pergunta uma vez para cada navegador.",
