@@ -5,6 +5,7 @@ import type { MachinePolicy } from "./account/machine-policy";
 import type { AiAccounts } from "./ai-accounts/ai-accounts";
 import type { Membership } from "./ai-accounts/membership";
 import type { Attachments } from "./attachments/attachments";
+import type { ComputerUse } from "./computer-use/computer-use";
 import type { Connectors } from "./connectors/connectors";
 import type { Continuations } from "./continuation/continuations";
 import type { DesktopServices } from "./daemon/desktop-services";
@@ -30,6 +31,7 @@ export interface RuntimeContext {
   readonly machinePolicy: MachinePolicy;
   readonly projectSecrets: ProjectSecrets;
   readonly connectors: Connectors;
+  readonly computerUse: ComputerUse;
   readonly marketplace: Marketplace;
   readonly attachments: Attachments;
   readonly sessions: Sessions;
@@ -50,6 +52,8 @@ export interface RuntimeContext {
   coworkerEndpoint(session: string): {
     readonly url: string;
     readonly token: string;
+    /** Where it reaches the tools of the screen, with the same token. */
+    readonly screen: string;
     /** Where its AI app asks before a tool call. */
     readonly gate: string;
   };

@@ -8,6 +8,7 @@ import {
   ConnectorLeftOutSchema,
   type ConnectorReport,
 } from "@mivo/shared/runtime/protocol/tools";
+import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
@@ -15,13 +16,15 @@ import { type ConnectorServer, TOOL_SERVER } from "../harness/agent";
 import { type Environment, findCommand } from "../harness/environment";
 import { fillIn, keyNames } from "./definition";
 import type { Packages, Program } from "./packages";
-import type { Places } from "./places";
+import { COMPUTER_USE_ID, type Places } from "./places";
 import { probeAddress } from "./probe-address";
 import type { SavedConnector, SavedConnectors } from "./saved-connectors";
 import type { SignIns } from "./sign-ins";
 
 const COLLECTION = "_connector_deliveries";
 const MAX_NAME_CHARACTERS = 24;
+/** Few desktops there let a program press keys for another. */
+export const IS_COMPUTER_OFF_BY_DEFAULT = process.platform === "linux";
 
 /** What the AI app of a session was last started with. */
 const DeliverySchema = z.object({
@@ -44,6 +47,7 @@ interface ConnectorsForStart {
   readonly servers: readonly ConnectorServer[];
   readonly leftOut: readonly ConnectorLeftOut[];
   readonly wanted: readonly SavedConnector[];
+  readonly usesComputer: boolean;
 }
 
 /** What a session is about to start its AI app for. */
@@ -81,6 +85,25 @@ export function createChatConnectors(
     const owner: RecordOwner = { organization_id, user_id };
     return [...new Set(ids)].sort().flatMap((id) => saved.get(owner, id) ?? []);
   }
+
+  /** Whether the coworker of a chat may use the computer: no place of it says no, and one says yes where it has to. */
+  function usesComputer(chat: ChatPlace | null): boolean {
+    if (!chat || !desktop.computerUseHost) return false;
+    const { id, coworker_id, project_id } = chat;
+    const scopes = [
+      places.read({ kind: "chat", id }),
+      places.read({ kind: "coworker", id: coworker_id }),
+      ...(project_id === null ? [] : [places.read({ kind: "project", id: project_id })]),
+    ];
+    if (scopes.some(({ off }) => off.includes(COMPUTER_USE_ID))) return false;
+    return !IS_COMPUTER_OFF_BY_DEFAULT || scopes.some(({ enabled }) => enabled.includes(COMPUTER_USE_ID));
+  }
+
+  /** All that an AI app is started with; it has to start anew when that changes. */
+  const versionsFor = (wanted: readonly SavedConnector[], withComputer: boolean): string[] => [
+    ...wanted.map(versionOf),
+    ...(withComputer ? [COMPUTER_USE_ID] : []),
+  ];
 
   function versionOf({ id, version, definition: { transport } }: SavedConnector): string {
     const signIn = transport.type === "stdio" ? "" : signIns.stampOf(id, transport.url);
@@ -160,17 +183,18 @@ export function createChatConnectors(
         if ("reason" in way) leftOut.push({ connector_id, name: definition.name, ...way });
         else servers.push({ id: connector_id, name: serverName(definition.name, servers), way });
       }
-      return { servers, leftOut, wanted };
+      return { servers, leftOut, wanted, usesComputer: usesComputer(chat) };
     },
 
     /** Keeps what an AI app was started with; `unsupported` are connectors that it has no way to use. */
     started(
       session: string,
       chat: ChatPlace | null,
-      { wanted, leftOut }: ConnectorsForStart,
+      { wanted, leftOut, usesComputer }: ConnectorsForStart,
       unsupported: readonly string[],
     ): void {
-      if (!chat || (wanted.length === 0 && !records.get(COLLECTION, session))) return;
+      const versions = versionsFor(wanted, usesComputer);
+      if (!chat || (versions.length === 0 && !records.get(COLLECTION, session))) return;
       const refused = wanted
         .filter(({ id }) => unsupported.includes(id))
         .map(({ id, definition }) => ({
@@ -178,13 +202,13 @@ export function createChatConnectors(
           reason: "unsupported_by_ai_app" as const,
         }));
       const left_out = [...leftOut, ...refused];
-      const delivery = { chat_id: chat.id, wanted: wanted.map(versionOf), left_out };
+      const delivery = { chat_id: chat.id, wanted: versions, left_out };
       records.put(COLLECTION, session, delivery as JsonValue);
     },
 
     /** Whether an AI app that still runs has to start anew to get what is on now. */
     haveChanged(session: string, chat: ChatPlace | null): boolean {
-      const now = chat ? wantedBy(chat).map(versionOf) : [];
+      const now = chat ? versionsFor(wantedBy(chat), usesComputer(chat)) : [];
       return now.join() !== (lastDelivery(session)?.wanted ?? []).join();
     },
 
@@ -195,7 +219,14 @@ export function createChatConnectors(
       return delivery && { chat_id: delivery.chat_id, left_out: delivery.left_out };
     },
 
+    usesComputer,
+
     deliveryOf(session: string, chat: ChatPlace, connector: string): ConnectorDelivery {
+      if (connector === COMPUTER_USE_ID) {
+        if (!usesComputer(chat)) return { state: "off" };
+        const isGiven = lastDelivery(session)?.wanted.includes(COMPUTER_USE_ID);
+        return { state: isGiven ? "active" : "next_message" };
+      }
       const wanted = wantedBy(chat).find(({ id }) => id === connector);
       if (!wanted) return { state: "off" };
       const last = lastDelivery(session);
@@ -229,7 +260,9 @@ function serverName(name: string, others: readonly ConnectorServer[]): string {
       .replace(/^_+|_+$/g, "")
       .slice(0, MAX_NAME_CHARACTERS) || "connector";
   const isTaken = (candidate: string) =>
-    candidate === TOOL_SERVER || others.some((other) => other.name === candidate);
+    candidate === TOOL_SERVER ||
+    candidate === COMPUTER_SERVER ||
+    others.some((other) => other.name === candidate);
   let free = word;
   for (let number = 2; isTaken(free); number++) free = `${word}_${number}`;
   return free;

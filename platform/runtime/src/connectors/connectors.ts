@@ -2,15 +2,18 @@ import { isPlainHttpsAddress } from "@mivo/shared/connectors/address";
 import { hasNamedArgValue } from "@mivo/shared/connectors/command-line";
 import type { ConnectorAuthorization } from "@mivo/shared/connectors/registry";
 import type {
+  ConnectorBuiltIn,
   ConnectorDefinition,
   ConnectorDelivery,
   ConnectorEntry,
   ConnectorImportResult,
   ConnectorKeys,
   ConnectorPage,
+  ConnectorScope,
   ConnectorSignInRequest,
   ConnectorSignInState,
   ConnectorStoreRequest,
+  ConnectorToggle,
 } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
 import { z } from "zod";
@@ -20,11 +23,11 @@ import { errorText } from "../daemon/log";
 import type { Environment } from "../harness/environment";
 import { refuse } from "../refusal";
 import { findCatalogEntry } from "./catalog";
-import { type ChatConnectors, createChatConnectors } from "./chat-connectors";
+import { type ChatConnectors, createChatConnectors, IS_COMPUTER_OFF_BY_DEFAULT } from "./chat-connectors";
 import { keyNames, referenceTo } from "./definition";
 import { findConnectors } from "./found-connectors";
 import { createPackages } from "./packages";
-import { createPlaces } from "./places";
+import { COMPUTER_USE_ID, createPlaces } from "./places";
 import { probeAddress } from "./probe-address";
 import { returnPage } from "./return-page";
 import { createSavedConnectors, type SavedConnector } from "./saved-connectors";
@@ -41,6 +44,8 @@ const ChatSchema = z.object({
 });
 
 export interface Connectors extends Omit<ChatConnectors, "deliveryOf"> {
+  /** Whether coworkers can use the computer only where the person turned it on. */
+  readonly isComputerOffByDefault: boolean;
   /** Answers the application. Writes are refused with `state_version_conflict` after a change of the account. */
   answer(request: ConnectorStoreRequest): Promise<object>;
   signIn(request: ConnectorSignInRequest): Promise<ConnectorSignInState>;
@@ -57,6 +62,7 @@ export function createConnectors(
   context: Pick<RuntimeContext, "database" | "directory" | "records" | "notices" | "desktop" | "log" | "now">,
   environment: Environment,
   returnAddress: () => string,
+  turnedComputerOn: () => void,
 ): Connectors {
   const saved = createSavedConnectors(context);
   const places = createPlaces(context);
@@ -88,7 +94,22 @@ export function createConnectors(
 
   function list(owner: RecordOwner, after: string | undefined): ConnectorPage {
     const entries = saved.list(owner, { limit: PAGE_ENTRIES, after }).map(entryOf);
-    return { entries, next_after: entries.length === PAGE_ENTRIES ? (entries.at(-1)?.id ?? null) : null };
+    const next_after = entries.length === PAGE_ENTRIES ? (entries.at(-1)?.id ?? null) : null;
+    const built_ins = after === undefined ? builtIns() : [];
+    return { entries, next_after, ...(built_ins.length > 0 && { built_ins }) };
+  }
+
+  function builtIns(): readonly ConnectorBuiltIn[] {
+    if (!context.desktop.computerUseHost) return [];
+    const computer = { id: COMPUTER_USE_ID, key: "cua-driver", built_in: true } as const;
+    return [{ ...computer, ...(IS_COMPUTER_OFF_BY_DEFAULT && { off_by_default: true }) }];
+  }
+
+  /** What is built in and on by itself is told as on. */
+  function placeOf(scope: ConnectorScope): ConnectorToggle {
+    const place = places.read(scope);
+    const isOn = !IS_COMPUTER_OFF_BY_DEFAULT && !place.off.includes(COMPUTER_USE_ID);
+    return isOn ? { ...place, enabled: [...new Set([...place.enabled, COMPUTER_USE_ID])] } : place;
   }
 
   function statusOf({ definition, keys, address }: SavedConnector): Omit<ConnectorKeys, "account_version"> {
@@ -171,12 +192,15 @@ export function createConnectors(
         signIns.forget(request.id);
         return { deleted: true };
       case "list_scope":
-        return places.read(request.scope);
+        return placeOf(request.scope);
       case "list_scopes":
-        return { toggles: request.scopes.map(places.read) };
+        return { toggles: request.scopes.map(placeOf) };
       case "set_scope": {
-        const { id } = find(owner, request.connector_id);
-        return places.set(request.scope, id, request.enabled, request.if_version);
+        const { connector_id, scope, enabled, if_version } = request;
+        const id = connector_id === COMPUTER_USE_ID ? connector_id : find(owner, connector_id).id;
+        const place = places.set(scope, id, enabled, if_version);
+        if (id === COMPUTER_USE_ID && enabled) turnedComputerOn();
+        return place;
       }
       case "delivery_status":
         return deliveryTo(request.chat_id, request.connector_id);
@@ -199,6 +223,7 @@ export function createConnectors(
 
   return {
     ...chats,
+    isComputerOffByDefault: IS_COMPUTER_OFF_BY_DEFAULT,
     answer,
     async signIn(request) {
       const { transport } = find(accountFor(request).owner, request.id).definition;

@@ -5,6 +5,8 @@ import { createMachinePolicy } from "../account/machine-policy";
 import { createAiAccounts } from "../ai-accounts/ai-accounts";
 import { createMembership } from "../ai-accounts/membership";
 import { createAttachments } from "../attachments/attachments";
+import { createComputerUse } from "../computer-use/computer-use";
+import { SCREEN_PATH, serveScreen } from "../computer-use/screen-server";
 import { createConnectors } from "../connectors/connectors";
 import type { RuntimeContext } from "../context";
 import { createContinuations } from "../continuation/continuations";
@@ -130,6 +132,7 @@ async function startLocked({
       { database, directory, records, notices, desktop: desktop.services, log, now },
       environment,
       () => url + SIGNED_IN_PATH,
+      () => context.computerUse.turnedOn(),
     ),
     membership: createMembership(database, records),
     marketplace: createMarketplace({ directory, database, records, now, log }),
@@ -141,7 +144,7 @@ async function startLocked({
     environment: appEnvironment(environment),
     coworkerEndpoint(session: string) {
       const own = tokens.forSession(session);
-      return { url: `${url}/mcp`, token: own, gate: url + GATE_PATH + own };
+      return { url: `${url}/mcp`, token: own, screen: url + SCREEN_PATH, gate: url + GATE_PATH + own };
     },
   };
   // Sessions and AI apps use each other and the rest of the context, but only once the daemon has started.
@@ -149,6 +152,7 @@ async function startLocked({
     -readonly [Name in
       | "harnesses"
       | "sessions"
+      | "computerUse"
       | "continuations"
       | "proposals"
       | "schedules"
@@ -158,6 +162,7 @@ async function startLocked({
   };
   context.harnesses = createHarnesses(context, environment);
   context.sessions = createSessions(context);
+  context.computerUse = createComputerUse(context);
   context.continuations = createContinuations(context);
   context.proposals = createProposals(context);
   context.schedules = createSchedules(context);
@@ -218,6 +223,8 @@ async function startLocked({
     }
     if (!caller) return end(401);
     if (pathname === "/mcp") return mcp.handle(request, response, caller);
+    if (caller.session !== null && pathname === SCREEN_PATH)
+      return serveScreen(context, caller.session, request, response);
     if (caller.session !== null) return end(403);
     if (request.method !== "POST") return end(404);
     if (pathname === VIEWS_PATH) {

@@ -18,7 +18,7 @@ import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { type Agent, AgentError, type AgentListener } from "./agent";
 import { AI_APPS, absenceOf } from "./apps";
-import { appEnvironment, type Environment, findCommand } from "./environment";
+import { coworkerEnvironment, type Environment, findCommand } from "./environment";
 import type { Harnesses, PastWork, PlanUsage } from "./harnesses";
 import type { Probe } from "./probe";
 import { createProbes } from "./probes";
@@ -153,7 +153,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
     if (path === null) return null;
     const own = id === "opencode" ? providerVariables(context.directory, environment) : {};
     const settings = { ...AI_APPS[id].environment, ...own };
-    return { path, args, env: { ...appEnvironment(environment), ...spokenFor(id, path), ...settings } };
+    return { path, args, env: { ...coworkerEnvironment(environment), ...spokenFor(id, path), ...settings } };
   }
 
   const open: Harnesses["open"] = async (harness, start, listener, signal) => {

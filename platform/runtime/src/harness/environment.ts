@@ -17,6 +17,15 @@ export function appEnvironment(environment: Environment): Record<string, string>
   return { ...Object.fromEntries(passed), ...own };
 }
 
+/** With these a coworker's shell would use the screen past the person's word, and go on after they stopped it. */
+const SCREEN_NAMES = ["DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY"];
+
+/** What coworkers work in. A sign-in, which opens the person's browser, has the screen as well. */
+export const coworkerEnvironment = (environment: Environment): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(appEnvironment(environment)).filter(([name]) => !SCREEN_NAMES.includes(name)),
+  );
+
 /**
  * Codex has a folder of its own here, which a sign-in through Mivo fills. Until then it works as the person has signed
  * in to it elsewhere.

@@ -34,6 +34,8 @@ export interface ProjectSecrets {
   configure(request: ProjectSecretsProtocol): ProjectSecretsReply | IntakeReply;
   /** The variables with which the coworkers of a project start. */
   variables(projectId: string): Promise<Readonly<Record<string, string>>>;
+  /** A password that is typed for the coworkers, or null. */
+  password(projectId: string, name: string): Promise<string | null>;
 }
 
 export function createProjectSecrets(
@@ -119,6 +121,11 @@ export function createProjectSecrets(
         case "remove":
           return change(project_id, request.use === "sign_in" ? "passwords" : "variables", request.name);
       }
+    },
+    async password(projectId, name) {
+      const { passwords } = read(projectId);
+      const reference = Object.hasOwn(passwords, name) ? passwords[name] : undefined;
+      return reference === undefined ? null : values.read(reference);
     },
     async variables(projectId) {
       const found: Record<string, string> = {};

@@ -1,7 +1,8 @@
 import { join } from "node:path";
+import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
 import { makeTemporaryFolder, removeTemporaryFolder, temporaryVariables } from "../folders/temporary-folder";
-import type { Agent, AgentListener, AgentStart } from "../harness/agent";
+import type { Agent, AgentListener, AgentStart, ConnectorServer } from "../harness/agent";
 import type { Record } from "./asks";
 import type { SessionRow, SessionStore } from "./store";
 
@@ -45,6 +46,12 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     startedWith = limitsAtStart();
     hasAsked = false;
     temporary = makeTemporaryFolder(id);
+    const endpoint = context.coworkerEndpoint(id);
+    const screen: ConnectorServer = {
+      ...{ id: COMPUTER_SERVER, name: COMPUTER_SERVER },
+      way: { type: "http", url: endpoint.screen, headers: { Authorization: `Bearer ${endpoint.token}` } },
+    };
+    const own = forStart.usesComputer ? [screen] : [];
     const start: AgentStart = {
       cwd: session.cwd,
       mode: session.mode,
@@ -56,9 +63,9 @@ export function createAgentProcess(id: string, { context, store, record, row, li
         ...(filesFolder === null ? [] : [filesFolder]),
       ],
       conversation: session.native_handle,
-      tools: context.coworkerEndpoint(id),
+      tools: endpoint,
       gate: {
-        url: context.coworkerEndpoint(id).gate,
+        url: endpoint.gate,
         folder: join(context.directory, "hooks"),
         ...startedWith,
       },
@@ -66,9 +73,9 @@ export function createAgentProcess(id: string, { context, store, record, row, li
         ...temporaryVariables(temporary),
         ...(chat?.project_id && (await context.projectSecrets.variables(chat.project_id))),
       },
-      connectors: forStart.servers,
+      connectors: [...own, ...forStart.servers],
     };
-    servers = forStart.servers.map(({ name }) => name);
+    servers = start.connectors.map(({ name }) => name);
     const exited = () => {
       if (agent === opened) agent = null;
     };

@@ -44,7 +44,7 @@ async function start() {
 beforeAll(async () => {
   home = mkdtempSync(join(tmpdir(), "mivo-sessions-"));
   directory = join(home, "runtime");
-  const secrets = { MIVO_CUA_SECRET: "for nobody else", MIVO_PHONE_CALL_SECRET: "for nobody else" };
+  const secrets = { MIVO_PHONE_CALL_SECRET: "for nobody else", DISPLAY: "for nobody else" };
   environment = { ...(await installScriptedApps(home)), ...secrets };
   // Some tests need a Runtime that they can kill, and none of their time for building it.
   await buildTestRuntime();
@@ -86,7 +86,7 @@ describe("a session", () => {
       event.type === "tool_result" ? event.payload.output : [],
     );
     expect(outputs.join()).toMatch(/TMPDIR=\S+mivo-/);
-    expect(outputs.join()).not.toMatch(/MIVO_CUA|MIVO_PHONE|for nobody else/);
+    expect(outputs.join()).not.toMatch(/MIVO_PHONE|DISPLAY|for nobody else/);
   });
 
   it("streams a text, keeps it as a whole and goes on with the next message", async () => {

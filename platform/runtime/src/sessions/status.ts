@@ -10,7 +10,11 @@ export const MAX_HELD = 16;
 
 /** What callers hear of a session; `live` is the part of it that runs, where one does. */
 export function describeSession(
-  { connectors, continuations }: Pick<RuntimeContext, "connectors" | "continuations">,
+  {
+    computerUse,
+    connectors,
+    continuations,
+  }: Pick<RuntimeContext, "computerUse" | "connectors" | "continuations">,
   store: SessionStore,
   row: SessionRow,
   live: LiveSession | undefined,
@@ -54,6 +58,7 @@ export function describeSession(
       ),
     ...continuations.describe(id),
     ...(usage ? { usage } : {}),
+    ...(row.state === "running" && computerUse.isUsedBy(id) ? { uses_computer: true } : {}),
     ...(setup ? { connector_setup: setup } : {}),
     ...(report ? { connector_report: report } : {}),
   };

@@ -2,6 +2,7 @@ import { accountHandlers } from "./account";
 import { attachmentHandlers } from "./attachments";
 import { changeChatHandlers } from "./change-chats";
 import { chatHandlers } from "./chats";
+import { computerUseHandlers } from "./computer-use";
 import { connectorHandlers } from "./connectors";
 import { continuationHandlers } from "./continuation";
 import { fileHandlers } from "./files";
@@ -45,6 +46,7 @@ export const TOOLS: readonly Tool[] = [
   ...sharedCoworkerHandlers,
   ...attachmentHandlers,
   ...connectorHandlers,
+  ...computerUseHandlers,
   ...accountHandlers,
   ...limitHandlers,
   ...marketplaceHandlers,

@@ -72,6 +72,8 @@ export const StatusOutputSchema = z.object({
     .strictObject({ session_id: SessionIdSchema, request_id: ContinuationRequestIdSchema })
     .nullish(),
   browser: z.boolean().optional(),
+  /** The coworker sees the person's screen just now, clicks and types. */
+  uses_computer: z.literal(true).optional(),
   routing: RoutingSchema.optional(),
   usage: SessionUsageSchema.optional(),
   /** A report that this version does not understand costs the report, not the status. */

@@ -1,0 +1,45 @@
+import { connect } from "node:net";
+import type { JsonValue } from "@mivo/shared/values/json";
+import { z } from "zod";
+import type { PrivateEndpoint } from "../daemon/desktop-services";
+
+const ReplySchema = z.union([z.object({ result: z.unknown() }), z.object({ error: z.string() })]);
+
+interface BrokerRequest {
+  readonly method:
+    | "tools/list"
+    | "tools/call"
+    | "session/close"
+    | "session/type-secret"
+    | "native/prepare"
+    | "native/reset";
+  readonly channel?: string;
+  readonly params?: JsonValue;
+}
+
+/** Asks the application's main process, which has the screen. A connection serves one request. */
+export async function askBroker(
+  { path, secret }: PrivateEndpoint,
+  request: BrokerRequest,
+  signal?: AbortSignal,
+): Promise<unknown> {
+  signal?.throwIfAborted();
+  const text = await new Promise<string>((resolve, reject) => {
+    const socket = connect(path);
+    const parts: string[] = [];
+    const stop = () => socket.destroy(new Error("The request was given up"));
+    signal?.addEventListener("abort", stop, { once: true });
+    socket.setEncoding("utf8");
+    socket.on("error", reject);
+    socket.on("data", (part: string) => parts.push(part));
+    socket.on("close", () => {
+      signal?.removeEventListener("abort", stop);
+      resolve(parts.join(""));
+    });
+    socket.write(`${secret}\n${JSON.stringify(request)}\n`);
+  });
+  const reply = ReplySchema.safeParse(text.startsWith("{") ? JSON.parse(text) : null).data;
+  if (!reply) throw new Error("The application refuses to share the screen");
+  if ("error" in reply) throw new Error(reply.error);
+  return reply.result;
+}

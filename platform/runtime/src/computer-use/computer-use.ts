@@ -1,0 +1,219 @@
+import {
+  type BrowserRef,
+  BrowserRefSchema,
+  NativePrepareResultSchema,
+  type TypeSecretResult,
+  TypeSecretResultSchema,
+} from "@mivo/shared/runtime/computer-use";
+import type { JsonValue } from "@mivo/shared/values/json";
+import { z } from "zod";
+import type { RuntimeContext } from "../context";
+import { secretsEqual } from "../daemon/access";
+import { errorText } from "../daemon/log";
+import { refuse } from "../refusal";
+import { askBroker } from "./broker";
+import { type BrowserQuestions, createBrowserQuestions } from "./browser-questions";
+
+const COLLECTION = "_computer_use";
+const RECORD = "person";
+
+const PersonSchema = z.object({
+  /** The person has read what coworkers can do with the computer. */
+  acknowledged: z.boolean().default(false),
+  /** The session in whose chat that stands as well. */
+  notice: z.string().nullable().default(null),
+  browsers: z.array(BrowserRefSchema).default([]),
+});
+type Person = z.infer<typeof PersonSchema>;
+
+/** One coworker at the computer, until their turn is over. */
+interface Use {
+  readonly session: string;
+  readonly stop: AbortController;
+  readonly questions: BrowserQuestions;
+  ready: Promise<boolean> | null;
+}
+
+const failure = (text: string) => ({ isError: true, content: [{ type: "text" as const, text }] });
+
+const NOT_ALLOWED = failure("Computer use is off for this chat. The person can turn it on in your profile.");
+const NOT_READY = failure(
+  "Mivo cannot reach the screen now, or the person has not yet let coworkers use it.",
+);
+const STOPPED = failure("The person has stopped this.");
+const TAKEN = failure("A teammate is using the computer now. Try again once they are done.");
+
+/** What the screen knows a conversation by. */
+const channelOf = (session: string): string => session.slice(session.indexOf("_") + 1);
+
+/** Lets coworkers use the person's computer: one at a time, where it is on, and only during their own turn. */
+export function createComputerUse(
+  context: Pick<
+    RuntimeContext,
+    "records" | "desktop" | "notices" | "connectors" | "sessions" | "log" | "now"
+  >,
+) {
+  const { records, desktop, notices, connectors, log, now } = context;
+  let use: Use | null = null;
+  /** The screen forgets the last coworker before it gets another one. */
+  let released: Promise<unknown> = Promise.resolve();
+
+  const person = (): Person => PersonSchema.parse(records.get(COLLECTION, RECORD)?.value ?? {});
+  const change = (next: Partial<Person>) =>
+    void records.put(COLLECTION, RECORD, { ...person(), ...next } as JsonValue);
+
+  const isWorking = (session: string) => context.sessions.status(session)?.state === "running";
+  const mayUse = (session: string) => connectors.usesComputer(context.sessions.placeOf(session));
+
+  function publish(session: string): void {
+    const status = context.sessions.status(session);
+    if (status) notices.publish({ type: "session", status });
+  }
+
+  function release(): void {
+    if (!use) return;
+    const { stop, questions } = use;
+    use = null;
+    stop.abort();
+    questions.end();
+    const { computerUseHost: host } = desktop;
+    if (!host) return;
+    released = askBroker(host, { method: "native/reset" }).catch((error: unknown) =>
+      log("warn", "The screen was not told that a coworker is done", { error: errorText(error) }),
+    );
+  }
+
+  notices.subscribe((notice) => {
+    if (notice.type !== "session" || notice.status.session_id !== use?.session) return;
+    if (notice.status.state !== "running") release();
+  });
+
+  /** Gets the screen ready, and tells the person first what that means. */
+  async function prepare(signal?: AbortSignal): Promise<boolean> {
+    const { computerUseHost: host } = desktop;
+    if (!host) return false;
+    const isNew = !person().acknowledged;
+    try {
+      const params = { explain: isNew, prompt: isNew };
+      const answer = await askBroker(host, { method: "native/prepare", params }, signal);
+      return NativePrepareResultSchema.parse(answer).ready;
+    } catch (error) {
+      log("warn", "The screen could not be got ready", { error: errorText(error) });
+      return false;
+    }
+  }
+
+  /** Gives the computer to a coworker, or says why not. */
+  async function begin(session: string): Promise<Use | typeof NOT_ALLOWED> {
+    if (!mayUse(session)) return NOT_ALLOWED;
+    if (!isWorking(session)) return STOPPED;
+    if (use && use.session !== session) return TAKEN;
+    if (!use) {
+      use = { session, stop: new AbortController(), questions: createBrowserQuestions(), ready: null };
+      publish(session);
+    }
+    const own = use;
+    own.ready ??= released.then(() => prepare(own.stop.signal));
+    const isReady = await own.ready;
+    if (own.stop.signal.aborted) return STOPPED;
+    if (isReady) return own;
+    // The next call asks again.
+    own.ready = null;
+    return NOT_READY;
+  }
+
+  const hostOrRefuse = () => desktop.computerUseHost ?? refuse("invalid_state", "There is no screen to use");
+
+  /** The main process alone knows the proof. */
+  function requireHost(proof: string): void {
+    const { computerUseHost: host } = desktop;
+    if (!host || !secretsEqual(proof, host.secret)) refuse("forbidden", "This is for the application alone");
+  }
+
+  const isNoticeDue = () => {
+    const { acknowledged, notice } = person();
+    return acknowledged && notice === null;
+  };
+
+  return {
+    requireHost,
+    isUsedBy: (session: string): boolean => use?.session === session,
+
+    async listTools(): Promise<unknown> {
+      const host = hostOrRefuse();
+      await askBroker(host, { method: "native/prepare", params: { explain: false, prompt: false } });
+      return askBroker(host, { method: "tools/list", channel: crypto.randomUUID() });
+    },
+
+    /** What a tool of the screen answers to a coworker. */
+    async callTool(session: string, name: string, input: JsonValue, signal: AbortSignal): Promise<unknown> {
+      const own = await begin(session);
+      if ("isError" in own) return own;
+      const params = { name, arguments: input };
+      const request = { method: "tools/call", channel: channelOf(session), params } as const;
+      try {
+        return await askBroker(hostOrRefuse(), request, AbortSignal.any([signal, own.stop.signal]));
+      } catch (error) {
+        if (own.stop.signal.aborted) return STOPPED;
+        log("warn", "The screen did not answer", { tool: name, error: errorText(error) });
+        return NOT_READY;
+      }
+    },
+
+    async typeSecret(session: string, text: string): Promise<TypeSecretResult> {
+      const own = await begin(session);
+      if ("isError" in own) return "computer_use_unavailable";
+      const request = {
+        method: "session/type-secret",
+        channel: channelOf(session),
+        params: { text },
+      } as const;
+      try {
+        return TypeSecretResultSchema.parse(await askBroker(hostOrRefuse(), request, own.stop.signal));
+      } catch {
+        return "computer_use_unavailable";
+      }
+    },
+
+    /** Before a chat begins. Where it is off from the start, the person first hears of it when they turn it on. */
+    async prepareForChat(): Promise<{ readonly ready: boolean; readonly notice: boolean }> {
+      if (!person().acknowledged && connectors.isComputerOffByDefault) return { ready: false, notice: false };
+      const ready = await prepare();
+      return { ready, notice: ready && isNoticeDue() };
+    },
+    retry: () => ({ ready: person().acknowledged, notice: isNoticeDue() }),
+    /** The person has turned it on somewhere. */
+    turnedOn: () => void (person().acknowledged || prepare()),
+    acknowledge(): boolean {
+      change({ acknowledged: true });
+      return true;
+    },
+    /** Keeps the first chat of a coworker who can use the computer: there the person is told. */
+    remember(session: string): string | null {
+      if (isNoticeDue() && mayUse(session)) change({ notice: session });
+      return person().notice;
+    },
+    notice: () => person().notice,
+
+    browsers: () => person().browsers,
+    async removeBrowser(key: string): Promise<void> {
+      change({ browsers: person().browsers.filter((browser) => browser.key !== key) });
+      // The screen remembers what it asked.
+      const { computerUseHost: host } = desktop;
+      if (host) await askBroker(host, { method: "native/reset" });
+    },
+    beginBrowser(browser: BrowserRef, expiresAt: number) {
+      if (!use) return { outcome: "denied" as const };
+      if (person().browsers.some(({ key }) => key === browser.key)) return { outcome: "allowed" as const };
+      return use.questions.begin(browser, expiresAt - now());
+    },
+    waitForBrowser: async (ticket: string): Promise<boolean> => (await use?.questions.wait(ticket)) ?? false,
+    answerBrowser(ticket: string, allowed: boolean): boolean {
+      const browser = use?.questions.answer(ticket, allowed);
+      if (!browser) return false;
+      change({ browsers: [...person().browsers, browser] });
+      return true;
+    },
+  };
+}
+export type ComputerUse = ReturnType<typeof createComputerUse>;
