@@ -79,7 +79,6 @@ it("shows a registered view in a frame, without the bridge, and no other", async
 
 /** Request channels whose handler is yet to be built. The page's call fails until then. */
 const NOT_THERE_YET: readonly RequestChannel[] = [
-  "mivo:computer-use",
   "mivo:dictation",
   "mivo:dictation-speech",
   "mivo:mac-permissions",

@@ -73,6 +73,18 @@ async function ensureChromium() {
   }
 }
 
+/** A screen that nobody sees, on which tests let a coworker click and type. */
+export function ensureTestScreen() {
+  if (process.platform !== "linux") return;
+  const found = (program) =>
+    (process.env.PATH ?? "").split(":").some((folder) => existsSync(join(folder, program)));
+  const isThere =
+    ["Xvfb", "openbox", "dbus-daemon"].every(found) && existsSync("/usr/libexec/at-spi-bus-launcher");
+  const packages = ["xvfb", "openbox", "dbus", "at-spi2-core"];
+  if (!isThere && !aptInstall(...packages))
+    stop(`The tests need ${packages.join(", ")}. Install them first.`);
+}
+
 /** Everything that `npm start` and `npm test` need before they begin. */
 export async function setUp() {
   checkNode();

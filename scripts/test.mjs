@@ -3,7 +3,7 @@
 import { spawn } from "node:child_process";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { root, setUp } from "./setup.mjs";
+import { ensureTestScreen, root, setUp } from "./setup.mjs";
 
 const bin = (name) => join(root, "node_modules/.bin", name);
 const results = join(root, ".cache/test-results.json");
@@ -17,6 +17,7 @@ function run(command, args) {
 }
 
 await setUp();
+ensureTestScreen();
 
 const selection = process.argv.slice(2);
 const checks =

@@ -22,6 +22,7 @@ let browser = 0;
 let driver: ReturnType<typeof createEmbeddedDriver>;
 
 beforeAll(async () => {
+  if (process.platform !== "linux") return;
   screen = await startTestScreen();
   for (const name of ["DISPLAY", "DBUS_SESSION_BUS_ADDRESS", "XDG_RUNTIME_DIR", "WAYLAND_DISPLAY"])
     vi.stubEnv(name, screen.environment[name]);
@@ -63,38 +64,42 @@ async function browserWindow(): Promise<ScreenWindow> {
   }, 20_000);
 }
 
-it("uses a browser only once the person allows it, and stops at their word", async () => {
-  const { id, title } = await browserWindow();
-  expect(title).not.toContain("Secret");
-  expect(await call("get_window_state", { window_id: id })).toMatchObject({ isError: true });
-  expect(JSON.parse(authorize.mock.calls[0]?.[0].resourceJson ?? "")).toMatchObject({
-    pid: expect.any(Number),
-  });
+// What it stands on is there on Linux alone.
+it.skipIf(process.platform !== "linux")(
+  "uses a browser only once the person allows it, and stops at their word",
+  async () => {
+    const { id, title } = await browserWindow();
+    expect(title).not.toContain("Secret");
+    expect(await call("get_window_state", { window_id: id })).toMatchObject({ isError: true });
+    expect(JSON.parse(authorize.mock.calls[0]?.[0].resourceJson ?? "")).toMatchObject({
+      pid: expect.any(Number),
+    });
 
-  authorize.mockResolvedValue(true);
-  const number = await vi.waitFor(async () => {
-    const [, found] =
-      /\[(\d+)\] entry "Note"/.exec(wordsOf(await call("get_window_state", { window_id: id }))) ?? [];
-    expect(found).toBeDefined();
-    return Number(found);
-  }, 20_000);
-  await call("click", { element: number });
-  await call("type_text", { text: SENTENCE });
-  const check = () => call("verify_state", { window_id: id, text: SENTENCE });
-  await vi.waitFor(async () => expect((await check()).structuredContent).toEqual({ verified: true }), 5000);
-  expect(authorize).toHaveBeenCalledTimes(2);
+    authorize.mockResolvedValue(true);
+    const number = await vi.waitFor(async () => {
+      const [, found] =
+        /\[(\d+)\] entry "Note"/.exec(wordsOf(await call("get_window_state", { window_id: id }))) ?? [];
+      expect(found).toBeDefined();
+      return Number(found);
+    }, 20_000);
+    await call("click", { element: number });
+    await call("type_text", { text: SENTENCE });
+    const check = () => call("verify_state", { window_id: id, text: SENTENCE });
+    await vi.waitFor(async () => expect((await check()).structuredContent).toEqual({ verified: true }), 5000);
+    expect(authorize).toHaveBeenCalledTimes(2);
 
-  // What still waits for an answer when the person stops it, does nothing even if they then say yes.
-  await driver.resetSessions();
-  let allow = (_: boolean) => {};
-  authorize.mockImplementation(() => new Promise((resolve) => (allow = resolve)));
-  const typing = call("type_text", { text: "too late" });
-  const waiting = call("type_text", { text: "much too late" });
-  await vi.waitFor(() => expect(authorize).toHaveBeenCalledTimes(3));
-  await driver.resetSessions();
-  allow(true);
-  expect(await typing).toMatchObject({ isError: true });
-  await expect(waiting).rejects.toThrow("stopped");
-  authorize.mockResolvedValue(true);
-  expect(wordsOf(await call("get_window_state", { window_id: id }))).not.toContain("too late");
-});
+    // What still waits for an answer when the person stops it, does nothing even if they then say yes.
+    await driver.resetSessions();
+    let allow = (_: boolean) => {};
+    authorize.mockImplementation(() => new Promise((resolve) => (allow = resolve)));
+    const typing = call("type_text", { text: "too late" });
+    const waiting = call("type_text", { text: "much too late" });
+    await vi.waitFor(() => expect(authorize).toHaveBeenCalledTimes(3));
+    await driver.resetSessions();
+    allow(true);
+    expect(await typing).toMatchObject({ isError: true });
+    await expect(waiting).rejects.toThrow("stopped");
+    authorize.mockResolvedValue(true);
+    expect(wordsOf(await call("get_window_state", { window_id: id }))).not.toContain("too late");
+  },
+);
