@@ -85,17 +85,26 @@ it("reads a setup once for all who watch it, until it is over or nobody does", a
   expect(asked).toHaveLength(6);
 });
 
-it("remembers how a connector is delivered until one is switched", async () => {
-  const { client, asked } = open(({ kind }) =>
-    kind === "set_scope" ? { version: 1, enabled: [ID] } : { state: "active" },
-  );
-  const ask = () => client.deliveryStatus("chat", ID);
-  expect(await Promise.all([ask(), ask()])).toEqual(["active", "active"]);
-  expect(asked).toHaveLength(1);
-  await client.setScope(1, entry, { kind: "chat", id: "chat" }, 0, true);
+it("tells those who show places that a connector was switched", async () => {
+  const toggles = [{ version: 1, enabled: [ID] }, null];
+  const { client } = open(() => toggles.shift());
+  const place = { kind: "chat" as const, id: "chat" };
+  expect(await client.setScope(1, entry, place, 0, true)).toMatchObject({ version: 1 });
+  expect(await client.setScope(1, entry, place, 0, true)).toBeNull();
   expect(client.scopeRevision.getSnapshot()).toBe(1);
-  await ask();
+});
+
+it("asks about many places with few requests, and knows nothing of those that failed", async () => {
+  const { client, asked } = open((request) => {
+    const { scopes } = request as { scopes: readonly { id: string }[] };
+    return scopes.length === 500 ? { toggles: scopes.map(() => ({ version: 1, enabled: [ID] })) } : null;
+  });
+  const places = Array.from({ length: 1001 }, (_, index) => ({ kind: "chat" as const, id: `${index}` }));
+  const toggles = await client.scopes(places);
   expect(asked).toHaveLength(3);
+  expect(toggles).toHaveLength(1001);
+  expect(toggles?.filter((toggle) => toggle === null)).toHaveLength(1);
+  expect(toggles?.at(-1)).toBeNull();
 });
 
 it.each([

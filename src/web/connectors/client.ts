@@ -4,7 +4,6 @@ import {
   CONNECTOR_PLACES_BATCH,
   type ConnectorBuiltIn,
   type ConnectorDefinition,
-  type ConnectorDelivery,
   type ConnectorEntry,
   type ConnectorScope,
   type ConnectorSignInRequest,
@@ -66,7 +65,6 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
   /** By `connectorScopeKey`: what is on in the places that were changed here. */
   const changedScopes = createExternalStore<ReadonlyMap<string, ConnectorToggle>>(new Map());
 
-  const deliveries = new Map<string, Promise<ConnectorDelivery | null>>();
   const avatars = new Map<string, Promise<string | null>>();
   const watchers = new Map<string, SetupWatcher>();
 
@@ -83,18 +81,6 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
       after = page.next_after ?? undefined;
     } while (after !== undefined);
     return { entries, builtIns };
-  }
-
-  function deliveryInfo(
-    chat_id: string,
-    connector_id: string,
-    refresh = false,
-  ): Promise<ConnectorDelivery | null> {
-    const key = JSON.stringify([chat_id, connector_id]);
-    const known = refresh ? undefined : deliveries.get(key);
-    const read = known ?? request({ kind: "delivery_status", chat_id, connector_id });
-    deliveries.set(key, read);
-    return read;
   }
 
   async function readSetup(id: string, watcher: SetupWatcher): Promise<void> {
@@ -170,18 +156,15 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
       };
       const toggle = await request({ kind: "set_scope", ...change });
       if (toggle) {
-        deliveries.clear();
         setStoreEntry(changedScopes, connectorScopeKey({ kind, id }), toggle);
         scopeRevision.set(scopeRevision.getSnapshot() + 1);
       }
       return toggle;
     },
 
-    /** Whether a chat has the connector; remembered until a connector is switched on or off. */
-    deliveryInfo,
-    deliveryStatus: async (chatId: string, connectorId: string, refresh = false) =>
-      (await deliveryInfo(chatId, connectorId, refresh))?.state ?? null,
-
+    /** Whether a chat has the connector, or gets it later. */
+    deliveryInfo: (chat_id: string, connector_id: string) =>
+      request({ kind: "delivery_status", chat_id, connector_id }),
     /** How one connector is delivered to many chats, in their order; null where nobody knows. */
     deliveries: (chats: readonly string[], connector_id: string, signal?: AbortSignal) =>
       inBatches(chats, signal, async (batch) => {

@@ -1,12 +1,6 @@
 import type { ConnectorDelivery, ConnectorScope } from "@mivo/shared/connectors/store";
 import { inParallel } from "@mivo/shared/values/in-parallel";
-import { useEffect } from "react";
-import {
-  type ConnectorClient,
-  READS_AT_ONCE,
-  useConnectorScopeRevision,
-  useConnectorsClient,
-} from "./client";
+import { type ConnectorClient, READS_AT_ONCE, useConnectorScopeRevision } from "./client";
 import { useReading } from "./reading";
 
 // Whether chats have their connectors already, or get them with the next message or in the next chat.
@@ -49,19 +43,3 @@ export function useDeliveryInfo(
   return value?.chatId === chatId ? value.byConnector : NOT_READ;
 }
 const NOT_READ: ReadonlyMap<string, ConnectorDelivery | null> = new Map();
-
-/** Keeps what is known of the connectors of an open chat up to date; null rests. */
-export function useChatConnectorDeliveries(chatId: string | null): void {
-  const client = useConnectorsClient();
-  const revision = useConnectorScopeRevision(client);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each revision is a reason to read anew.
-  useEffect(() => {
-    if (!client || chatId === null) return;
-    const stop = new AbortController();
-    void client.listConnectors().then((list) => {
-      const ids = list ? [...list.builtIns, ...list.entries].map(({ id }) => id) : [];
-      return inParallel(ids, READS_AT_ONCE, (id) => client.deliveryStatus(chatId, id, true), stop.signal);
-    });
-    return () => stop.abort();
-  }, [client, chatId, revision]);
-}
