@@ -1,3 +1,4 @@
+import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { onAppDataReset } from "../stores/lifecycle";
@@ -15,6 +16,17 @@ export interface LimitPolicyWait {
   openRollback(): Promise<LimitPolicyWait | null>;
   close(): void;
 }
+
+async function isAnswered(): Promise<boolean> {
+  const read = await ownerRecordStore()?.get("settings", LOCAL_RECORD_ID);
+  return read !== undefined && (read.ok || read.error !== "runtime_unreachable");
+}
+
+const untilAborted = (signal: AbortSignal) =>
+  new Promise<void>((resolve) => {
+    if (signal.aborted) resolve();
+    else signal.addEventListener("abort", () => resolve(), { once: true });
+  });
 
 export function openLimitPolicyWait(): LimitPolicyWait {
   const client = currentRuntime();
@@ -37,13 +49,21 @@ export function openLimitPolicyWait(): LimitPolicyWait {
     client,
     signal: ended.signal,
     async openRollback() {
-      const isConnected = await waitUntil({
-        decide: () => (isOwners() ? (ownerRecordStore() && currentRuntime() ? true : undefined) : false),
-        sources: [onRecordsToolsChange, onRuntimeChange, onAppDataReset],
-        otherwise: false,
-        ms: ROLLBACK_WAIT_MS,
-      });
-      return isConnected && isOwners() ? openLimitPolicyWait() : null;
+      const tooLate = AbortSignal.timeout(ROLLBACK_WAIT_MS);
+      for (;;) {
+        const isConnected = await waitUntil({
+          decide: () => (isOwners() ? (ownerRecordStore() && currentRuntime() ? true : undefined) : false),
+          sources: [onRecordsToolsChange, onRuntimeChange, onAppDataReset],
+          otherwise: false,
+          signal: tooLate,
+        });
+        if (!isConnected || !isOwners()) return null;
+        const next = openLimitPolicyWait();
+        if (await isAnswered()) return next;
+        // What failed may be the first sign that the Runtime is gone; the page is about to notice.
+        await untilAborted(AbortSignal.any([next.signal, tooLate]));
+        next.close();
+      }
     },
     close,
   };

@@ -41,10 +41,11 @@ async function ask(changes: string): Promise<void> {
 }
 
 async function propose(changes: string) {
+  const earlier = JSON.stringify(findChat(chatId)?.value.limit_proposal);
   await ask(changes);
   return until(() => {
     const proposal = findChat(chatId)?.value.limit_proposal;
-    if (!proposal) throw new Error("Nothing is proposed");
+    if (!proposal || JSON.stringify(proposal) === earlier) throw new Error("Nothing is proposed");
     return proposal;
   });
 }
@@ -132,4 +133,19 @@ it("takes all of it back where somebody else changes a limit meanwhile, whose wo
   );
   expect(findChat(chatId)?.value.limit_proposal).toEqual(proposal);
   expect(getCoworkers()[0]?.value.superseded_limit_lines).toEqual(["Never delete files"]);
+});
+
+it("takes all of it back once the Runtime is there again that died in the middle", async () => {
+  const before = texts();
+  const proposal = await propose("edit files to Never move files; add Never install anything");
+  const stop = subscribeHardLimits(() => {
+    if (!texts().includes("enforced: Never install anything")) return;
+    stop();
+    stores.runtime().kill();
+  });
+  const failures: LimitChangeFailure[] = [];
+  expect(await saveLimitProposal(chatId, proposal, (failure) => failures.push(failure))).toBe(false);
+  expect(failures).toEqual([{ step: expect.any(String), restored: true }]);
+  await until(() => expect(texts()).toEqual(before));
+  expect(findChat(chatId)?.value.limit_proposal).toEqual(proposal);
 });
