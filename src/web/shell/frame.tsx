@@ -17,7 +17,9 @@ export function AppFrame({ phone, route, sidebar, children }: AppFrameProps) {
     <PageChromeProvider phone={phone}>
       <div className="flex h-full flex-col">
         {phone && <PhoneTitleBar route={route} back={back} />}
-        <div className="flex min-h-0 flex-1">
+        <div
+          className={`flex min-h-0 flex-1 ${phone && !conversation ? "pr-[env(safe-area-inset-right)] pl-[env(safe-area-inset-left)]" : ""}`}
+        >
           {!phone && sidebar}
           <main className="mivo-screen relative flex min-w-0 flex-1 flex-col">{children}</main>
         </div>

@@ -1,4 +1,4 @@
-import type { Ref } from "react";
+import { type Ref, useEffect, useRef } from "react";
 import type { WindowPlatform } from "../../device/platform";
 import { useMacTitleInset } from "../../device/window-state";
 import { useI18n } from "../../i18n/use-i18n";
@@ -9,7 +9,7 @@ import { MascotMark } from "../../ui/mascot/pictures";
 import { UpdateBanner } from "../updates";
 import { useSidebarModel } from "./destinations";
 import { AccountRow, NeedsYouEntry, NewChatEntry, ReportEntry, SectionLinks } from "./entries";
-import { SidebarLists } from "./lists";
+import { currentChatOf, currentPageOf, SidebarLists } from "./lists";
 import { isGroupCollapsed } from "./storage";
 
 export interface SidebarLookProps {
@@ -64,9 +64,17 @@ export function SidebarPanel({ route, platform, onToggle, toggle, onLeave }: Sid
 /** Apart from the rest, which does not change with the chats. */
 function Lists({ route }: Pick<SidebarLookProps, "route">) {
   const model = useSidebarModel();
-  useStartupTraceEnd(model.coworkers.length > 0 && !isGroupCollapsed("teammates"));
+  const hasChats = model.coworkers.length > 0;
+  useStartupTraceEnd(hasChats && !isGroupCollapsed("teammates"));
+  const scroller = useRef<HTMLDivElement>(null);
+  const place = currentChatOf(route) ?? currentPageOf(route);
+  useEffect(() => {
+    if (place !== null && hasChats)
+      scroller.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
+  }, [place, hasChats]);
   return (
     <div
+      ref={scroller}
       data-sidebar-scroller
       className="mivo-sidebar-lists min-h-0 flex-1 overflow-y-auto px-space-10 pt-space-4 pb-space-16"
     >

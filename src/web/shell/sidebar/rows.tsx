@@ -218,7 +218,7 @@ export function ChatRows({ rows, currentChat }: ChatRowsProps) {
     const shown = rows.slice(index * BLOCK, (index + 1) * BLOCK);
     return (
       // biome-ignore lint/suspicious/noArrayIndexKey: a block is a place, through which the rows move.
-      <Near key={index} rows={shown.length}>
+      <Near key={index} rows={shown.length} isNeeded={holdsChat(shown, currentChat)}>
         {() => <RowList rows={shown} currentChat={currentChat} />}
       </Near>
     );
@@ -404,7 +404,7 @@ const ProjectGroupRow = memo(function ProjectGroupRow({ project, currentChat, cu
   const { isCollapsed, toggle } = useProjectCollapsed(id);
   return (
     <li>
-      <Near rows={isCollapsed ? 1 : 1 + Math.max(rows.length, 1)}>
+      <Near rows={isCollapsed ? 1 : 1 + Math.max(rows.length, 1)} isNeeded={current || currentChat !== null}>
         {() => (
           <>
             <div data-menu-row={`${PROJECT_MENU}${id}`}>
