@@ -138,8 +138,10 @@ export function ConnectorConfirmDialog(props: ConnectorConfirmDialogProps) {
     const result = await onAdd(name.trim(), held === "native" ? null : held);
     if (result === "sign-in") return;
     setWork(null);
-    if (result) onClose();
-    else setFailed(true);
+    if (result) return onClose();
+    setFailed(true);
+    // The main process forgets a secret after a while, so it is copied anew.
+    if (held === "native") setHeld(null);
   }
 
   return (
