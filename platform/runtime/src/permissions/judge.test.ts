@@ -182,6 +182,15 @@ it("knows that a shell may still be in the folder that an earlier line went to",
   expect([answer([]), answer([join(cwd, "secret")])]).toEqual(["pass", "refuse"]);
 });
 
+it("asks about each hand on the person's mouse and keyboard, with which anything can be done", () => {
+  const onScreen = (limit: keyof typeof policies | null, name: string) =>
+    verdict(limit, `mcp__cua-driver__${name}`, { x: 10, y: 20 }, { server: "cua-driver", name });
+  expect(["secret", "push", "web", "mail"].map((limit) => onScreen(limit as "mail", "click"))).toEqual(
+    Array(4).fill("ask"),
+  );
+  expect([onScreen("secret", "take_screenshot"), onScreen(null, "type_text")]).toEqual(["pass", "pass"]);
+});
+
 it("judges the tools of connectors by their names, and by the files that they are given", () => {
   const served = { server: "mail", name: "send_message" };
   expect(verdict("mail", "mcp__mail__send_message", {}, served)).toBe("refuse");

@@ -2,6 +2,7 @@ import { isIP } from "node:net";
 import { homedir } from "node:os";
 import { isAbsolute, posix, resolve } from "node:path";
 import type { LimitPolicy, PermissionKind } from "@mivo/shared/records/hard-limit";
+import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { Act, Touch } from "./effects";
 import { patternToRegExp, withSlashes } from "./patterns";
 import { realPath } from "./real-path";
@@ -29,9 +30,17 @@ const ALL_CHANGES: readonly Act[] = ["edit", "delete", "move"];
 /** A file that was moved can be read where it is then. */
 const READING: readonly Act[] = ["read", "move"];
 
+/** With a hand on mouse and keyboard a coworker does whatever the person could. */
+const HANDS_ON = /^(?:(?:double_|right_)?click|drag|type_text|press_key|hotkey|invoke_menu)$/;
+const couldBeAnything = ({ served }: CheckedCall) =>
+  served?.server === COMPUTER_SERVER && HANDS_ON.test(served.name);
+
 export function matchLimit(policy: LimitPolicy, effects: CallEffects, call: CheckedCall): Match {
+  const { kind: _, ...patterns } = policy;
+  const isAboutCalls = Object.values(patterns).some((list) => list.length > 0);
   const changes = (policy.kind && CHANGES[policy.kind]) ?? ALL_CHANGES;
   return orMore([
+    isAboutCalls && couldBeAnything(call) ? "maybe" : "no",
     matchPaths(policy.paths, changes, effects, call.cwd),
     matchPaths(policy.read_paths, READING, effects, call.cwd),
     matchCommands(policy.commands, effects),
