@@ -39,14 +39,14 @@ export async function endFirstRun(page: Page, name: string): Promise<void> {
   );
   const { records } = await runtime.call("records_list", { collection: "first_run" });
   const [{ id, value }] = records as [StoredRecord & { readonly value: object }];
-  const { step: _, ...envelope } = value as { readonly step: string };
+  const { version, organization_id, user_id } = value as StoredRecord["value"] & Record<string, unknown>;
   const coworkerId = randomUUID();
-  const coworker = { ...envelope, name, engine: null, model: null };
+  const coworker = { version, organization_id, user_id, name, engine: null, model: null };
   await runtime.call("records_put", { collection: "coworkers", id: coworkerId, value: coworker });
   await page.evaluate((hash) => {
     location.hash = hash;
   }, personalNewHash(coworkerId));
-  const done = { ...envelope, first_coworker_id: coworkerId, step: "done" };
+  const done = { ...value, first_coworker_id: coworkerId, step: "done" };
   await runtime.call("records_put", { collection: "first_run", id, value: done });
   await runtime.client.close();
 }
