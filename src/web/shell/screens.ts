@@ -33,7 +33,9 @@ const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Na
   connector: lazyComponent(async () => (await import("../connectors/pages/page")).ConnectorScreen),
   coworker: coworkers,
   coworkers,
-  "connector-browse": settings,
+  "connector-browse": lazyComponent(
+    async () => (await import("../connectors/pages/registry-screen")).ConnectorBrowseScreen,
+  ),
   engines: settings,
   health: lazyComponent(async () => (await import("../health/page")).HealthPage),
   "needs-you": lazyComponent(async () => (await import("../needs-you/inbox/screen")).NeedsYouScreen),

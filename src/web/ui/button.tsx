@@ -128,6 +128,7 @@ interface LabelledButtonProps extends ButtonCore {
   readonly keepFocusWhileBusy?: boolean;
   readonly trailingIcon?: IconName;
   readonly labelledBy?: string;
+  readonly describedBy?: string;
   readonly title?: string;
   readonly id?: string;
   readonly className?: string;

@@ -52,7 +52,7 @@ export const LocalRegistryTransport = RegistryPackageSelectionSchema.extend({
 export type LocalRegistryTransport = z.infer<typeof LocalRegistryTransport>;
 
 /** A header value that anyone may see: what HTTP allows there, without placeholders. */
-const PublicHeaderValue = z
+export const RegistryPublicHeaderValue = z
   .string()
   .max(4096)
   .regex(/^[\t -~\u0080-\u00ff]*$/)
@@ -79,7 +79,7 @@ export const HostedTransport = z.strictObject({
       description: z.string().optional(),
       scheme: z.enum(["Bearer", "Basic", "Token"]).optional(),
       value_template: z.string().regex(REGISTRY_HEADER_TEMPLATE).optional(),
-      default_value: PublicHeaderValue.optional(),
+      default_value: RegistryPublicHeaderValue.optional(),
     }),
   ),
 });

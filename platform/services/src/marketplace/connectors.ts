@@ -8,61 +8,204 @@ import { Refusal, type Route } from "../http";
 
 const PAGE_ENTRIES = 20;
 
-const hosted = (
-  url: string,
-  headers: Extract<RegistryEntry["transport"], { url: unknown }>["headers"] = [],
-) => ({ type: "http", url, needs_address: false, headers }) as const;
-const local = (name: string, version: string) =>
-  ({ type: "stdio", registry: "npm", package: name, version }) as const;
+type Transport = RegistryEntry["transport"];
+type Headers = Extract<Transport, { url: unknown }>["headers"];
+
+const hosted = (url: string, headers: Headers = [], type: "http" | "sse" = "http"): Transport => ({
+  ...{ type, url, headers },
+  needs_address: false,
+});
+const local = (registry: "npm" | "pypi", name: string, version?: string): Transport => ({
+  ...{ type: "stdio", registry, package: name },
+  ...(version && { version }),
+});
+
+type Listed = readonly [id: string, name: string, description: string, publisher: string, Transport];
 
 /** Connectors that can really be added: open ones, ones with a sign-in or a key, ones that run on this computer. */
-const DIRECTORY: readonly Omit<RegistryEntry, "avatar">[] = [
-  {
-    id: "deepwiki",
-    name: "DeepWiki",
-    description: "Ask questions about any public code repository.",
-    publisher: { kind: "domain", name: "deepwiki.com" },
-    needs_key: false,
-    transport: hosted("https://mcp.deepwiki.com/mcp"),
-  },
-  {
-    id: "github",
-    name: "GitHub",
-    description: "Read and change repositories, issues and pull requests.",
-    publisher: { kind: "brand", name: "GitHub" },
-    needs_key: true,
-    transport: hosted("https://api.githubcopilot.com/mcp/", [
+const LISTED: readonly Listed[] = [
+  [
+    "asana",
+    "Asana",
+    "Find tasks and projects, and keep them up to date.",
+    "asana.com",
+    hosted("https://mcp.asana.com/sse", [], "sse"),
+  ],
+  [
+    "atlassian",
+    "Atlassian",
+    "Search and write Jira issues and Confluence pages.",
+    "atlassian.com",
+    hosted("https://mcp.atlassian.com/v1/sse", [], "sse"),
+  ],
+  ["canva", "Canva", "Find, make and export designs.", "canva.com", hosted("https://mcp.canva.com/mcp")],
+  [
+    "cloudflare-docs",
+    "Cloudflare documentation",
+    "Look up how Cloudflare works.",
+    "cloudflare.com",
+    hosted("https://docs.mcp.cloudflare.com/mcp"),
+  ],
+  [
+    "context7",
+    "Context7",
+    "Up-to-date documentation of software libraries.",
+    "upstash on GitHub",
+    hosted("https://mcp.context7.com/mcp"),
+  ],
+  [
+    "deepwiki",
+    "DeepWiki",
+    "Ask questions about any public code repository.",
+    "deepwiki.com",
+    hosted("https://mcp.deepwiki.com/mcp"),
+  ],
+  [
+    "everything",
+    "Everything",
+    "One of each thing that a connector can do, to try it out.",
+    "modelcontextprotocol on GitHub",
+    local("npm", "@modelcontextprotocol/server-everything"),
+  ],
+  [
+    "fetch",
+    "Fetch",
+    "Read web pages as plain text, on this computer.",
+    "modelcontextprotocol on GitHub",
+    local("pypi", "mcp-server-fetch"),
+  ],
+  [
+    "github",
+    "GitHub",
+    "Read and change repositories, issues and pull requests.",
+    "GitHub",
+    hosted("https://api.githubcopilot.com/mcp/", [
       {
         ...{ name: "Authorization", secret: true, required: true, scheme: "Bearer" },
         description: "A personal access token",
       },
     ]),
-  },
-  {
-    id: "linear",
-    name: "Linear",
-    description: "Find, write and update issues and projects.",
-    publisher: { kind: "brand", name: "Linear" },
-    needs_key: false,
-    transport: hosted("https://mcp.linear.app/mcp"),
-  },
-  {
-    id: "memory",
-    name: "Memory",
-    description: "Keep people, things and how they belong together, on this computer.",
-    publisher: { kind: "github", name: "modelcontextprotocol" },
-    needs_key: false,
-    transport: local("@modelcontextprotocol/server-memory", "2026.8.31"),
-  },
-  {
-    id: "notion",
-    name: "Notion",
-    description: "Search, read and write pages and databases.",
-    publisher: { kind: "brand", name: "Notion" },
-    needs_key: false,
-    transport: hosted("https://mcp.notion.com/mcp"),
-  },
+  ],
+  [
+    "hugging-face",
+    "Hugging Face",
+    "Find models, data sets and papers.",
+    "huggingface.co",
+    hosted("https://huggingface.co/mcp"),
+  ],
+  [
+    "intercom",
+    "Intercom",
+    "Read what customers write and what they were told.",
+    "intercom.com",
+    hosted("https://mcp.intercom.com/mcp"),
+  ],
+  [
+    "linear",
+    "Linear",
+    "Find, write and update issues and projects.",
+    "Linear",
+    hosted("https://mcp.linear.app/mcp"),
+  ],
+  [
+    "memory",
+    "Memory",
+    "Keep people, things and how they belong together, on this computer.",
+    "modelcontextprotocol on GitHub",
+    local("npm", "@modelcontextprotocol/server-memory", "2026.8.31"),
+  ],
+  [
+    "monday",
+    "monday.com",
+    "Read and update boards, items and their owners.",
+    "monday.com",
+    hosted("https://mcp.monday.com/mcp"),
+  ],
+  [
+    "notion",
+    "Notion",
+    "Search, read and write pages and databases.",
+    "Notion",
+    hosted("https://mcp.notion.com/mcp"),
+  ],
+  [
+    "paypal",
+    "PayPal",
+    "Write invoices and look up payments.",
+    "paypal.com",
+    hosted("https://mcp.paypal.com/mcp"),
+  ],
+  [
+    "playwright",
+    "Playwright",
+    "Open web pages in a browser of its own, click and type, on this computer.",
+    "microsoft on GitHub",
+    local("npm", "@playwright/mcp"),
+  ],
+  [
+    "sentry",
+    "Sentry",
+    "Look into the faults of an application.",
+    "sentry.io",
+    hosted("https://mcp.sentry.dev/mcp"),
+  ],
+  [
+    "shopify",
+    "Shopify storefront",
+    "Search a shop's products and answer questions about them.",
+    "shopify.com",
+    {
+      ...{ type: "http", url: null, needs_address: true, headers: [] },
+      address_template: {
+        url: "https://{shop}.myshopify.com/api/mcp",
+        variables: [{ name: "shop", description: "The shop's name, as in name.myshopify.com" }],
+      },
+    },
+  ],
+  [
+    "stripe",
+    "Stripe",
+    "Look up customers, payments and invoices.",
+    "stripe.com",
+    hosted("https://mcp.stripe.com"),
+  ],
+  [
+    "time",
+    "Time",
+    "What time it is anywhere, on this computer.",
+    "modelcontextprotocol on GitHub",
+    local("pypi", "mcp-server-time"),
+  ],
+  [
+    "vercel",
+    "Vercel",
+    "Read the logs of deployments and what they were made of.",
+    "vercel.com",
+    hosted("https://mcp.vercel.com"),
+  ],
+  [
+    "zapier",
+    "Zapier",
+    "Set off what you have automated in thousands of apps.",
+    "Zapier",
+    {
+      ...{ type: "http", url: null, needs_address: true, headers: [] },
+      address_instructions: "Add an MCP server in your Zapier account and copy its address.",
+    },
+  ],
 ];
+
+const publisherOf = (name: string): RegistryEntry["publisher"] => {
+  if (name.endsWith(" on GitHub")) return { kind: "github", name: name.replace(" on GitHub", "") };
+  return { kind: name.includes(".") ? "domain" : "brand", name };
+};
+
+const DIRECTORY: readonly RegistryEntry[] = LISTED.map(([id, name, description, publisher, transport]) => ({
+  ...{ id, name, description, transport },
+  publisher: publisherOf(publisher),
+  avatar: drawInitial({ id, name }),
+  needs_key: "headers" in transport && transport.headers.some(({ secret }) => secret),
+}));
 
 /** The first letter of a name on a colour of its own. */
 function drawInitial({ id, name }: Pick<RegistryEntry, "id" | "name">): string {
@@ -91,7 +234,7 @@ export function connectorRoutes(authorize: Authorize): readonly Route[] {
         );
         const end = start + PAGE_ENTRIES;
         const body: RegistryPage = {
-          entries: found.slice(start, end).map((entry) => ({ ...entry, avatar: null })),
+          entries: found.slice(start, end),
           next_cursor: end < found.length ? String(end) : null,
         };
         return { body };
@@ -104,7 +247,7 @@ export function connectorRoutes(authorize: Authorize): readonly Route[] {
         await authorize(request);
         const entry = DIRECTORY.find(({ id }) => id === request.url.searchParams.get("id"));
         if (!entry) throw new Refusal(404, "not_found");
-        return { body: { avatar: drawInitial(entry) } };
+        return { body: { avatar: entry.avatar } };
       },
     },
   ];

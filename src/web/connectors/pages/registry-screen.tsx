@@ -1,0 +1,177 @@
+import { CONNECTOR_REGISTRY_MIN_API, type RegistryEntry } from "@mivo/shared/connectors/registry";
+import type { ConnectorEntry } from "@mivo/shared/connectors/store";
+import { useState } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { SETTINGS_HASH } from "../../router/hashes";
+import { useAppApi } from "../../stores/connection";
+import { useOwnerKey } from "../../stores/owner-key";
+import { SkeletonLine } from "../../ui/badge";
+import { Banner } from "../../ui/banner";
+import { Button } from "../../ui/button";
+import { EmptyState } from "../../ui/empty-state";
+import { SearchField } from "../../ui/field";
+import { Breadcrumbs, PageHeader, useCompactHeader } from "../../ui/page-chrome";
+import { BelowTitleBar } from "../../window/chrome";
+import { type ConnectorClient, useConnectorsClient } from "../client";
+import { useReading } from "../reading";
+import { registryAddedToast } from "./added-toast";
+import { ManualConnectorAdd, RegistryEntryAdd } from "./registry-add";
+import { useRegistryBrowse } from "./registry-browse";
+import { RegistryCard } from "./registry-card";
+import { RegistryGrid } from "./registry-grid";
+
+/** The catalog of connectors; each owner begins anew. */
+export function ConnectorBrowseScreen({ narrow }: { readonly narrow: boolean }) {
+  const client = useConnectorsClient();
+  const api = useAppApi();
+  const { account } = useOwnerKey();
+  if (!client || api === null) return null;
+  return (
+    <ConnectorRegistryBrowse
+      key={account}
+      client={client}
+      supported={api >= CONNECTOR_REGISTRY_MIN_API}
+      narrow={narrow}
+    />
+  );
+}
+
+type AddedConnectors = ReadonlyMap<string, ConnectorEntry>;
+const NOTHING_ADDED: AddedConnectors = new Map();
+
+async function readAccount(client: ConnectorClient) {
+  const [status, entries] = await Promise.all([
+    client.status(),
+    client.supportsRegistryIds ? client.list() : null,
+  ]);
+  const added = new Map<string, ConnectorEntry>();
+  for (const entry of entries ?? []) {
+    const { registry_id: id } = entry.definition;
+    if (id !== undefined && !added.has(id)) added.set(id, entry);
+  }
+  return status && { accountVersion: status.account_version, added };
+}
+
+interface ConnectorRegistryBrowseProps {
+  readonly client: ConnectorClient;
+  /** The Runtime knows the catalog. */
+  readonly supported: boolean;
+  readonly narrow: boolean;
+}
+
+export function ConnectorRegistryBrowse({ client, supported, narrow }: ConnectorRegistryBrowseProps) {
+  const { text } = useI18n();
+  const isCompact = useCompactHeader();
+  const browse = useRegistryBrowse(client, supported);
+  const { value: account } = useReading(client, "account", readAccount, "connectors.browse");
+  const [addedNow, setAddedNow] = useState(NOTHING_ADDED);
+  const [open, setOpen] = useState<"address" | RegistryEntry | null>(null);
+  const { entries, phase, search } = browse;
+  const title = text("connectors.browse.title");
+  const accountVersion = account?.accountVersion;
+  const close = () => setOpen(null);
+  const settings = { href: SETTINGS_HASH, track: "settings.title", label: text("settings.title") } as const;
+  return (
+    <BelowTitleBar>
+      <div className="mx-auto flex w-full max-w-dialog-wide flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
+        <Breadcrumbs
+          ancestors={[
+            ...(isCompact ? [] : [settings]),
+            { href: SETTINGS_HASH, track: "connectors.title", label: text("connectors.title") },
+          ]}
+          current={title}
+        />
+        <PageHeader
+          title={title}
+          description={text("connectors.browse.intro")}
+          narrow={narrow}
+          actions={
+            <Button
+              variant="secondary"
+              track="connectors.add.address"
+              disabled={accountVersion === undefined}
+              onClick={() => setOpen("address")}
+            >
+              {text("connectors.add.address")}
+            </Button>
+          }
+        />
+        <SearchField
+          label={text("connectors.browse.search")}
+          value={browse.query}
+          onChange={browse.changeQuery}
+          clearOnEscape
+          full={isCompact}
+        />
+        {!supported || phase === "offline" ? (
+          <Banner
+            tone="error"
+            icon="circle-alert"
+            title={text("connectors.browse.offlineTitle")}
+            detail={text("connectors.browse.offlineBody")}
+            {...(supported && {
+              action: {
+                label: text("connectors.browse.retry"),
+                track: "connectors.browse.retry",
+                availableReadOnly: true,
+                onClick: browse.retry,
+              },
+            })}
+          />
+        ) : phase === "loading" && entries.length === 0 ? (
+          <SkeletonLine label={text("connectors.browse.loadingMore")} />
+        ) : phase === "ready" && entries.length === 0 ? (
+          <EmptyState
+            tone="dashed"
+            pose="connector"
+            title={
+              search === ""
+                ? text("connectors.browse.noEntriesTitle")
+                : text("connectors.browse.emptyTitle", { query: search })
+            }
+            body={text("connectors.browse.emptyBody")}
+          />
+        ) : (
+          <RegistryGrid
+            key={search}
+            list={browse}
+            label={title}
+            openId={open !== null && open !== "address" ? open.id : null}
+            canAdd={accountVersion !== undefined}
+            onMore={browse.more}
+            onRetry={browse.retry}
+            draw={(entry) => (
+              <RegistryCard
+                entry={entry}
+                client={client}
+                added={addedNow.get(entry.id) ?? account?.added.get(entry.id)}
+                canAdd={accountVersion !== undefined}
+                onAdd={() => setOpen(entry)}
+              />
+            )}
+          />
+        )}
+      </div>
+      {accountVersion !== undefined && open === "address" && (
+        <ManualConnectorAdd
+          client={client}
+          accountVersion={accountVersion}
+          onClose={close}
+          onSaved={(connector) => registryAddedToast(connector, text("connectors.title"), client)}
+        />
+      )}
+      {accountVersion !== undefined && open !== null && open !== "address" && (
+        <RegistryEntryAdd
+          entry={open}
+          client={client}
+          accountVersion={accountVersion}
+          onClose={close}
+          onSaved={(connector) => {
+            setAddedNow(new Map([...addedNow, [open.id, connector]]));
+            registryAddedToast(connector, open.name, client);
+          }}
+        />
+      )}
+    </BelowTitleBar>
+  );
+}
