@@ -292,13 +292,16 @@ it("goes on in another AI app with what a usage limit left unanswered", async ()
 
 it("finds what was said in any chat and leads there, and puts chats away by keyboard", async () => {
   const { page } = mivo;
+  await openNewChat();
+  await write("say The lighthouse keeper has retired");
+  await said("The lighthouse keeper has retired").waitFor();
   const activity = page.getByRole("link", { name: "Activity", exact: true });
   await activity.click();
-  await page.getByRole("textbox", { name: "Search chats and messages" }).fill("SIGNED in at las");
+  await page.getByRole("textbox", { name: "Search chats and messages" }).fill("LIGHTHOUSE keeper ret");
   const messages = page.getByRole("listitem").filter({ has: page.locator("mark") });
   await messages.first().getByRole("link").press("Enter");
-  const passage = page.locator("[data-focused-message]", { hasText: "Signed in at last" });
-  await passage.locator("mark", { hasText: "Signed" }).waitFor();
+  const passage = page.locator("[data-focused-message]", { hasText: "The lighthouse keeper" });
+  await passage.locator("mark", { hasText: "keeper" }).waitFor();
 
   await activity.click();
   const archive = page.getByRole("region", { name: "Chats" }).getByRole("button", { name: "Archive chat" });
