@@ -90,7 +90,10 @@ export function OpeningChat({ failure, onRetry }: OpeningChatProps) {
   const agent = text("app.name");
   return (
     <main ref={main} className="flex flex-col items-center gap-space-20 text-center">
-      <MascotIllustration pose={failure === false ? "errorMark" : "waving"} size="lgAuto" />
+      <MascotIllustration
+        pose={failure ? "sleeping" : failure === false ? "errorMark" : "waving"}
+        size="lgAuto"
+      />
       <h1 className="text-balance font-strong text-title">{text("firstRun.mivo.chatTitle")}</h1>
       {failure === null && <TypingIndicator label={text("chat.working", { agent })} />}
       {failure === false && (

@@ -58,7 +58,7 @@ export function FirstRunFrame({ step, platform, slots = FIRST_RUN_SLOTS }: First
   );
 }
 
-function StepList({ steps }: { readonly steps: readonly ListedStep[] }) {
+export function StepList({ steps }: { readonly steps: readonly ListedStep[] }) {
   const { text } = useI18n();
   return (
     <ol

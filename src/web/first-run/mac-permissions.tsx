@@ -224,44 +224,48 @@ function MacPermissionRow({ row, setup }: MacPermissionRowProps) {
   const state = macPermissionState(permission, setup.status);
   const offer = macPermissionOffer(state, setup.hasAttempted(permission));
   return (
-    <li className="flex flex-wrap items-center gap-x-space-12 gap-y-space-8 p-space-14">
+    <li className="flex items-center gap-space-12 p-space-14 phone:items-start">
       <span className="flex size-control shrink-0 items-center justify-center rounded-md bg-raised text-secondary">
         <Icon name={row.icon} />
       </span>
-      <div className="flex min-w-0 flex-1 basis-card-min flex-col gap-space-2">
-        <p className="font-semibold">{text(row.label)}</p>
-        <p className="text-pretty text-secondary text-small">{text(row.detail)}</p>
+      <div className="flex min-w-0 flex-1 flex-wrap items-center justify-between gap-x-space-12 gap-y-space-8">
+        <div className="flex min-w-0 flex-1 basis-card-min flex-col gap-space-2">
+          <p className="font-semibold">{text(row.label)}</p>
+          <p className="text-pretty text-secondary text-small">{text(row.detail)}</p>
+        </div>
+        <div className="flex flex-wrap items-center gap-space-8">
+          <p
+            role="status"
+            className={`flex items-center gap-space-6 text-small ${state === "granted" ? "text-success" : "text-secondary"}`}
+          >
+            {offer.icon && <Icon name={offer.icon} size={14} />}
+            {text(offer.label)}
+          </p>
+          {offer.request && (
+            <Button
+              variant="secondary"
+              size="sm"
+              track={offer.request}
+              disabled={busy !== null}
+              busy={busy === permission}
+              onClick={() => setup.request(permission)}
+            >
+              {text(offer.request)}
+            </Button>
+          )}
+          {offer.showsSettings && (
+            <Button
+              variant={offer.request ? "ghost" : "secondary"}
+              size="sm"
+              track="firstRun.permissions.openSettings"
+              disabled={busy !== null}
+              onClick={() => setup.request(permission, true)}
+            >
+              {text("firstRun.permissions.openSettings")}
+            </Button>
+          )}
+        </div>
       </div>
-      <p
-        role="status"
-        className={`flex items-center gap-space-6 text-small ${state === "granted" ? "text-success" : "text-secondary"}`}
-      >
-        {offer.icon && <Icon name={offer.icon} size={14} />}
-        {text(offer.label)}
-      </p>
-      {offer.request && (
-        <Button
-          variant="secondary"
-          size="sm"
-          track={offer.request}
-          disabled={busy !== null}
-          busy={busy === permission}
-          onClick={() => setup.request(permission)}
-        >
-          {text(offer.request)}
-        </Button>
-      )}
-      {offer.showsSettings && (
-        <Button
-          variant={offer.request ? "ghost" : "secondary"}
-          size="sm"
-          track="firstRun.permissions.openSettings"
-          disabled={busy !== null}
-          onClick={() => setup.request(permission, true)}
-        >
-          {text("firstRun.permissions.openSettings")}
-        </Button>
-      )}
     </li>
   );
 }

@@ -12,6 +12,7 @@ import { ConnectorSpecimens } from "./connectors";
 import { DialogSpecimens } from "./dialogs";
 import { EngineSpecimens } from "./engines";
 import { FieldSpecimens } from "./fields";
+import { FirstRunSpecimens } from "./first-run";
 import { IconSpecimens } from "./icons";
 import { LimitSpecimens } from "./limits";
 import { MarkdownSpecimens } from "./markdown";
@@ -34,6 +35,7 @@ const SECTIONS = {
   sidebar: SidebarSpecimens,
   engines: EngineSpecimens,
   connectors: ConnectorSpecimens,
+  "first-run": FirstRunSpecimens,
   plans: PlanSpecimens,
   tasks: TaskSpecimens,
   notices: NoticeSpecimens,
