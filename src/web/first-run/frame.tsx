@@ -1,4 +1,4 @@
-import type { ComponentType } from "react";
+import type { ComponentType, ReactNode } from "react";
 import type { WindowPlatform } from "../device/platform";
 import { useI18n } from "../i18n/use-i18n";
 import { Icon } from "../ui/icon";
@@ -15,10 +15,9 @@ import {
   type OpenFirstRunStep,
 } from "./steps";
 
-type FirstRunSlots = Readonly<Record<OpenFirstRunStep, ComponentType>>;
+type FirstRunSlots = Readonly<Record<Exclude<OpenFirstRunStep, "signIn">, ComponentType>>;
 
 export const FIRST_RUN_SLOTS: FirstRunSlots = {
-  signIn: SignInStepPanel,
   aiApps: FirstRunFinishStep,
   permissions: lazyComponent(async () => (await import("./mac-permissions")).MacPermissionsStep),
   startChat: FirstRunFinishStep,
@@ -27,19 +26,21 @@ export const FIRST_RUN_SLOTS: FirstRunSlots = {
 export interface FirstRunFrameProps {
   readonly step: OpenFirstRunStep;
   readonly platform: WindowPlatform;
+  /** What the window shows until there is a step to take. */
+  readonly starting: ReactNode;
   readonly slots?: FirstRunSlots;
 }
 
 /** What a new person sees in place of the app: where they are on the way there, and the step itself. */
-export function FirstRunFrame({ step, platform, slots = FIRST_RUN_SLOTS }: FirstRunFrameProps) {
+export function FirstRunFrame({ step, platform, starting, slots = FIRST_RUN_SLOTS }: FirstRunFrameProps) {
   const { text } = useI18n();
-  const Step = slots[step];
   if (step === "signIn")
     return (
       <CenteredBelowTitleBar>
-        <Step />
+        <SignInStepPanel starting={starting} />
       </CenteredBelowTitleBar>
     );
+  const Step = slots[step];
   return (
     <div className="absolute inset-0 flex flex-col">
       <header

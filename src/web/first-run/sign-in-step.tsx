@@ -1,13 +1,17 @@
-import { useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { updateFirstRun } from "../stores/record-write";
 import { Button } from "../ui/button";
 import { AlertLine } from "../ui/dialog";
-import { Icon } from "../ui/icon";
 import { MascotMark } from "../ui/mascot/pictures";
 
+interface SignInStepPanelProps {
+  /** What the window shows already: another picture for a moment would only flicker. */
+  readonly starting: ReactNode;
+}
+
 /** Whoever sees this has signed in, and only has to be noted down as somebody who did. */
-export function SignInStepPanel() {
+export function SignInStepPanel({ starting }: SignInStepPanelProps) {
   const { text } = useI18n();
   const [hasFailed, setHasFailed] = useState(false);
   const isSaving = useRef(false);
@@ -22,22 +26,14 @@ export function SignInStepPanel() {
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: once; the person tries again by themselves.
   useEffect(() => void save(), []);
+  if (!hasFailed) return starting;
   return (
     <main className="flex w-filter-panel max-w-full flex-col items-center gap-space-20 text-center">
       <MascotMark size="lg" />
-      {hasFailed ? (
-        <>
-          <AlertLine>{text("signIn.trial.skipFailed")}</AlertLine>
-          <Button variant="primary" size="lg" track="common.tryAgain" onClick={() => void save()}>
-            {text("common.tryAgain")}
-          </Button>
-        </>
-      ) : (
-        <p role="status" className="flex items-center gap-space-8 font-strong text-heading">
-          <Icon name="loader" className="animate-spin text-accent-text" />
-          {text("setup.starting.title")}
-        </p>
-      )}
+      <AlertLine>{text("signIn.trial.skipFailed")}</AlertLine>
+      <Button variant="primary" size="lg" track="common.tryAgain" onClick={() => void save()}>
+        {text("common.tryAgain")}
+      </Button>
     </main>
   );
 }

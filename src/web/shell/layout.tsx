@@ -114,20 +114,15 @@ export function MainLayout() {
   );
 }
 
-type FirstRunProps = ComponentProps<typeof FirstRunFrame>;
+type FirstRunProps = Omit<ComponentProps<typeof FirstRunFrame>, "starting">;
 
 /** The app that the first steps lead to is loaded while the person takes them. */
 function FirstRun(props: FirstRunProps) {
   useEffect(() => void preloadOtherScreens(), []);
+  const starting = <StartingScreen />;
   return (
-    <Suspense
-      fallback={
-        <CenteredBelowTitleBar>
-          <StartingScreen />
-        </CenteredBelowTitleBar>
-      }
-    >
-      <FirstRunFrame {...props} />
+    <Suspense fallback={<CenteredBelowTitleBar>{starting}</CenteredBelowTitleBar>}>
+      <FirstRunFrame {...props} starting={starting} />
     </Suspense>
   );
 }

@@ -112,10 +112,10 @@ export function useChatDelivery(
     failure: firstFailure?.error ?? (isHidden ? null : refusal),
     retryFirstMessage: retryFirst ? () => void retryFirst() : null,
     starting,
-    // Once its session tells of the message, the coworker is at work.
+    // Once its session tells of the message, the coworker is at work; where Mivo wrote it, the person sent nothing.
     startCue: isAntigravity
       ? "antigravity"
-      : firstDeliveryPending && events.length === 0
+      : firstDeliveryPending && events.length === 0 && !chat?.first_message_app_owned
         ? "first_delivery"
         : null,
     firstDeliveryPending,
