@@ -72,7 +72,6 @@ export function StepList({ steps }: { readonly steps: readonly ListedStep[] }) {
           aria-current={status === "current" ? "step" : undefined}
           className={`flex items-center gap-space-8 ${status === "current" ? "font-semibold" : "text-secondary"}`}
         >
-          {index > 0 && <span aria-hidden="true" className="mr-space-4 w-space-24 border-strong border-t" />}
           {status === "done" ? (
             <Icon name="check" size={14} className="text-success" />
           ) : (
@@ -82,6 +81,9 @@ export function StepList({ steps }: { readonly steps: readonly ListedStep[] }) {
             />
           )}
           {text(FIRST_RUN_STEP_LABELS[step])}
+          {index < steps.length - 1 && (
+            <span aria-hidden="true" className="ml-space-4 w-space-24 border-strong border-t" />
+          )}
         </li>
       ))}
     </ol>
