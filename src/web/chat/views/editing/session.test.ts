@@ -151,6 +151,20 @@ it("saves to what the text was read from alone", async () => {
   expect(note.state()).toMatchObject({ draft: "mine", notice: { kind: "failed", reason: "offline" } });
 });
 
+it("takes up an edit that was left unsaved, also where the file is another one by now", async () => {
+  const { base } = (await edited("mine")).state();
+  if (!base) throw new Error("The note was not read");
+  for (const [file, conflict] of [
+    ["one", false],
+    ["theirs", true],
+  ] as const) {
+    const note = createNote(file);
+    note.run.restore({ text: "mine", base });
+    await settle();
+    expect(note.state()).toMatchObject({ mode: "edit", draft: "mine", conflict });
+  }
+});
+
 it("lets a file be tried again that could not be edited", async () => {
   const note = createNote("one\r\ntwo\n");
   note.run.setMode("edit");

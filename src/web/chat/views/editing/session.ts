@@ -1,6 +1,7 @@
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useRef, useState } from "react";
 import { useStore } from "../../../hooks/use-store";
+import { forgetDraft, type KeptDraft, keepDraft, keptDraft } from "./kept-drafts";
 import {
   canSaveViewEdit,
   hasUnsavedEdit,
@@ -41,6 +42,8 @@ interface ViewEditRun
   /** Tells what the view is served from; null while it is not. */
   readonly follow: (target: ViewEditTarget | null) => void;
   readonly fileChanged: () => void;
+  /** Takes up an edit that an earlier page has left unsaved. */
+  readonly restore: (draft: KeptDraft) => void;
   readonly end: () => void;
 }
 
@@ -124,6 +127,10 @@ export function createViewEdit(prepare: () => Promise<void> = async () => {}): V
       dispatch({ type: "fileChanged" });
       void compare();
     },
+    restore(draft) {
+      dispatch({ type: "restored", draft }, { source: now().target });
+      void compare();
+    },
     setMode(mode) {
       const { status, unavailable } = now().state;
       const isUnread = status === "loading" || unavailable === "read_timeout";
@@ -166,20 +173,49 @@ export function createViewEdit(prepare: () => Promise<void> = async () => {}): V
   };
 }
 
-/** The edit of a view's text. `generation` rises with each change of the file. */
+/** How long the person has to pause until an unsaved edit is kept beyond the page. */
+const KEEP_MS = 250;
+
+interface EditedView {
+  /** Names it, also for the next page. */
+  readonly key: string;
+  /** Rises with each change of the file. */
+  readonly generation: number;
+}
+
+/** The edit of a view's text. */
 export function useViewEditSession(
   editing: ViewEditTarget | null,
-  generation: number,
+  { key, generation }: EditedView,
   prepare?: () => Promise<void>,
 ): ViewEditSession {
   const [run] = useState(() => createViewEdit(prepare));
   const { state, source } = useStore(run);
-  useEffect(() => run.follow(editing), [run, editing]);
+  const isFollowed = useRef(false);
+  useEffect(() => {
+    run.follow(editing);
+    if (!editing || isFollowed.current) return;
+    isFollowed.current = true;
+    const left = keptDraft(key);
+    if (left) run.restore(left);
+  }, [run, editing, key]);
+  const { base, draft } = state;
+  useEffect(() => {
+    if (!base) return;
+    if (draft === base.text) return forgetDraft(key);
+    const timer = setTimeout(() => keepDraft(key, { text: draft, base }), KEEP_MS);
+    return () => clearTimeout(timer);
+  }, [key, base, draft]);
+  const cancel = () => {
+    run.cancel();
+    // The view may be gone before it is drawn again.
+    if (!hasUnsavedEdit(run.getSnapshot().state)) forgetDraft(key);
+  };
   const seen = useRef(generation);
   useEffect(() => {
     if (seen.current !== generation) run.fileChanged();
     seen.current = generation;
   }, [run, generation]);
   useEffect(() => run.end, [run]);
-  return { ...run, state, available: sameViewEditSession(source, editing) };
+  return { ...run, cancel, state, available: sameViewEditSession(source, editing) };
 }

@@ -8,6 +8,8 @@ import type {
   ViewEditApi,
 } from "../api";
 
+import type { KeptDraft } from "./kept-drafts";
+
 type UnconfirmedReason = Extract<EditPublishOutcome, { readonly state: "unconfirmed" }>["reason"];
 
 /** What came of the last attempt to save, where it did not simply succeed. */
@@ -68,6 +70,7 @@ export const viewEditFromSnapshot = (outcome: EditSnapshotOutcome): ViewEditStat
 
 export type ViewEditAction =
   | { readonly type: "load" | "unsupported" | "save" | "fileChanged" | "closeLatest" | "cancel" }
+  | { readonly type: "restored"; readonly draft: KeptDraft }
   | { readonly type: "loaded" | "checked"; readonly outcome: EditSnapshotOutcome }
   | { readonly type: "mode"; readonly mode: ViewEditState["mode"] }
   | { readonly type: "input"; readonly text: string }
@@ -84,6 +87,10 @@ export function viewEditReducer(state: ViewEditState, action: ViewEditAction): V
     case "loaded": {
       const loaded = viewEditFromSnapshot(action.outcome);
       return loaded.status === "ready" ? { ...loaded, mode } : loaded;
+    }
+    case "restored": {
+      const { base, text: draft } = action.draft;
+      return { ...INITIAL_VIEW_EDIT, mode: "edit", status: "ready", base, draft, stale: true };
     }
     case "unsupported":
       return { ...INITIAL_VIEW_EDIT, status: "unavailable", unavailable: "unsupported" };
