@@ -17,6 +17,7 @@ import { CenteredBelowTitleBar, TitleBarDragArea, WindowControls } from "../wind
 import { useWindowControls } from "../window/controls";
 import { runMenuCommand } from "../window/menu-commands";
 import { type AppScreen, appScreen } from "./app-screen";
+import { ComputerUseBar } from "./computer-use-bar";
 import { AppFrame } from "./frame";
 import { usePhoneLayout } from "./phone";
 import { ReconnectingBar } from "./reconnecting-bar";
@@ -165,6 +166,7 @@ const MainPage = memo((sidebar: SidebarProps) => {
     <AppFrame phone={phone} route={route} sidebar={<Sidebar {...sidebar} />}>
       <AccountOfflineBar platform={platform} />
       <ReconnectingBar platform={platform} />
+      <ComputerUseBar platform={platform} />
       <RouteScreens route={route} platform={platform} narrow={isNarrow} phone={phone} />
       <ReuseOffers />
       {isAlphaBuild() && (

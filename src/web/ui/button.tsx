@@ -126,6 +126,7 @@ interface LabelledButtonProps extends ButtonCore {
   readonly busyLabel?: string;
   /** While busy the button keeps the focus it has, and presses do nothing. */
   readonly keepFocusWhileBusy?: boolean;
+  readonly haspopup?: "dialog";
   readonly trailingIcon?: IconName;
   readonly labelledBy?: string;
   readonly describedBy?: string;

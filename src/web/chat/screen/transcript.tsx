@@ -11,6 +11,7 @@ import { chatSessionIds } from "../open/view-source";
 import { transcriptFocus } from "../transcript/model/focus";
 import { RovingFocusProvider } from "../transcript/quote/roving-focus";
 import { SendAgainContext } from "../transcript/send-again";
+import { ComputerUseNotice } from "./computer-use-note";
 import { useModelChanges } from "./model-dividers";
 import { HistoryMissingNote, NoteBox } from "./notes";
 import { useProposalSlots } from "./proposals/place";
@@ -57,6 +58,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
   return (
     <SendAgainContext value={sendAgain}>
       {history.missing && <HistoryMissingNote />}
+      {model.turns.length > 0 && <ComputerUseNotice sessions={chatSessionIds(chat, chatId)} />}
       <RovingFocusProvider>
         <ChatThreadBody
           harness={source.harness}

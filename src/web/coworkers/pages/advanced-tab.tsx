@@ -1,3 +1,4 @@
+import { ConnectorScopeSection } from "../../connectors/scope-section";
 import { NewChatEngineChip } from "../../engines/chip-new-chat";
 import { useI18n } from "../../i18n/use-i18n";
 import { saveRecord } from "../../stores/record-write";
@@ -18,17 +19,25 @@ export function AdvancedTab({ coworker: { id, value } }: ProfileProps) {
     );
   }
   return (
-    <EngineBox>
-      <NewChatEngineChip
-        field
-        engine={engine ?? ""}
-        model={model ?? ""}
-        dialogLabel={text("profile.advanced.engineMenu", { agent: name })}
-        onChoose={(nextEngine, nextModel) => {
-          const next = { engine: nextEngine || null, model: nextModel || null };
-          if (next.engine !== engine || next.model !== model) void save(next);
-        }}
+    <>
+      <EngineBox>
+        <NewChatEngineChip
+          field
+          engine={engine ?? ""}
+          model={model ?? ""}
+          dialogLabel={text("profile.advanced.engineMenu", { agent: name })}
+          onChoose={(nextEngine, nextModel) => {
+            const next = { engine: nextEngine || null, model: nextModel || null };
+            if (next.engine !== engine || next.model !== model) void save(next);
+          }}
+        />
+      </EngineBox>
+      <ConnectorScopeSection
+        scope={{ kind: "coworker", id }}
+        engine={engine}
+        title={text("connectors.title")}
+        body={text("connectors.teammate.body", { teammate: name })}
       />
-    </EngineBox>
+    </>
   );
 }

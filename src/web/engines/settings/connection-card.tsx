@@ -9,6 +9,7 @@ import { NavLink } from "../../ui/nav-link";
 import { Switch } from "../../ui/switch";
 import { runEngineAction } from "../actions/run-action";
 import { engineSetupOn, hasAppAccount } from "../apps/account";
+import { BrowserExtensions, BrowsersSetting } from "../browsers";
 import { type EngineAction, type EngineStatusRow, engineRowAction, isEngineReady } from "../status/rows";
 import { ENGINE_ACTION_KEYS, engineDetailStatus, signInGuideUrl } from "../status/words";
 import { EngineAccountCard } from "./account-card";
@@ -103,6 +104,23 @@ export function EngineConnectionCard(props: EngineConnectionCardProps) {
           {providers}
         </>
       )}
+      {id === "claude" && (
+        <>
+          <hr className="border-subtle" />
+          <BrowserExtensions />
+          <SharedBrowserAccess />
+        </>
+      )}
+    </section>
+  );
+}
+
+function SharedBrowserAccess() {
+  const { text } = useI18n();
+  return (
+    <section aria-label={text("engines.details.sharedBrowserAccess")} className="flex flex-col gap-space-8">
+      <h3 className="font-semibold">{text("engines.details.sharedBrowserAccess")}</h3>
+      <BrowsersSetting />
     </section>
   );
 }
