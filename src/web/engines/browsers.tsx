@@ -73,7 +73,7 @@ export function BrowsersSetting() {
   const hasScreen = bridgeOf()?.computerUse !== undefined;
   return (
     <div className={LIST_CLASSES}>
-      <SettingsRow icon="globe" label={title} inlineTrailing>
+      <SettingsRow icon="globe" label={title}>
         <Button
           variant="secondary"
           size="sm"
@@ -195,23 +195,28 @@ export function BrowserExtensions() {
     <Section title="engines.extensions.title">
       <ul className={LIST_CLASSES}>
         {BROWSER_EXTENSIONS.map(({ engine, name, links }) => (
-          <li key={engine} className="flex min-h-row items-center gap-space-12 px-space-14 py-space-8">
+          <li
+            key={engine}
+            className="flex min-h-row flex-wrap items-center gap-x-space-12 gap-y-space-4 px-space-14 py-space-8"
+          >
             <EngineIconTile engine={engine} />
-            <span className="min-w-0 flex-1 font-semibold">{name}</span>
-            {links.map(({ browser, url }) => (
-              <NavLink
-                key={browser}
-                href={url}
-                external
-                track="engines.extensions.get"
-                title={url}
-                label={text("engines.extensions.get", { engine: name, browser })}
-                className="mivo-touch flex items-center gap-space-4 font-semibold text-accent-text text-small hover:underline"
-              >
-                {browser}
-                <Icon name="external-link" size={13} />
-              </NavLink>
-            ))}
+            <span className="flex-1 font-semibold">{name}</span>
+            <span className="ml-auto flex gap-space-12">
+              {links.map(({ browser, url }) => (
+                <NavLink
+                  key={browser}
+                  href={url}
+                  external
+                  track="engines.extensions.get"
+                  title={url}
+                  label={text("engines.extensions.get", { engine: name, browser })}
+                  className="mivo-touch flex items-center gap-space-4 font-semibold text-accent-text text-small hover:underline"
+                >
+                  {browser}
+                  <Icon name="external-link" size={13} />
+                </NavLink>
+              ))}
+            </span>
           </li>
         ))}
       </ul>
