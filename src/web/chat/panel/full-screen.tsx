@@ -15,9 +15,12 @@ export function FullScreenView({ title, children }: FullScreenViewProps) {
   const { text } = useI18n();
   const view = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    const focusClose = () =>
-      focusElement(view.current?.querySelector<HTMLElement>("[data-view-close] button"));
-    focusClose();
+    const find = (selector: string) => view.current?.querySelector<HTMLElement>(selector);
+    const focusClose = () => focusElement(find("[data-view-close] button"));
+    // Whoever is writing goes on with that.
+    const text = find("[data-markdown-editor]:not([inert] *)");
+    if (text) focusElement(text);
+    else focusClose();
     const onFocusIn = ({ target }: FocusEvent) => {
       if (!(target instanceof Element) || view.current?.contains(target)) return;
       // What the view asks and offers opens above it.

@@ -107,6 +107,8 @@ export function createMarkdownField(
       ],
     });
   const view = new EditorView({ root, parent: root, state: stateOf(text) });
+  // The host would give its focus to this in place of the text.
+  view.scrollDOM.removeAttribute("tabindex");
   return {
     setText(next) {
       if (next === text) return;
