@@ -62,11 +62,17 @@ export function executableOf(pid: number): string | null {
   }
 }
 
+/** What it has started is the person's, whoever asked for it. */
+const OPENER = "xdg-open";
+
+/** Zero for a process that only opened something for the person. */
 const parentOf = (pid: number): number => {
   try {
     // The program's name stands before it in brackets, and may hold anything.
     const state = readFileSync(`/proc/${pid}/stat`, "utf8");
-    return Number(state.slice(state.lastIndexOf(")") + 2).split(" ")[1]);
+    const end = state.lastIndexOf(")");
+    const name = state.slice(state.indexOf("(") + 1, end);
+    return name === OPENER ? 0 : Number(state.slice(end + 2).split(" ")[1]);
   } catch {
     return 0;
   }

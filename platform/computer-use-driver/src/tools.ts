@@ -231,9 +231,13 @@ export async function openTools({ mayUse, application, environment, gone }: Tool
       return done("Moved.");
     },
     async type_text({ text: typed }) {
-      await permitFront();
-      if (!(await keyboard.type(typed)))
-        await clipboard.paste(typed, () => keyboard.together(["shift", "insert"]));
+      for (const [index, line] of typed.split(/(?<=[\n\t])/).entries()) {
+        // With the last key the focus may have gone to another window, where the next ones would mean something else.
+        if (index > 0) await wait(SETTLE_MS);
+        await permitFront();
+        if (!(await keyboard.type(line)))
+          await clipboard.paste(line, () => keyboard.together(["shift", "insert"]));
+      }
       const delivery = { mode: "foreground" };
       return text("Typed.", { effect: "unverifiable", route: "global_input", delivery });
     },

@@ -1,9 +1,11 @@
 import {
   type BrowserRef,
   BrowserRefSchema,
+  COMPUTER_USE_UNSUPPORTED_DESKTOP,
   NativePrepareResultSchema,
   type TypeSecretResult,
   TypeSecretResultSchema,
+  UnsupportedDesktopResultSchema,
 } from "@mivo/shared/runtime/computer-use";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
@@ -32,6 +34,8 @@ interface Use {
   readonly stop: AbortController;
   readonly questions: BrowserQuestions;
   ready: Promise<boolean> | null;
+  /** The person was told that the screen cannot be used. */
+  isUnsupported: boolean;
 }
 
 const failure = (text: string) => ({ isError: true, content: [{ type: "text" as const, text }] });
@@ -109,7 +113,10 @@ export function createComputerUse(
     if (!isWorking(session)) return STOPPED;
     if (use && use.session !== session) return TAKEN;
     if (!use) {
-      use = { session, stop: new AbortController(), questions: createBrowserQuestions(), ready: null };
+      use = {
+        ...{ session, stop: new AbortController(), questions: createBrowserQuestions() },
+        ...{ ready: null, isUnsupported: false },
+      };
       publish(session);
     }
     const own = use;
@@ -152,7 +159,14 @@ export function createComputerUse(
       const params = { name, arguments: input };
       const request = { method: "tools/call", channel: channelOf(session), params } as const;
       try {
-        return await askBroker(hostOrRefuse(), request, AbortSignal.any([signal, own.stop.signal]));
+        const result = await askBroker(hostOrRefuse(), request, AbortSignal.any([signal, own.stop.signal]));
+        const refusal = UnsupportedDesktopResultSchema.safeParse(result).data;
+        if (refusal && !own.isUnsupported) {
+          own.isUnsupported = true;
+          const [{ text: message }] = refusal.content;
+          context.sessions.warn(session, { message, code: COMPUTER_USE_UNSUPPORTED_DESKTOP });
+        }
+        return result;
       } catch (error) {
         if (own.stop.signal.aborted) return STOPPED;
         log("warn", "The screen did not answer", { tool: name, error: errorText(error) });

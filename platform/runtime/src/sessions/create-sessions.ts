@@ -344,6 +344,10 @@ export function createSessions(context: RuntimeContext): Sessions {
       find(id);
       liveSession(id).asks.answerQuestion(reply);
     },
+    warn(id, warning) {
+      find(id);
+      recorder(id)([{ type: "warning", payload: warning }]);
+    },
     requestFile(id, name) {
       find(id);
       recorder(id)([{ type: "file_requested", payload: name === undefined ? {} : { name } }]);

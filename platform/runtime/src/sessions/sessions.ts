@@ -132,6 +132,8 @@ export interface Sessions {
   placeOf(id: string): ChatPlace | null;
   answerPermission(id: string, reply: PermissionReply): void;
   answerQuestion(id: string, reply: QuestionReply): void;
+  /** Notes down in the chat what the person should know. */
+  warn(id: string, warning: { readonly message: string; readonly code: string }): void;
   /** Shows the person that the coworker needs a file. */
   requestFile(id: string, name: string | undefined): void;
   setMode(id: string, mode: SessionMode): Promise<void>;

@@ -1,6 +1,7 @@
 import type { BannerSpec } from "../../ui/banner-spec";
 import { type ChatNoticeInput, useEngineErrorCard, usePolicyCard, useSignedOutCard } from "./engine-cards";
 import { useRateLimitNotice } from "./rate-limit";
+import { useUnsupportedDesktopNotice } from "./unsupported-desktop";
 
 /** The one thing that the chat's AI app has to say about the last turn. */
 export function useChatNotice(
@@ -12,7 +13,8 @@ export function useChatNotice(
   const policy = usePolicyCard(input);
   const signedOut = useSignedOutCard(input);
   const limit = useRateLimitNotice(input, chooseApp);
+  const desktop = useUnsupportedDesktopNotice(input.events);
   if (error?.retryable === false) return error;
   // What kept the last message from being sent matters more.
-  return policy ?? signedOut ?? (input.failure ? null : (limit ?? error));
+  return policy ?? signedOut ?? (input.failure ? null : (limit ?? error ?? desktop));
 }

@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import { eventsOf, failed, type Step, said, text } from "../../stores/sample-session";
 import { errorEchoTest } from "../transcript/model/turn-errors";
 import { classifyEngineError, findRateLimitNotice } from "./engine-error";
+import { metUnsupportedDesktop } from "./unsupported-desktop";
 
 const log = (...steps: readonly Step[]) => eventsOf(steps);
 
@@ -46,6 +47,15 @@ it.each<[shown: boolean, ...events: Step[]]>([
   [false, user, limited("Limit reached"), user],
 ])("shows a usage limit: %s", (shown, ...events) => {
   expect(findRateLimitNotice(log(...events)) !== null).toBe(shown);
+});
+
+it("tells of a desktop that cannot be controlled until the next message", () => {
+  const refused: Step = ["warning", { message: "No", code: "computer_use_unsupported_desktop" }];
+  expect([
+    metUnsupportedDesktop(log(user, refused, warning, done())),
+    metUnsupportedDesktop(log(user, refused, user)),
+    metUnsupportedDesktop(log(user, warning)),
+  ]).toEqual([true, false, false]);
 });
 
 it("tells the texts that only repeat how a turn ended", () => {
