@@ -46,13 +46,10 @@ export function tabWrapTarget(
 export function trapTabKey(event: KeyboardEvent<HTMLElement>) {
   if (event.defaultPrevented || event.key !== "Tab") return;
   event.stopPropagation();
+  const elements = focusableElements(event.currentTarget);
   // A menu that closed on this very key has already given focus back, so the event's own target may be gone.
-  const target = tabWrapTarget(
-    focusableElements(event.currentTarget),
-    document.activeElement,
-    event.shiftKey,
-  );
-  if (!target) return;
+  const target = tabWrapTarget(elements, document.activeElement, event.shiftKey);
+  if (!target && elements.length > 0) return;
   event.preventDefault();
   focusElement(target);
 }

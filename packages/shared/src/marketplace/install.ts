@@ -1,5 +1,6 @@
 import { z } from "zod";
-import { DigestSchema } from "./contract";
+import { JsonValueSchema } from "../values/json";
+import { DigestSchema, ListingIdSchema, MetadataSchema, VersionIdSchema } from "./contract";
 
 // Installing a version: the page plans which records a copy needs, the Runtime writes them together with the files.
 
@@ -21,7 +22,7 @@ export const MarketplaceInstallPlanSchema = z.strictObject({
   /** Records that must still have their version. */
   guards: z.array(z.strictObject(guarded)),
   /** Records to write. */
-  records: z.array(z.strictObject({ ...guarded, value: z.json() })).min(1),
+  records: z.array(z.strictObject({ ...guarded, value: JsonValueSchema })).min(1),
   /** Files beside those of the archive. */
   extra_files: z.array(
     z.strictObject({
@@ -42,3 +43,41 @@ export const MarketplaceInstallStatusSchema = z.object({
   failure: z.object({ reason: z.string() }).nullable(),
 });
 export type MarketplaceInstallStatus = z.infer<typeof MarketplaceInstallStatusSchema>;
+
+const owner = { organization_id: z.string().min(1), user_id: z.string().min(1) };
+const origin = { listing_id: ListingIdSchema, version_id: VersionIdSchema };
+
+/** What a person asked to install: the plan, and whose copy of which version it makes. */
+export const MarketplaceInstallRecordSchema = z.strictObject({
+  version: z.literal(1),
+  ...owner,
+  ...origin,
+  coworker_id: z.string(),
+  /** Null where a whole coworker is installed. */
+  task_id: z.string().nullable(),
+  plan: MarketplaceInstallPlanSchema,
+});
+export type MarketplaceInstallRecord = z.infer<typeof MarketplaceInstallRecordSchema>;
+
+/** Where a copy came from, kept under the id of the coworker or task. */
+export const MarketplaceSourceRecordSchema = z.strictObject({
+  version: z.literal(1),
+  ...owner,
+  ...origin,
+  sha256: DigestSchema,
+  author: MetadataSchema.shape.author,
+  licence: MetadataSchema.shape.licence,
+  notices: MetadataSchema.shape.notices,
+  installed_at: z.iso.datetime(),
+  operation_id: z.uuid(),
+  destination: z.string(),
+});
+export type MarketplaceSourceRecord = z.infer<typeof MarketplaceSourceRecordSchema>;
+
+/** A task that came with its coworker, whose record says from where. */
+export const MarketplaceSourceRefSchema = z.strictObject({
+  version: z.literal(1),
+  ...owner,
+  source_id: z.string().min(1),
+});
+export type MarketplaceSourceRef = z.infer<typeof MarketplaceSourceRefSchema>;

@@ -1,6 +1,7 @@
 import { computerActivity, humanizeToolName, mcpActivity, toolKind } from "@mivo/shared/tools/classify";
 import { readToolInputFields, type ToolInputFields, type ToolInputValue } from "@mivo/shared/tools/input";
 import type { ComputerAction, McpAction, McpItem } from "@mivo/shared/tools/tables";
+import { withHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { cutAtField, firstTextField, isPlainText, toolInputPaths, websiteOf } from "./facts";
 import { filePlace, folderPlace, isShared, isWindowsPath, joinCwdPath, type Place } from "./file-places";
 import { commandBaseName, msysDrivePath } from "./shell/args";
@@ -301,10 +302,6 @@ function mostTellingFirst(actions: readonly PlacedAction[]): readonly PlacedActi
   };
   return actions.toSorted((a, b) => rank(a) - rank(b));
 }
-
-/** Shows characters that would be invisible, or would turn around the text after them, by their numbers. */
-const withHiddenShown = (text: string): string =>
-  text.replace(/[^\P{C}\n\t]/gu, (character) => `\\u{${character.codePointAt(0)?.toString(16)}}`);
 
 const NAMED_COMMAND_LENGTH = 60;
 

@@ -1,0 +1,10 @@
+/** All but line breaks, tabs and the joiners that make several pictures one. */
+const HIDDEN =
+  /(?!(?<=\p{Extended_Pictographic}[\ufe0f\p{Emoji_Modifier}]?)\u200d\p{Extended_Pictographic})[^\P{C}\n\t]/gu;
+
+/** Shows characters that would be invisible, or would turn around the text after them, by their numbers. */
+export const withHiddenShown = (text: string): string =>
+  text.replace(HIDDEN, (character) => `\\u{${character.codePointAt(0)?.toString(16)}}`);
+
+/** The text without such characters and in one line, for a name. */
+export const withoutHidden = (text: string): string => text.replace(/\s+/g, " ").replace(HIDDEN, "").trim();

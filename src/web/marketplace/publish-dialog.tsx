@@ -1,0 +1,373 @@
+import { marketplaceRequests } from "@mivo/shared/bridge/requests/marketplace";
+import type { Metadata } from "@mivo/shared/marketplace/contract";
+import type { ExportFile, ExportItem, ExportReply, ExportRequest } from "@mivo/shared/marketplace/export";
+import { type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
+import { askBridge, bridgeOf } from "../device/bridge";
+import { useStore } from "../hooks/use-store";
+import type { MessageKey } from "../i18n/catalogs/en/index";
+import { useI18n } from "../i18n/use-i18n";
+import { marketplaceHash } from "../router/hashes";
+import { navigate } from "../router/router";
+import { Button } from "../ui/button";
+import { Checkbox } from "../ui/choice";
+import { AlertLine, DIALOG_TITLE_CLASSES, DialogFrame } from "../ui/dialog";
+import { Disclosure } from "../ui/disclosure";
+import { Field } from "../ui/field";
+import { focusableElements, focusElement } from "../ui/focus";
+import { Icon } from "../ui/icon";
+import { SourceText, useFileBytes } from "./file-text";
+import {
+  canPrepare,
+  createPublishFlow,
+  isPublishLocked,
+  MAX_NOTICES,
+  PUBLISH_FIELDS,
+  type PublishFlow,
+  type PublishState,
+  prepareRequest,
+} from "./publish-flow";
+
+interface PublishDialogProps {
+  readonly item: ExportItem;
+  readonly onClose: () => void;
+}
+
+async function askExport(request: ExportRequest): Promise<unknown> {
+  const bridge = bridgeOf();
+  if (!bridge?.marketplaceExport) throw new Error("Marketplace host unavailable");
+  return askBridge(bridge, marketplaceRequests.marketplaceExport, request);
+}
+
+function schedule(run: () => void, ms: number) {
+  const timer = setTimeout(run, ms);
+  return () => clearTimeout(timer);
+}
+
+const TITLES: { readonly [State in ExportReply["state"]]?: MessageKey } = {
+  ready: "marketplace.confirm",
+  published: "marketplace.published",
+  changed: "marketplace.changed",
+  pending: "marketplace.publishFailed",
+  failed: "marketplace.publishRefused",
+};
+
+const titleOf = ({ busy, action, reply }: PublishState): MessageKey => {
+  if (busy) return action === "submit" ? "marketplace.submitting" : "marketplace.preparing";
+  return (reply && TITLES[reply.state]) ?? "marketplace.preview";
+};
+
+/** Shows the person exactly what would become public, and publishes it after their yes. */
+export function PublishDialog({ item, onClose }: PublishDialogProps) {
+  const { text } = useI18n();
+  const [flow] = useState(() => createPublishFlow({ item, ask: askExport, schedule }));
+  const state = useStore(flow.store);
+  const { busy, action, reply } = state;
+  const titleId = useId();
+  const cancel = useRef<HTMLButtonElement>(null);
+  const busyLine = useRef<HTMLParagraphElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const isLocked = isPublishLocked(state);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the dialog is about one item for as long as it is open.
+  useEffect(() => {
+    void flow.send({ action: "preview", item });
+    return flow.close;
+  }, [flow]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each reply brings other controls.
+  useLayoutEffect(() => {
+    if (busy) focusElement(busyLine.current);
+    else focusElement(focusableElements(content.current)[0] ?? cancel.current);
+  }, [busy, reply]);
+
+  return (
+    <DialogFrame
+      labelledBy={titleId}
+      initialFocus={cancel}
+      gap="16"
+      width="lg"
+      onCancel={() => {
+        if (!isLocked) onClose();
+      }}
+    >
+      <h2 id={titleId} className={DIALOG_TITLE_CLASSES}>
+        {text(titleOf(state))}
+      </h2>
+      {busy && (
+        <p
+          ref={busyLine}
+          role="status"
+          tabIndex={-1}
+          className="flex gap-space-8 text-secondary text-small outline-none"
+        >
+          <span className="flex h-lh items-center">
+            <Icon name="loader" size={14} className="animate-spin" />
+          </span>
+          {text(action === "submit" ? "marketplace.submittingBody" : "marketplace.preparingBody")}
+        </p>
+      )}
+      <div ref={content} aria-busy={busy} className="flex flex-col gap-space-16">
+        <PublishView item={item} flow={flow} state={state} onClose={onClose} />
+      </div>
+      <div className="flex justify-end">
+        <Button
+          variant="secondary"
+          track="marketplace.cancel"
+          ref={cancel}
+          disabled={isLocked}
+          onClick={onClose}
+        >
+          {text("marketplace.cancel")}
+        </Button>
+      </div>
+    </DialogFrame>
+  );
+}
+
+interface PublishViewProps extends PublishDialogProps {
+  readonly flow: PublishFlow;
+  readonly state: PublishState;
+}
+
+function PublishView({ item, flow, state, onClose }: PublishViewProps) {
+  const { text } = useI18n();
+  const { reply, busy } = state;
+  const button = (
+    label: MessageKey,
+    request: ExportRequest,
+    variant: "primary" | "secondary" = "primary",
+  ) => (
+    <Button variant={variant} track={label} disabled={busy} onClick={() => void flow.send(request)}>
+      {text(label)}
+    </Button>
+  );
+  const refresh = button("marketplace.refreshPreview", { action: "preview", item });
+  switch (reply?.state) {
+    case "selection":
+      return <PublishSelection item={item} flow={flow} state={state} isUpdate={reply.published !== null} />;
+    case "ready": {
+      const { title, author, licence, version_label } = reply.metadata;
+      return (
+        <>
+          <p className="text-pretty text-secondary">{text("marketplace.confirmBody")}</p>
+          <p className="wrap-anywhere font-semibold">{[title, author, licence, version_label].join(" · ")}</p>
+          <PublishFileSelection files={reply.files} />
+          <p className="text-pretty text-secondary text-small">{text("marketplace.selectedOnly")}</p>
+          <div className="flex flex-col items-start gap-space-12 rounded-lg border border-subtle bg-surface p-space-14">
+            <p className="text-pretty text-small">{text("marketplace.publishConsent")}</p>
+            {button("marketplace.publishNow", {
+              ...{ action: "submit", item, preview_id: reply.preview_id, consent: true },
+            })}
+          </div>
+        </>
+      );
+    }
+    case "changed":
+      return (
+        <PublishProblem action={refresh}>
+          <AlertLine>{text("marketplace.changedBody")}</AlertLine>
+        </PublishProblem>
+      );
+    case "pending":
+      return (
+        <PublishProblem action={button("marketplace.checkPublication", { action: "recover", item })}>
+          <p className="text-pretty text-secondary">{text("marketplace.publishFailedBody")}</p>
+        </PublishProblem>
+      );
+    case "failed":
+      return (
+        <PublishProblem action={refresh}>
+          <AlertLine>
+            {reply.file !== undefined && `${text("marketplace.excludedFile", { file: reply.file })} `}
+            {text(REFUSALS[reply.error] ?? "marketplace.publicationError")}
+          </AlertLine>
+        </PublishProblem>
+      );
+    case "published":
+      return (
+        <>
+          <p className="text-pretty text-secondary">{text("marketplace.publishedBody")}</p>
+          <div className="flex flex-wrap gap-space-8">
+            <Button
+              variant="primary"
+              track="marketplace.viewListing"
+              onClick={() => {
+                onClose();
+                navigate(marketplaceHash(reply.listing_id, reply.version));
+              }}
+            >
+              {text("marketplace.viewListing")}
+            </Button>
+            {button("marketplace.newVersion", { action: "preview", item }, "secondary")}
+          </div>
+        </>
+      );
+    default:
+      return null;
+  }
+}
+
+const REFUSALS: Readonly<Record<string, MessageKey | undefined>> = {
+  excluded_content: "marketplace.excluded",
+  package_content: "marketplace.packageRequired",
+};
+
+interface PublishProblemProps {
+  readonly action: ReactNode;
+  readonly children: ReactNode;
+}
+
+const PublishProblem = ({ action, children }: PublishProblemProps) => (
+  <>
+    {children}
+    <div className="flex">{action}</div>
+  </>
+);
+
+const LONG_FIELDS: readonly string[] = ["description", "inputs", "outputs", "requirements"];
+
+interface PublishSelectionProps extends Omit<PublishViewProps, "onClose"> {
+  readonly isUpdate: boolean;
+}
+
+function PublishSelection({ item, flow, state, isUpdate }: PublishSelectionProps) {
+  const { text } = useI18n();
+  const { metadata, files, chosen, busy } = state;
+  if (!metadata) return null;
+  const prepare = () => {
+    const request = prepareRequest(item, state);
+    if (request) void flow.send(request);
+  };
+  return (
+    <>
+      <p className="text-pretty text-secondary">{text("marketplace.previewBody")}</p>
+      {isUpdate && <p className="text-pretty text-secondary">{text("marketplace.existingVersionBody")}</p>}
+      <fieldset disabled={busy} className="flex min-w-0 flex-col gap-space-16">
+        {PUBLISH_FIELDS.map(({ field, label }) => (
+          <Field
+            key={field}
+            {...(LONG_FIELDS.includes(field) ? { kind: "textarea", rows: 2 } : { kind: "input" })}
+            label={text(label)}
+            value={metadata[field]}
+            onChange={(value) => flow.edit({ [field]: value })}
+          />
+        ))}
+        <p className="text-secondary text-small">
+          {text("marketplace.licenceLine", { licence: metadata.licence })}
+        </p>
+        <PublishNotices notices={metadata.notices} onChange={(notices) => flow.edit({ notices })} />
+        <p className="text-pretty text-secondary text-small">{text("marketplace.excluded")}</p>
+        <PublishFileSelection files={files} chosen={chosen} onToggle={flow.toggle} />
+        <div className="flex">
+          <Button
+            variant="primary"
+            track="marketplace.continue"
+            disabled={!canPrepare(state)}
+            onClick={prepare}
+          >
+            {text("marketplace.continue")}
+          </Button>
+        </div>
+      </fieldset>
+    </>
+  );
+}
+
+type Notices = Metadata["notices"];
+
+interface PublishNoticesProps {
+  readonly notices: Notices;
+  readonly onChange: (notices: Notices) => void;
+}
+
+const NOTICE_FIELDS = [
+  { field: "path", label: "marketplace.noticePathNumbered" },
+  { field: "author", label: "marketplace.noticeAuthorNumbered" },
+  { field: "licence", label: "marketplace.noticeLicenceNumbered" },
+] as const;
+
+/** Credits to those whose work the item holds. */
+function PublishNotices({ notices, onChange }: PublishNoticesProps) {
+  const { text } = useI18n();
+  return (
+    <>
+      {notices.map((notice, index) => (
+        <div
+          // biome-ignore lint/suspicious/noArrayIndexKey: a notice that is being written has nothing but its place.
+          key={index}
+          className="flex flex-col gap-space-12 rounded-lg border border-subtle p-space-14"
+        >
+          {NOTICE_FIELDS.map(({ field, label }) => (
+            <Field
+              key={field}
+              kind="input"
+              label={text(label, { number: index + 1 })}
+              value={notice[field]}
+              onChange={(value) => onChange(notices.with(index, { ...notice, [field]: value }))}
+            />
+          ))}
+          <div className="flex">
+            <Button
+              variant="ghost"
+              size="sm"
+              track="marketplace.removeNotice"
+              onClick={() => onChange(notices.toSpliced(index, 1))}
+            >
+              {text("marketplace.removeNotice")}
+            </Button>
+          </div>
+        </div>
+      ))}
+      <div className="flex">
+        <Button
+          variant="secondary"
+          size="sm"
+          track="marketplace.addNotice"
+          disabled={notices.length >= MAX_NOTICES}
+          onClick={() => onChange([...notices, { path: "", author: "", licence: "" }])}
+        >
+          {text("marketplace.addNotice")}
+        </Button>
+      </div>
+    </>
+  );
+}
+
+interface PublishFileSelectionProps {
+  readonly files: readonly ExportFile[];
+  readonly chosen?: readonly string[];
+  /** Without it nothing is left to choose. */
+  readonly onToggle?: (path: string) => void;
+}
+
+export function PublishFileSelection({ files, chosen = [], onToggle }: PublishFileSelectionProps) {
+  const { text } = useI18n();
+  const bytes = useFileBytes();
+  return (
+    <section className="flex min-w-0 flex-col gap-space-10">
+      <h3 className="font-strong text-subheading">{text("marketplace.fileSelection")}</h3>
+      <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+        {files.map((file) => (
+          <li key={file.path} className="flex flex-col gap-space-4 px-space-14 py-space-10">
+            <div className="flex items-start justify-between gap-space-12">
+              {onToggle ? (
+                <Checkbox checked={chosen.includes(file.path)} onChange={() => onToggle(file.path)}>
+                  <span className="wrap-anywhere">{file.path}</span>
+                </Checkbox>
+              ) : (
+                <b className="wrap-anywhere min-w-0 font-semibold text-small">{file.path}</b>
+              )}
+              <span className="shrink-0 text-caption text-secondary">{bytes(file.bytes)}</span>
+            </div>
+            <Disclosure label={text("marketplace.sourcePreview")} track="marketplace.sourcePreview">
+              {file.text === null ? (
+                <p className="text-secondary text-small">{text("marketplace.publishBinaryPreview")}</p>
+              ) : (
+                <SourceText text={file.text} />
+              )}
+            </Disclosure>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

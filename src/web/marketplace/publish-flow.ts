@@ -1,0 +1,140 @@
+import { type Metadata, MetadataSchema } from "@mivo/shared/marketplace/contract";
+import {
+  type ExportFile,
+  type ExportItem,
+  type ExportReply,
+  ExportReplySchema,
+  type ExportRequest,
+} from "@mivo/shared/marketplace/export";
+import { reportHandledError } from "@mivo/shared/report/handled";
+import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
+import type { Schedule } from "@mivo/shared/values/schedule";
+import { defaultExportSelection } from "./export-selection";
+
+export const BUSY_RETRY_MS = 250;
+export const MAX_NOTICES = 32;
+
+/** What the person writes for the public, in the order of the form. */
+export const PUBLISH_FIELDS = [
+  { field: "title", label: "marketplace.publishTitle" },
+  { field: "description", label: "marketplace.description" },
+  { field: "inputs", label: "marketplace.publishInputs" },
+  { field: "outputs", label: "marketplace.results" },
+  { field: "requirements", label: "marketplace.requirements" },
+  { field: "author", label: "marketplace.authorName" },
+  { field: "version_label", label: "marketplace.versionLabel" },
+] as const;
+
+export interface PublishState {
+  readonly reply: ExportReply | null;
+  readonly busy: boolean;
+  /** Another request for the item has to end first; this one is then sent again. */
+  readonly waiting: boolean;
+  /** What was asked last. */
+  readonly action: ExportRequest["action"];
+  readonly metadata: Metadata | null;
+  readonly files: readonly ExportFile[];
+  /** Paths, sorted. */
+  readonly chosen: readonly string[];
+}
+
+export interface PublishFlow {
+  readonly store: Pick<ExternalStore<PublishState>, "getSnapshot" | "subscribe">;
+  readonly send: (request: ExportRequest) => Promise<void>;
+  readonly edit: (changes: Partial<Metadata>) => void;
+  readonly toggle: (path: string) => void;
+  /** Nothing that is still to come counts any more. */
+  readonly close: () => void;
+}
+
+interface PublishFlowOptions {
+  readonly item: ExportItem;
+  readonly ask: (request: ExportRequest) => Promise<unknown>;
+  readonly schedule: Schedule;
+}
+
+/** One publication, from the choice of files to the answer of the marketplace. */
+export function createPublishFlow({ item, ask, schedule }: PublishFlowOptions): PublishFlow {
+  const store = createExternalStore<PublishState>({
+    ...{ reply: null, busy: true, waiting: false, action: "preview" },
+    ...{ metadata: null, files: [], chosen: [] },
+  });
+  const change = (changes: Partial<PublishState>) => store.set({ ...store.getSnapshot(), ...changes });
+  let newest = 0;
+  let cancelRetry = () => {};
+
+  async function read(request: ExportRequest): Promise<ExportReply> {
+    try {
+      return ExportReplySchema.parse(await ask(request));
+    } catch (error) {
+      reportHandledError(error, { site: "marketplace.publish.reply" });
+      return { state: "failed", error: "unavailable" };
+    }
+  }
+
+  async function send(request: ExportRequest): Promise<void> {
+    cancelRetry();
+    newest += 1;
+    const own = newest;
+    change({ busy: true, action: request.action });
+    const reply = await read(request);
+    if (own !== newest) return;
+    if (reply.state === "busy") {
+      change({ waiting: true });
+      cancelRetry = schedule(() => void send(request), BUSY_RETRY_MS);
+    } else change({ ...afterReply(item, store.getSnapshot(), reply), busy: false, waiting: false });
+  }
+
+  return {
+    store,
+    send,
+    edit(changes) {
+      const { metadata } = store.getSnapshot();
+      if (metadata) change({ metadata: { ...metadata, ...changes } });
+    },
+    toggle(path) {
+      const { chosen } = store.getSnapshot();
+      const rest = chosen.filter((each) => each !== path);
+      change({ chosen: rest.length < chosen.length ? rest : [...chosen, path].sort() });
+    },
+    close() {
+      cancelRetry();
+      newest += 1;
+    },
+  };
+}
+
+/** Keeps what the person wrote and chose, until a version of it is public. */
+function afterReply({ kind }: ExportItem, state: PublishState, reply: ExportReply): Partial<PublishState> {
+  if (reply.state !== "selection") return { reply };
+  const isFresh = state.metadata === null || state.reply?.state === "published";
+  const { files } = reply;
+  return {
+    ...{ reply, files, chosen: defaultExportSelection(isFresh, state.chosen, files, kind).sort() },
+    ...(isFresh && { metadata: reply.metadata }),
+  };
+}
+
+/** The dialog cannot be left while it is open whether something became public. */
+export const isPublishLocked = ({ busy, waiting, action }: PublishState): boolean =>
+  busy && !(waiting && action !== "submit");
+
+export const canPrepare = ({ metadata, chosen }: PublishState): boolean =>
+  metadata !== null &&
+  chosen.length > 0 &&
+  PUBLISH_FIELDS.every(({ field }) => metadata[field].trim() !== "") &&
+  MetadataSchema.safeParse(metadata).success;
+
+/** Asks for a snapshot of exactly what the person saw and chose; null before there is anything to choose from. */
+export function prepareRequest(
+  item: ExportItem,
+  { metadata, files, chosen }: PublishState,
+): ExportRequest | null {
+  if (!metadata) return null;
+  const expected = files
+    .filter(({ path }) => chosen.includes(path))
+    .map(({ path, bytes, sha256 }) => ({ path, bytes, sha256 }));
+  const paths = expected.map(({ path }) => path);
+  const skills = paths.flatMap((path) => /^skills\/([^/]+)\/SKILL\.md$/.exec(path)?.[1] ?? []).sort();
+  return { action: "prepare", item, files: paths, expected, metadata: { ...metadata, skills } };
+}
