@@ -6,6 +6,7 @@ export const COWORKERS_HASH = "#/coworkers";
 export const SETTINGS_HASH = "#/settings";
 export const SETTINGS_ABOUT_HASH = "#/settings/about";
 export const SETTINGS_REPORT_HASH = "#/settings/report";
+export const MARKETPLACE_HASH = "#/marketplace";
 export const HEALTH_HASH = "#/health";
 export const CONNECTOR_BROWSE_HASH = "#/settings/connectors/browse";
 export const NEW_PROJECT_HASH = "#/new-project";

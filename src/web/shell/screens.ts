@@ -16,6 +16,9 @@ export interface ScreenProps<Name extends Route["name"] = Route["name"]> {
 const chats = lazyComponent(async () => (await import("../chat/screen/routes")).ChatRoutes);
 const settings = lazyComponent(async () => (await import("../settings/page")).SettingsPage);
 const coworkers = lazyComponent(async () => (await import("../coworkers/pages/routes")).CoworkerRoutes);
+const marketplace = lazyComponent(
+  async () => (await import("../marketplace/pages/screen")).MarketplaceScreens,
+);
 const projects = lazyComponent(async () => (await import("../projects/screen")).ProjectsScreen);
 const engineDetail = lazyComponent<ScreenProps<"engines">>(
   async () => (await import("../engines/settings/detail-page")).EngineDetailScreen,
@@ -38,6 +41,8 @@ const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Na
   ),
   engines: settings,
   health: lazyComponent(async () => (await import("../health/page")).HealthPage),
+  marketplace,
+  "marketplace-detail": marketplace,
   "needs-you": lazyComponent(async () => (await import("../needs-you/inbox/screen")).NeedsYouScreen),
   new: lazyComponent(async () => (await import("../new-chat/project-screen")).ProjectNewChatScreen),
   "new-project": projects,

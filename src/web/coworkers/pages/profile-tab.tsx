@@ -1,6 +1,7 @@
 import { MarkdownText, useMarkdownLabels } from "../../chat/markdown/text";
 import { useI18n } from "../../i18n/use-i18n";
 import { CoworkerLimitsSection } from "../../limits/sections";
+import { InstalledFromLine } from "../../marketplace/installed-from";
 import { coworkerHash } from "../../router/hashes";
 import { Banner } from "../../ui/banner";
 import { EmptyState } from "../../ui/empty-state";
@@ -31,6 +32,7 @@ export function ProfileTab({ coworker: { id, value }, narrow }: ProfileProps) {
       <ProfileSections coworkerId={id} name={value.name} />
       {narrow && learned}
       <CoworkerLimitsSection name={value.name} coworkerId={id} />
+      <InstalledFromLine recordId={id} />
     </>
   );
   if (narrow) return about;

@@ -2,6 +2,7 @@ import { type ReactNode, useId } from "react";
 import { useRenameItem } from "../../actions/rename-record";
 import { useTeachTask } from "../../actions/teach-chat";
 import { useI18n } from "../../i18n/use-i18n";
+import { usePublishMenuItem } from "../../marketplace/publish";
 import { COWORKERS_HASH, coworkerHash, personalNewHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { type RecordRow, useCoworkers, useProjects } from "../../stores/records";
@@ -140,6 +141,7 @@ function useProfileMenu({ id, value: { name } }: ProfileProps["coworker"]): {
 } {
   const { text } = useI18n();
   const rename = useRenameItem("coworkers", id, name);
+  const publish = usePublishMenuItem({ kind: "coworker", id });
   const removal = useRemoveCoworker();
   return {
     menu: (
@@ -147,12 +149,13 @@ function useProfileMenu({ id, value: { name } }: ProfileProps["coworker"]): {
         track="profile.header.moreActions"
         label={text("profile.header.moreActions")}
         menuLabel={name}
-        items={[rename.item, ...removal.profileItems(id)]}
+        items={[rename.item, ...publish.items, ...removal.profileItems(id)]}
       />
     ),
     dialogs: (
       <>
         {rename.dialog}
+        {publish.dialog}
         {removal.dialog}
       </>
     ),

@@ -3,6 +3,7 @@
 import { type KeyboardEvent, useCallback, useMemo, useState } from "react";
 import { useStoreSelector } from "../../hooks/use-store";
 import { useI18n } from "../../i18n/use-i18n";
+import { BrowseMarketplaceButton } from "../../marketplace/browse-button";
 import { coworkerHash } from "../../router/hashes";
 import { useTablesLoaded } from "../../stores/loaded";
 import { useChatsView, useCoworkers, useProjects, useTrainedTasks } from "../../stores/records";
@@ -84,13 +85,14 @@ export function CoworkersRoster({ narrow, onCreate, onRemove }: CoworkersRosterP
   if (rows.length === 0)
     return (
       isLoaded && (
-        <div className="m-auto">
+        <div className="m-auto flex flex-col items-center gap-space-8">
           <EmptyState
             pose="trioTeam"
             title={text("coworkers.empty.title")}
             body={text("coworkers.empty.body")}
             action={{ label: text("coworkers.add"), track: "coworkers.add", onClick: onCreate }}
           />
+          <BrowseMarketplaceButton variant="ghost" />
         </div>
       )
     );
@@ -102,10 +104,13 @@ export function CoworkersRoster({ narrow, onCreate, onRemove }: CoworkersRosterP
         description={text("coworkers.body")}
         narrow={narrow}
         actions={
-          <Button variant="primary" track="coworkers.add" onClick={onCreate}>
-            <Icon name="plus" />
-            {text("coworkers.add")}
-          </Button>
+          <>
+            <BrowseMarketplaceButton />
+            <Button variant="primary" track="coworkers.add" onClick={onCreate}>
+              <Icon name="plus" />
+              {text("coworkers.add")}
+            </Button>
+          </>
         }
       />
       {rows.length >= SEARCHED_COWORKERS && <RosterFilters filter={filter} onChange={setFilter} />}

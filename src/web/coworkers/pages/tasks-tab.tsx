@@ -2,6 +2,8 @@ import type { ReactNode } from "react";
 import { useTeachTask } from "../../actions/teach-chat";
 import { MarkdownText, useMarkdownLabels } from "../../chat/markdown/text";
 import { useI18n } from "../../i18n/use-i18n";
+import { BrowseMarketplaceButton } from "../../marketplace/browse-button";
+import { InstalledFromLine } from "../../marketplace/installed-from";
 import { COWORKERS_HASH, coworkerHash } from "../../router/hashes";
 import { useTablesLoaded } from "../../stores/loaded";
 import { type TaskItem, useCoworkerTasks } from "../../tasks/coworker-tasks";
@@ -23,16 +25,24 @@ export function TrainedTasksTab({ coworker: { id, value } }: ProfileProps) {
   if (!useTablesLoaded(["trained_tasks"])) return null;
   if (items.length === 0)
     return (
-      <EmptyState
-        pose="peeking"
-        title={text("skills.empty.title", { agent: value.name })}
-        body={text("skills.empty.body", { agent: value.name })}
-        action={{ label: text("skills.teach.start"), track: "skills.teach.start", onClick: teach }}
-      />
+      <div className="flex flex-col items-center gap-space-8">
+        <EmptyState
+          pose="peeking"
+          title={text("skills.empty.title", { agent: value.name })}
+          body={text("skills.empty.body", { agent: value.name })}
+          action={{ label: text("skills.teach.start"), track: "skills.teach.start", onClick: teach }}
+        />
+        <BrowseMarketplaceButton variant="ghost" />
+      </div>
     );
   return (
     <>
-      <p className="text-pretty text-secondary">{text("skills.list.intro", { agent: value.name })}</p>
+      <div className="flex flex-wrap items-center justify-between gap-space-12">
+        <p className="min-w-0 flex-1 basis-aside text-pretty text-secondary">
+          {text("skills.list.intro", { agent: value.name })}
+        </p>
+        <BrowseMarketplaceButton />
+      </div>
       <DuplicateTaskDialog items={items} />
       <section className="flex flex-col gap-space-12">
         <h2 className="font-strong text-subheading">{text("profile.layer.everywhere")}</h2>
@@ -74,6 +84,7 @@ export function TrainedTaskPage({ coworker, taskId, narrow, otherwise }: Trained
       <TaskDetailHeader item={item} agent={coworker.value.name} narrow={narrow} />
       {steps.length > 0 && <TaskSteps steps={steps} />}
       <TaskScheduleSection item={item} coworker={coworker} />
+      <InstalledFromLine recordId={taskId} />
       <RecentRunsList taskId={taskId} />
     </PageColumn>
   );

@@ -1,5 +1,6 @@
 import { AskToChangeButton } from "../../coworkers/ask-to-change";
 import { useI18n } from "../../i18n/use-i18n";
+import { usePublishMenuItem } from "../../marketplace/publish";
 import { coworkerHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { DropdownMenu } from "../../ui/menu";
@@ -19,6 +20,7 @@ interface TaskDetailHeaderProps {
 export function TaskDetailHeader({ item, agent, narrow }: TaskDetailHeaderProps) {
   const { text } = useI18n();
   const { name, description, task } = item;
+  const publish = usePublishMenuItem({ kind: "skill", id: item.id });
   const removal = useTaskRemoval(agent);
   return (
     <>
@@ -39,6 +41,7 @@ export function TaskDetailHeader({ item, agent, narrow }: TaskDetailHeaderProps)
             label={text("profile.header.moreActions")}
             menuLabel={name}
             items={[
+              ...publish.items,
               {
                 ...{ label: text("skills.detail.remove"), track: "skills.detail.remove", tone: "danger" },
                 onSelect: () => removal.ask(item, () => navigate(coworkerHash(task.coworker_id, "tasks"))),
@@ -47,6 +50,7 @@ export function TaskDetailHeader({ item, agent, narrow }: TaskDetailHeaderProps)
           />
         }
       />
+      {publish.dialog}
       {removal.dialog}
     </>
   );
