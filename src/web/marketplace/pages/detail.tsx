@@ -278,30 +278,21 @@ function MarketplaceHowItWorks({ metadata }: { readonly metadata: Metadata }) {
   return (
     <section className="flex flex-col gap-space-12">
       <h2 className="font-strong text-subheading">{text("marketplace.howItWorks")}</h2>
-      <div className="@container">
-        <div className="flex flex-col gap-space-8 @xl:flex-row">
-          {steps.map(({ field, label, icon }, index) => (
-            <Fragment key={field}>
-              {index > 0 && (
-                <span
-                  aria-hidden="true"
-                  className="flex rotate-90 items-center justify-center text-secondary @xl:rotate-0"
-                >
-                  <Icon name="chevron-right" />
-                </span>
-              )}
-              <div className="flex min-w-0 flex-1 flex-col gap-space-8 rounded-lg border border-subtle bg-surface p-space-14">
-                <h3 className="flex items-center gap-space-8 font-semibold text-small">
-                  <Icon name={icon} className="text-accent-text" />
-                  {text(label)}
-                </h3>
-                <div className="text-secondary text-small">
-                  <MarkdownText text={withHiddenShown(metadata[field])} labels={labels} />
-                </div>
+      <div className="flex flex-col gap-space-8">
+        {steps.map(({ field, label, icon }, index) => (
+          <Fragment key={field}>
+            {index > 0 && <Icon name="chevron-down" className="self-center text-secondary" />}
+            <div className="flex min-w-0 flex-col gap-space-8 rounded-lg border border-subtle bg-surface p-space-14">
+              <h3 className="flex items-center gap-space-8 font-semibold text-small">
+                <Icon name={icon} className="text-accent-text" />
+                {text(label)}
+              </h3>
+              <div className="text-secondary text-small">
+                <MarkdownText text={withHiddenShown(metadata[field])} labels={labels} />
               </div>
-            </Fragment>
-          ))}
-        </div>
+            </div>
+          </Fragment>
+        ))}
       </div>
       <p className="text-pretty text-secondary text-small">{text("marketplace.howItWorksNote")}</p>
     </section>
