@@ -53,9 +53,6 @@ const SCREENS: { readonly [Name in Route["name"]]?: LazyComponent<ScreenProps<Na
   "trained-task": coworkers,
 };
 
-/** Nothing leads to a page that is not there. */
-export const hasScreen = (name: Route["name"]): boolean => SCREENS[name] !== undefined;
-
 /** For whoever is at a route without a screen: there they can say what they need. */
 export const NewChatScreen = lazyComponent(async () => (await import("../new-chat/screen")).NewChatScreen);
 

@@ -12,7 +12,6 @@ import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
 import { NavLink } from "../../ui/nav-link";
 import { initialOf } from "../../ui/page-classes";
-import { hasScreen } from "../screens";
 import { newChatTarget, useNeedsYouCount } from "./destinations";
 import { NeedsCount } from "./rows";
 
@@ -25,10 +24,12 @@ interface EntryProps {
 
 const ENTRY =
   "flex min-w-0 items-center rounded-md text-small transition-colors duration-(--duration-fast) ease-out";
+/** Leaves the lists their room. */
+const IN_LOW_WINDOW = "[@media(max-height:800px)_and_(min-width:641px)]:h-sidebar-row-sm";
 const rowClass = (tile: boolean) =>
   tile
     ? `relative size-rail-tile shrink-0 justify-center ${ENTRY}`
-    : `h-sidebar-row w-full gap-space-8 px-space-10 phone:h-control-lg ${ENTRY}`;
+    : `h-sidebar-row w-full gap-space-8 px-space-10 phone:h-control-lg ${IN_LOW_WINDOW} ${ENTRY}`;
 const look = (current: boolean) =>
   current ? "bg-raised text-primary" : "text-secondary hover:bg-raised hover:text-primary";
 
@@ -98,7 +99,7 @@ const ALL_PROJECTS: Section = {
   icon: "folder",
   routes: ["all-projects"],
 };
-export const ALL_COWORKERS: Section = {
+const ALL_COWORKERS: Section = {
   href: COWORKERS_HASH,
   label: "sidebar.coworkers",
   icon: "users",
@@ -135,8 +136,7 @@ function SectionLink({ section, route, tile = false }: SectionLinkProps) {
   );
 }
 
-export const ActivityLink = (entry: EntryProps) =>
-  hasScreen("activity") && <SectionLink section={ACTIVITY} {...entry} />;
+export const ActivityLink = (entry: EntryProps) => <SectionLink section={ACTIVITY} {...entry} />;
 
 export const SectionLinks = (entry: EntryProps) => (
   <>
