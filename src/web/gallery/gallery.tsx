@@ -18,6 +18,7 @@ import { LimitSpecimens } from "./limits";
 import { MarkdownSpecimens } from "./markdown";
 import { MascotSpecimens } from "./mascot";
 import { MenuSpecimens } from "./menus";
+import { NoteSpecimens } from "./notes";
 import { NoticeSpecimens } from "./notices";
 import { PanelSpecimens } from "./panels";
 import { PlanSpecimens } from "./plans";
@@ -47,6 +48,7 @@ const SECTIONS = {
   composer: ComposerSpecimens,
   attachments: AttachmentSpecimens,
   panels: PanelSpecimens,
+  notes: NoteSpecimens,
   mascot: MascotSpecimens,
   icons: IconSpecimens,
 };
