@@ -1,6 +1,5 @@
 import { useEffect } from "react";
 import type { Row } from "../chat/delivery/start/planner";
-import { FirstCoworkerScreen } from "../coworkers/first-coworker";
 import { pickCoworker } from "../coworkers/pick";
 import { useI18n } from "../i18n/use-i18n";
 import { projectLead } from "../projects/lead";
@@ -27,7 +26,6 @@ export function ProjectNewChatScreen({ route, platform, narrow }: ProjectNewChat
   const isLoaded = useTablesLoaded(["projects", "coworkers"]);
   if (!isLoaded && !project) return null;
   if (!project) return <UnavailableChat />;
-  if (coworkers.length === 0) return <FirstCoworkerScreen />;
   const coworker =
     coworkers.find(({ id }) => id === route.coworkerId) ??
     projectLead(project, coworkers, firstId) ??

@@ -1,8 +1,8 @@
 import { type ReactNode, Suspense, useEffect, useState } from "react";
 import { LocalCopyBanner } from "../chat/screen/local-copy-banner";
-import { FirstCoworkerScreen } from "../coworkers/first-coworker";
 import { useI18n } from "../i18n/use-i18n";
 import type { CurrentRoute } from "../router/router";
+import { useTablesLoaded } from "../stores/loaded";
 import { useCoworkers } from "../stores/records";
 import { Button } from "../ui/button";
 import { MascotIllustration } from "../ui/mascot/pictures";
@@ -74,11 +74,21 @@ function ScreenFailure({ onRetry }: { readonly onRetry: () => void }) {
   );
 }
 
+const ROSTER = { name: "coworkers" } as const;
+
+/** Where there is nothing to do without teammates. */
+const needsTeammate = (route: CurrentRoute): boolean =>
+  route.name === "needs-you" || route.name === "new" || !screenOf(route);
+
 function CurrentScreen(props: RouteScreensProps) {
-  const { route, platform, narrow, phone } = props;
+  const { route: asked, platform, narrow, phone } = props;
   const [first] = useCoworkers();
-  // Without teammates nothing waits there.
-  const Screen = route.name === "needs-you" && !first ? undefined : screenOf(route);
+  const isLoaded = useTablesLoaded(["coworkers"]);
+  const [emptyAt, setEmptyAt] = useState<CurrentRoute | null>(null);
+  if (isLoaded && !first && emptyAt !== asked) setEmptyAt(asked);
+  // Whoever has nobody adds somebody, and stays there until the two are in a chat.
+  const route = emptyAt === asked && needsTeammate(asked) ? ROSTER : asked;
+  const Screen = screenOf(route);
   const index = phoneIndexOf(route, phone);
   const screen = Screen && <Screen route={route} platform={platform} narrow={narrow} />;
   if (index && (first || index === "more"))
@@ -88,8 +98,7 @@ function CurrentScreen(props: RouteScreensProps) {
         {screen}
       </>
     );
-  if (screen) return screen;
-  if (!first) return <FirstCoworkerScreen />;
+  if (screen || !first) return screen;
   // Wherever else a person lands, they can say what they need.
   const coworkerId = "coworkerId" in route ? route.coworkerId : first.id;
   return <NewChatScreen coworkerId={coworkerId} platform={platform} narrow={narrow} />;
