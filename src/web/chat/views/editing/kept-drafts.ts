@@ -20,32 +20,37 @@ const STORAGE_KEY = "mivo.noteDrafts";
 const KeptDraftsSchema = z.record(z.string(), KeptDraftSchema);
 type KeptDrafts = z.infer<typeof KeptDraftsSchema>;
 
-function readDrafts(): KeptDrafts {
+/** Read from the storage once: the texts may be long. */
+let drafts: KeptDrafts | undefined;
+
+function keptDrafts(): KeptDrafts {
   try {
-    return KeptDraftsSchema.parse(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "{}"));
+    drafts ??= KeptDraftsSchema.parse(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "{}"));
   } catch {
-    return {};
+    drafts = {};
   }
+  return drafts;
 }
 
-function writeDrafts(drafts: KeptDrafts): void {
+function writeDrafts(next: KeptDrafts): void {
+  drafts = next;
   try {
-    if (Object.keys(drafts).length === 0) localStorage.removeItem(STORAGE_KEY);
-    else localStorage.setItem(STORAGE_KEY, JSON.stringify(drafts));
+    if (Object.keys(next).length === 0) localStorage.removeItem(STORAGE_KEY);
+    else localStorage.setItem(STORAGE_KEY, JSON.stringify(next));
   } catch {
     // There is room for a few million characters. The page itself still has the text.
   }
 }
 
-export const keptDraft = (view: string): KeptDraft | undefined => readDrafts()[view];
+export const keptDraft = (view: string): KeptDraft | undefined => keptDrafts()[view];
 
 export const keepDraft = (view: string, draft: KeptDraft): void =>
-  writeDrafts({ ...readDrafts(), [view]: draft });
+  writeDrafts({ ...keptDrafts(), [view]: draft });
 
-const forgetWhere = (isGone: (view: string) => boolean): void => {
-  if (localStorage.getItem(STORAGE_KEY) === null) return;
-  writeDrafts(Object.fromEntries(Object.entries(readDrafts()).filter(([view]) => !isGone(view))));
-};
+function forgetWhere(isGone: (view: string) => boolean): void {
+  const left = Object.entries(keptDrafts()).filter(([view]) => !isGone(view));
+  if (left.length < Object.keys(keptDrafts()).length) writeDrafts(Object.fromEntries(left));
+}
 
 export const forgetDraft = (view: string): void => forgetWhere((other) => other === view);
 
