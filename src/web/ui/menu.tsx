@@ -33,6 +33,8 @@ interface DropdownMenuProps {
   readonly triggerRadius?: string;
   /** "container": above the positioned element around the trigger, at its left edge. */
   readonly above?: boolean | "container";
+  /** The menu begins where the trigger does, for one at the start of its line. */
+  readonly align?: "left";
   readonly menuLabel?: string;
   readonly caption?: string;
   readonly footnote?: string;
@@ -104,10 +106,8 @@ export function DropdownMenu(props: DropdownMenuProps) {
   };
 
   const { variant, above = false, caption, footnote } = props;
-  const placement = useMemo<MenuPlacement>(
-    () => ({ above, align: variant === "quiet" || (!above && variant !== "pill") ? "right" : "left" }),
-    [above, variant],
-  );
+  const align = props.align ?? (variant === "quiet" || (!above && variant !== "pill") ? "right" : "left");
+  const placement = useMemo<MenuPlacement>(() => ({ above, align }), [above, align]);
   const width = openedAt ? "w-max min-w-aside" : variant === "quiet" ? "w-popover" : "w-aside";
   const content = open && (
     <MenuPopup

@@ -84,8 +84,8 @@ export function TrainedTaskPage({ coworker, taskId, narrow, otherwise }: Trained
       <TaskDetailHeader item={item} agent={coworker.value.name} narrow={narrow} />
       {steps.length > 0 && <TaskSteps steps={steps} />}
       <TaskScheduleSection item={item} coworker={coworker} />
-      <InstalledFromLine recordId={taskId} />
       <RecentRunsList taskId={taskId} />
+      <InstalledFromLine recordId={taskId} />
     </PageColumn>
   );
 }

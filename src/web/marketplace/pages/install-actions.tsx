@@ -85,6 +85,7 @@ export function MarketplaceInstallActions({ item, client, onUnauthorized }: Mark
     isTask && state !== "pending" ? (
       <DropdownMenu
         variant="primary"
+        align="left"
         track="marketplace.addToTeammate"
         label={text("marketplace.addToTeammate")}
         caption={text("marketplace.addCopyTo")}
@@ -146,7 +147,7 @@ function StatusLine({ children, link }: StatusLineProps) {
   return (
     <p
       role="status"
-      className="flex flex-wrap items-center gap-x-space-10 gap-y-space-4 text-pretty text-small"
+      className="flex flex-wrap items-baseline gap-x-space-10 gap-y-space-4 text-pretty text-small"
     >
       {children && <span className="text-secondary">{children}</span>}
       {link && (

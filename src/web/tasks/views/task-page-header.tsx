@@ -43,7 +43,8 @@ export function TaskDetailHeader({ item, agent, narrow }: TaskDetailHeaderProps)
             items={[
               ...publish.items,
               {
-                ...{ label: text("skills.detail.remove"), track: "skills.detail.remove", tone: "danger" },
+                ...{ label: text("skills.detail.remove"), track: "skills.detail.remove", icon: "trash" },
+                tone: "danger",
                 onSelect: () => removal.ask(item, () => navigate(coworkerHash(task.coworker_id, "tasks"))),
               },
             ]}
