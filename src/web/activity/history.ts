@@ -1,3 +1,4 @@
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { sessionIdTime } from "@mivo/shared/runtime/protocol/ids";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
@@ -25,6 +26,7 @@ import {
   subscribeSessionStatuses,
   useSessionList,
 } from "../stores/sessions";
+import type { ActivityHistory } from "./load-history";
 import type { ActivityRecords, ActivitySession } from "./model";
 import { type ActivityPreview, useActivityPreview } from "./preview";
 
@@ -81,12 +83,13 @@ function sessionOfRow(row: SessionListEntry): ActivitySession {
   const listed = findSession(activeId) ?? findSession(id) ?? row;
   return {
     ...{ id, parentId: parentOf(row), createdAt: row.created_at, endedAt: listed.ended_at },
-    ...progressOf(activeId, status),
-    state: status?.state ?? listed.state,
+    ...progressOf(activeId, status, status?.state ?? listed.state),
   };
 }
 
-const progressOf = (activeId: string, status: SessionStatus | undefined) => ({
+const progressOf = (activeId: string, status: SessionStatus | undefined, state: SessionState) => ({
+  state,
+  unexplained: state === "failed" && getSessionEvents(activeId).length === 0,
   pending: Boolean(status?.pending_permission ?? status?.pending_question),
   lastEventAt: latest(status?.last_event_at, digestOf(activeId, getSessionEvents(activeId)).lastAt),
   lastError: lastErrorOf(activeId),
@@ -99,7 +102,7 @@ function sessionOfChat({ id, value }: RecordRow<"chats">): readonly ActivitySess
   if (!status) return [];
   const createdAt = getSessionStatus(id)?.started_at ?? sessionIdTime(id);
   const about = { id, parentId: parentOfSession(id), createdAt, endedAt: null };
-  return [{ ...about, ...progressOf(activeId, status), state: status.state }];
+  return [{ ...about, ...progressOf(activeId, status, status.state) }];
 }
 
 interface ActivityData {
@@ -108,12 +111,9 @@ interface ActivityData {
   readonly preview: ActivityPreview | null;
 }
 
-/** What the table is made of. `ended`: there is no more history than these rows. */
-export function useActivityHistory(
-  rows: readonly SessionListEntry[],
-  scheduled: ReadonlySet<string> | undefined,
-  ended: boolean,
-): ActivityData {
+/** What the table is made of, read anew with each step of the history's loading. */
+export function useActivityHistory(history: ActivityHistory): ActivityData {
+  const { ended } = history.pages;
   const { text } = useI18n();
   const preview = useActivityPreview();
   const chats = useChatsView();
@@ -123,8 +123,11 @@ export function useActivityHistory(
   const isElsewhere = featureOff("localHost");
   // biome-ignore lint/correctness/useExhaustiveDependencies: the sessions are read through the stores' own lookups.
   const readSessions = useCallback(
-    () => (isElsewhere ? getChats().flatMap(sessionOfChat) : rows.filter(isTopLevelChat).map(sessionOfRow)),
-    [isElsewhere, rows, chats, listed],
+    () =>
+      isElsewhere
+        ? getChats().flatMap(sessionOfChat)
+        : history.pages.rows.filter(isTopLevelChat).map(sessionOfRow),
+    [isElsewhere, history, chats, listed],
   );
   const sessions = useStoreSelector(statusesStore, readSessions);
   const records = useMemo((): ActivityRecords => {
@@ -142,12 +145,11 @@ export function useActivityHistory(
       })),
       projects: projects.map(named),
       coworkers: coworkers.map(named),
-      scheduledIds:
-        scheduled ?? new Set(chats.flatMap(({ id, value }) => (value.scheduled_for === null ? [] : [id]))),
+      scheduledIds: new Set(chats.flatMap(({ id, value }) => (value.scheduled_for === null ? [] : [id]))),
       gone: isComplete
         ? chats.flatMap(({ id }) => (known.has(id) || parentOfSession(id) !== null ? [] : [id]))
         : [],
     };
-  }, [sessions, listed, chats, projects, coworkers, scheduled, ended, isElsewhere, text]);
+  }, [sessions, listed, chats, projects, coworkers, ended, isElsewhere, text]);
   return { records: preview?.records ?? records, preview };
 }

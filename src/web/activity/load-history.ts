@@ -45,7 +45,12 @@ export function createHistoryLoader({ rowCount, moreRows }: HistoryRules) {
         const page = await listRuntimeSessions(caller, cursor ?? undefined);
         if (!isCurrent()) return;
         if (!page.ok) return setPhase("error");
-        // Why a session failed decides what to call it.
+        const before = rowCount(pages.rows);
+        pages = mergeActivityPage(pages, page.data);
+        count += rowCount(pages.rows) - before;
+        readWith = caller;
+        store.set({ pages, phase: "loading" });
+        // Why a session failed decides what to call it; the rest need not wait for that.
         const events = new Map<string, SessionEvent[]>();
         await reloadFailedSessions(caller, page.data.sessions, isCurrent, (id, event) => {
           const own = events.get(id);
@@ -54,11 +59,6 @@ export function createHistoryLoader({ rowCount, moreRows }: HistoryRules) {
         });
         if (!isCurrent()) return;
         appendEventBatch(events);
-        const before = rowCount(pages.rows);
-        pages = mergeActivityPage(pages, page.data);
-        count += rowCount(pages.rows) - before;
-        readWith = caller;
-        store.set({ pages, phase: "loading" });
         const isEnough = count >= page.data.sessions.length;
         if (pages.nextBefore === null || isEnough || !moreRows(pages.rows)) break;
       }

@@ -49,6 +49,8 @@ export interface ActivitySession {
   readonly endedAt: number | null;
   readonly lastEventAt: number | null;
   readonly lastError?: string | undefined;
+  /** It failed, and why has not been read yet. */
+  readonly unexplained?: boolean;
 }
 
 interface ActivityChat {
@@ -132,7 +134,9 @@ interface ActivityBadge {
 const ARCHIVED_BADGE: ActivityBadge = { state: "archived", key: "status.archived", tone: "neutral" };
 
 const badgeOf = (session: ActivitySession | null): ActivityBadge | null =>
-  session && sessionStatusBadge(session.state, session.pending, session.lastError);
+  session && !session.unexplained
+    ? sessionStatusBadge(session.state, session.pending, session.lastError)
+    : null;
 
 export function matchesActivityFilters(
   { session, project, coworker, chat }: ActivityRow,

@@ -27,24 +27,16 @@ import { type ActivitySearch, useActivitySearch } from "./search";
 import { ActivitySearchResults } from "./search-results";
 import { ActivityLoadMore, ActivityTable, ActivityTableFrame } from "./table";
 
-interface ActivityScreenProps {
-  /** There is no room for columns. */
-  readonly narrow?: boolean;
-  readonly clock?: () => Date;
-  /** The chats that are runs of a task; else their records tell. */
-  readonly scheduledIds?: ReadonlySet<string>;
-}
-
 const COLUMN_CLASS = "mx-auto flex w-full max-w-dialog-wide flex-col px-space-32 phone:px-space-16";
-const now = () => new Date();
 
-/** Times are told anew at least once a minute. */
-function useMinutes(): void {
+/** The time, anew each time the screen is drawn, which is at least once a minute. */
+function useMoment(): Date {
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
     const timer = setInterval(redraw, 60_000);
     return () => clearInterval(timer);
   }, []);
+  return new Date();
 }
 
 function useHistoryPages() {
@@ -54,7 +46,7 @@ function useHistoryPages() {
     loader.open(client);
     return loader.close;
   }, [loader, client]);
-  return { client, loader, ...useStore(loader.store) };
+  return { client, loader, history: useStore(loader.store) };
 }
 
 /** A search takes a moment with each letter: until it takes longer, what was found before stays. */
@@ -69,13 +61,13 @@ function useSteadySearch(search: ActivitySearch): ActivitySearch {
 }
 
 /** Every chat, and what was said in them. */
-export function ActivityScreen({ clock = now, scheduledIds }: ActivityScreenProps) {
-  useMinutes();
-  const moment = clock();
+export function ActivityScreen() {
+  const moment = useMoment();
   const { text, locale } = useI18n();
   const phone = useCompactHeader();
-  const { client, loader, pages, phase } = useHistoryPages();
-  const { records, preview } = useActivityHistory(pages.rows, scheduledIds, pages.ended);
+  const { client, loader, history } = useHistoryPages();
+  const { pages, phase } = history;
+  const { records, preview } = useActivityHistory(history);
   const [chosen, setChosen] = useState<Partial<ActivityChoice>>({});
   const choice = { ...NO_CHOICE, ...(preview && { state: preview.state }), ...chosen };
   const change = (part: Partial<ActivityChoice>) => setChosen((known) => ({ ...known, ...part }));

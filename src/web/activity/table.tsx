@@ -1,6 +1,14 @@
 // biome-ignore-all lint/a11y/useSemanticElements: the rows change their layout with the room they have, which no table does.
 // biome-ignore-all lint/a11y/useFocusableInteractive: a row is nothing to press; what it holds is.
-import { memo, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from "react";
+import {
+  memo,
+  type ReactNode,
+  type RefObject,
+  useDeferredValue,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { useChatArchive } from "../actions/chat-archive";
 import { useDeleteChatItem } from "../actions/chat-delete";
 import { useStableCallback } from "../hooks/stable-callback";
@@ -28,6 +36,17 @@ const actionsClass = (unarchive: boolean) => (unarchive ? "w-[calc(2*var(--spaci
 
 const COLUMNS = ["chat", "agent", "state", "lastActivity"] as const;
 
+/** So many lines fill any screen. */
+const FIRST_LINES = 60;
+
+/** A long list comes in two steps: what the person sees at once, and the rest without keeping them from anything. */
+function useLinesInSteps(model: ActivityTableProps["model"]): ActivityTableModel["lines"] {
+  const drawn = useDeferredValue(model);
+  if (drawn === model) return model.lines;
+  const isSameScope = drawn.unarchive === model.unarchive;
+  return model.lines.slice(0, Math.max(FIRST_LINES, isSameScope ? drawn.lines.length : 0));
+}
+
 export function ActivityTable({ model, phone, isPreview, now, region, empty }: ActivityTableProps) {
   const { text, formatWhen } = useI18n();
   const { unarchive } = model;
@@ -49,7 +68,7 @@ export function ActivityTable({ model, phone, isPreview, now, region, empty }: A
     const request = requests.get(id);
     return request?.hidden === true && (request.action === "restore") === unarchive;
   };
-  const lines = model.lines
+  const lines = useLinesInSteps(model)
     .filter(({ kind, id }) => kind === "group" || !isLeaving(id))
     .filter(({ kind }, index, left) => kind === "chat" || left[index + 1]?.kind === "chat");
 
