@@ -5,6 +5,12 @@ import { addLeaveGuard, runUnlessGuarded } from "../../../router/leave-guards";
 import { parseRoute } from "../../../router/parse-route";
 import { navigate } from "../../../router/router";
 
+/** Another passage of the same chat is no other place: what stands beside the chat stays. */
+function placeOf(hash: string) {
+  const route = parseRoute(hash);
+  return route.name === "chat" ? route.sessionId : route;
+}
+
 /**
  * Keeps the person where they are while there is an unsaved edit. `ask` is given what to do if they want to leave all the
  * same: that gives the edit up, and then they get to where they wanted.
@@ -30,9 +36,9 @@ export function useUnsavedViewGuard(
       action?.();
       return;
     }
-    const here = parseRoute(window.location.hash);
+    const here = placeOf(window.location.hash);
     const removeGuard = addLeaveGuard(
-      (hash) => !structurallyEqual(parseRoute(hash), here) && hold(() => navigate(hash)),
+      (hash) => !structurallyEqual(placeOf(hash), here) && hold(() => navigate(hash)),
       (action) => hold(() => runUnlessGuarded(action)),
     );
     const refuse = (event: BeforeUnloadEvent) => event.preventDefault();
