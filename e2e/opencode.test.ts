@@ -8,12 +8,14 @@ import { openCodeEnvironment } from "../platform/ai-apps/src/opencode";
 import { findChromium } from "../platform/desktop-host/src/chromium";
 import { startServices } from "../platform/services/src/server";
 import { startMivo } from "./mivo";
+import { startOwnScreen, turnOnComputerUse } from "./screen";
 import { signInWithCoworker } from "./sign-in";
 
 it("lets a person work with the real OpenCode", async () => {
   const folder = await mkdtemp(join(tmpdir(), "mivo-opencode-"));
   const commands = join(import.meta.dirname, "../node_modules/.bin");
-  const [model, services, browser] = await Promise.all([
+  const [screen, model, services, browser] = await Promise.all([
+    process.platform === "linux" ? startOwnScreen() : null,
     startModelServer(),
     startServices(),
     chromium.launch({ executablePath: findChromium(process.env) }),
@@ -25,6 +27,7 @@ it("lets a person work with the real OpenCode", async () => {
   const { page } = mivo;
   try {
     await signInWithCoworker(mivo, browser, "Ana");
+    if (screen) await turnOnComputerUse(mivo);
     const message = `tool write ${JSON.stringify({ filePath: "plan.md", content: "Water the plants" })}`;
     await page.getByRole("textbox", { name: "Message Ana" }).fill(message);
     await page.keyboard.press("Enter");
@@ -33,8 +36,17 @@ it("lets a person work with the real OpenCode", async () => {
     const runtime = await mivo.runtimeFolder();
     const made = (await readdir(runtime, { recursive: true })).find((path) => basename(path) === "plan.md");
     expect(await readFile(join(runtime, made ?? ""), "utf8")).toBe("Water the plants");
+
+    if (!screen) return;
+    // Mivo's own tools for the screen are among the app's.
+    await page.getByRole("textbox", { name: "Message Ana" }).fill("tool cua-driver_get_screen_size {}");
+    await page.keyboard.press("Enter");
+    await page.getByText("Ana would like to control your computer").first().waitFor();
+    await page.getByRole("button", { name: "Approve" }).click();
+    await page.getByText('"width":1280').waitFor();
   } finally {
     await mivo.stop();
+    await screen?.stop();
     await Promise.all([browser.close(), services.close(), model.close()]);
     vi.unstubAllEnvs();
     await rm(folder, { recursive: true, force: true });

@@ -1,3 +1,4 @@
+import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
@@ -24,8 +25,7 @@ let driver: ReturnType<typeof createEmbeddedDriver>;
 beforeAll(async () => {
   if (process.platform !== "linux") return;
   screen = await startTestScreen();
-  for (const name of ["DISPLAY", "DBUS_SESSION_BUS_ADDRESS", "XDG_RUNTIME_DIR", "WAYLAND_DISPLAY"])
-    vi.stubEnv(name, screen.environment[name]);
+  for (const [name, value] of Object.entries(screen.variables)) vi.stubEnv(name, value);
   driver = createEmbeddedDriver(
     DRIVER,
     "",
@@ -36,11 +36,11 @@ beforeAll(async () => {
     () => "",
   );
   await driver.start();
-  const profile = `--user-data-dir=${join(screen.environment.HOME ?? "", "profile")}`;
+  const profile = `--user-data-dir=${join(screen.home, "profile")}`;
   const flags = ["--no-sandbox", "--no-first-run", "--force-renderer-accessibility", "--disable-gpu"];
   // Not by this process, which is the driver's application here: a shell in between hands it over to the system.
   const command = [findChromium(process.env), profile, ...flags, `--app=${PAGE}`];
-  screen.run("setsid", ["--fork", ...command]);
+  spawn("setsid", ["--fork", ...command], { stdio: "ignore" });
 });
 afterAll(async () => {
   await driver?.stop();
