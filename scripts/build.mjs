@@ -85,6 +85,15 @@ const TARGETS = [
     },
   },
   {
+    name: "dictation worker",
+    sources: ["platform/voice-engine/src/dictation", "packages/shared"],
+    result: "vendor/dictation/worker.js",
+    build: () =>
+      buildScripts([
+        nodeBundle("platform/voice-engine/src/dictation/worker.ts", "vendor/dictation/worker.js"),
+      ]),
+  },
+  {
     name: "online services",
     sources: ["platform/services/src", "packages/shared"],
     result: "dist/services/services.js",

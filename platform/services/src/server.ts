@@ -10,6 +10,7 @@ import { createMarketplace } from "./marketplace/marketplace";
 import { relayRoutes } from "./relay";
 import { createReportIntake } from "./reports";
 import { createSignIn } from "./sign-in";
+import { speechModelRoutes } from "./speech-models";
 import { openState } from "./state";
 import { createUpdateFeed } from "./updates";
 
@@ -59,6 +60,7 @@ export async function startServices({
     ...relayRoutes(state, authorize),
     ...reports.routes,
     ...updates.routes,
+    ...speechModelRoutes(),
     ...control.routes,
     { method: "GET", path: "/health", handle: () => ({ body: { ok: true } }) },
     { method: "GET", path: "/version.json", handle: () => ({ body: control.settings().version_json }) },

@@ -45,6 +45,41 @@ function engineSettings({ MIVO_DEV_ENGINES }: NodeJS.ProcessEnv): EngineSettings
   return { sites: sites as EngineSettings["sites"], ...settings };
 }
 
+/** A file that is downloaded once, and used only with this size and this SHA-256. */
+export interface PinnedFile {
+  readonly size: number;
+  readonly sha256: string;
+  readonly url: string;
+}
+
+/** From where the models and programs for speech come. */
+export interface SpeechSettings {
+  /** The model repository and the hosts to which it redirects. */
+  readonly modelHosts: readonly string[];
+  /** The same for the voice engine's releases. */
+  readonly releaseHosts: readonly string[];
+  /** An address that answers for all these hosts; only for a run from the sources. */
+  readonly standIn: string | null;
+  readonly transcription: PinnedFile;
+  readonly voiceActivity: PinnedFile;
+}
+
+const SPEECH_SETTINGS: SpeechSettings = {
+  modelHosts: ["models.mivo.test", "models-cdn.mivo.test"],
+  releaseHosts: ["releases.mivo.test", "releases-cdn.mivo.test"],
+  standIn: LOCAL_SERVICES,
+  transcription: {
+    size: 37_863_424,
+    sha256: "047071d8a4f44dee67d4e6da797e3745924bd39b021393d0a6d3de4e25c62b46",
+    url: "https://models.mivo.test/speech/transcription",
+  },
+  voiceActivity: {
+    size: 1_289_603,
+    sha256: "7ed98ddbad84ccac4cd0aeb3099049280713df825c610a8ed34543318f1b2c49",
+    url: "https://models.mivo.test/speech/voice-activity",
+  },
+};
+
 /** What each build of Mivo settles for itself: its names, and every address and key of the makers' services. */
 interface BuildSettings {
   /** Reversed domain that the platform's application ids begin with. */
@@ -79,6 +114,7 @@ interface BuildSettings {
   /** Where a person reaches the makers. */
   readonly contactAddress: string;
   readonly engines: EngineSettings;
+  readonly speech: SpeechSettings;
 }
 
 /** A build for other people defines what differs from these development values. */
@@ -102,5 +138,6 @@ export const buildSettings: BuildSettings = {
   settingsSite: LOCAL_SERVICES,
   contactAddress: "mailto:mivo@localhost",
   engines: engineSettings(process.env),
+  speech: SPEECH_SETTINGS,
   ...(typeof MIVO_BUILD === "undefined" ? undefined : MIVO_BUILD),
 };

@@ -4,6 +4,7 @@ import type { AccountRecords } from "../account/roots-database";
 import { publishSystemLocale } from "../app/locale";
 import { startDesktopComputerUse } from "../computer-use/host";
 import { registerCredentialsIpc } from "../connectors/credentials";
+import { startDictation } from "../dictation/start-dictation";
 import { registerLiveEngineIpc } from "../engines/live";
 import { registerOpenLocalPathIpc } from "../files/local-path";
 import { createCodeTerminal, registerCodeTerminalIpc } from "../process/code-terminal";
@@ -103,6 +104,12 @@ export async function openApplication(startup: Startup): Promise<void> {
     adapterPackages: adapterPackages(app.appPath),
     ...{ tool, harnesses, observe: engineObservations.observe },
   });
+
+  const dictation = startDictation({
+    ...{ host, platform: startup.platform, userData: location.userData, version: build.version },
+    resourceFolder: resourceFolder(locator),
+  });
+  startup.lifetime.stopDictation = dictation.stop;
 
   await openMainWindow(startup, {
     isFirstRunDone: () => isFirstRunDone(database),

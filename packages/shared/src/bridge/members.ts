@@ -3,6 +3,7 @@ import type { accountRequests } from "./requests/account";
 import type { appRequests } from "./requests/app";
 import type { connectorRequests } from "./requests/connectors";
 import type { BridgeRequest, RequestArguments } from "./requests/define";
+import type { dictationRequests } from "./requests/dictation";
 import type { engineRequests } from "./requests/engines";
 import type { folderRequests } from "./requests/folders";
 import type { marketplaceRequests } from "./requests/marketplace";
@@ -16,6 +17,7 @@ import type { windowRequests } from "./requests/window";
 type Requests = typeof accountRequests &
   typeof appRequests &
   typeof connectorRequests &
+  typeof dictationRequests &
   typeof engineRequests &
   typeof folderRequests &
   typeof marketplaceRequests &

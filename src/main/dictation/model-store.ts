@@ -1,0 +1,329 @@
+import { createHash, randomUUID } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { type FileHandle, lstat, mkdir, open, readdir, rename, rm, statfs } from "node:fs/promises";
+import { join } from "node:path";
+import type { DictationStatus } from "@mivo/shared/dictation/contract";
+import { buildSettings, type PinnedFile } from "../app/build-settings";
+import { type PinnedFetch, PinnedHostError } from "../files/pinned-download";
+import { errorCode, isMissingFileError } from "../process/errors";
+
+interface PinnedModel extends PinnedFile {
+  readonly filename: string;
+}
+
+export const TRANSCRIPTION_MODEL: PinnedModel = {
+  filename: "nemotron-3.5-asr-streaming-0.6b-Q8_0.gguf",
+  ...buildSettings.speech.transcription,
+};
+
+export const VAD_MODEL: PinnedModel = {
+  filename: "silero-vad-v6.2-F32.gguf",
+  ...buildSettings.speech.voiceActivity,
+};
+
+type FailureKind = NonNullable<DictationStatus["error"]>;
+
+export class DictationDownloadError extends Error {
+  override readonly name = "DictationDownloadError";
+  readonly kind: FailureKind;
+
+  constructor(kind: FailureKind, cause?: unknown) {
+    super(`Dictation download: ${kind}`, { cause });
+    this.kind = kind;
+  }
+}
+
+const failureKind = (error: unknown): FailureKind => {
+  if (error instanceof DictationDownloadError) return error.kind;
+  return errorCode(error) === "ENOSPC" ? "space" : "storage";
+};
+
+interface ModelStoreOptions {
+  readonly directory: string;
+  readonly model?: PinnedModel;
+  readonly fetch: PinnedFetch;
+  readonly report: (error: unknown) => void;
+  readonly freeBytes?: () => Promise<number>;
+}
+
+/** What the page sees of a model, or of several as one. */
+export interface ModelStatusStore {
+  snapshot(): DictationStatus;
+  subscribe(listener: () => void): () => void;
+  /** A download that fails is told by the status. */
+  download(): Promise<void>;
+  /** Stops a download; an installed model stays. */
+  cancel(): Promise<void>;
+  remove(): Promise<void>;
+}
+
+export interface DictationModelStore extends ModelStatusStore {
+  /** The model's path once its digest has been checked; null while there is none to use. */
+  installedPath(): Promise<string | null>;
+}
+
+const ifThere = <Result>(found: Promise<Result>): Promise<Result | null> =>
+  found.catch((error) => {
+    if (isMissingFileError(error)) return null;
+    throw error;
+  });
+
+async function digest(path: string, signal?: AbortSignal): Promise<string> {
+  const hash = createHash("sha256");
+  for await (const chunk of createReadStream(path, { signal })) hash.update(chunk);
+  return hash.digest("hex");
+}
+
+async function availableBytes(directory: string): Promise<number> {
+  const { bavail, bsize } = await statfs(directory);
+  return bavail * bsize;
+}
+
+async function writeWhole(file: FileHandle, bytes: Uint8Array): Promise<void> {
+  for (let at = 0; at < bytes.length; ) at += (await file.write(bytes, at)).bytesWritten;
+}
+
+/** Keeps one speech model on this computer: downloaded in one piece or several, checked, then moved into its place. */
+export async function createDictationModelStore(options: ModelStoreOptions): Promise<DictationModelStore> {
+  const { directory, model = TRANSCRIPTION_MODEL, fetch, report } = options;
+  const { freeBytes = () => availableBytes(directory) } = options;
+  const { size } = model;
+  const modelPath = join(directory, model.filename);
+  const listeners = new Set<() => void>();
+
+  let status: DictationStatus = { phase: "none", size, downloaded: 0 };
+  let partialPath: string | null = null;
+  let running: { readonly done: Promise<void>; readonly abort: AbortController } | null = null;
+  let ending: Promise<void> | null = null;
+  /** Raised by every cancel and remove, so that what they overtook does nothing more. */
+  let generation = 0;
+  /** The identity of the file whose digest was found right. */
+  let proof: string | null = null;
+  let checking: Promise<string | null> | null = null;
+
+  function show(phase: DictationStatus["phase"], downloaded = status.downloaded, error?: FailureKind): void {
+    status = { phase, size, downloaded, ...(error && { error }) };
+    for (const listener of listeners) listener();
+  }
+
+  function fail(error: unknown): void {
+    const kind = failureKind(error);
+    if (kind !== "space") report(new Error(`Dictation model: ${kind}`, { cause: error }));
+    show("failed", status.downloaded, kind);
+  }
+
+  async function openStore(): Promise<void> {
+    const folder = await ifThere(lstat(directory));
+    if (!folder) return;
+    if (!folder.isDirectory()) throw new Error("Invalid dictation directory");
+    for (const name of await readdir(directory))
+      if (name.endsWith(".part")) await rm(join(directory, name), { recursive: true });
+    const file = await ifThere(lstat(modelPath));
+    if (!file) return;
+    if (!file.isFile()) throw new Error("Dictation file is not a regular file");
+    if (file.size === size) status = { phase: "ready", size, downloaded: size };
+    else await rm(modelPath);
+  }
+
+  /** Bytes of the partial file that are there already. */
+  async function partialSize(path: string): Promise<number> {
+    const file = await ifThere(lstat(path));
+    if (!file) return 0;
+    if (!file.isFile()) throw new DictationDownloadError("storage");
+    return file.size;
+  }
+
+  async function request(start: number, signal: AbortSignal) {
+    const headers = start > 0 && { headers: { Range: `bytes=${start}-` } };
+    const response = await fetch(model.url, { signal, ...headers }).catch((error) => {
+      throw new DictationDownloadError(error instanceof PinnedHostError ? "host" : "network", error);
+    });
+    const { body } = response;
+    if (!body) throw new DictationDownloadError("network");
+    return { ...response, body };
+  }
+
+  async function receive(path: string, start: number, signal: AbortSignal): Promise<void> {
+    const { status: code, header, body } = await request(start, signal);
+    const isRest = code === 206;
+    const chunks = body[Symbol.asyncIterator]();
+    try {
+      if (isRest && header("content-range") !== `bytes ${start}-${size - 1}/${size}`)
+        throw new DictationDownloadError("verification");
+      let count = isRest ? start : 0;
+      const file = await open(path, isRest ? "a" : "w", 0o600);
+      try {
+        while (true) {
+          show("downloading", count);
+          const next = await chunks.next().catch((error) => {
+            throw new DictationDownloadError("network", error);
+          });
+          signal.throwIfAborted();
+          if (next.done) break;
+          if (count + next.value.length > size) throw new DictationDownloadError("verification");
+          await writeWhole(file, next.value);
+          count += next.value.length;
+        }
+      } finally {
+        await file.close();
+      }
+      if (count !== size) throw new DictationDownloadError("network");
+    } catch (error) {
+      await chunks.return?.().catch(() => {});
+      throw error;
+    }
+  }
+
+  async function transfer(signal: AbortSignal): Promise<void> {
+    await mkdir(directory, { recursive: true, mode: 0o700 });
+    if (!(await lstat(directory)).isDirectory()) throw new DictationDownloadError("storage");
+    partialPath ??= `${modelPath}.${randomUUID()}.part`;
+    const path = partialPath;
+    const start = await partialSize(path);
+    if (start !== size) {
+      if ((await freeBytes()) < size - start) throw new DictationDownloadError("space");
+      await receive(path, start, signal);
+    }
+    show("verifying", size);
+    if ((await partialSize(path)) !== size || (await digest(path, signal)) !== model.sha256)
+      throw new DictationDownloadError("verification");
+    signal.throwIfAborted();
+    await rename(path, modelPath);
+    partialPath = null;
+    show("ready", size);
+  }
+
+  async function runDownload(signal: AbortSignal): Promise<void> {
+    show("downloading");
+    try {
+      await transfer(signal);
+    } catch (error) {
+      // Whoever cancelled also cleans up.
+      if (signal.aborted) return;
+      if (failureKind(error) === "verification" && partialPath) {
+        await rm(partialPath, { force: true }).catch(report);
+        partialPath = null;
+      }
+      fail(error);
+    }
+  }
+
+  async function download(): Promise<void> {
+    while (ending) {
+      const before = generation;
+      await ending.catch(() => {});
+      if (generation !== before) return;
+    }
+    if (running) return running.done;
+    if (status.phase === "ready") return;
+    proof = null;
+    const abort = new AbortController();
+    const done = runDownload(abort.signal).finally(() => {
+      running = null;
+    });
+    running = { done, abort };
+    return done;
+  }
+
+  /** Stops whatever runs, in the order in which it was asked for. */
+  function end(removes: boolean): Promise<void> {
+    generation += 1;
+    proof = null;
+    const previous = ending;
+    const own = (async () => {
+      await previous?.catch(() => {});
+      running?.abort.abort();
+      await running?.done;
+      if (partialPath) await rm(partialPath, { force: true });
+      partialPath = null;
+      if (removes) await rm(modelPath, { force: true });
+      if (removes || status.phase !== "ready") show("none", 0);
+    })();
+    ending = own;
+    const forget = () => {
+      if (ending === own) ending = null;
+    };
+    own.then(forget, forget);
+    return own;
+  }
+
+  /** Changes whenever the file is another one or was written to. */
+  async function identity(): Promise<string> {
+    const file = await ifThere(lstat(modelPath, { bigint: true }));
+    if (!file?.isFile() || file.size !== BigInt(size)) throw new DictationDownloadError("verification");
+    return [file.dev, file.ino, file.size, file.mtimeNs, file.ctimeNs].join(":");
+  }
+
+  async function checkInstalled(): Promise<string | null> {
+    const started = generation;
+    const isCurrent = () => generation === started && status.phase === "ready";
+    try {
+      const found = await identity();
+      if (found !== proof) {
+        const isRight = (await digest(modelPath)) === model.sha256;
+        if (!isRight || (await identity()) !== found) throw new DictationDownloadError("verification");
+      }
+      if (!isCurrent()) return null;
+      proof = found;
+      return modelPath;
+    } catch (error) {
+      if (!isCurrent()) return null;
+      proof = null;
+      fail(error);
+      return null;
+    }
+  }
+
+  await openStore().catch(fail);
+
+  return {
+    snapshot: () => status,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    download,
+    cancel: () => end(false),
+    remove: () => end(true),
+    async installedPath() {
+      if (ending || status.phase !== "ready") return null;
+      checking ??= checkInstalled().finally(() => {
+        checking = null;
+      });
+      return checking;
+    },
+  };
+}
+
+/** The two models as the one that the person knows. */
+export function combineDictationStores(
+  transcription: ModelStatusStore,
+  vad: ModelStatusStore,
+): ModelStatusStore {
+  let generation = 0;
+  const both = async (end: (store: ModelStatusStore) => Promise<void>) => {
+    generation += 1;
+    await Promise.all([end(transcription), end(vad)]);
+  };
+  return {
+    snapshot() {
+      const [first, second] = [transcription.snapshot(), vad.snapshot()];
+      const { phase, error } = first.phase === "ready" ? second : first;
+      const size = first.size + second.size;
+      return { phase, size, downloaded: first.downloaded + second.downloaded, ...(error && { error }) };
+    },
+    subscribe(listener) {
+      const stops = [transcription.subscribe(listener), vad.subscribe(listener)];
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
+    async download() {
+      const started = generation;
+      await transcription.download();
+      if (generation === started && transcription.snapshot().phase === "ready") await vad.download();
+    },
+    cancel: () => both((store) => store.cancel()),
+    remove: () => both((store) => store.remove()),
+  };
+}
