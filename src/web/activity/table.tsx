@@ -51,15 +51,10 @@ export function ActivityTable({ model, phone, isPreview, now, region, empty }: A
   const { text, formatWhen } = useI18n();
   const { unarchive } = model;
   const buttons = useRef(new Map<string, HTMLButtonElement>());
+  /** The chat that the person last did something with, and where it stood. */
+  const used = useRef<{ readonly id: string; readonly place: number } | null>(null);
   const { archive, restore, requests, dialog } = useChatArchive({
-    /** Somebody who goes through the list with the keyboard goes on with the next chat. */
-    beforeHide(chatId) {
-      if (buttons.current.get(chatId) !== document.activeElement) return;
-      const ids = lines.flatMap(({ kind, id }) => (kind === "chat" ? [id] : []));
-      const place = ids.indexOf(chatId);
-      const next = ids[place + 1] ?? ids[place - 1];
-      focusElement((next !== undefined && buttons.current.get(next)) || region.current);
-    },
+    beforeHide: () => {},
     focusReturned: (chatId) => focusElement(buttons.current.get(chatId)),
   });
   const deletion = useDeleteChatItem();
@@ -72,7 +67,20 @@ export function ActivityTable({ model, phone, isPreview, now, region, empty }: A
     .filter(({ kind, id }) => kind === "group" || !isLeaving(id))
     .filter(({ kind }, index, left) => kind === "chat" || left[index + 1]?.kind === "chat");
 
+  const chatIds = lines.flatMap(({ kind, id }) => (kind === "chat" ? [id] : []));
+
+  // The pressed button goes with its chat: the keyboard then goes on with the next one.
+  useLayoutEffect(() => {
+    const left = used.current;
+    if (!left || chatIds.includes(left.id)) return;
+    used.current = null;
+    if (document.activeElement !== document.body) return;
+    const next = chatIds[left.place] ?? chatIds.at(-1);
+    focusElement((next !== undefined && buttons.current.get(next)) || region.current);
+  });
+
   const act = useStableCallback((id: string) => {
+    used.current = { id, place: chatIds.indexOf(id) };
     if (unarchive) restore(id);
     else archive(id, (chatId) => !archiveGuarded(chatId));
   });
@@ -81,6 +89,7 @@ export function ActivityTable({ model, phone, isPreview, now, region, empty }: A
     else buttons.current.delete(id);
   });
   const remove = useStableCallback((id: string) => {
+    used.current = { id, place: chatIds.indexOf(id) };
     for (const entry of deletion.items(id)) entry.onSelect?.();
   });
 
