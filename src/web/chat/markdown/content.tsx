@@ -1,7 +1,8 @@
 import type { LocalHrefKind } from "@mivo/shared/report/breadcrumbs";
+import type { readMarkdown } from "@mivo/shared/values/markdown";
 import { createElement, Fragment, type ReactNode } from "react";
 import type { MarkupElement, MarkupNode, MarkupStep, MarkupTag } from "./markup";
-import { type FootnoteLabels, parseMarkdown, type readMarkdown } from "./parse";
+import { type FootnoteLabels, parseMarkdown } from "./parse";
 
 // The markdown worker runs this too, so nothing here may need a document.
 

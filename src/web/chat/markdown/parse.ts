@@ -1,7 +1,5 @@
+import { readMarkdown } from "@mivo/shared/values/markdown";
 import type * as Markdown from "mdast";
-import { fromMarkdown } from "mdast-util-from-markdown";
-import { gfmFromMarkdown } from "mdast-util-gfm";
-import { gfm } from "micromark-extension-gfm";
 import type {
   MarkupElement,
   MarkupNode,
@@ -17,10 +15,6 @@ export interface FootnoteLabels {
   /** Label of the link back to the text; its first "{n}" stands for the footnote's number. */
   readonly backReference: string;
 }
-
-const PARSER_OPTIONS = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
-
-export const readMarkdown = (text: string): Markdown.Root => fromMarkdown(text, PARSER_OPTIONS);
 
 /** The markup of a markdown text. Element ids start with the prefix. */
 export function parseMarkdown(

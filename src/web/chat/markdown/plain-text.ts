@@ -1,5 +1,5 @@
+import { readMarkdown } from "@mivo/shared/values/markdown";
 import type { Nodes } from "mdast";
-import { readMarkdown } from "./parse";
 
 /** The words of a markdown text, each block on a line of its own. */
 export const markdownPlainText = (markdown: string): string => plainText(readMarkdown(markdown));

@@ -1,6 +1,6 @@
+import { readMarkdown } from "@mivo/shared/values/markdown";
 import type { Root } from "mdast";
 import { onAppDataReset } from "../../stores/lifecycle";
-import { readMarkdown } from "./parse";
 
 // Scrolling draws the same texts again and again, and reading one takes as long as drawing it.
 

@@ -1,0 +1,52 @@
+import { expect, it } from "vitest";
+import { utf8Length } from "../values/utf8";
+import { chunkPhoneReply, guessSpeechLocale, replyLocale, speakableSentences } from "./spoken-text";
+
+it.each<[string, string, readonly string[], readonly string[]]>([
+  ["a sentence that has not ended", "One. Two", ["One."], ["One.", "Two"]],
+  ["a title", "Done. Ask Dr.", ["Done."], ["Done.", "Ask Dr."]],
+  ["a number", "Done. It is 3.", ["Done."], ["Done.", "It is 3."]],
+  ["a closing bracket", "(It works!)", ["(It works!)"], ["(It works!)"]],
+  ["open code", "Now run `npm st", [], ["Now run"]],
+  ["an open link", "See [the pla", [], ["See"]],
+  [
+    "a link, bold text and code",
+    "See [the **plan**](a.md).\nUse `x` now.",
+    ["See the plan.", "Use now."],
+    [],
+  ],
+  ["a table's first line", "| a | b", [], []],
+  ["no prose", "# Title\n\n```sh\nls\n```\n\n| a |\n|---|\n| b |\n\n> Said.", [], []],
+  ["a list in a list", "- One.\n  - Two.\n- Three.", ["One.", "Two.", "Three."], []],
+])("speaks of %s", (_name, text, growing, final) => {
+  expect(speakableSentences(text, false).sentences).toEqual(growing);
+  expect(speakableSentences(text, true).sentences).toEqual(final.length > 0 ? final : growing);
+});
+
+it("cuts a long text after a blank, never inside a letter", () => {
+  expect(chunkPhoneReply("")).toEqual([""]);
+  expect(chunkPhoneReply("x".repeat(5000)).map(({ length }) => length)).toEqual([4096, 904]);
+  for (const text of [`${"word ".repeat(1500)}end`, "æ😀".repeat(2000), ` ${"x".repeat(4094)}😀 y`]) {
+    const chunks = chunkPhoneReply(text);
+    expect(chunks.join("")).toBe(text);
+    expect(Math.max(...chunks.map(utf8Length))).toBeLessThanOrEqual(4096);
+    expect(chunks.filter((chunk) => /\p{Surrogate}/u.test(chunk))).toEqual([]);
+  }
+  expect(chunkPhoneReply(`${"word ".repeat(1500)}end`)[0]).toMatch(/word $/);
+});
+
+it.each([
+  ["Would you like this?", "en"],
+  ["The the the plan", undefined],
+  ["This is what you have, med og til", undefined],
+  ["Jeg vet ikke", "nb-NO"],
+  ["Isso não está pronto", "pt-BR"],
+])("guesses the language of %s", (text, locale) => {
+  expect(guessSpeechLocale(text)).toBe(locale);
+});
+
+it("speaks in the person's language, then the application's, when a text does not tell", () => {
+  expect(replyLocale("Jeg vet ikke", "en", "en")).toBe("nb-NO");
+  expect(replyLocale("", undefined, "nb-NO")).toBe("nb-NO");
+  expect(replyLocale("", "fr", "nb-NO")).toBe("en");
+});
