@@ -1,7 +1,7 @@
 import { marketplaceRequests } from "@mivo/shared/bridge/requests/marketplace";
 import type { Metadata } from "@mivo/shared/marketplace/contract";
 import type { ExportFile, ExportItem, ExportReply, ExportRequest } from "@mivo/shared/marketplace/export";
-import { type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { askBridge, bridgeOf } from "../device/bridge";
 import { useStore } from "../hooks/use-store";
 import type { MessageKey } from "../i18n/catalogs/en/index";
@@ -66,6 +66,7 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
   const cancel = useRef<HTMLButtonElement>(null);
   const busyLine = useRef<HTMLParagraphElement>(null);
   const content = useRef<HTMLDivElement>(null);
+  const actions = useRef<HTMLDivElement>(null);
   const isLocked = isPublishLocked(state);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the dialog is about one item for as long as it is open.
@@ -76,7 +77,7 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reply brings other controls.
   useLayoutEffect(() => {
     if (busy) focusElement(busyLine.current);
-    else focusElement(focusableElements(content.current)[0] ?? cancel.current);
+    else focusElement(focusableElements(content.current)[0] ?? focusableElements(actions.current).at(-1));
   }, [busy, reply]);
 
   return (
@@ -106,9 +107,9 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
         </p>
       )}
       <div ref={content} aria-busy={busy} className="flex flex-col gap-space-16">
-        <PublishView item={item} flow={flow} state={state} onClose={onClose} />
+        <PublishContent flow={flow} state={state} />
       </div>
-      <div className="flex justify-end">
+      <div ref={actions} className="flex flex-wrap justify-end gap-space-8">
         <Button
           variant="secondary"
           track="marketplace.cancel"
@@ -118,32 +119,28 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
         >
           {text("marketplace.cancel")}
         </Button>
+        <PublishActions item={item} flow={flow} state={state} onClose={onClose} />
       </div>
     </DialogFrame>
   );
 }
 
-interface PublishViewProps extends PublishDialogProps {
+interface PublishContentProps {
   readonly flow: PublishFlow;
   readonly state: PublishState;
 }
 
-function PublishView({ item, flow, state, onClose }: PublishViewProps) {
+const REFUSALS: Readonly<Record<string, MessageKey | undefined>> = {
+  excluded_content: "marketplace.excluded",
+  package_content: "marketplace.packageRequired",
+};
+
+function PublishContent({ flow, state }: PublishContentProps) {
   const { text } = useI18n();
-  const { reply, busy } = state;
-  const button = (
-    label: MessageKey,
-    request: ExportRequest,
-    variant: "primary" | "secondary" = "primary",
-  ) => (
-    <Button variant={variant} track={label} disabled={busy} onClick={() => void flow.send(request)}>
-      {text(label)}
-    </Button>
-  );
-  const refresh = button("marketplace.refreshPreview", { action: "preview", item });
+  const { reply } = state;
   switch (reply?.state) {
     case "selection":
-      return <PublishSelection item={item} flow={flow} state={state} isUpdate={reply.published !== null} />;
+      return <PublishSelection flow={flow} state={state} isUpdate={reply.published !== null} />;
     case "ready": {
       const { title, author, licence, version_label } = reply.metadata;
       return (
@@ -152,53 +149,74 @@ function PublishView({ item, flow, state, onClose }: PublishViewProps) {
           <p className="wrap-anywhere font-semibold">{[title, author, licence, version_label].join(" · ")}</p>
           <PublishFileSelection files={reply.files} />
           <p className="text-pretty text-secondary text-small">{text("marketplace.selectedOnly")}</p>
-          <div className="flex flex-col items-start gap-space-12 rounded-lg border border-subtle bg-surface p-space-14">
-            <p className="text-pretty text-small">{text("marketplace.publishConsent")}</p>
-            {button("marketplace.publishNow", {
-              ...{ action: "submit", item, preview_id: reply.preview_id, consent: true },
-            })}
-          </div>
+          <p className="text-pretty text-small">{text("marketplace.publishConsent")}</p>
         </>
       );
     }
     case "changed":
-      return (
-        <PublishProblem action={refresh}>
-          <AlertLine>{text("marketplace.changedBody")}</AlertLine>
-        </PublishProblem>
-      );
+      return <AlertLine>{text("marketplace.changedBody")}</AlertLine>;
     case "pending":
-      return (
-        <PublishProblem action={button("marketplace.checkPublication", { action: "recover", item })}>
-          <p className="text-pretty text-secondary">{text("marketplace.publishFailedBody")}</p>
-        </PublishProblem>
-      );
+      return <p className="text-pretty text-secondary">{text("marketplace.publishFailedBody")}</p>;
     case "failed":
       return (
-        <PublishProblem action={refresh}>
-          <AlertLine>
-            {reply.file !== undefined && `${text("marketplace.excludedFile", { file: reply.file })} `}
-            {text(REFUSALS[reply.error] ?? "marketplace.publicationError")}
-          </AlertLine>
-        </PublishProblem>
+        <AlertLine>
+          {reply.file !== undefined && `${text("marketplace.excludedFile", { file: reply.file })} `}
+          {text(REFUSALS[reply.error] ?? "marketplace.publicationError")}
+        </AlertLine>
       );
+    case "published":
+      return <p className="text-pretty text-secondary">{text("marketplace.publishedBody")}</p>;
+    default:
+      return null;
+  }
+}
+
+/** What the person can do next; the last one is what they most likely want. */
+function PublishActions({ item, flow, state, onClose }: PublishContentProps & PublishDialogProps) {
+  const { text } = useI18n();
+  const { reply, busy } = state;
+  const button = (label: MessageKey, request: ExportRequest | null, variant: "primary" | "secondary") => (
+    <Button
+      variant={variant}
+      track={label}
+      disabled={busy || !request}
+      onClick={() => request && void flow.send(request)}
+    >
+      {text(label)}
+    </Button>
+  );
+  const preview = { action: "preview", item } as const;
+  switch (reply?.state) {
+    case "selection":
+      return button(
+        "marketplace.continue",
+        canPrepare(state) ? prepareRequest(item, state) : null,
+        "primary",
+      );
+    case "ready": {
+      const { preview_id } = reply;
+      const submit = { action: "submit", item, preview_id, consent: true } as const;
+      return button("marketplace.publishNow", submit, "primary");
+    }
+    case "changed":
+    case "failed":
+      return button("marketplace.refreshPreview", preview, "primary");
+    case "pending":
+      return button("marketplace.checkPublication", { action: "recover", item }, "primary");
     case "published":
       return (
         <>
-          <p className="text-pretty text-secondary">{text("marketplace.publishedBody")}</p>
-          <div className="flex flex-wrap gap-space-8">
-            <Button
-              variant="primary"
-              track="marketplace.viewListing"
-              onClick={() => {
-                onClose();
-                navigate(marketplaceHash(reply.listing_id, reply.version));
-              }}
-            >
-              {text("marketplace.viewListing")}
-            </Button>
-            {button("marketplace.newVersion", { action: "preview", item }, "secondary")}
-          </div>
+          {button("marketplace.newVersion", preview, "secondary")}
+          <Button
+            variant="primary"
+            track="marketplace.viewListing"
+            onClick={() => {
+              onClose();
+              navigate(marketplaceHash(reply.listing_id, reply.version));
+            }}
+          >
+            {text("marketplace.viewListing")}
+          </Button>
         </>
       );
     default:
@@ -206,37 +224,16 @@ function PublishView({ item, flow, state, onClose }: PublishViewProps) {
   }
 }
 
-const REFUSALS: Readonly<Record<string, MessageKey | undefined>> = {
-  excluded_content: "marketplace.excluded",
-  package_content: "marketplace.packageRequired",
-};
-
-interface PublishProblemProps {
-  readonly action: ReactNode;
-  readonly children: ReactNode;
-}
-
-const PublishProblem = ({ action, children }: PublishProblemProps) => (
-  <>
-    {children}
-    <div className="flex">{action}</div>
-  </>
-);
-
 const LONG_FIELDS: readonly string[] = ["description", "inputs", "outputs", "requirements"];
 
-interface PublishSelectionProps extends Omit<PublishViewProps, "onClose"> {
+interface PublishSelectionProps extends PublishContentProps {
   readonly isUpdate: boolean;
 }
 
-function PublishSelection({ item, flow, state, isUpdate }: PublishSelectionProps) {
+function PublishSelection({ flow, state, isUpdate }: PublishSelectionProps) {
   const { text } = useI18n();
   const { metadata, files, chosen, busy } = state;
   if (!metadata) return null;
-  const prepare = () => {
-    const request = prepareRequest(item, state);
-    if (request) void flow.send(request);
-  };
   return (
     <>
       <p className="text-pretty text-secondary">{text("marketplace.previewBody")}</p>
@@ -257,16 +254,6 @@ function PublishSelection({ item, flow, state, isUpdate }: PublishSelectionProps
         <PublishNotices notices={metadata.notices} onChange={(notices) => flow.edit({ notices })} />
         <p className="text-pretty text-secondary text-small">{text("marketplace.excluded")}</p>
         <PublishFileSelection files={files} chosen={chosen} onToggle={flow.toggle} />
-        <div className="flex">
-          <Button
-            variant="primary"
-            track="marketplace.continue"
-            disabled={!canPrepare(state)}
-            onClick={prepare}
-          >
-            {text("marketplace.continue")}
-          </Button>
-        </div>
       </fieldset>
     </>
   );

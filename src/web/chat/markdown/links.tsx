@@ -1,4 +1,4 @@
-import type { MouseEvent, ReactNode } from "react";
+import { createContext, type MouseEvent, type ReactNode, useContext } from "react";
 import { scrollIntoViewNearest } from "../../ui/scroll";
 import { isLocalHref } from "./content";
 import { LocalPathLink, openChatLink, SandboxLinkButton, useLocalLinkMode } from "./local-links";
@@ -6,6 +6,9 @@ import type { MarkupElement } from "./markup";
 
 export const MARKDOWN_LINK_CLASS =
   "text-accent-text underline decoration-1 underline-offset-2 hover:decoration-2";
+
+/** For a text of someone whom the person does not know: its links lead to the web alone, never into this computer. */
+export const StrangersTextContext = createContext(false);
 
 interface MarkdownLinkProps {
   readonly node: MarkupElement;
@@ -15,6 +18,8 @@ interface MarkdownLinkProps {
 
 export function MarkdownLink({ node, href, children }: MarkdownLinkProps) {
   const { desktop, desktopOnly, sandbox } = useLocalLinkMode(href, node);
+  const isStrangers = useContext(StrangersTextContext);
+  if (isStrangers && !/^https?:/i.test(href ?? "")) return children;
   if (sandbox) return <SandboxLinkButton className={MARKDOWN_LINK_CLASS}>{children}</SandboxLinkButton>;
   if (!href || desktopOnly) return children;
   if (href.startsWith("#")) {

@@ -117,13 +117,7 @@ export function MarketplaceBrowse({ listings, visible, onOpen }: MarketplaceBrow
           }}
         />
       )}
-      {items.length > 0 && (
-        <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,var(--spacing-aside)),1fr))] gap-space-16">
-          {items.map((item) => (
-            <MarketplaceCard key={item.listing.listing_id} item={item} onOpen={open} />
-          ))}
-        </ul>
-      )}
+      {items.length > 0 && <MarketplaceGrid items={items} onOpen={open} />}
       {next_cursor !== null && (
         <div className="flex justify-center">
           <Button
@@ -141,18 +135,53 @@ export function MarketplaceBrowse({ listings, visible, onOpen }: MarketplaceBrow
   );
 }
 
+/** A multiple of every number of columns that there may be, so that no row of a group stays open. */
+const GROUP_CARDS = 60;
+
+interface MarketplaceGridProps {
+  readonly items: readonly ExactVersion[];
+  readonly onOpen: (item: ExactVersion, link: HTMLAnchorElement) => void;
+}
+
+/** Cards in groups: one that is out of sight costs nothing, however many there are. */
+const MarketplaceGrid = memo(function MarketplaceGrid({ items, onOpen }: MarketplaceGridProps) {
+  const starts = Array.from({ length: Math.ceil(items.length / GROUP_CARDS) }, (_, at) => at * GROUP_CARDS);
+  return (
+    <div className="flex flex-col gap-space-16">
+      {starts.map((start) => (
+        <MarketplaceCards key={start} items={items.slice(start, start + GROUP_CARDS)} onOpen={onOpen} />
+      ))}
+    </div>
+  );
+});
+
+const MarketplaceCards = memo(
+  function MarketplaceCards({ items, onOpen }: MarketplaceGridProps) {
+    return (
+      <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,var(--spacing-aside)),1fr))] gap-space-16 [contain-intrinsic-size:auto_4000px] [content-visibility:auto]">
+        {items.map((item) => (
+          <MarketplaceCard key={item.listing.listing_id} item={item} onOpen={onOpen} />
+        ))}
+      </ul>
+    );
+  },
+  (before, now) =>
+    before.onOpen === now.onOpen &&
+    before.items.length === now.items.length &&
+    before.items.every((item, at) => item === now.items[at]),
+);
+
 interface MarketplaceCardProps {
   readonly item: ExactVersion;
   readonly onOpen: (item: ExactVersion, link: HTMLAnchorElement) => void;
 }
 
-/** Out of sight a card costs nothing, and none is drawn again for the others. */
 const MarketplaceCard = memo(function MarketplaceCard({ item, onOpen }: MarketplaceCardProps) {
   const { text } = useI18n();
   const { listing_id, version_id, metadata } = item.version;
   const { icon, one } = ITEM_KINDS[metadata.kind];
   return (
-    <li className="relative flex min-w-0 flex-col gap-space-10 rounded-lg border border-subtle bg-surface p-space-16 transition-colors duration-(--duration-fast) ease-out [contain-intrinsic-size:auto_180px] [content-visibility:auto] has-[a:focus-visible]:outline-(length:--spacing-space-2) has-[a:focus-visible]:outline-focus-ring hover:border-control">
+    <li className="relative flex min-w-0 flex-col gap-space-10 rounded-lg border border-subtle bg-surface p-space-16 transition-colors duration-(--duration-fast) ease-out has-[a:focus-visible]:outline-(length:--spacing-space-2) has-[a:focus-visible]:outline-focus-ring has-[a:focus-visible]:-outline-offset-2 hover:border-control">
       <div className="flex items-center gap-space-12">
         <span className="flex size-control shrink-0 items-center justify-center rounded-md bg-accent-soft text-accent-text">
           <Icon name={icon} />

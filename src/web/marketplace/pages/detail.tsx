@@ -2,6 +2,7 @@ import type { ExactVersion, ItemKind, Metadata } from "@mivo/shared/marketplace/
 import type { ExportFile } from "@mivo/shared/marketplace/export";
 import { withHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { Fragment, type ReactNode, type Ref, useEffect, useId, useRef, useState } from "react";
+import { StrangersTextContext } from "../../chat/markdown/links";
 import { MarkdownText, useMarkdownLabels } from "../../chat/markdown/text";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
@@ -278,7 +279,7 @@ function MarketplaceHowItWorks({ metadata }: { readonly metadata: Metadata }) {
   return (
     <section className="flex flex-col gap-space-12">
       <h2 className="font-strong text-subheading">{text("marketplace.howItWorks")}</h2>
-      <div className="flex flex-col gap-space-8">
+      <StrangersTextContext value={true}>
         {steps.map(({ field, label, icon }, index) => (
           <Fragment key={field}>
             {index > 0 && <Icon name="chevron-down" className="self-center text-secondary" />}
@@ -293,7 +294,7 @@ function MarketplaceHowItWorks({ metadata }: { readonly metadata: Metadata }) {
             </div>
           </Fragment>
         ))}
-      </div>
+      </StrangersTextContext>
       <p className="text-pretty text-secondary text-small">{text("marketplace.howItWorksNote")}</p>
     </section>
   );
