@@ -1,115 +1,107 @@
 import type { ConnectorScope } from "@mivo/shared/connectors/store";
-import { type ReactNode, useId } from "react";
+import { useId } from "react";
 import { aiAppName } from "../engines/apps/names";
 import { useI18n } from "../i18n/use-i18n";
 import { SETTINGS_HASH } from "../router/hashes";
 import { useHarnesses } from "../stores/harnesses";
+import { LINK_BUTTON_CLASSES } from "../ui/button";
 import { EmptyState } from "../ui/empty-state";
 import { NavLink } from "../ui/nav-link";
-import { Switch } from "../ui/switch";
 import { BrowserToolIcon, ConnectorIcon, ConnectorRowTitle, RetryFailedLine } from "./display";
 import { browserToolName, connectorName } from "./names";
 import { ConnectorRowState } from "./row-state";
 import { useConnectorScopes } from "./scopes";
+import { SwitchList, SwitchRow } from "./switch-list";
+
+/** Whether an AI app is known to have no browser that coworkers could use. */
+export function useBrowserUnsupported(engine: string | null | undefined): boolean {
+  const { harnesses } = useHarnesses();
+  return harnesses.some(({ id, supports_browser }) => id === engine && supports_browser === false);
+}
 
 interface ConnectorScopeSectionProps {
-  readonly scope: ConnectorScope;
-  /** The AI app that is used there, where it is known. */
-  readonly engine: string | null;
-  readonly title?: string;
+  readonly scope: ConnectorScope & { readonly kind: "coworker" | "project" };
+  /** The AI app that works there, where it is one. */
+  readonly engine?: string | null;
+  readonly heading?: string;
   readonly body: string;
 }
 
-/** All connectors with their switches for one coworker or project. */
-export function ConnectorScopeSection({ scope, engine, title, body }: ConnectorScopeSectionProps) {
+/** The connectors that all chats of a coworker or project get. */
+export function ConnectorScopeSection({ scope, engine, heading, body }: ConnectorScopeSectionProps) {
   const { text } = useI18n();
-  const headingId = useId();
-  const { harnesses } = useHarnesses();
-  const { client, snapshot, ...switches } = useConnectorScopes([scope]);
+  const titleId = useId();
+  const { client, snapshot, ...scopes } = useConnectorScopes([scope]);
+  const hasNoBrowser = useBrowserUnsupported(engine);
   if (!snapshot) return null;
   const { rows, builtIns } = snapshot;
-  const lacksBrowser = harnesses.some(
-    ({ id, supports_browser }) => id === engine && supports_browser === false,
-  );
-  const isReady = switches.ready(scope);
-  const switchOf = (id: string, label: string, isUnavailable: boolean) => (
-    <Switch
-      inline
-      label={label}
-      track="connectors.title"
-      checked={!isUnavailable && switches.on(id, scope)}
-      disabled={isUnavailable || !(isReady || switches.busy === id)}
-      busy={switches.busy === id}
-      onChange={(on) => void switches.change({ id }, scope, on)}
-    />
-  );
+  if (rows.length === 0 && builtIns.length === 0)
+    return (
+      <EmptyState
+        tone="dashed"
+        pose="connector"
+        title={text("connectors.empty.title")}
+        body={text("connectors.empty.body")}
+      />
+    );
+  const stateOf = (id: string, isUnavailable: boolean) => ({
+    on: !isUnavailable && scopes.on(id, scope),
+    busy: scopes.busy === id,
+    disabled: isUnavailable || !scopes.ready(scope),
+    onChange: (on: boolean) => void scopes.change({ id }, scope, on),
+  });
   return (
-    <section aria-labelledby={title && headingId} className="flex w-full flex-col gap-space-10">
-      {title && (
-        <h2 id={headingId} className="font-semibold">
-          {title}
-        </h2>
-      )}
-      <p className="text-secondary text-small">{body}</p>
-      {rows.length + builtIns.length === 0 ? (
-        <EmptyState
-          tone="dashed"
-          title={text("connectors.empty.title")}
-          body={text("connectors.empty.body")}
-        />
-      ) : (
-        <ul
-          aria-label={text("connectors.title")}
-          className="divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface"
-        >
-          {builtIns.map(({ id, key }) => {
-            const name = browserToolName(key, text);
-            const isUnavailable = key === "claude-in-chrome" && lacksBrowser;
-            return (
-              <Row key={id} icon={<BrowserToolIcon kind={key} />} control={switchOf(id, name, isUnavailable)}>
-                <ConnectorRowTitle kind={key} name={name}>
-                  {isUnavailable && engine && (
-                    <span className="text-caption text-secondary">
-                      {text("connectors.builtIn.unavailable", { app: aiAppName(engine) })}
-                    </span>
-                  )}
-                </ConnectorRowTitle>
-              </Row>
-            );
-          })}
-          {rows.map((row) => {
-            const { id, definition } = row.entry;
-            const control = switchOf(id, connectorName(row, text), row.statusUnavailable === true);
-            return (
-              <Row key={id} icon={<ConnectorIcon definition={definition} />} control={control}>
-                <ConnectorRowState row={row} setupClient={client} />
-              </Row>
-            );
-          })}
-        </ul>
-      )}
-      <RetryFailedLine failed={switches.failed} />
-      <NavLink
-        href={SETTINGS_HASH}
-        track="connectors.manage"
-        className="mivo-touch self-start font-semibold text-accent-text text-small hover:underline"
-      >
-        {text("connectors.manage")}
-      </NavLink>
+    <section aria-labelledby={heading && titleId} className="flex flex-col gap-space-12">
+      <div className="flex flex-col gap-space-4">
+        {heading && (
+          <h2 id={titleId} className="font-strong text-subheading">
+            {heading}
+          </h2>
+        )}
+        <p className="text-pretty text-secondary text-small">{body}</p>
+      </div>
+      <SwitchList label={text("connectors.title")}>
+        {builtIns.map(({ id, key }) => {
+          const isUnavailable = key === "claude-in-chrome" && hasNoBrowser;
+          const name = browserToolName(key, text);
+          return (
+            <SwitchRow
+              key={id}
+              icon={<BrowserToolIcon kind={key} />}
+              name={name}
+              state={stateOf(id, isUnavailable)}
+            >
+              <ConnectorRowTitle kind={key} name={name}>
+                {isUnavailable && engine && (
+                  <span className="text-caption text-secondary">
+                    {text("connectors.builtIn.unavailable", { app: aiAppName(engine) })}
+                  </span>
+                )}
+              </ConnectorRowTitle>
+            </SwitchRow>
+          );
+        })}
+        {rows.map((row) => {
+          const { id, definition } = row.entry;
+          const state = stateOf(id, false);
+          return (
+            <SwitchRow
+              key={id}
+              icon={<ConnectorIcon definition={definition} />}
+              name={connectorName(row, text)}
+              state={{ ...state, disabled: state.disabled || row.statusUnavailable === true }}
+            >
+              <ConnectorRowState row={row} setupClient={client} />
+            </SwitchRow>
+          );
+        })}
+      </SwitchList>
+      <RetryFailedLine failed={scopes.failed} />
+      <div>
+        <NavLink href={SETTINGS_HASH} track="connectors.manage" className={LINK_BUTTON_CLASSES}>
+          {text("connectors.manage")}
+        </NavLink>
+      </div>
     </section>
   );
 }
-
-interface RowProps {
-  readonly icon: ReactNode;
-  readonly control: ReactNode;
-  readonly children: ReactNode;
-}
-
-const Row = ({ icon, control, children }: RowProps) => (
-  <li className="flex min-h-row items-center gap-space-12 px-space-14 py-space-10">
-    {icon}
-    {children}
-    {control}
-  </li>
-);

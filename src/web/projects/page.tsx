@@ -1,5 +1,7 @@
 import { type ReactNode, useId, useState } from "react";
 import { useProjectThreads } from "../chat/open/needs-you/board";
+import { useConnectorsClient } from "../connectors/client";
+import { ConnectorScopeSection } from "../connectors/scope-section";
 import { AskToChangeButton } from "../coworkers/ask-to-change";
 import { useI18n } from "../i18n/use-i18n";
 import { ProjectLimitsSection } from "../limits/sections";
@@ -75,10 +77,14 @@ function ProjectTabs({ project, tab }: Pick<ProjectPageProps, "project" | "tab">
   const memory = useProjectMemory(id);
   const threads = useProjectThreads(id);
   const unread = threads.filter(THREAD_FILTERS.unread).length;
-  const [selected, setSelected] = useState<ProjectTab>(tab === "limits" ? tab : "threads");
+  const [selected, setSelected] = useState<ProjectTab>(tab ?? "threads");
   const panel = useId();
-  const isShown = (one: ProjectTab) =>
-    one === "memory" ? memoryTabShown(memory.memory) : one !== "secrets" || projectSecretsEnabled();
+  const hasConnectors = useConnectorsClient() !== null;
+  const hidden: Readonly<Partial<Record<ProjectTab, boolean>>> = {
+    memory: !memoryTabShown(memory.memory),
+    secrets: !projectSecretsEnabled(),
+    connectors: !hasConnectors,
+  };
   const panels: Readonly<Record<ProjectTab, () => ReactNode>> = {
     threads: () => (
       <>
@@ -104,6 +110,9 @@ function ProjectTabs({ project, tab }: Pick<ProjectPageProps, "project" | "tab">
     ),
     schedules: () => <ProjectSchedulesTab projectId={id} />,
     secrets: () => <ProjectSecretsSection projectId={id} />,
+    connectors: () => (
+      <ConnectorScopeSection scope={{ kind: "project", id }} body={text("connectors.project.body")} />
+    ),
   };
   return (
     <>
@@ -112,7 +121,7 @@ function ProjectTabs({ project, tab }: Pick<ProjectPageProps, "project" | "tab">
         controls={panel}
         selected={selected}
         onSelect={setSelected}
-        tabs={PROJECT_TABS.filter(isShown).map((one) => ({
+        tabs={PROJECT_TABS.filter((one) => !hidden[one]).map((one) => ({
           id: one,
           label: text(projectTabLabelKey(one)),
           track: projectTabLabelKey(one),

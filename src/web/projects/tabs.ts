@@ -1,10 +1,19 @@
 import type { ThreadRow } from "../chat/open/needs-you/thread-rows";
 
 /** In the order in which they stand. */
-export const PROJECT_TABS = ["threads", "teammates", "memory", "limits", "schedules", "secrets"] as const;
+export const PROJECT_TABS = [
+  "threads",
+  "teammates",
+  "memory",
+  "limits",
+  "schedules",
+  "secrets",
+  "connectors",
+] as const;
 export type ProjectTab = (typeof PROJECT_TABS)[number];
 
-export const projectTabLabelKey = (tab: ProjectTab) => `project.channel.${tab}` as const;
+export const projectTabLabelKey = (tab: ProjectTab) =>
+  tab === "connectors" ? "connectors.title" : (`project.channel.${tab}` as const);
 
 type ThreadState = Pick<ThreadRow, "archived" | "unread" | "needsYou">;
 

@@ -26,6 +26,8 @@ export const projectHash = (projectId: string) => hashOf("project", projectId);
 
 export const projectLimitsHash = (projectId: string) => hashOf("project", projectId, "limits");
 
+export const projectConnectorsHash = (projectId: string) => hashOf("project", projectId, "connectors");
+
 export const trainedTaskHash = (coworkerId: string, task: string) =>
   hashOf("coworker", coworkerId, "tasks", task);
 

@@ -15,6 +15,8 @@ export interface BannerSpec {
   readonly extra?: BannerAction;
   readonly alternatives?: readonly BannerAction[];
   readonly report?: ReportStart;
+  /** Opens over the page by what the banner offers. */
+  readonly dialog?: ReactNode;
   /** The action updates Claude Code, and the banner goes with the need for that. */
   readonly claudeFolderUpdate?: true;
 }

@@ -1,11 +1,12 @@
 import type { BannerSpec } from "../../ui/banner-spec";
 import { type ChatNoticeInput, useEngineErrorCard, usePolicyCard, useSignedOutCard } from "./engine-cards";
+import { type LeftOutContext, useLeftOutNotice } from "./left-out";
 import { useRateLimitNotice } from "./rate-limit";
 import { useUnsupportedDesktopNotice } from "./unsupported-desktop";
 
 /** The one thing that the chat's AI app has to say about the last turn. */
 export function useChatNotice(
-  input: ChatNoticeInput,
+  input: ChatNoticeInput & LeftOutContext,
   /** Opens the choice of AI apps, where there is another one. */
   chooseApp: (() => void) | null,
 ): BannerSpec | null {
@@ -14,7 +15,10 @@ export function useChatNotice(
   const signedOut = useSignedOutCard(input);
   const limit = useRateLimitNotice(input, chooseApp);
   const desktop = useUnsupportedDesktopNotice(input.events);
+  const leftOut = useLeftOutNotice(input.chatId, input);
   if (error?.retryable === false) return error;
   // What kept the last message from being sent matters more.
-  return policy ?? signedOut ?? (input.failure ? null : (limit ?? error ?? desktop));
+  if (policy ?? signedOut) return policy ?? signedOut;
+  if (input.failure) return null;
+  return limit ?? error ?? desktop ?? (input.archived ? null : leftOut);
 }

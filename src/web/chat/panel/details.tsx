@@ -1,5 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { memo, useMemo } from "react";
+import { type ChatConnectorsPlace, ChatConnectorsSection } from "../../connectors/chat-connectors";
 import { folderLabel } from "../../coworkers/folders";
 import { featureOff } from "../../device/bridge";
 import { aiAppName } from "../../engines/apps/names";
@@ -45,9 +46,11 @@ interface ChatDetailsData {
   readonly changes: readonly (readonly FileChangeEvent[])[];
   readonly limits: { readonly count: number; readonly href: string };
   readonly continuesAfterLimits: boolean;
+  readonly connectors: ChatConnectorsPlace;
 }
 
 interface DetailsSources {
+  readonly chatId: string;
   readonly chat: Chat;
   readonly source: ChatViewSource;
   readonly historyIsWhole: boolean;
@@ -60,10 +63,11 @@ function chatDetailsProps(sources: DetailsSources): ChatDetailsData {
   const { chat, source, people } = sources;
   const { agent, status, events, segments } = source;
   const project = sources.projects.find(({ id }) => id === chat.project_id);
+  const named = project ? { id: project.id, name: project.value.name } : null;
   const folder = chat.folder ?? project?.value.folder ?? null;
   return {
     ...{ agent, folder, harness: source.harness },
-    project: project ? { id: project.id, name: project.value.name } : null,
+    project: named,
     place: source.project || folderLabel(folder ?? ""),
     lead: people?.lead?.name ?? agent,
     others: people?.others.map(({ name }) => name) ?? [],
@@ -72,6 +76,12 @@ function chatDetailsProps(sources: DetailsSources): ChatDetailsData {
     changes: (segments ?? [source]).map((segment) => fileChangesOf(segment.events)),
     limits: limitsSummary(chat.project_id, chat.coworker_id, sources.limits),
     continuesAfterLimits: chat.continue_after_limits === true,
+    connectors: {
+      chatId: sources.chatId,
+      coworker: { id: chat.coworker_id, name: agent },
+      project: named,
+      status: status && { harness: status.harness, connector_report: status.connector_report },
+    },
   };
 }
 
@@ -84,7 +94,10 @@ export function OpenChatDetails() {
   // The chat changes with every word that is written; what it did to files rarely does.
   const data = useStableValue(
     chat &&
-      chatDetailsProps({ ...{ chat, source, projects, limits, people }, historyIsWhole: !history.older }),
+      chatDetailsProps({
+        ...{ chatId, chat, source, projects, limits, people },
+        historyIsWhole: !history.older,
+      }),
   );
   return data && <ChatDetails {...data} chatId={chatId} />;
 }
@@ -141,6 +154,11 @@ const ChatDetails = memo(function ChatDetails(props: ChatDetailsData & { readonl
           )}
         </dl>
       </DetailsSection>
+      <ChatConnectorsSection
+        place={props.connectors}
+        harness={harness}
+        section={(title, body) => <DetailsSection title={title}>{body}</DetailsSection>}
+      />
       {files.length > 0 && (
         <DetailsSection title={text("chat.details.made")}>
           <LocalPathBaseContext value={folder}>

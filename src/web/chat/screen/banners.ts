@@ -23,6 +23,7 @@ import { relayBusyBanner } from "../notices/relay-busy";
 import type { CommandRetry } from "../open/command-retry";
 import type { ChatHistoryState } from "../open/history-state";
 import { useOpenChat } from "../open/open-chat";
+import { usePanelOpeners } from "../panel/chat-panel";
 import { isImageRefusal } from "./model-images";
 
 interface BannerFacts {
@@ -140,6 +141,7 @@ export function useChatBanners(): ChatBanners {
   const open = useOpenChat();
   const { chatId, chat, source, delivery, commands, history, queue, engineMenu } = open;
   const { agent, status, archived, harness } = source;
+  const { openDetails } = usePanelOpeners();
   const hasOtherApps = useChatEngineGroups(harness).length > 1;
   const chooseApp = hasOtherApps ? engineMenu.open : null;
   const resend = useUnconfirmedDraftRetry(composerSending(open), history.ready, source.events);
@@ -154,6 +156,7 @@ export function useChatBanners(): ChatBanners {
       agent,
       events: open.activeEvents,
       status,
+      openDetails,
       failure: delivery.failure,
       archived,
       running: open.running || delivery.starting || move.switching,

@@ -35,7 +35,7 @@ export function AdvancedTab({ coworker: { id, value } }: ProfileProps) {
       <ConnectorScopeSection
         scope={{ kind: "coworker", id }}
         engine={engine}
-        title={text("connectors.title")}
+        heading={text("connectors.title")}
         body={text("connectors.teammate.body", { teammate: name })}
       />
     </>

@@ -1,0 +1,71 @@
+import { useEffect, useState } from "react";
+import { useI18n } from "../i18n/use-i18n";
+import { type ConnectorClient, useConnectorsClient } from "./client";
+import { ConnectorKeyDialog } from "./credential-dialogs";
+import { dismissConnectorReport, setConnectorReportPrompt, useConnectorReportPrompt } from "./left-out";
+import { connectorName } from "./names";
+import { useReading } from "./reading";
+import { connectorAccountStatus, saveConnectorKey } from "./rows";
+import { ConnectorSignInDialog } from "./sign-in-dialog";
+
+async function readConnector(client: ConnectorClient, id: string) {
+  const [entry, status] = await Promise.all([client.get(id), client.status()]);
+  const row = entry && status && (await connectorAccountStatus(client, entry, status.account_version));
+  return row ? { row, accountVersion: status.account_version } : null;
+}
+
+const closePrompt = () => setConnectorReportPrompt(null);
+
+/** The dialog for a connector that the chat went without: its key, or its sign-in. */
+export function ConnectorFixForChat({ chatId }: { readonly chatId: string }) {
+  const { text } = useI18n();
+  const prompt = useConnectorReportPrompt(chatId);
+  const client = useConnectorsClient();
+  const connectorId = prompt?.connectorId ?? "";
+  const [busy, setBusy] = useState(false);
+  const read = (reader: ConnectorClient) => readConnector(reader, connectorId);
+  const { value, status } = useReading(prompt && client, connectorId, read, "connectors.rows");
+  const known = value?.row.entry.id === connectorId ? value : null;
+  const keys = Object.keys(known?.row.keys ?? {});
+  const key = keys.find((name) => known?.row.keys[name] === false) ?? keys[0];
+  const cannotHelp = status === "failed" || (known !== null && prompt?.mode === "key" && key === undefined);
+  useEffect(() => {
+    if (prompt && cannotHelp) closePrompt();
+  }, [prompt, cannotHelp]);
+  useEffect(() => closePrompt, []);
+  if (!prompt || !client || !known) return null;
+
+  const { row, accountVersion } = known;
+  if (prompt.mode === "signIn")
+    return (
+      <ConnectorSignInDialog
+        name={connectorName(row, text)}
+        connector={{ entry: row.entry }}
+        client={client}
+        accountVersion={accountVersion}
+        onClose={closePrompt}
+        onChange={async () => {
+          const next = await connectorAccountStatus(client, row.entry, accountVersion);
+          if (next?.signIn === "signed_in")
+            dismissConnectorReport(chatId, { connector_id: connectorId, reason: "sign_in_expired" });
+        }}
+      />
+    );
+  if (key === undefined) return null;
+  return (
+    <ConnectorKeyDialog
+      title={text("connectors.detail.addKey")}
+      keyName={key}
+      busy={busy}
+      failed={false}
+      onClose={closePrompt}
+      onSave={async (name, pasted) => {
+        setBusy(true);
+        const isSaved = await saveConnectorKey(client, accountVersion, row.entry, name, pasted);
+        setBusy(false);
+        if (isSaved) dismissConnectorReport(chatId, { connector_id: connectorId, reason: "missing_key" });
+        return isSaved;
+      }}
+    />
+  );
+}

@@ -1,0 +1,48 @@
+import type { ReactNode } from "react";
+import { Switch } from "../ui/switch";
+
+interface SwitchListProps {
+  readonly label: string;
+  readonly children: ReactNode;
+}
+
+export const SwitchList = ({ label, children }: SwitchListProps) => (
+  <ul aria-label={label} className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+    {children}
+  </ul>
+);
+
+interface SwitchRowProps {
+  readonly icon: ReactNode;
+  /** Names the switch. */
+  readonly name: string;
+  /** Null where the connector is not switched here. */
+  readonly state: {
+    readonly on: boolean;
+    readonly busy: boolean;
+    readonly disabled: boolean;
+    readonly onChange: (on: boolean) => void;
+  } | null;
+  readonly children: ReactNode;
+}
+
+/** One connector in a list in which it can be turned on and off. */
+export const SwitchRow = ({ icon, name, state, children }: SwitchRowProps) => (
+  <li className="flex items-start gap-space-12 px-space-14 py-space-12">
+    {icon}
+    {children}
+    {state && (
+      <span className="flex h-tile items-center">
+        <Switch
+          inline
+          label={name}
+          track="connectors.title"
+          checked={state.on}
+          busy={state.busy}
+          disabled={state.disabled}
+          onChange={state.onChange}
+        />
+      </span>
+    )}
+  </li>
+);
