@@ -65,6 +65,10 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
   /** By `connectorScopeKey`: what is on in the places that were changed here. */
   const changedScopes = createExternalStore<ReadonlyMap<string, ConnectorToggle>>(new Map());
 
+  /** Rises whenever a connector has got another key or sign-in here. */
+  const accessRevision = createExternalStore(0);
+  const noteAccess = () => accessRevision.set(accessRevision.getSnapshot() + 1);
+
   const avatars = new Map<string, Promise<string | null>>();
   const watchers = new Map<string, SetupWatcher>();
 
@@ -95,7 +99,7 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
   return {
     supportsBuiltIns,
     supportsRegistryIds: api >= REGISTRY_IDS_MIN_API,
-    ...{ setups, seenReady, failedSignIns, scopeRevision, changedScopes },
+    ...{ setups, seenReady, failedSignIns, scopeRevision, changedScopes, accessRevision },
 
     listConnectors,
     list: async () => (await listConnectors())?.entries ?? null,
@@ -214,7 +218,10 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
       { id }: Pick<ConnectorEntry, "id">,
       kind: ConnectorSignInRequest["kind"],
     ) => signIn({ account_version, id, kind }),
+    /** Has every list read anew what the connectors still need. */
+    noteAccess,
     recordSignIn(id: string, failed: boolean): void {
+      noteAccess();
       if (failedSignIns.getSnapshot().has(id) !== failed) setStoreEntry(failedSignIns, id, failed || null);
     },
 

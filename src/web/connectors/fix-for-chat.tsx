@@ -16,8 +16,14 @@ async function readConnector(client: ConnectorClient, id: string) {
 
 const closePrompt = () => setConnectorReportPrompt(null);
 
+interface ConnectorFixForChatProps {
+  readonly chatId: string;
+  /** The person has seen to it, and what offered that is gone. */
+  readonly onFixed: () => void;
+}
+
 /** The dialog for a connector that the chat went without: its key, or its sign-in. */
-export function ConnectorFixForChat({ chatId }: { readonly chatId: string }) {
+export function ConnectorFixForChat({ chatId, onFixed }: ConnectorFixForChatProps) {
   const { text } = useI18n();
   const prompt = useConnectorReportPrompt(chatId);
   const client = useConnectorsClient();
@@ -34,6 +40,10 @@ export function ConnectorFixForChat({ chatId }: { readonly chatId: string }) {
   }, [prompt, cannotHelp]);
   useEffect(() => closePrompt, []);
   if (!prompt || !client || !known) return null;
+  const finish = (reason: "missing_key" | "sign_in_expired") => {
+    dismissConnectorReport(chatId, { connector_id: connectorId, reason });
+    onFixed();
+  };
 
   const { row, accountVersion } = known;
   if (prompt.mode === "signIn")
@@ -46,8 +56,7 @@ export function ConnectorFixForChat({ chatId }: { readonly chatId: string }) {
         onClose={closePrompt}
         onChange={async () => {
           const next = await connectorAccountStatus(client, row.entry, accountVersion);
-          if (next?.signIn === "signed_in")
-            dismissConnectorReport(chatId, { connector_id: connectorId, reason: "sign_in_expired" });
+          if (next?.signIn === "signed_in") finish("sign_in_expired");
         }}
       />
     );
@@ -63,7 +72,7 @@ export function ConnectorFixForChat({ chatId }: { readonly chatId: string }) {
         setBusy(true);
         const isSaved = await saveConnectorKey(client, accountVersion, row.entry, name, pasted);
         setBusy(false);
-        if (isSaved) dismissConnectorReport(chatId, { connector_id: connectorId, reason: "missing_key" });
+        if (isSaved) finish("missing_key");
         return isSaved;
       }}
     />

@@ -1,7 +1,9 @@
 import type { ConnectorBuiltIn, ConnectorEntry, ConnectorSignInState } from "@mivo/shared/connectors/store";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { inParallel } from "@mivo/shared/values/in-parallel";
 import { useMemo } from "react";
 import { aiAppName } from "../engines/apps/names";
+import { useStore } from "../hooks/use-store";
 import { useInstalledHarnesses } from "../stores/harnesses";
 import { type ConnectorClient, READS_AT_ONCE } from "./client";
 import { useReading } from "./reading";
@@ -66,6 +68,8 @@ async function readRows(client: ConnectorClient, signal: AbortSignal): Promise<C
   return rows && { client, rows, builtIns, accountVersion };
 }
 
+const NO_REVISION = createExternalStore(0);
+
 interface ConnectorRows {
   /** Stays on screen while it is read anew. */
   readonly snapshot: ConnectorRowsSnapshot | null;
@@ -74,7 +78,8 @@ interface ConnectorRows {
 
 /** The person's connectors, read anew whenever `reload` changes. */
 export function useConnectorRows(client: ConnectorClient | null, reload: number): ConnectorRows {
-  const { value, status } = useReading(client, reload, readRows, "connectors.rows");
+  const access = useStore(client?.accessRevision ?? NO_REVISION);
+  const { value, status } = useReading(client, `${reload} ${access}`, readRows, "connectors.rows");
   const hasClaude = [...useInstalledHarnesses().values()].some(
     ({ adapter, installed }) => adapter === "claude" && installed === true,
   );
@@ -105,10 +110,14 @@ export async function saveConnectorKey(
   name: string,
   value: string | null,
 ): Promise<boolean> {
-  if (value !== null) return (await client.editKeys(account_version, entry, { [name]: value })) !== null;
   const { id, version: if_version, definition } = entry;
-  return client.clipboard({
-    ...{ kind: "save", source: "clipboard", target: { mode: "key", name } },
-    connector: { kind: "edit", account_version, id, if_version, definition },
-  });
+  const isSaved =
+    value === null
+      ? await client.clipboard({
+          ...{ kind: "save", source: "clipboard", target: { mode: "key", name } },
+          connector: { kind: "edit", account_version, id, if_version, definition },
+        })
+      : (await client.editKeys(account_version, entry, { [name]: value })) !== null;
+  if (isSaved) client.noteAccess();
+  return isSaved;
 }

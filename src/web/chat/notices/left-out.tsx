@@ -1,7 +1,9 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import type { ConnectorLeftOut } from "@mivo/shared/runtime/protocol/tools";
 import { Suspense, useState } from "react";
 import { type ConnectorClient, useConnectorsClient } from "../../connectors/client";
 import { leftOutConnectorAction, useLeftOutConnectors } from "../../connectors/left-out";
+import { cleanConnectorName } from "../../connectors/names";
 import { chatSetupFailureText, ValueDetails } from "../../connectors/setup";
 import { aiAppName } from "../../engines/apps/names";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
@@ -39,10 +41,13 @@ export function useTryAgainAction(
 export interface LeftOutContext {
   readonly status: ShownStatus | null;
   readonly openDetails: (() => void) | null;
+  /** Takes the person back to what they write. */
+  readonly resumeWriting: () => void;
 }
 
 /** Says that the chat goes without connectors that are on for it, and lets the person see to them there. */
-export function useLeftOutNotice(chatId: string, { status, openDetails }: LeftOutContext): BannerSpec | null {
+export function useLeftOutNotice(chatId: string, context: LeftOutContext): BannerSpec | null {
+  const { status, openDetails, resumeWriting } = context;
   const { text, ...i18n } = useI18n();
   const client = useConnectorsClient();
   const items = useLeftOutConnectors(chatId, status);
@@ -55,7 +60,7 @@ export function useLeftOutNotice(chatId: string, { status, openDetails }: LeftOu
       ...notice,
       title:
         others.length === 1
-          ? text("connectors.leftOut.two", { names: i18n.formatList(items.map(({ name }) => name)) })
+          ? text("connectors.leftOut.two", { names: i18n.formatList(items.map(nameOf)) })
           : text("connectors.leftOut.many", { count: items.length }),
       detail: text("connectors.leftOut.severalBody"),
       ...(openDetails && {
@@ -68,16 +73,16 @@ export function useLeftOutNotice(chatId: string, { status, openDetails }: LeftOu
       }),
     };
 
-  const title = text("connectors.leftOut.one", { name: first.name });
+  const title = text("connectors.leftOut.one", { name: nameOf(first) });
   if (first.reason !== "setup_failed") {
-    const context = { chatId, app: aiAppName(status.harness), retry };
+    const place = { chatId, app: aiAppName(status.harness), retry };
     return {
       ...notice,
       title,
-      ...leftOutConnectorAction(first, context, text),
+      ...leftOutConnectorAction(first, place, text),
       dialog: (
         <Suspense>
-          <ConnectorFixForChat chatId={chatId} />
+          <ConnectorFixForChat chatId={chatId} onFixed={resumeWriting} />
         </Suspense>
       ),
     };
@@ -101,6 +106,8 @@ export function useLeftOutNotice(chatId: string, { status, openDetails }: LeftOu
     },
   };
 }
+
+const nameOf = ({ name }: ConnectorLeftOut): string => cleanConnectorName(name) || name;
 
 async function retrySetup(client: ConnectorClient, connectorId: string): Promise<void> {
   const status = await client.status();

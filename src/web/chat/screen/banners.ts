@@ -157,6 +157,7 @@ export function useChatBanners(): ChatBanners {
       events: open.activeEvents,
       status,
       openDetails,
+      resumeWriting: open.writing.resume,
       failure: delivery.failure,
       archived,
       running: open.running || delivery.starting || move.switching,

@@ -19,6 +19,7 @@ import { AlertLine } from "../../ui/dialog";
 import { focusableElements, focusElement } from "../../ui/focus";
 import { LoadingLine } from "../../ui/loading-line";
 import { useReadOnly } from "../../ui/read-only";
+import { scrollIntoViewNearest } from "../../ui/scroll";
 import type { RegistryList } from "./registry-browse";
 
 /** As many columns as cards have room for, four at most. */
@@ -52,7 +53,8 @@ export function RegistryGrid(props: RegistryGridProps) {
   const columns = useColumns(grid);
   const openIndex = openId === null ? -1 : entries.findIndex(({ id }) => id === openId);
   const canPress = !useReadOnly() && canAdd;
-  const focus = useCardFocus(grid, entries.length, openIndex, columns, canPress);
+  const isMoreToCome = cursor !== null && phase !== "page-error";
+  const focus = useCardFocus(grid, { count: entries.length, isMoreToCome, openIndex, columns, canPress });
   const rows = useRows(grid, Math.ceil(entries.length / columns), focus.kept, columns);
   return (
     <section
@@ -180,34 +182,48 @@ function useRows(grid: Grid, count: number, keptCards: readonly number[], column
   return rows;
 }
 
-/** Where the keyboard is among the cards. The card with the focus stays in the page, however far the person scrolls. */
-function useCardFocus(grid: Grid, count: number, openIndex: number, columns: number, canMove: boolean) {
-  const [focused, setFocused] = useState(-1);
-  /** Another object for each card that is to have the focus. */
-  const [wanted, setWanted] = useState<{ readonly card: number } | null>(null);
+interface Cards {
+  readonly count: number;
+  readonly isMoreToCome: boolean;
+  readonly openIndex: number;
+  readonly columns: number;
+  readonly canPress: boolean;
+}
 
+/** Where the keyboard is among the cards. The card with the focus stays in the page, however far the person scrolls. */
+function useCardFocus(grid: Grid, cards: Cards) {
+  const { count, isMoreToCome, openIndex, columns, canPress } = cards;
+  const [focused, setFocused] = useState(-1);
+  /** The card that is to have the focus as soon as it is there. */
+  const [wanted, setWanted] = useState(-1);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the card may come with a further page.
   useLayoutEffect(() => {
-    if (!wanted) return;
-    const card = grid.current?.querySelector<HTMLElement>(`[data-card="${wanted.card}"]`);
+    const card = grid.current?.querySelector<HTMLElement>(`[data-card="${wanted}"]`);
+    if (!card) return;
     focusElement(focusableElements(card)[0]);
-  }, [grid, wanted]);
+    // A dialog that closes gives the focus back out of sight, and React hears nothing of it.
+    scrollIntoViewNearest(card);
+    setFocused(wanted);
+    setWanted(-1);
+  }, [grid, wanted, count]);
 
   // Its dialog is closed, and the card may have scrolled away or have another control now.
   const lastOpen = useRef(openIndex);
   useLayoutEffect(() => {
-    if (openIndex === -1 && lastOpen.current !== -1) setWanted({ card: lastOpen.current });
+    if (openIndex === -1 && lastOpen.current !== -1) setWanted(lastOpen.current);
     lastOpen.current = openIndex;
   }, [openIndex]);
 
   // With other columns the cards are drawn anew.
   const restore = useEffectEvent(() => {
-    if (focused !== -1 && document.activeElement === document.body) setWanted({ card: focused });
+    if (focused !== -1 && document.activeElement === document.body) setWanted(focused);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the columns are the reason.
   useLayoutEffect(() => restore(), [columns]);
 
   return {
-    kept: [focused, openIndex, wanted?.card ?? -1].filter((card) => card !== -1),
+    kept: [focused, openIndex, wanted].filter((card) => card !== -1),
     note({ target }: FocusEvent) {
       setFocused(Number(target.closest<HTMLElement>("[data-card]")?.dataset.card ?? -1));
     },
@@ -215,12 +231,14 @@ function useCardFocus(grid: Grid, count: number, openIndex: number, columns: num
       // The focus also ends while the person is in another window.
       if (currentTarget.contains((relatedTarget as Node | null) ?? document.activeElement)) return;
       setFocused(-1);
+      setWanted(-1);
     },
     move(event: KeyboardEvent) {
       const card = focused + (event.shiftKey ? -1 : 1);
-      if (event.key !== "Tab" || !canMove || focused === -1 || card < 0 || card >= count) return;
+      const end = isMoreToCome ? count + 1 : count;
+      if (event.key !== "Tab" || !canPress || focused === -1 || card < 0 || card >= end) return;
       event.preventDefault();
-      setWanted({ card });
+      setWanted(card);
     },
   };
 }
