@@ -117,6 +117,9 @@ function writeLauncher(path, script) {
 async function buildPage() {
   const { build } = await import("vite");
   await build({ configFile: join(root, "vite.config.ts"), logLevel: "warn" });
+  // Loaded by its address, into a place where the page's own scripts are not.
+  const worklet = { input: "src/web/dictation/worklet.ts", output: "dist/web/dictation-worklet.js" };
+  await buildScripts([{ ...worklet, format: "esm", platform: "browser" }]);
 }
 
 async function buildScripts(bundles) {

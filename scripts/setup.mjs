@@ -73,16 +73,28 @@ async function ensureChromium() {
   }
 }
 
+const isOnPath = (program) =>
+  (process.env.PATH ?? "").split(":").some((folder) => existsSync(join(folder, program)));
+
+function ensureForTests(isThere, packages) {
+  if (!isThere && !aptInstall(...packages))
+    stop(`The tests need ${packages.join(", ")}. Install them first.`);
+}
+
 /** A screen that nobody sees, on which tests let a coworker click and type. */
 export function ensureTestScreen() {
   if (process.platform !== "linux") return;
-  const found = (program) =>
-    (process.env.PATH ?? "").split(":").some((folder) => existsSync(join(folder, program)));
   const isThere =
-    ["Xvfb", "openbox", "dbus-daemon"].every(found) && existsSync("/usr/libexec/at-spi-bus-launcher");
-  const packages = ["xvfb", "openbox", "dbus", "at-spi2-core"];
-  if (!isThere && !aptInstall(...packages))
-    stop(`The tests need ${packages.join(", ")}. Install them first.`);
+    ["Xvfb", "openbox", "dbus-daemon"].every(isOnPath) && existsSync("/usr/libexec/at-spi-bus-launcher");
+  ensureForTests(isThere, ["xvfb", "openbox", "dbus", "at-spi2-core"]);
+}
+
+/** A voice that tests dictate with, and the recogniser that hears it. */
+export function ensureTestSpeech() {
+  if (process.platform !== "linux") return;
+  const isThere =
+    ["flite", "pocketsphinx_batch"].every(isOnPath) && existsSync("/usr/share/pocketsphinx/model/en-us");
+  ensureForTests(isThere, ["flite", "pocketsphinx", "pocketsphinx-en-us"]);
 }
 
 /** Everything that `npm start` and `npm test` need before they begin. */

@@ -15,6 +15,7 @@ import { Switch } from "../ui/switch";
 import { setTheme, type ThemePreference, useTheme } from "../ui/theme";
 import { changeSettings, changeSettingsOrTell } from "./change";
 import { MoveToStableOffer } from "./channel-move";
+import { DictationModelSetting } from "./dictation-model";
 import { LanguagePicker } from "./language-picker";
 import { RegionPicker } from "./region-picker";
 import { SettingsSaveFailedLine, settingsSaveToast } from "./save-notice";
@@ -37,6 +38,7 @@ export function PreferencesSection() {
             <RegionPicker />
           </SettingsRow>
           <EnterKeySetting />
+          <DictationModelSetting />
           <DensitySetting />
           {!featureOff("loginItem") && <StartAtLoginSetting />}
           {!featureOff("engineSettings") && (

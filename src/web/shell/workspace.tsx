@@ -27,6 +27,10 @@ const NeedsYouBackground = lazyComponent(
   async () => (await import("./notices/background")).NeedsYouBackground,
 );
 
+const DictationModelDialogs = lazyComponent(
+  async () => (await import("../dictation/model-dialogs")).DictationModelDialogs,
+);
+
 /** All that a person sees and has going on while they are signed in. Another account gets another one. */
 export function Workspace({ owner }: { readonly owner: RecordOwner }) {
   const isFirstScreenReady = useFirstScreenReady();
@@ -40,6 +44,7 @@ export function Workspace({ owner }: { readonly owner: RecordOwner }) {
         <RenderFailureBoundary onFailure={() => {}}>
           <Suspense>
             <NeedsYouBackground />
+            <DictationModelDialogs />
           </Suspense>
         </RenderFailureBoundary>
       )}

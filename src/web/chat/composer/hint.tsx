@@ -5,6 +5,8 @@ import { useComposerFold } from "./footer-fold";
 import { ComposerFooterMeasure } from "./footer-measure";
 import type { EnterKeyMode } from "./send-key";
 
+export type ComposerNotice = "dictation.mic.listeningFooter" | "dictation.mic.draftHint";
+
 interface ComposerHintProps {
   readonly hintId: string;
   readonly enterMode: EnterKeyMode;
@@ -14,6 +16,8 @@ interface ComposerHintProps {
   readonly keyHint: boolean;
   /** What becomes of the message that was sent last. */
   readonly pendingLabel?: string | undefined;
+  /** Stands in place of everything else that the line says. */
+  readonly notice?: ComposerNotice | undefined;
   /** How freely the coworker acts, and another text whenever that control takes another width. */
   readonly mode?: ReactNode;
   readonly modeKey?: string;
@@ -23,8 +27,9 @@ interface ComposerHintProps {
 
 /** The line under a message box. It is there even when empty, so that nothing above it moves. */
 export function ComposerHint(props: ComposerHintProps) {
-  const { hintId, enterMode, workingHint = "", keyHint, pendingLabel, mode, modeKey = "", aside } = props;
+  const { hintId, enterMode, workingHint = "", keyHint, notice, mode, modeKey = "", aside } = props;
   const { text } = useI18n();
+  const pendingLabel = props.pendingLabel ?? (notice && text(notice));
   const keys = text(`composer.hint.${enterMode}`, { modifier: isMac() ? "Cmd" : "Ctrl" });
   const gap = workingHint && " · ";
   const shown = pendingLabel ?? (keyHint ? keys + gap + workingHint : workingHint);

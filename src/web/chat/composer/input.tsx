@@ -3,17 +3,21 @@ import {
   type ComponentProps,
   type ReactNode,
   type SyntheticEvent,
+  useCallback,
   useEffect,
   useId,
   useRef,
 } from "react";
+import { ComposerMicControls, type VoiceStart } from "../../dictation/mic-controls";
+import type { DictationPhase } from "../../dictation/session";
+import { useComposerDictation } from "../../dictation/use-composer-dictation";
 import { useReadOnly } from "../../ui/read-only";
 import type { Attach } from "../attachments/attach";
 import { AttachmentList } from "../attachments/list";
 import { AttachMenu } from "../attachments/menu";
 import { useComposerFocus } from "./focus";
-import { ComposerHint } from "./hint";
-import { SendButton, useSendKey } from "./send-key";
+import { ComposerHint, type ComposerNotice } from "./hint";
+import { useSendKey } from "./send-key";
 
 /** Asks once for the text field's focus, with the caret at this place. */
 export interface FocusRequest {
@@ -54,6 +58,8 @@ export interface ComposerProps {
   readonly input?: ComposerFieldProps;
   /** What goes with the message; without it nothing can be attached. */
   readonly attach?: Attach | undefined;
+  /** Starts a call where nothing is written yet. */
+  readonly voiceStart?: VoiceStart;
   /** Controls under the text field: how freely the coworker acts, and who answers. */
   readonly mode?: ReactNode;
   readonly modeKey?: string;
@@ -62,6 +68,16 @@ export interface ComposerProps {
 
 /** Only a text with such letters needs a direction for each paragraph, which makes a long text slow to edit. */
 const WRITTEN_FROM_RIGHT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
+
+/** What the line under the box says about the recording. */
+const dictationNotice = (phase: DictationPhase): ComposerNotice | undefined =>
+  phase === "listening"
+    ? "dictation.mic.listeningFooter"
+    : phase === "draft"
+      ? "dictation.mic.draftHint"
+      : undefined;
+
+const NO_CALL: VoiceStart = { availability: "unavailable" };
 
 /** The message box. */
 export function ComposerInput(props: ComposerProps) {
@@ -73,10 +89,16 @@ export function ComposerInput(props: ComposerProps) {
   const placeholderId = useId();
   const field = useRef<HTMLTextAreaElement>(null);
   const box = useComposerFocus(disabled);
-  const isEmpty = value.trim() === "" && !attach?.items.length;
   // A file that cannot be sent holds the message until the person has decided about it.
-  const isWaiting = pendingLabel !== undefined || Boolean(attach?.uploads.length);
-  const blocked = disabled || sendDisabled || isWaiting || isEmpty;
+  const uploadsPending = Boolean(attach?.uploads.length);
+  const hasDraft = value.trim() !== "" || Boolean(attach?.items.length) || uploadsPending;
+  const selection = useRef<{ readonly start: number; readonly end: number } | null>(null);
+  const dictation = useComposerDictation({
+    ...{ value, disabled, onChange: props.onChange },
+    selection: () => selection.current,
+  });
+  const isWaiting = pendingLabel !== undefined || uploadsPending || dictation.busy;
+  const blocked = disabled || sendDisabled || isWaiting || !hasDraft;
   const { mode, keySend } = useSendKey({ blocked, onSend });
 
   const answered = useRef<FocusRequest | null>(null);
@@ -87,7 +109,16 @@ export function ComposerInput(props: ComposerProps) {
     field.current?.setSelectionRange(focusRequest.caret, focusRequest.caret);
   }, [focusRequest, disabled]);
 
-  const focusField = () => field.current?.focus({ preventScroll: true });
+  const focusField = useCallback(() => field.current?.focus({ preventScroll: true }), []);
+  const { phase, caret } = dictation;
+  useEffect(() => {
+    if (phase !== "draft") return;
+    focusField();
+    field.current?.setSelectionRange(caret.current, caret.current);
+  }, [phase, caret, focusField]);
+  const noteSelection = ({ selectionStart: start, selectionEnd: end }: HTMLTextAreaElement) => {
+    selection.current = { start, end };
+  };
   const pasteFiles = (event: ClipboardEvent) => {
     const { files } = event.clipboardData;
     if (!attach || files.length === 0) return;
@@ -104,7 +135,10 @@ export function ComposerInput(props: ComposerProps) {
       >
         {attach && <AttachmentList attach={attach} onFocusLost={focusField} />}
         {attach && <AttachMenu attach={attach} disabled={disabled} onLink={focusField} />}
-        <div className="relative my-[calc((var(--spacing-control)-var(--spacing-composer-line))/2)] flex min-w-0 flex-1 text-body leading-composer-line pointer-coarse:text-field-touch">
+        <div
+          hidden={dictation.active}
+          className="relative my-[calc((var(--spacing-control)-var(--spacing-composer-line))/2)] flex min-w-0 flex-1 text-body leading-composer-line pointer-coarse:text-field-touch"
+        >
           {/* A text area cannot shorten a placeholder of its own. */}
           {value === "" && (
             <span
@@ -123,24 +157,43 @@ export function ComposerInput(props: ComposerProps) {
             {...input}
             rows={1}
             value={value}
-            disabled={disabled}
+            disabled={disabled || dictation.busy}
             aria-label={props.label}
             aria-describedby={`${placeholderId} ${hintId}`}
-            onChange={({ target }) => props.onChange(target.value, target.selectionEnd)}
+            onChange={({ target }) => {
+              noteSelection(target);
+              dictation.clear();
+              props.onChange(target.value, target.selectionEnd);
+            }}
+            onSelect={(event) => {
+              noteSelection(event.currentTarget);
+              input.onSelect?.(event);
+            }}
             onBlur={props.onBlur}
             onPaste={pasteFiles}
             onKeyDown={(event) => {
+              dictation.clear();
               input.onKeyDown?.(event);
               if (!event.defaultPrevented) keySend(event);
             }}
             className={`${WRITTEN_FROM_RIGHT.test(value) ? "[unicode-bidi:plaintext]" : ""} field-sizing-content max-h-[calc(8*var(--spacing-composer-line))] min-w-0 flex-1 resize-none overflow-y-auto bg-transparent px-space-10 text-primary outline-none disabled:cursor-not-allowed`}
           />
         </div>
-        <SendButton
-          label={pendingLabel ?? sendLabel}
-          title={props.sendTitle}
-          disabled={blocked}
-          onSend={onSend}
+        <ComposerMicControls
+          {...{
+            dictation,
+            disabled,
+            pendingLabel,
+            sendLabel,
+            sendDisabled,
+            uploadsPending,
+            hasDraft,
+            onSend,
+          }}
+          sendTitle={props.sendTitle}
+          focusDraft={focusField}
+          voiceStart={props.voiceStart ?? NO_CALL}
+          dictationAvailability={dictation.available ? "available" : "unavailable"}
         />
       </div>
       <ComposerHint
@@ -149,6 +202,7 @@ export function ComposerInput(props: ComposerProps) {
         workingHint={props.workingHint}
         keyHint={props.keyHint ?? true}
         pendingLabel={pendingLabel}
+        notice={dictationNotice(phase)}
         mode={props.mode}
         modeKey={props.modeKey ?? ""}
         aside={props.aside}

@@ -3,8 +3,6 @@ import { useStableCallback } from "../../hooks/stable-callback";
 import { useStoreSelector } from "../../hooks/use-store";
 import { settingsStore } from "../../stores/records";
 import { trackUsage } from "../../telemetry/usage";
-import { BaseButton } from "../../ui/button";
-import { Icon } from "../../ui/icon";
 import { useCompactHeader } from "../../ui/page-chrome";
 
 /** What Enter alone does in a message box. */
@@ -50,26 +48,4 @@ export function useSendKey({ blocked, onSend }: SendKeyOptions) {
     [mode, blocked, send],
   );
   return { mode, keySend };
-}
-
-interface SendButtonProps {
-  readonly label: string;
-  readonly title?: string | undefined;
-  readonly disabled: boolean;
-  readonly onSend: () => void;
-}
-
-export function SendButton({ label, title, disabled, onSend }: SendButtonProps) {
-  return (
-    <BaseButton
-      track="chat.composer.send"
-      label={label}
-      title={title ?? label}
-      disabled={disabled}
-      onClick={onSend}
-      className="mivo-touch inline-flex size-control shrink-0 items-center justify-center rounded-composer-control bg-accent text-on-accent transition-colors duration-(--duration-fast) ease-out enabled:hover:bg-accent-hover disabled:bg-disabled-fill disabled:text-disabled"
-    >
-      <Icon name="arrow-up" size={18} />
-    </BaseButton>
-  );
 }

@@ -1,0 +1,54 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { type SignedInMivo, startSignedInMivo } from "./signed-in";
+import { browserThatHears } from "./speaking";
+
+const WORDS = "please open the second window and wait for me";
+
+let folder: string;
+let mivo: SignedInMivo;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "mivo-dictation-test-"));
+  vi.stubEnv("MIVO_CHROMIUM", browserThatHears(WORDS, folder));
+  mivo = await startSignedInMivo();
+});
+afterAll(async () => {
+  await mivo?.stop();
+  await rm(folder, { recursive: true, force: true });
+});
+
+/** Watches the meter until there was sound and then a second of silence. */
+function untilSpoken(meter: Element): Promise<void> {
+  return new Promise((resolve) => {
+    let lastSound = Number.POSITIVE_INFINITY;
+    const look = () => {
+      const levels = [...meter.children].map((bar) => new DOMMatrix(getComputedStyle(bar).transform).d);
+      if (Math.max(...levels) > 0.3) lastSound = performance.now();
+      if (performance.now() - lastSound > 1000) resolve();
+      else requestAnimationFrame(look);
+    };
+    look();
+  });
+}
+
+it("writes what the person says into the message, with a model that it downloads when first asked", async () => {
+  const { page } = mivo;
+  const message = page.getByRole("textbox", { name: /Ana/ });
+  await message.fill("Hello Ana,");
+  const microphone = page.getByRole("button", { name: "Dictate a message" });
+
+  await microphone.click();
+  await page
+    .getByRole("dialog")
+    .getByRole("button", { name: /^Download/ })
+    .click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+
+  await microphone.click();
+  await page.getByRole("img", { name: "Microphone activity" }).evaluate(untilSpoken);
+  await page.getByRole("button", { name: "Finish dictating" }).click();
+  await expect.poll(() => message.inputValue()).toBe(`Hello Ana, ${WORDS}`);
+});

@@ -1,0 +1,266 @@
+import type { ExternalStore } from "@mivo/shared/stores/external-store";
+import { type ReactNode, useEffect, useRef } from "react";
+import type { MessageKey } from "../i18n/catalogs/en/index";
+import { useI18n } from "../i18n/use-i18n";
+import { BaseButton } from "../ui/button";
+import { Icon } from "../ui/icon";
+import type { IconName } from "../ui/icons";
+import { SPECTRUM_BANDS, type Spectrum } from "../voice/spectrum";
+import type { DictationPhase } from "./session";
+import type { ComposerDictation } from "./use-composer-dictation";
+
+/** The text field keeps its focus, and with it the place where the text will go. */
+const keepFocus = (event: { preventDefault(): void }) => event.preventDefault();
+
+const SHAPE =
+  "mivo-touch inline-flex size-control shrink-0 items-center justify-center rounded-composer-control transition-colors duration-(--duration-fast) ease-out";
+const QUIET = "text-secondary enabled:hover:bg-raised enabled:hover:text-primary disabled:text-disabled";
+const STRONG =
+  "bg-accent text-on-accent enabled:hover:bg-accent-hover disabled:bg-disabled-fill disabled:text-disabled";
+
+interface MicButtonProps {
+  readonly message: MessageKey;
+  readonly icon: IconName;
+  readonly strong?: boolean;
+  readonly spinning?: boolean;
+  readonly disabled?: boolean;
+  readonly onClick: () => void;
+}
+
+function MicButton({ message, icon, strong, spinning, disabled, onClick }: MicButtonProps) {
+  const { text } = useI18n();
+  const label = text(message);
+  return (
+    <BaseButton
+      track={message}
+      label={label}
+      title={label}
+      disabled={disabled ?? false}
+      onMouseDown={keepFocus}
+      onClick={onClick}
+      className={`${SHAPE} ${strong ? STRONG : QUIET}`}
+    >
+      <Icon name={icon} size={18} className={spinning ? "animate-spin" : ""} />
+    </BaseButton>
+  );
+}
+
+interface DictationMicButtonsProps {
+  readonly phase: DictationPhase;
+  readonly disabled: boolean;
+  readonly onStart: () => void;
+  readonly onFinish: () => void;
+  readonly onCancel: () => void;
+}
+
+export function DictationMicButtons({
+  phase,
+  disabled,
+  onStart,
+  onFinish,
+  onCancel,
+}: DictationMicButtonsProps) {
+  if (phase === "listening" || phase === "writing")
+    return (
+      <>
+        <MicButton message="dictation.mic.cancel" icon="x" onClick={onCancel} />
+        {phase === "listening" && (
+          <MicButton message="dictation.mic.finish" icon="check" strong onClick={onFinish} />
+        )}
+      </>
+    );
+  const isPreparing = phase === "preparing";
+  return (
+    <MicButton
+      message="dictation.mic.label"
+      icon={isPreparing ? "loader" : "mic"}
+      spinning={isPreparing}
+      disabled={disabled || isPreparing}
+      onClick={onStart}
+    />
+  );
+}
+
+interface SpectrumMeterProps {
+  readonly label: string;
+  readonly spectrum: Pick<ExternalStore<Spectrum>, "getSnapshot" | "subscribe">;
+}
+
+/** Moves with the sound. The levels change too often for the view to be drawn each time. */
+export function SpectrumMeter({ label, spectrum }: SpectrumMeterProps) {
+  const meter = useRef<HTMLSpanElement>(null);
+  useEffect(() => {
+    const show = () => {
+      const levels = spectrum.getSnapshot();
+      for (const [band, bar] of [...(meter.current?.children ?? [])].entries())
+        (bar as HTMLElement).style.transform = `scaleY(${levels[band]})`;
+    };
+    show();
+    return spectrum.subscribe(show);
+  }, [spectrum]);
+  return (
+    <span
+      ref={meter}
+      role="img"
+      aria-label={label}
+      className="inline-flex h-composer-line shrink-0 items-end gap-space-2"
+    >
+      {SPECTRUM_BANDS.map(([from]) => (
+        <span
+          key={from}
+          aria-hidden="true"
+          className="h-full w-space-2 origin-bottom rounded-full bg-accent"
+        />
+      ))}
+    </span>
+  );
+}
+
+interface DictationStatusLineProps {
+  readonly dictation: Pick<ComposerDictation, "phase" | "spectrum">;
+  /** The sound comes from the person's phone. */
+  readonly phoneDictation: boolean;
+}
+
+/** Stands in the text field's place while there is something to say of the recording. */
+function DictationStatusLine({ dictation, phoneDictation }: DictationStatusLineProps) {
+  const { text } = useI18n();
+  const isWriting = dictation.phase === "writing";
+  return (
+    <div className="my-[calc((var(--spacing-control)-var(--spacing-composer-line))/2)] flex min-w-0 flex-1 items-center gap-space-8 px-space-10 text-body text-secondary leading-composer-line">
+      <Icon
+        name={isWriting ? "loader" : "mic"}
+        className={`${isWriting ? "animate-spin" : ""} ${!isWriting || phoneDictation ? "text-accent-text" : ""}`}
+      />
+      <span role="status" className="truncate">
+        {text(isWriting ? "dictation.mic.transcribing" : "dictation.mic.listening")}
+      </span>
+      {!isWriting && <SpectrumMeter label={text("dictation.mic.meter")} spectrum={dictation.spectrum} />}
+    </div>
+  );
+}
+
+/** Whether a call can begin here, and how. */
+export type VoiceStart =
+  | { readonly availability: "unavailable" }
+  | {
+      readonly availability?: "available";
+      readonly agent: string;
+      readonly onStart: () => void;
+      readonly availableReadOnly?: boolean;
+    };
+
+interface ComposerMicControlsProps {
+  readonly dictation: Pick<
+    ComposerDictation,
+    "phase" | "spectrum" | "active" | "busy" | "cancel" | "finish" | "start"
+  >;
+  readonly phoneDictation?: boolean;
+  readonly disabled: boolean;
+  readonly pendingLabel?: string | undefined;
+  readonly sendLabel: string;
+  readonly sendTitle?: string | undefined;
+  readonly sendDisabled: boolean;
+  readonly uploadsPending: boolean;
+  readonly hasDraft: boolean;
+  readonly onSend: () => void;
+  readonly focusDraft: () => void;
+  readonly voiceStart: VoiceStart;
+  readonly dictationAvailability: "available" | "unavailable";
+  /** In place of the microphone. */
+  readonly dictationStart?: ReactNode;
+}
+
+/** What stands beside the text field: the microphone, and the button that sends or calls. */
+export function ComposerMicControls(props: ComposerMicControlsProps) {
+  const { dictation, disabled, pendingLabel, phoneDictation = false, dictationStart } = props;
+  const isPending = pendingLabel !== undefined;
+  return (
+    <>
+      {dictation.active && <DictationStatusLine dictation={dictation} phoneDictation={phoneDictation} />}
+      {props.dictationAvailability === "available" &&
+        (dictationStart ?? (
+          <DictationMicButtons
+            phase={dictation.phase}
+            disabled={disabled || isPending}
+            onStart={() => void dictation.start()}
+            onFinish={() => void dictation.finish()}
+            onCancel={dictation.cancel}
+          />
+        ))}
+      <ActionButton {...props} isPending={isPending} />
+    </>
+  );
+}
+
+interface Action {
+  readonly kind: "send" | "call";
+  readonly track: MessageKey;
+  readonly label: string;
+  readonly title: string;
+  readonly disabled: boolean;
+  readonly onClick: () => void;
+  readonly availableReadOnly?: boolean;
+}
+
+function useAction(props: ComposerMicControlsProps & { readonly isPending: boolean }): Action | null {
+  const { dictation, pendingLabel, sendLabel, sendTitle, voiceStart, onSend } = props;
+  const { text } = useI18n();
+  const send: Action = {
+    kind: "send",
+    track: "chat.composer.send",
+    label: pendingLabel ?? sendLabel,
+    title: sendTitle ?? pendingLabel ?? sendLabel,
+    disabled: props.disabled || props.sendDisabled || props.uploadsPending || props.isPending,
+    onClick: onSend,
+  };
+  if (dictation.busy) return dictation.phase === "listening" ? null : { ...send, disabled: true };
+  if (props.hasDraft || props.isPending) return send;
+  if (voiceStart.availability === "unavailable") return null;
+  const { agent, onStart, availableReadOnly = false } = voiceStart;
+  return {
+    kind: "call",
+    track: "brainstorm.voice.turnOn",
+    label: text("brainstorm.voice.turnOn", { agent }),
+    title: text("brainstorm.voice.turnOnTooltip", { agent }),
+    disabled: false,
+    onClick: onStart,
+    availableReadOnly,
+  };
+}
+
+/** One button for sending and calling, so that it can turn from the one into the other. */
+function ActionButton(props: ComposerMicControlsProps & { readonly isPending: boolean }) {
+  const { hasDraft, focusDraft } = props;
+  const action = useAction(props);
+  const button = useRef<HTMLButtonElement>(null);
+  const isFocusDue = useRef(false);
+  useEffect(() => {
+    if (!hasDraft && isFocusDue.current) focusDraft();
+    isFocusDue.current = false;
+  }, [hasDraft, focusDraft]);
+  if (!action) return null;
+  const { kind, onClick, ...core } = action;
+  return (
+    <BaseButton
+      {...core}
+      ref={button}
+      onMouseDown={keepFocus}
+      onClick={() => {
+        // Pressed with a key, it takes the focus along when it goes.
+        isFocusDue.current = document.activeElement === button.current;
+        onClick();
+      }}
+      className={`${SHAPE} ${STRONG} relative`}
+    >
+      {(["send", "call"] as const).map((each) => (
+        <Icon
+          key={each}
+          name={each === "send" ? "arrow-up" : "phone"}
+          size={18}
+          className={`absolute transition-opacity duration-(--duration-fast) ease-out ${each === kind ? "" : "opacity-0"}`}
+        />
+      ))}
+    </BaseButton>
+  );
+}
