@@ -1,40 +1,78 @@
+import type { ReactNode } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { useModelCatalogues } from "../stores/models";
-import { MenuItems, MenuSeparator } from "../ui/menu-items";
+import { AlertLine } from "../ui/dialog";
+import { MENU_NOTE_CLASSES, MenuItems, MenuNote, MenuSeparator } from "../ui/menu-items";
+import { AntigravityStartingNote } from "./antigravity-notes";
 import { aiAppName } from "./apps/names";
 import { EngineChip } from "./chip";
-import { useChatEngineGroups } from "./eligibility";
+import type { EngineEligibility } from "./eligibility";
 import { type EngineChoice, EngineMenu } from "./engine-menu";
 import { engineModelLabel } from "./models/label";
 
 interface NewChatEngineChipProps extends EngineChoice {
+  readonly engines: EngineEligibility;
+  /** The coworker's name. */
+  readonly agent: string;
   /** Names the menu. */
   readonly dialogLabel?: string;
+  /** What the person can do though the choices did not load. */
+  readonly failedBody?: string;
   /** Stands in a form, with room below it. */
   readonly field?: boolean;
+  /** Each higher number opens the menu. */
+  readonly openRequest?: number;
   readonly onChoose: (engine: string, model: string) => void;
+  /** More rows at the end of the menu. */
+  readonly children?: (close: () => void) => ReactNode;
 }
 
 /** Which AI app and model will do the work, for a person who has not begun it yet. */
-export function NewChatEngineChip({ onChoose, dialogLabel, field, ...choice }: NewChatEngineChipProps) {
+export function NewChatEngineChip(props: NewChatEngineChipProps) {
+  const { engines, agent, dialogLabel, failedBody, field, openRequest, onChoose, children, ...choice } =
+    props;
   const { text } = useI18n();
   const { engine, model, automaticModel = false } = choice;
-  const groups = useChatEngineGroups(engine);
-  const { byHarness, errors } = useModelCatalogues();
-  const hasFailed = engine !== "" && !byHarness.has(engine) && errors.has(engine);
+  const { byHarness } = useModelCatalogues();
+  const { groups, loadFailed, reloading, retryLoad, warming } = engines;
   const automatic = text("engines.field.automatic");
   const models = byHarness.get(engine)?.models ?? [];
   const label = automaticModel ? automatic : engineModelLabel(aiAppName(engine), engine, model, models, text);
   return (
     <EngineChip
-      text={hasFailed ? text("newChat.engineChip.failed") : label}
+      text={loadFailed ? text("newChat.engineChip.failed") : label}
       dialogLabel={dialogLabel ?? text("newChat.engineChip.dialog")}
       field={field}
       engine={engine}
-      warning={hasFailed}
+      warning={loadFailed}
+      openRequest={openRequest}
     >
       {(close) => (
         <>
+          {loadFailed && (
+            <>
+              <div className={MENU_NOTE_CLASSES}>
+                <AlertLine>{text("newChat.engineOptions.failed.title", { agent })}</AlertLine>
+              </div>
+              {failedBody && <MenuNote>{failedBody}</MenuNote>}
+              <MenuItems
+                items={[
+                  {
+                    label: text("common.tryAgain"),
+                    track: "common.tryAgain",
+                    icon: "rotate-ccw",
+                    compact: true,
+                    disabled: reloading,
+                    onSelect: retryLoad,
+                  },
+                ]}
+                // The choices will show in the menu.
+                onSelected={() => {}}
+              />
+              <MenuSeparator />
+            </>
+          )}
+          {warming && <AntigravityStartingNote busy={reloading} onRetry={retryLoad} />}
           <MenuItems
             items={[
               {
@@ -48,7 +86,9 @@ export function NewChatEngineChip({ onChoose, dialogLabel, field, ...choice }: N
             onSelected={close}
           />
           {groups.length > 0 && <MenuSeparator />}
-          <EngineMenu {...choice} engines={groups} onChoose={onChoose} onChosen={close} />
+          <EngineMenu {...choice} engines={groups} onChoose={onChoose} onChosen={close}>
+            {children?.(close)}
+          </EngineMenu>
         </>
       )}
     </EngineChip>

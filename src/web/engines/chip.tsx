@@ -17,9 +17,9 @@ interface EngineChipProps {
   /** The choice is being changed. */
   readonly busy?: boolean;
   /** Each higher number opens the menu. */
-  readonly openRequest?: number;
+  readonly openRequest?: number | undefined;
   /** Stands in a form, with room below it. */
-  readonly field?: boolean;
+  readonly field?: boolean | undefined;
   readonly children: (close: () => void) => ReactNode;
 }
 

@@ -1,5 +1,5 @@
 import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
-import { useId } from "react";
+import { type ReactNode, useId } from "react";
 import { featureOff } from "../device/bridge";
 import type { I18n } from "../i18n/use-i18n";
 import { useI18n } from "../i18n/use-i18n";
@@ -37,6 +37,8 @@ interface EngineMenuProps extends EngineChoice {
   /** Missing while nothing can be chosen. */
   readonly onChoose?: ((engine: string, model: string) => void) | undefined;
   readonly onChosen: () => void;
+  /** More rows behind the models. */
+  readonly children?: ReactNode;
 }
 
 interface EngineRow {
@@ -73,7 +75,7 @@ export function engineRows(
 }
 
 /** The models of each AI app, in a menu. */
-export function EngineMenu({ engines, disabled, onChoose, onChosen, ...choice }: EngineMenuProps) {
+export function EngineMenu({ engines, disabled, onChoose, onChosen, children, ...choice }: EngineMenuProps) {
   const { text } = useI18n();
   const headings = useId();
   const groups = engines.flatMap((group) => {
@@ -115,6 +117,7 @@ export function EngineMenu({ engines, disabled, onChoose, onChosen, ...choice }:
     <>
       {lists}
       <EngineSlowStartNotices engines={engines} />
+      {children}
       {!featureOff("engineSettings") && (
         <>
           <MenuSeparator />

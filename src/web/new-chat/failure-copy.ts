@@ -1,10 +1,11 @@
 import { SkillNameSchema } from "@mivo/shared/records/trained-task";
-import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { type RuntimeErrorData, runnerFolderRefusal } from "@mivo/shared/runtime/protocol/errors";
 import type { Row } from "../chat/delivery/start/planner";
 import { commandErrorBanner } from "../chat/notices/command-error";
 import { limitsCompileBanner } from "../chat/notices/first-message-limits";
 import { chooseFolderAgainAction, nativeFoldersUnavailable } from "../chat/notices/folder-again";
 import { isLaunchFolderMissing, type StartFailure } from "../coworkers/start-result";
+import { isLoginRequiredCode } from "../engines/apps/login-detection";
 import { quotaNotice } from "../engines/apps/quota-notice";
 import { rateLimitFromError } from "../engines/apps/rate-limits";
 import type { MessageKey } from "../i18n/catalogs/en/index";
@@ -13,6 +14,7 @@ import { compileLimit } from "../limits/compile";
 import { getHarnesses } from "../stores/harnesses";
 import { saveRecord } from "../stores/record-write";
 import { getHardLimits } from "../stores/records";
+import type { BannerAction } from "../ui/banner";
 import type { BannerSpec } from "../ui/banner-spec";
 import type { ToastText } from "../ui/toasts";
 
@@ -25,7 +27,7 @@ interface FailureToast {
 }
 
 /** Null for a failure that a banner tells of, for as long as it lasts. */
-export function startFailureToast(failure: StartFailure): FailureToast | null {
+export function chatStartFailureCopy(failure: StartFailure): FailureToast | null {
   const { skillReadError: skillError } = failure;
   switch (failure.kind) {
     case "runtime":
@@ -64,6 +66,10 @@ interface Retries {
   readonly engine: string | null;
   readonly onRetry: () => void;
   readonly onNewFolder: () => void;
+  /** Opens the choice of AI app and model. */
+  readonly onOpenPicker: () => void;
+  /** The AI apps that could do the work in its place. */
+  readonly alternatives: readonly string[];
   /** The project that the chat will be in. */
   readonly project?: Row<"projects"> | undefined;
 }
@@ -72,7 +78,7 @@ interface Retries {
 export function startFailureBanner(
   i18n: I18n,
   failure: StartFailure,
-  { agent, engine, onRetry, onNewFolder, project }: Retries,
+  { agent, engine, onRetry, onNewFolder, onOpenPicker, alternatives, project }: Retries,
 ): BannerSpec | null {
   const { text } = i18n;
   const retry = {
@@ -82,13 +88,17 @@ export function startFailureBanner(
   } as const;
   if (failure.kind === "runtime") {
     const limit = rateLimitFromError(failure.error, getHarnesses(), "chatStart", engine);
-    if (limit) return quotaNotice(i18n, { agent, limit, short: true, onRetry });
-    const banner = commandErrorBanner(text, failure.error, {
+    if (limit)
+      return quotaNotice(i18n, {
+        ...{ agent, limit, short: true, onOpenPicker, onRetry },
+        alternatives: engine === null ? [] : alternatives,
+      });
+    return runtimeFailureBanner(text, failure.error, retry, {
       agent,
       phase: "start",
       folder: project?.value.folder,
+      onChooseModel: onOpenPicker,
     });
-    return banner.retryable === false || banner.action ? banner : { ...banner, action: retry };
   }
   if (failure.kind === "files" && failure.missing) {
     const { limit: id, owner } = failure.missing;
@@ -118,6 +128,24 @@ export function startFailureBanner(
           onClick: onNewFolder,
         }
       : retry,
+  };
+}
+
+function runtimeFailureBanner(
+  text: I18n["text"],
+  error: RuntimeErrorData,
+  retry: BannerAction,
+  context: Parameters<typeof commandErrorBanner>[2],
+): BannerSpec {
+  const banner = commandErrorBanner(text, error, context);
+  // Once signed in, the person sends what still stands in the message box.
+  if (isLoginRequiredCode(error.code)) return { ...banner, extra: retry };
+  const isFolder = error.code === "cwd_not_allowed" && !runnerFolderRefusal(error);
+  const canRetry = banner.retryable !== false && !(isFolder && nativeFoldersUnavailable());
+  return {
+    ...banner,
+    ...(canRetry && !banner.action && { action: retry }),
+    ...(isFolder && banner.extra && { extra: chooseFolderAgainAction(text, retry.onClick) }),
   };
 }
 

@@ -58,10 +58,11 @@ function ProjectNewChatBody(props: ProjectNewChatBodyProps) {
   const choice = useNewChatEngine(coworker.value);
   const chat = useProjectChatStart(project.id, coworker, choice);
   const { start } = chat;
+  const isReady = choice.engines.reason === null;
   useEffect(() => {
-    const run = takeTaskRun?.();
+    const run = isReady ? takeTaskRun?.() : undefined;
     if (run) void start.startWith(run);
-  }, [takeTaskRun, start]);
+  }, [isReady, takeTaskRun, start]);
   const { folder } = project.value;
   return (
     <NewChatView {...frame} coworker={coworker} choice={choice} chat={chat} project={project}>

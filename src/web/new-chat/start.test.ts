@@ -57,7 +57,7 @@ function openScreen(change: (planner: PersonalChatStarter) => PersonalChatStarte
     draftId: draftId(),
     draft,
     planner,
-    getEngine: () => ({ engine: "", model: "" }),
+    getEngine: () => ({ engine: "", model: "", options: {} }),
   });
   const end = start.show();
   leave.push(end);

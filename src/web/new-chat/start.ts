@@ -2,6 +2,7 @@ import type { Attachment } from "@mivo/shared/records/attachment";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
+import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo, useState } from "react";
 import { messageWithMentions } from "../chat/composer/mentions";
@@ -48,7 +49,9 @@ type NewChatStartState =
 type NewChatStartEvent =
   | { readonly type: "held" }
   | { readonly type: "began"; readonly start: Start }
-  | { readonly type: "ended"; readonly start: Start; readonly failure: StartFailure | null };
+  | { readonly type: "ended"; readonly start: Start; readonly failure: StartFailure | null }
+  /** What went wrong counts no more. */
+  | { readonly type: "mended" };
 
 const WRITING: NewChatStartState = { phase: "writing", failure: null };
 
@@ -63,6 +66,8 @@ export function newChatStartStep(state: NewChatStartState, event: NewChatStartEv
       return state.phase === "starting" && state.start === event.start
         ? { phase: "writing", failure: event.failure }
         : state;
+    case "mended":
+      return state.phase === "writing" ? WRITING : state;
   }
 }
 
@@ -77,16 +82,20 @@ interface NewChatStart {
   /** The same in a new folder, where the one made for the chat is gone. */
   readonly sendToNewFolder: () => Promise<void>;
   readonly stop: () => void;
+  readonly clearFailure: () => void;
   /** Opens the chat when it has started, until the returned function is called. */
   readonly show: () => () => void;
 }
+
+/** The AI app, its model and how that is to run. */
+type StartEngine = Pick<EngineChoice, "engine" | "model"> & { readonly options: ModelOptions };
 
 interface NewChat {
   readonly draftId: string;
   readonly draft: DraftActions;
   readonly planner: PersonalChatStarter;
   /** The AI app and model to start with; "" leaves the choice to the Runtime. */
-  readonly getEngine: () => Pick<EngineChoice, "engine" | "model">;
+  readonly getEngine: () => StartEngine;
   /** Who leads the thread that the message begins, in which it may be for others. */
   readonly getLead?: (() => string) | undefined;
 }
@@ -188,9 +197,10 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     signal: AbortSignal,
     request: Omit<StartRequest, "engine" | "model" | "chats" | "coworkers">,
   ): Promise<{ readonly ok: true; readonly sessionId: string } | StartFailure | null> {
-    const { engine, model } = getEngine();
+    const { engine, model, options } = getEngine();
     const run = planner.run(client, {
       ...request,
+      ...options,
       engine: engine || null,
       model: model || null,
       chats: getChats(),
@@ -244,6 +254,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
       const current = state.getSnapshot();
       if (current.phase === "starting") step({ type: "ended", start: current.start, failure: null });
     },
+    clearFailure: () => step({ type: "mended" }),
     show() {
       isShown = true;
       void draftsLoaded().then(findEarlier);
@@ -271,7 +282,7 @@ export type NewChatStarting = ReturnType<typeof useNewChatStart>;
 function useNewChatStart(
   draftId: string,
   planner: PersonalChatStarter,
-  engine: Pick<EngineChoice, "engine" | "model">,
+  engine: StartEngine,
   getLead?: () => string,
 ) {
   const draft = useDraftActions(draftId);
@@ -284,10 +295,7 @@ function useNewChatStart(
   return { draft, start, state: useStore(start.state) };
 }
 
-export function usePersonalChatStart(
-  coworker: Row<"coworkers">,
-  engine: Pick<EngineChoice, "engine" | "model">,
-): NewChatStarting {
+export function usePersonalChatStart(coworker: Row<"coworkers">, engine: StartEngine): NewChatStarting {
   const getCoworker = useStableCallback(() => coworker);
   const [planner] = useState(() => createPersonalChatStarter(getCoworker));
   return useNewChatStart(personalDraftKey(coworker.id), planner, engine);
@@ -297,7 +305,7 @@ export function usePersonalChatStart(
 export function useProjectChatStart(
   projectId: string,
   coworker: Row<"coworkers">,
-  engine: Pick<EngineChoice, "engine" | "model">,
+  engine: StartEngine,
 ): NewChatStarting {
   const getCoworker = useStableCallback(() => coworker);
   const getLead = useStableCallback(() => coworker.id);

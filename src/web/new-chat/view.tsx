@@ -15,7 +15,9 @@ import { StopButton } from "../chat/screen/stop-button";
 import { MessageBubble } from "../chat/transcript/bubbles";
 import type { StartFailure } from "../coworkers/start-result";
 import type { WindowPlatform } from "../device/platform";
-import { NewChatEngineChip } from "../engines/chip-new-chat";
+import { refreshHarnesses } from "../engines/apps/harness-refresher";
+import { isLoginRequiredCode } from "../engines/apps/login-detection";
+import { aiAppName } from "../engines/apps/names";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useI18n } from "../i18n/use-i18n";
 import { useLimitCompileState } from "../limits/chat-gates";
@@ -29,8 +31,10 @@ import { initialOf, SCREEN_TITLE_CLASS } from "../ui/page-classes";
 import { useReadOnly } from "../ui/read-only";
 import { dismissToast, showErrorToast } from "../ui/toasts";
 import { BelowTitleBar } from "../window/chrome";
-import type { useNewChatEngine } from "./engine-choice";
-import { startFailureBanner, startFailureToast } from "./failure-copy";
+import { engineNote, type NewChatEngine } from "./engine-choice";
+import { NewChatEngineControl } from "./engine-control";
+import { chatStartFailureCopy, startFailureBanner } from "./failure-copy";
+import { notReadyBanner } from "./not-ready";
 import type { NewChatStarting } from "./start";
 
 const PANEL = <ChatPanelPlace />;
@@ -62,7 +66,7 @@ export function UnavailableChat() {
 
 interface NewChatViewProps extends Frame {
   readonly coworker: Row<"coworkers">;
-  readonly choice: ReturnType<typeof useNewChatEngine>;
+  readonly choice: NewChatEngine;
   readonly chat: NewChatStarting;
   /** The project that the chat will be in. */
   readonly project?: Row<"projects">;
@@ -77,11 +81,17 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   const isReadOnly = useReadOnly();
   const isPhone = useCompactHeader();
   const agent = coworker.value.name;
-  const waitsForLimits = useLimitCompileState(coworker.id, project?.id ?? null) !== null;
-  const { engine, model, automaticModel, chooseModel } = choice;
+  const waitsForLimits = useLimitCompileState(coworker.id, project?.id ?? null) === "waiting";
+  const { engine, engines } = choice;
   const { draft, start, state } = chat;
-  const failure = state.phase === "writing" ? state.failure : null;
-  useStartFailureToast(failure, start.again);
+  const isStarting = state.phase === "starting";
+  const failure = state.phase === "writing" && !waitsForLimits ? state.failure : null;
+  useStartFailureToasts(failure, start.again);
+  useSignInCheck(failure);
+  // What kept the last try from starting was that, or is no longer known to be so.
+  useEffect(() => {
+    if (engines.reason === null) start.clearFailure();
+  }, [engines.reason, start]);
 
   const caretAtEnd = (): FocusRequest => ({ caret: draft.read().text.length });
   // On a phone the keyboard would cover the screen before the person has seen it.
@@ -91,42 +101,62 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
     setFocusRequest(caretAtEnd());
   });
 
-  const isStarting = state.phase === "starting";
-  const choose = useStableCallback(chooseModel);
-  const chip = useMemo(
-    () => <NewChatEngineChip {...{ engine, model, automaticModel }} onChoose={choose} />,
-    [engine, model, automaticModel, choose],
-  );
+  const [openRequest, setOpenRequest] = useState(0);
+  const onOpenPicker = () => setOpenRequest(openRequest + 1);
   const isHeld = state.phase === "held";
-  const composer = useMemo(
-    () => ({
-      label: text("chat.composer.label", { agent }),
-      placeholder: isReadOnly ? text("web.copy.placeholder") : text("chat.composer.placeholder", { agent }),
-      onChange: draft.set,
-      onBlur: draft.flush,
-      onSend: start.send,
-      sendLabel: text("chat.composer.send"),
-      sendDisabled: isStarting,
-      focusRequest,
-      aside: chip,
-      ...(isHeld && { pendingLabel: text("newChat.held") }),
-    }),
-    [text, agent, isReadOnly, draft, start, isStarting, isHeld, focusRequest, chip],
-  );
-  const notice =
+  const isNotReady = waitsForLimits || (engines.reason !== null && !engines.limit);
+  const placeholder = (): string => {
+    if (isReadOnly) return text("web.copy.placeholder");
+    if (waitsForLimits) return text("limits.compile.composerWaiting");
+    return engines.login
+      ? text("chat.composer.loggedOut", { engine: aiAppName(engine) })
+      : text("chat.composer.placeholder", { agent });
+  };
+  const composer = {
+    label: text("chat.composer.label", { agent }),
+    placeholder: placeholder(),
+    onChange: draft.set,
+    onBlur: draft.flush,
+    onSend: start.send,
+    sendLabel: text("chat.composer.send"),
+    disabled: isNotReady && !isStarting,
+    sendDisabled: isStarting || engines.limit !== null,
+    focusRequest,
+    aside: (
+      <NewChatEngineControl
+        choice={choice}
+        agent={agent}
+        note={engineNote(text, coworker.value, choice.usualModelName)}
+        openRequest={openRequest}
+        onChosen={start.clearFailure}
+      />
+    ),
+    ...(isHeld && { pendingLabel: text("newChat.held") }),
+  };
+  const notReady = notReadyBanner(i18n, engines, {
+    ...{ agent, engine, isReadOnly, onOpenPicker },
+    onCheckQuota: () => void refreshHarnesses(true),
+  });
+  const failed =
     failure &&
     startFailureBanner(i18n, failure, {
       agent,
       engine: engine || null,
       onRetry: start.again,
       onNewFolder: start.sendToNewFolder,
+      onOpenPicker,
+      alternatives: isReadOnly ? [] : engines.alternatives,
       project,
     });
+  const limitsLine = { tone: "neutral", icon: "clock", title: text("limits.compile.loading") } as const;
+  // What the person can mend first comes first.
+  const idleNotice = engines.limit ? (failed ?? notReady) : (notReady ?? failed);
+  const notice = isStarting ? null : waitsForLimits ? limitsLine : idleNotice;
 
   const run = useStableCallback(
     ({ id, name }: TaskItem) => void start.startWith({ taskId: id, prompt: runNowPrompt(text, name) }),
   );
-  const isBusy = isStarting || isHeld;
+  const isBusy = isStarting || isHeld || isNotReady || engines.limit !== null;
   const runner = useMemo(() => ({ run, disabled: isBusy }), [run, isBusy]);
   const projectId = project?.id ?? null;
   return (
@@ -170,8 +200,9 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
                 ? text("newChat.threadHeading", { project: project.value.name })
                 : text("newChat.heading", { agent })}
             </h1>
+            {project && <Introduction>{text("newChat.threadBody", { agent })}</Introduction>}
             {children}
-            <QuickStarts {...runner} />
+            <QuickStarts {...runner} agent={agent} />
           </div>
         )}
       </ChatLayout>
@@ -179,16 +210,27 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   );
 }
 
+const Introduction = ({ children }: { readonly children: ReactNode }) => (
+  <p className="max-w-measure-narrow text-pretty text-secondary">{children}</p>
+);
+
 /** The coworker's tasks, unless they stand beside the chat. */
-function QuickStarts({ run, disabled }: TaskRunner) {
+function QuickStarts({ run, disabled, agent }: TaskRunner & { readonly agent: string }) {
+  const { text } = useI18n();
   const tasks = useChatTasks();
-  return useIsPanelBeside() ? null : <TaskQuickStarts items={tasks} disabled={disabled} onRun={run} />;
+  if (useIsPanelBeside() || tasks.length === 0) return null;
+  return (
+    <>
+      <Introduction>{text("newChat.body", { agent })}</Introduction>
+      <TaskQuickStarts items={tasks} disabled={disabled} onRun={run} />
+    </>
+  );
 }
 
 /** Tells of a failure that has no place on the screen, until the person tries again or leaves. */
-function useStartFailureToast(failure: StartFailure | null, retry: () => void) {
+function useStartFailureToasts(failure: StartFailure | null, retry: () => void) {
   useEffect(() => {
-    const toast = failure && startFailureToast(failure);
+    const toast = failure && chatStartFailureCopy(failure);
     if (!toast) return;
     const { title, detail, code } = toast;
     const id = showErrorToast(title, {
@@ -198,4 +240,13 @@ function useStartFailureToast(failure: StartFailure | null, retry: () => void) {
     });
     return () => dismissToast(id);
   }, [failure, retry]);
+}
+
+/** The list of AI apps may be older than what the start has found out. */
+function useSignInCheck(failure: StartFailure | null) {
+  const error = failure?.kind === "runtime" ? failure.error : null;
+  useEffect(() => {
+    const harness = isLoginRequiredCode(error?.code) && error?.details?.harness;
+    if (typeof harness === "string") void refreshHarnesses(true, false, { check: harness });
+  }, [error]);
 }

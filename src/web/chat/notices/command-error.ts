@@ -12,6 +12,7 @@ import {
 import { type RoutingCandidate, RoutingCandidatesSchema } from "@mivo/shared/runtime/protocol/tools";
 import { isMessageTooLong } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { featureOff } from "../../device/bridge";
+import { runEngineAction } from "../../engines/actions/run-action";
 import { aiAppName } from "../../engines/apps/names";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import type { I18n } from "../../i18n/use-i18n";
@@ -179,6 +180,8 @@ export function commandErrorBanner(
   if (reason === "claude_update_required") return claudeUpdateBanner(text);
   if (reason === "claude_account_mismatch") return claudeAccountMismatchBanner(text, sessionId);
   if (reason === "copilot_mcp_policy_blocked") return copilotPolicyBanner(text, onChooseModel);
+  if (code === "login_required" && typeof details?.harness === "string")
+    return signedOutBanner(text, details.harness, agent);
   const project =
     typeof error !== "string" && isCwdMissing(error) && sessionId !== undefined && chatProject(sessionId);
   if (project) return folderMissingBanner(text, agent, sessionId, project);
@@ -217,6 +220,27 @@ export function commandErrorBanner(
     ...(phase === "start" &&
       code === "no_harness_available" &&
       engineRefusalDetail(text, details, agent, onChooseModel)),
+  };
+}
+
+/** The AI app needs the person's sign-in first. */
+function signedOutBanner(text: Text, harness: string, agent: string): BannerSpec {
+  const engine: EngineId | undefined = EngineIdSchema.safeParse(harness).data;
+  const values = { agent, engine: aiAppName(harness) };
+  return {
+    tone: "error",
+    title: text("engines.signedOut.title", values),
+    icon: "triangle-alert",
+    ...(engine &&
+      !featureOff("engineSetup") && {
+        detail: text("engines.signedOut.body", values),
+        action: {
+          label: text("engines.signedOut.signIn"),
+          track: "engines.signedOut.signIn",
+          variant: "primary",
+          onClick: () => void runEngineAction(engine, "logIn"),
+        },
+      }),
   };
 }
 

@@ -1,5 +1,6 @@
 import { ConnectorScopeSection } from "../../connectors/scope-section";
 import { NewChatEngineChip } from "../../engines/chip-new-chat";
+import { useEngineEligibility } from "../../engines/eligibility";
 import { useI18n } from "../../i18n/use-i18n";
 import { saveRecord } from "../../stores/record-write";
 import { toggleErrorToast } from "../../ui/toasts";
@@ -10,6 +11,7 @@ import type { ProfileProps } from "./profile";
 export function AdvancedTab({ coworker: { id, value } }: ProfileProps) {
   const { text } = useI18n();
   const { engine, model, name } = value;
+  const engines = useEngineEligibility(engine ?? "");
   async function save(next: Pick<typeof value, "engine" | "model">) {
     const isSaved = await saveRecord("coworkers", id, { ...value, ...next }, value);
     toggleErrorToast(
@@ -23,6 +25,8 @@ export function AdvancedTab({ coworker: { id, value } }: ProfileProps) {
       <EngineBox>
         <NewChatEngineChip
           field
+          engines={engines}
+          agent={name}
           engine={engine ?? ""}
           model={model ?? ""}
           dialogLabel={text("profile.advanced.engineMenu", { agent: name })}

@@ -1,5 +1,6 @@
 import { type ReactNode, useRef, useState } from "react";
 import { NewChatEngineChip } from "../../engines/chip-new-chat";
+import { useEngineEligibility } from "../../engines/eligibility";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { COWORKERS_HASH } from "../../router/hashes";
@@ -27,6 +28,7 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
   const [firstName] = useState(() => pickRandomSuggestion(pool));
   const [written, setWritten] = useState(firstName);
   const [choice, setChoice] = useState({ engine: "", model: "" });
+  const engines = useEngineEligibility(choice.engine);
   const [wasTried, setWasTried] = useState(false);
   const [isPending, setIsPending] = useState(false);
   const stillStarting = useStillStartingText(isPending);
@@ -99,6 +101,8 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
         <NewChatEngineChip
           field
           {...choice}
+          engines={engines}
+          agent={name || firstName}
           dialogLabel={text("profile.advanced.engineMenu", { agent: name || firstName })}
           onChoose={(engine, model) => setChoice({ engine, model })}
         />

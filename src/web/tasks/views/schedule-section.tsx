@@ -30,7 +30,7 @@ function useScheduleBlockedText({ name, engine }: Pick<Coworker, "name" | "engin
   const selection: readonly string[] = engines ?? eligible.map(({ id }) => id);
   const reasonOf = (id: string) => engineIneligibility(id, harnesses, selection);
   // A coworker without an AI app of its own works with any that is ready.
-  if (!engine) return selection.some((id) => reasonOf(id) === null) ? null : text("newChat.noEnabled.body");
+  if (!engine) return reasonOf("") === null ? null : text("newChat.noEnabled.body");
   const reason = reasonOf(engine);
   if (reason === null) return null;
   return text("skills.schedule.engineBlocked", {

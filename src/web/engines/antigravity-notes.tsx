@@ -1,0 +1,49 @@
+import { useState } from "react";
+import { useI18n } from "../i18n/use-i18n";
+import { LoadingLine } from "../ui/loading-line";
+import { MENU_NOTE_CLASSES, MenuItems } from "../ui/menu-items";
+import { START_WAIT_LIMIT_MS, useStartingStage } from "../ui/waits";
+import { aiAppName } from "./apps/names";
+
+interface AntigravityStartingNoteProps {
+  /** The models are being asked for once more. */
+  readonly busy: boolean;
+  readonly onRetry: () => void;
+}
+
+/** Says in a menu that Gemini is still starting, before which it does not know its models. */
+export function AntigravityStartingNote({ busy, onRetry }: AntigravityStartingNoteProps) {
+  const { text } = useI18n();
+  const [tries, setTries] = useState(0);
+  const { stage } = useStartingStage(START_WAIT_LIMIT_MS, true, tries);
+  return (
+    <>
+      <div className={MENU_NOTE_CLASSES}>
+        <LoadingLine role="status">
+          {stage === "starting"
+            ? text("engines.antigravity.starting")
+            : text("engines.discovery.slowStart", { app: aiAppName("antigravity") })}
+        </LoadingLine>
+      </div>
+      {stage === "slow" && (
+        <MenuItems
+          items={[
+            {
+              label: text("common.tryAgain"),
+              track: "common.tryAgain",
+              icon: "rotate-ccw",
+              compact: true,
+              disabled: busy,
+              onSelect() {
+                setTries(tries + 1);
+                onRetry();
+              },
+            },
+          ]}
+          // The menu stays open, as the models will show in it.
+          onSelected={() => {}}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,59 @@
+import { aiAppName } from "../engines/apps/names";
+import { NewChatEngineChip } from "../engines/chip-new-chat";
+import { useI18n } from "../i18n/use-i18n";
+import { MenuItems, MenuNote, MenuSeparator } from "../ui/menu-items";
+import type { NewChatEngine } from "./engine-choice";
+import { withEngineSetup } from "./not-ready";
+
+interface NewChatEngineControlProps {
+  readonly choice: NewChatEngine;
+  /** The coworker's name. */
+  readonly agent: string;
+  /** For how long the choice holds. */
+  readonly note: string;
+  /** Each higher number opens the menu. */
+  readonly openRequest: number;
+  readonly onChosen: () => void;
+}
+
+/** Which AI app and model the new chat will work with, and all that the person can change about that. */
+export function NewChatEngineControl(props: NewChatEngineControlProps) {
+  const { choice, agent, note, openRequest, onChosen } = props;
+  const { text } = useI18n();
+  const { engine, model, automaticModel, engines, chooseModel } = choice;
+  const logIn = withEngineSetup(engines.login);
+  return (
+    <NewChatEngineChip
+      {...{ engines, agent, engine, model, automaticModel, openRequest }}
+      failedBody={text("newChat.engineOptions.failed.body")}
+      onChoose={(...next) => {
+        chooseModel(...next);
+        onChosen();
+      }}
+    >
+      {(close) => (
+        <>
+          <MenuSeparator />
+          {logIn && (
+            <MenuItems
+              items={[
+                {
+                  label: text("newChat.ineligible.logIn", { engine: aiAppName(engine) }),
+                  track: "newChat.ineligible.logIn",
+                  icon: "key",
+                  compact: true,
+                  disabled: engines.loggingIn,
+                  onSelect: logIn,
+                },
+              ]}
+              onSelected={close}
+            />
+          )}
+          <div className="max-w-aside">
+            <MenuNote>{note}</MenuNote>
+          </div>
+        </>
+      )}
+    </NewChatEngineChip>
+  );
+}
