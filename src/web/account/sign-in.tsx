@@ -74,6 +74,7 @@ function Welcome({ ref, handoff }: WelcomeProps) {
           {text(browserHandoff ? "signIn.continue" : "signIn.web.continue")}
         </Button>
       )}
+      {!isWaiting && <p className="text-pretty text-secondary text-small">{text("firstRun.notice")}</p>}
     </main>
   );
 }

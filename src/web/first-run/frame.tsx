@@ -1,9 +1,11 @@
 import type { ComponentType, ReactNode } from "react";
 import type { WindowPlatform } from "../device/platform";
+import { useMacTitleInset } from "../device/window-state";
 import { useI18n } from "../i18n/use-i18n";
 import { Icon } from "../ui/icon";
 import { lazyComponent } from "../ui/lazy-component";
 import { MascotMark } from "../ui/mascot/pictures";
+import { useNarrowWindow } from "../ui/window-size";
 import { CenteredBelowTitleBar } from "../window/chrome";
 import { FirstRunFinishStep } from "./finish";
 import { SignInStepPanel } from "./sign-in-step";
@@ -34,6 +36,8 @@ export interface FirstRunFrameProps {
 /** What a new person sees in place of the app: where they are on the way there, and the step itself. */
 export function FirstRunFrame({ step, platform, starting, slots = FIRST_RUN_SLOTS }: FirstRunFrameProps) {
   const { text } = useI18n();
+  const hasMacButtons = useMacTitleInset(platform);
+  const isNarrow = useNarrowWindow();
   if (step === "signIn")
     return (
       <CenteredBelowTitleBar>
@@ -44,13 +48,15 @@ export function FirstRunFrame({ step, platform, starting, slots = FIRST_RUN_SLOT
   return (
     <div className="absolute inset-0 flex flex-col">
       <header
-        className={`mivo-drag flex h-header shrink-0 items-center gap-space-8 px-space-24 ${platform === "macos" ? "pl-[calc(var(--spacing-space-52)+var(--spacing-space-32))]" : ""}`}
+        className={`mivo-drag flex h-header shrink-0 items-center gap-space-8 px-space-24 ${hasMacButtons ? "pl-[calc(var(--spacing-space-52)+var(--spacing-space-32))]" : ""}`}
       >
         <MascotMark size="md" />
         <span className="font-strong text-heading">{text("app.name")}</span>
       </header>
-      <div className="min-h-0 flex-1 overflow-y-auto">
-        <div className="mx-auto flex w-setup max-w-full flex-col gap-space-32 p-space-24">
+      <div className="min-h-0 flex-1 overflow-y-auto px-space-24">
+        <div
+          className={`mx-auto flex max-w-full flex-col gap-space-32 py-space-24 ${isNarrow ? "w-dialog-lg" : "w-setup"}`}
+        >
           <StepList steps={listedSteps(step, hasMacPermissions())} />
           <Step />
         </div>

@@ -192,7 +192,7 @@ export function MacPermissions({ setup }: WithSetup) {
         </div>
       )}
       {failure && <AlertLine>{text(failure)}</AlertLine>}
-      <footer className="flex flex-wrap items-center justify-between gap-x-space-24 gap-y-space-12">
+      <footer className="sticky bottom-0 -mt-space-8 flex flex-wrap items-center justify-between gap-x-space-24 gap-y-space-12 bg-canvas py-space-12">
         <p className="flex min-w-0 flex-1 basis-aside gap-space-8 text-pretty text-secondary text-small">
           <Icon name="info" className="mt-space-2 shrink-0" />
           {text("firstRun.permissions.later")}
