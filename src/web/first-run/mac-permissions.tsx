@@ -1,4 +1,4 @@
-import type { MacPermissionsRequest, MacPermissionsStatus } from "@mivo/shared/bridge/computer-use";
+import type { MacPermissionsStatus } from "@mivo/shared/bridge/computer-use";
 import { computerUseRequests } from "@mivo/shared/bridge/requests/computer-use";
 import { DEFAULT_FIRST_RUN } from "@mivo/shared/records/first-run";
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
@@ -6,6 +6,7 @@ import type { MacPermission } from "@mivo/shared/records/product-fields";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { useEffect, useRef, useState } from "react";
 import { askBridge, bridgeOf } from "../device/bridge";
+import { changeMacPermissions } from "../device/mac-permissions";
 import { useStableCallback } from "../hooks/stable-callback";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
@@ -32,15 +33,6 @@ async function readMacPermissions(): Promise<MacPermissionsStatus | null> {
   } catch (error) {
     reportHandledError(error, { site: "mac-permissions.status" });
     return null;
-  }
-}
-
-async function changeMacPermissions(request: MacPermissionsRequest): Promise<boolean> {
-  try {
-    return (await askBridge(bridgeOf(), computerUseRequests.macPermissions, request)) === true;
-  } catch (error) {
-    reportHandledError(error, { site: "mac-permissions.change" });
-    return false;
   }
 }
 

@@ -10,18 +10,19 @@ import { ConfirmDialog } from "../ui/dialog";
 import { SegmentedControl } from "../ui/segmented";
 import { Select } from "../ui/select";
 import { SettingsDialogRow } from "../ui/settings-dialog";
-import { SettingsRow } from "../ui/settings-row";
+import { SETTINGS_LIST_CLASSES, SettingsRow } from "../ui/settings-row";
 import { Switch } from "../ui/switch";
 import { setTheme, type ThemePreference, useTheme } from "../ui/theme";
+import { ArchivedProjectsRow } from "./archived-projects";
 import { changeSettings, changeSettingsOrTell } from "./change";
 import { MoveToStableOffer } from "./channel-move";
 import { DictationModelSetting } from "./dictation-model";
 import { LanguagePicker } from "./language-picker";
+import { NotificationsSetting } from "./notifications";
 import { RegionPicker } from "./region-picker";
 import { SettingsSaveFailedLine, settingsSaveToast } from "./save-notice";
 import { useTracePreference } from "./traces";
-
-const LIST_CLASSES = "divide-y divide-subtle rounded-lg border border-subtle bg-surface";
+import { WebAccessRow } from "./web-access";
 
 /** How Mivo looks and behaves for this person. */
 export function PreferencesSection() {
@@ -30,7 +31,7 @@ export function PreferencesSection() {
     <>
       <AppearanceSetting />
       <HeadedSection title={text("settings.preferences.title")}>
-        <div className={LIST_CLASSES}>
+        <div className={SETTINGS_LIST_CLASSES}>
           <SettingsRow icon="globe" label={text("settings.language.title")}>
             <LanguagePicker inRow />
           </SettingsRow>
@@ -40,7 +41,10 @@ export function PreferencesSection() {
           <EnterKeySetting />
           <DictationModelSetting />
           <DensitySetting />
+          <NotificationsSetting />
           {!featureOff("loginItem") && <StartAtLoginSetting />}
+          <WebAccessRow />
+          <ArchivedProjectsRow />
           {!featureOff("engineSettings") && (
             <SettingsDialogRow message="settings.advanced.title" icon="shield" width="wide">
               <AdvancedSettings />
@@ -162,7 +166,7 @@ function AdvancedSettings() {
   }
   return (
     <>
-      <div className={LIST_CLASSES}>
+      <div className={SETTINGS_LIST_CLASSES}>
         <SettingsRow icon="shield-check" label={label}>
           <Select
             label={label}

@@ -113,6 +113,9 @@ const SIZE_CLASSES = {
   lg: "min-h-control-lg px-space-20 font-semibold text-body",
 } as const;
 
+/** Makes a link look like a button. */
+export const BUTTON_LINK_CLASSES = `${ACTION_CLASSES} border-strong text-primary hover:bg-raised ${SIZE_CLASSES.md} ${WRAPPING_CLASSES}`;
+
 /** Makes a `BaseButton` look like a link in running text. */
 export const LINK_BUTTON_CLASSES =
   "font-semibold text-accent-text text-small underline underline-offset-2 disabled:text-disabled";
