@@ -223,7 +223,11 @@ function StatusLine({ access }: { readonly access: WebAccess }) {
   if (!status) return null;
   const isOnline = status.ok && status.state === "online";
   const isPolling = status.ok && STATE_KINDS[status.state] === "pending" && hasPollsLeft;
-  const dot = isOnline ? "bg-success" : busy === "connect" || isPolling ? "bg-accent-indicator" : "bg-strong";
+  const dot = isOnline
+    ? "bg-success"
+    : busy === "connect" || isPolling
+      ? "bg-accent-indicator"
+      : "bg-secondary";
   const said = () => {
     if (busy === "connect")
       return userCode ? text("settings.web.finishCode", { code: userCode }) : text("settings.web.finish");
@@ -232,7 +236,7 @@ function StatusLine({ access }: { readonly access: WebAccess }) {
   };
   return (
     <div role="status" className="flex gap-space-8">
-      <span aria-hidden="true" className={`mt-space-6 size-dot shrink-0 rounded-full ${dot}`} />
+      <span aria-hidden="true" className={`mt-space-8 size-dot shrink-0 rounded-full ${dot}`} />
       <span className="wrap-anywhere min-w-0">{said()}</span>
     </div>
   );
