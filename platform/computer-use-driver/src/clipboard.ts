@@ -92,8 +92,16 @@ export async function createClipboard({ root, ask, atom, newId, onEvent, tell }:
     return { type: found.type, data: Buffer.from(found.data) };
   };
 
-  async function read(): Promise<string> {
+  /** A program that was just told to copy may be busy still. */
+  async function findOwner(tries = 5): Promise<number> {
     const owner = await ask("GetSelectionOwner", clipboard);
+    if (owner || tries === 0) return owner;
+    await wait(50);
+    return findOwner(tries - 1);
+  }
+
+  async function read(): Promise<string> {
+    const owner = await findOwner();
     if (!owner) return "";
     if (owner === window) return held.get(clipboard ?? 0)?.toString() ?? "";
     if (!(await request())) return "";

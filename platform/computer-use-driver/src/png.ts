@@ -26,6 +26,29 @@ const SIGNATURE = Buffer.from("89504e470d0a1a0a", "hex");
 /** Higher ones take much longer for little. */
 const LEVEL = 3;
 
+/** Pixels in a picture so many times smaller: each is the mean of a square. */
+export function shrink(
+  { width, height }: Size,
+  pixels: Buffer,
+  times: number,
+): Size & { readonly pixels: Buffer } {
+  const small = { width: Math.floor(width / times), height: Math.floor(height / times) };
+  const result = Buffer.alloc(small.width * small.height * 4);
+  for (let y = 0, to = 0; y < small.height; y++) {
+    for (let x = 0; x < small.width; x++, to += 4) {
+      for (let colour = 0; colour < 3; colour++) {
+        let sum = 0;
+        for (let row = 0; row < times; row++) {
+          const start = ((y * times + row) * width + x * times) * 4 + colour;
+          for (let column = 0; column < times; column++) sum += pixels[start + column * 4] ?? 0;
+        }
+        result[to + colour] = sum / (times * times);
+      }
+    }
+  }
+  return { ...small, pixels: result };
+}
+
 /** A PNG of the pixels that an X server gives (blue, green, red, nothing), enlarged by a whole number. */
 export function encodePng({ width, height }: Size, pixels: Buffer, scale = 1): Buffer {
   const row = width * scale * 3 + 1;

@@ -28,11 +28,16 @@ const PersonSchema = z.object({
 });
 type Person = z.infer<typeof PersonSchema>;
 
-/** One coworker at the computer, until their turn is over. */
+/** A coworker who does nothing on the screen for so long makes room for others. */
+const IDLE_MS = 60_000;
+
+/** One coworker at the computer. */
 interface Use {
   readonly session: string;
   readonly stop: AbortController;
   readonly questions: BrowserQuestions;
+  readonly idle: NodeJS.Timeout;
+  calls: number;
   ready: Promise<boolean> | null;
   /** The person was told that the screen cannot be used. */
   isUnsupported: boolean;
@@ -59,6 +64,8 @@ export function createComputerUse(
 ) {
   const { records, desktop, notices, connectors, log, now } = context;
   let use: Use | null = null;
+  /** What the person said about browsers during a coworker's turn holds for all of it. */
+  const questionsOf = new Map<string, BrowserQuestions>();
   /** The screen forgets the last coworker before it gets another one. */
   let released: Promise<unknown> = Promise.resolve();
 
@@ -76,8 +83,9 @@ export function createComputerUse(
 
   function release(): void {
     if (!use) return;
-    const { stop, questions } = use;
+    const { stop, questions, idle } = use;
     use = null;
+    clearTimeout(idle);
     stop.abort();
     questions.end();
     const { computerUseHost: host } = desktop;
@@ -88,8 +96,10 @@ export function createComputerUse(
   }
 
   notices.subscribe((notice) => {
-    if (notice.type !== "session" || notice.status.session_id !== use?.session) return;
-    if (notice.status.state !== "running") release();
+    if (notice.type !== "session" || notice.status.state === "running") return;
+    const { session_id } = notice.status;
+    questionsOf.delete(session_id);
+    if (session_id === use?.session) release();
   });
 
   /** Gets the screen ready, and tells the person first what that means. */
@@ -107,21 +117,53 @@ export function createComputerUse(
     }
   }
 
+  function leaveWhenIdle(session: string): void {
+    if (use?.session !== session) return;
+    if (use.calls > 0) return void use.idle.refresh();
+    release();
+    publish(session);
+  }
+
+  async function keepBusy<Result>(own: Use, work: () => Promise<Result>): Promise<Result> {
+    own.calls++;
+    try {
+      return await work();
+    } finally {
+      own.calls--;
+      if (use === own) own.idle.refresh();
+    }
+  }
+
+  /** Asks the screen for the coworker who has it. */
+  async function askFor(own: Use, request: Parameters<typeof askBroker>[1], signal?: AbortSignal) {
+    const signals = AbortSignal.any([own.stop.signal, ...(signal ? [signal] : [])]);
+    try {
+      return await keepBusy(own, () => askBroker(hostOrRefuse(), request, signals));
+    } catch (error) {
+      // The driver may have ended: the next call gets it ready again.
+      own.ready = null;
+      throw error;
+    }
+  }
+
   /** Gives the computer to a coworker, or says why not. */
   async function begin(session: string): Promise<Use | typeof NOT_ALLOWED> {
     if (!mayUse(session)) return NOT_ALLOWED;
     if (!isWorking(session)) return STOPPED;
     if (use && use.session !== session) return TAKEN;
     if (!use) {
+      const questions = questionsOf.get(session) ?? createBrowserQuestions();
+      questionsOf.set(session, questions);
+      const idle = setTimeout(leaveWhenIdle, IDLE_MS, session).unref();
       use = {
-        ...{ session, stop: new AbortController(), questions: createBrowserQuestions() },
-        ...{ ready: null, isUnsupported: false },
+        ...{ session, stop: new AbortController(), questions, idle },
+        ...{ calls: 0, ready: null, isUnsupported: false },
       };
       publish(session);
     }
     const own = use;
     own.ready ??= released.then(() => prepare(own.stop.signal));
-    const isReady = await own.ready;
+    const isReady = await keepBusy(own, async () => own.ready);
     if (own.stop.signal.aborted) return STOPPED;
     if (isReady) return own;
     // The next call asks again.
@@ -159,7 +201,7 @@ export function createComputerUse(
       const params = { name, arguments: input };
       const request = { method: "tools/call", channel: channelOf(session), params } as const;
       try {
-        const result = await askBroker(hostOrRefuse(), request, AbortSignal.any([signal, own.stop.signal]));
+        const result = await askFor(own, request, signal);
         const refusal = UnsupportedDesktopResultSchema.safeParse(result).data;
         if (refusal && !own.isUnsupported) {
           own.isUnsupported = true;
@@ -183,16 +225,18 @@ export function createComputerUse(
         params: { text },
       } as const;
       try {
-        return TypeSecretResultSchema.parse(await askBroker(hostOrRefuse(), request, own.stop.signal));
+        return TypeSecretResultSchema.parse(await askFor(own, request));
       } catch {
         return "computer_use_unavailable";
       }
     },
 
-    /** Before a chat begins. Where it is off from the start, the person first hears of it when they turn it on. */
+    /**
+     * Before a chat begins, whoever's it is. Where coworkers can use the computer only once it was turned on, the person
+     * hears of it then, and the screen is got ready for those who have it.
+     */
     async prepareForChat(): Promise<{ readonly ready: boolean; readonly notice: boolean }> {
-      if (!person().acknowledged && connectors.isComputerOffByDefault) return { ready: false, notice: false };
-      const ready = await prepare();
+      const ready = connectors.isComputerOffByDefault ? person().acknowledged : await prepare();
       return { ready, notice: ready && isNoticeDue() };
     },
     retry: () => ({ ready: person().acknowledged, notice: isNoticeDue() }),
