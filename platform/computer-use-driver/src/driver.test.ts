@@ -22,6 +22,11 @@ const authorize = vi.fn(async (_request: { readonly resourceJson: string }) => f
 let browser = 0;
 let driver: ReturnType<typeof createEmbeddedDriver>;
 
+const flagsFor = (profile: string) => [
+  `--user-data-dir=${join(screen.home, profile)}`,
+  ...["--no-sandbox", "--no-first-run", "--force-renderer-accessibility", "--disable-gpu"],
+];
+
 beforeAll(async () => {
   if (process.platform !== "linux") return;
   screen = await startTestScreen();
@@ -36,10 +41,8 @@ beforeAll(async () => {
     () => "",
   );
   await driver.start();
-  const profile = `--user-data-dir=${join(screen.home, "profile")}`;
-  const flags = ["--no-sandbox", "--no-first-run", "--force-renderer-accessibility", "--disable-gpu"];
   // Not by this process, which is the driver's application here: a shell in between hands it over to the system.
-  const command = [findChromium(process.env), profile, ...flags, `--app=${PAGE}`];
+  const command = [findChromium(process.env), ...flagsFor("profile"), `--app=${PAGE}`];
   spawn("setsid", ["--fork", ...command], { stdio: "ignore" });
 });
 afterAll(async () => {
@@ -86,6 +89,26 @@ it.skipIf(process.platform !== "linux")(
     await call("type_text", { text: SENTENCE });
     const check = () => call("verify_state", { window_id: id, text: SENTENCE });
     await vi.waitFor(async () => expect((await check()).structuredContent).toEqual({ verified: true }), 5000);
+    expect(authorize).toHaveBeenCalledTimes(2);
+
+    // The person comes to Mivo, whose window has the keyboard then and lies above the other.
+    const own = spawn(findChromium(process.env), [
+      ...flagsFor("own"),
+      "--app=data:text/html,<title>Mivo</title>",
+    ]);
+    const ownWindow = await vi.waitFor(async () => {
+      const [front] = (await call("list_windows")).structuredContent?.windows ?? [];
+      expect([front?.id === id, front?.active]).toEqual([false, true]);
+      return front?.id;
+    }, 20_000);
+    expect(wordsOf(await call("get_window_state", { window_id: ownWindow }))).toContain("Mivo's own");
+    await call("type_text", { text: ", again" });
+    const goesOn = () => call("verify_state", { window_id: id, text: `${SENTENCE}, again` });
+    await vi.waitFor(
+      async () => expect((await goesOn()).structuredContent).toEqual({ verified: true }),
+      5000,
+    );
+    own.kill("SIGKILL");
     expect(authorize).toHaveBeenCalledTimes(2);
 
     // What still waits for an answer when the person stops it, does nothing even if they then say yes.

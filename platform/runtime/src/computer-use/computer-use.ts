@@ -119,7 +119,9 @@ export function createComputerUse(
 
   function leaveWhenIdle(session: string): void {
     if (use?.session !== session) return;
-    if (use.calls > 0) return void use.idle.refresh();
+    // The next click may wait for the person's yes.
+    const isAsking = Boolean(context.sessions.status(session)?.pending_permission);
+    if (use.calls > 0 || isAsking) return void use.idle.refresh();
     release();
     publish(session);
   }
