@@ -220,3 +220,34 @@ it("has a teammate change itself as the person wishes, in a chat for that alone"
   await page.getByRole("textbox", { name: "Reply to Ana" }).waitFor();
   expect(await changes.count()).toBe(1);
 });
+
+it("adds a teammate that others made, and publishes it anew without what is private", async () => {
+  const { page } = mivo;
+  await page.evaluate(() => {
+    location.hash = "#/marketplace";
+  });
+  await page.getByRole("link", { name: "Juni, travel planner" }).click();
+  await page.getByRole("tab", { name: "Files" }).click();
+  await button("View files").click();
+  await page.getByRole("button", { name: "File preview · AGENTS.md" }).click();
+  await page.getByText("You plan trips for the person").waitFor();
+  await button("Add to my items").click();
+  await page.getByRole("link", { name: "Open my copy" }).click();
+  await button("Source details").click();
+  await page.getByText("Author: The Mivo team").waitFor();
+
+  const [, , id = ""] = new URL(page.url()).hash.split("/");
+  const folder = join(await mivo.runtimeFolder(), "coworkers", id);
+  await writeFile(join(folder, "notes.md"), "password: hunter2");
+  await button("More actions").click();
+  await page.getByRole("menuitem", { name: "Publish to marketplace" }).click();
+  const words = ["Public title", "Input files or data you provide", "What you get", "What you need"];
+  for (const name of [...words, "Description", "Public author name"])
+    await page.getByRole("textbox", { name }).fill("Juno");
+  expect(await page.getByRole("checkbox", { name: "notes.md" }).isChecked()).toBe(false);
+  await button("Continue").click();
+  await button("Publish now").click();
+  await button("View listing").click();
+  await page.getByRole("heading", { name: "Juno" }).waitFor();
+  await page.getByRole("tab", { name: "Files · 5" }).waitFor();
+});
