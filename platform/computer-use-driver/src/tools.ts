@@ -59,6 +59,8 @@ const MENU_MS = 80;
 const EDITABLE = new Set(["entry", "text", "password text"]);
 const HOLDS_TEXT = new Set(["text", "entry", "terminal", "document web"]);
 const MAX_SEARCHED_TEXT = 1_000_000;
+const OWN_WINDOW =
+  "Mivo's own window is in front, which only the person uses. Call get_window_state for the window that you mean: it comes to the front when you act then.";
 const MIN_CONFIDENCE = 50;
 /** What AI apps take of one answer. */
 const MAX_LINES = 800;
@@ -126,7 +128,7 @@ export async function openTools({ mayUse, application, environment, gone }: Tool
   /** Whoever could press its buttons could say yes in the person's place. */
   async function permit<Found extends ScreenWindow | undefined>(window: Found): Promise<Found> {
     if (!window) return window;
-    if (isOwn(window)) fail("This window is Mivo's own, which only the person uses.");
+    if (isOwn(window)) fail(OWN_WINDOW);
     await permitBrowser(window);
     return window;
   }
