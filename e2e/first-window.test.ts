@@ -78,7 +78,7 @@ it("shows a registered view in a frame, without the bridge, and no other", async
 });
 
 /** Request channels whose handler is yet to be built. The page's call fails until then. */
-const NOT_THERE_YET: readonly RequestChannel[] = ["mivo:mac-permissions", "mivo:voice"];
+const NOT_THERE_YET: readonly RequestChannel[] = ["mivo:mac-permissions"];
 
 it("serves every request channel, and none of them to a page from elsewhere", async () => {
   const frame = "data:text/html,elsewhere";

@@ -4,6 +4,7 @@ import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { PROGRAM_START, packVoiceRelease } from "./voice-release.mjs";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
@@ -22,6 +23,13 @@ const IN_HALVES = {
 /** A command of the tool reads only what it needs, right away. */
 const BY_COMMAND = { chunkFileNames: "mivo-[name].js", codeSplitting: true };
 
+/** The main process knows the digests of what it downloads. */
+const VOICE_SOURCES = [
+  "platform/voice-engine/src/speech",
+  "platform/voice-engine/release",
+  "scripts/voice-release.mjs",
+];
+
 /** A target is built again when a file below its sources changed. */
 const TARGETS = [
   {
@@ -32,13 +40,15 @@ const TARGETS = [
   },
   {
     name: "main process",
-    sources: ["src/main", "src/bridge", "packages/shared"],
+    sources: ["src/main", "src/bridge", "packages/shared", ...VOICE_SOURCES],
     result: "dist/main/main.js",
-    build: () =>
-      buildScripts([
-        { ...nodeBundle("src/main/main.ts", "dist/main/main.js"), split: IN_HALVES },
+    build: async () => {
+      const define = { MIVO_VOICE_RELEASE: JSON.stringify(await buildVoiceRelease()) };
+      await buildScripts([
+        { ...nodeBundle("src/main/main.ts", "dist/main/main.js"), split: IN_HALVES, define },
         { input: "src/bridge/index.ts", output: "dist/main/bridge.cjs", format: "cjs", platform: "browser" },
-      ]),
+      ]);
+    },
   },
   {
     name: "desktop host",
@@ -114,6 +124,22 @@ function writeLauncher(path, script) {
   writeFileSync(launcher, `#!/bin/sh\nexec node "$(dirname "$0")/../../${script}" "$@"\n`, { mode: 0o755 });
 }
 
+async function buildVoiceRelease() {
+  const program = "dist/voice-engine/mivo-voice";
+  await buildScripts([
+    {
+      ...{
+        input: "platform/voice-engine/src/speech/main.ts",
+        output: program,
+        format: "cjs",
+        platform: "node",
+      },
+      split: { banner: PROGRAM_START, sourcemap: false },
+    },
+  ]);
+  return packVoiceRelease(root, readFileSync(join(root, program)));
+}
+
 async function buildPage() {
   const { build } = await import("vite");
   await build({ configFile: join(root, "vite.config.ts"), logLevel: "warn" });
@@ -125,7 +151,7 @@ async function buildPage() {
 async function buildScripts(bundles) {
   const { rolldown } = await import("rolldown");
   await Promise.all(
-    bundles.map(async ({ input, output, format, platform, split }) => {
+    bundles.map(async ({ input, output, format, platform, split, define }) => {
       const bundle = await rolldown({
         input: join(root, input),
         platform,
@@ -133,6 +159,7 @@ async function buildScripts(bundles) {
         external: ["better-sqlite3"],
         checks: { eval: false },
         logLevel: "warn",
+        ...(define && { transform: { define } }),
       });
       const inNode = platform === "node";
       await bundle.write({

@@ -1,3 +1,5 @@
+import type { VoiceRelease } from "../voice/release";
+
 /**
  * In development all of the makers' services answer at one address of this computer. `npm start` starts them
  * there; a test that has its own names them.
@@ -62,7 +64,12 @@ export interface SpeechSettings {
   readonly standIn: string | null;
   readonly transcription: PinnedFile;
   readonly voiceActivity: PinnedFile;
+  /** What speaks; null in a build that cannot. */
+  readonly voice: VoiceRelease | null;
 }
+
+/** The build of the sources packs the voice engine, and names what it packed. */
+declare const MIVO_VOICE_RELEASE: VoiceRelease | undefined;
 
 const SPEECH_SETTINGS: SpeechSettings = {
   modelHosts: ["models.mivo.test", "models-cdn.mivo.test"],
@@ -78,6 +85,7 @@ const SPEECH_SETTINGS: SpeechSettings = {
     sha256: "7ed98ddbad84ccac4cd0aeb3099049280713df825c610a8ed34543318f1b2c49",
     url: "https://models.mivo.test/speech/voice-activity",
   },
+  voice: typeof MIVO_VOICE_RELEASE === "undefined" ? null : MIVO_VOICE_RELEASE,
 };
 
 /** What each build of Mivo settles for itself: its names, and every address and key of the makers' services. */

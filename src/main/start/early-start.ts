@@ -105,7 +105,7 @@ export function setUp({ host, build, channel, links, startedAt }: EarlyStart): v
 /** Stops what runs beside the main process. */
 async function stopDesktop(quit: QuitState, lifetime: Lifetime): Promise<void> {
   quit.begin();
-  await Promise.all([lifetime.stopDictation(), lifetime.stopAfterRuntime(() => lifetime.stopRuntime())]);
+  await Promise.all([lifetime.stopAudio(), lifetime.stopAfterRuntime(() => lifetime.stopRuntime())]);
 }
 
 /** Every page stays on the app's own, whoever opened it. */

@@ -4,7 +4,6 @@ import type { AccountRecords } from "../account/roots-database";
 import { publishSystemLocale } from "../app/locale";
 import { startDesktopComputerUse } from "../computer-use/host";
 import { registerCredentialsIpc } from "../connectors/credentials";
-import { startDictation } from "../dictation/start-dictation";
 import { registerLiveEngineIpc } from "../engines/live";
 import { registerOpenLocalPathIpc } from "../files/local-path";
 import { createCodeTerminal, registerCodeTerminalIpc } from "../process/code-terminal";
@@ -18,6 +17,7 @@ import { registerHealthIpc } from "../telemetry/channels";
 import { recordPageConsole } from "../telemetry/report/app-log";
 import { createEngineObservations, createSnapshotSource } from "../telemetry/usage/snapshot";
 import { registerUpdateIpc } from "../updates/channels";
+import { startDesktopAudio } from "../voice/desktop-audio";
 import { createSchemeHandler, MIVO_SCHEME, webSource } from "../window/app-scheme";
 import { denyAllPermissions } from "../window/permissions";
 import { registerViewFrameIpc } from "../window/view-frames";
@@ -79,6 +79,11 @@ export async function openApplication(startup: Startup): Promise<void> {
 
   await app.whenReady();
   if (quit.isQuitting()) return;
+  const audio = startDesktopAudio({
+    ...{ host, platform: startup.platform, userData: location.userData, version: build.version },
+    resourceFolder: resourceFolder(locator),
+  });
+  startup.lifetime.stopAudio = audio.stop;
   const database = await openAccountRecords(startup, {
     runtime: records,
     services,
@@ -88,6 +93,7 @@ export async function openApplication(startup: Startup): Promise<void> {
       if (telemetryPolicy.update(account, confirmed?.telemetry)) void recheckTelemetry();
       telemetry.setAccount(confirmed);
       presence.select(account);
+      audio.enable(account?.features?.brainstorm === true);
     },
   });
   registerCredentialsIpc(channels, {
@@ -104,12 +110,6 @@ export async function openApplication(startup: Startup): Promise<void> {
     adapterPackages: adapterPackages(app.appPath),
     ...{ tool, harnesses, observe: engineObservations.observe },
   });
-
-  const dictation = startDictation({
-    ...{ host, platform: startup.platform, userData: location.userData, version: build.version },
-    resourceFolder: resourceFolder(locator),
-  });
-  startup.lifetime.stopDictation = dictation.stop;
 
   await openMainWindow(startup, {
     isFirstRunDone: () => isFirstRunDone(database),

@@ -16,7 +16,7 @@ import type { ReturnLinks } from "./instance";
 export interface Lifetime extends StopSequence {
   stopRuntime: () => Promise<void>;
   flushWindowState: () => Promise<void>;
-  stopDictation: () => Promise<void>;
+  stopAudio: () => Promise<void>;
   savePage: LastSave;
 }
 
@@ -24,7 +24,7 @@ export const createLifetime = (): Lifetime => ({
   stopRuntime: async () => {},
   stopAfterRuntime: (stopRuntime) => stopRuntime(),
   flushWindowState: async () => {},
-  stopDictation: async () => {},
+  stopAudio: async () => {},
   savePage: () => null,
 });
 

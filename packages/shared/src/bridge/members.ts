@@ -11,6 +11,7 @@ import type { relayRequests } from "./requests/relay";
 import type { reportRequests } from "./requests/reports";
 import type { runtimeRequests } from "./requests/runtime";
 import type { viewRequests } from "./requests/views";
+import type { voiceRequests } from "./requests/voice";
 import type { windowRequests } from "./requests/window";
 
 /** All requests that are served, by the member that sends them. */
@@ -25,6 +26,7 @@ type Requests = typeof accountRequests &
   typeof reportRequests &
   typeof runtimeRequests &
   typeof viewRequests &
+  typeof voiceRequests &
   typeof windowRequests;
 
 type Unsubscribe = () => void;
