@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
-import { browserThatHears } from "./speaking";
+import { browserThatHears, samplesOf } from "./speaking";
 
 const WORDS = "please open the second window and wait for me";
 
@@ -51,4 +51,27 @@ it("writes what the person says into the message, with a model that it downloads
   await page.getByRole("img", { name: "Microphone activity" }).evaluate(untilSpoken);
   await page.getByRole("button", { name: "Finish dictating" }).click();
   await expect.poll(() => message.inputValue()).toBe(`Hello Ana, ${WORDS}`);
+});
+
+it("tells speech from silence, frame by frame", async () => {
+  const speech = samplesOf(WORDS, folder).slice(0, 512 * 30);
+  const silence = speech.map(() => 0);
+  const scores = await mivo.page.evaluate(
+    async (sound) => {
+      const sessionId = crypto.randomUUID();
+      const ask = async (request: object) =>
+        (await window.mivo?.dictationSpeech({ ...request, sessionId } as never)) as { probability: number };
+      await ask({ action: "vad-begin" });
+      const found: number[] = [];
+      for (let sequence = 0; sequence * 512 < sound.length; sequence += 1) {
+        const pcm = sound.slice(sequence * 512, (sequence + 1) * 512);
+        found.push((await ask({ action: "vad-frame", sequence, pcm })).probability);
+      }
+      await ask({ action: "vad-end" });
+      return found;
+    },
+    [...silence, ...speech],
+  );
+  expect(Math.max(...scores.slice(0, 30))).toBeLessThan(0.2);
+  expect(Math.max(...scores.slice(30))).toBeGreaterThan(0.9);
 });

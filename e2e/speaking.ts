@@ -7,10 +7,21 @@ import { findChromium } from "../platform/desktop-host/src/chromium";
 const SILENCE_S = { before: 0.7, after: 1.5 };
 const HEADER_BYTES = 44;
 
-/** A browser whose microphone hears these words, over and over. Gives the program's path. */
+const speak = (words: string, file: string) =>
+  execFileSync("flite", ["-voice", "rms", "-t", words, "-o", file]);
+
+/** These words as the microphone would hand them on: 16000 samples a second. */
+export function samplesOf(words: string, folder: string): number[] {
+  const file = join(folder, "samples.wav");
+  speak(words, file);
+  const sound = readFileSync(file).subarray(HEADER_BYTES);
+  return Array.from({ length: sound.length >> 1 }, (_, index) => sound.readInt16LE(2 * index) / 32768);
+}
+
+/** A browser whose microphone hears these words once. Gives the program's path. */
 export function browserThatHears(words: string, folder: string): string {
   const spoken = join(folder, "spoken.wav");
-  execFileSync("flite", ["-voice", "rms", "-t", words, "-o", spoken]);
+  speak(words, spoken);
   const wav = readFileSync(spoken);
   const bytesPerSecond = wav.readUInt32LE(28);
   const silence = (seconds: number) => Buffer.alloc(Math.round((seconds * bytesPerSecond) / 2) * 2);

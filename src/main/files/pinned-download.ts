@@ -51,13 +51,18 @@ export function fetchPinned(
     const request = makeRequest(address);
     let response: HostResponse | undefined;
     let redirects = 0;
+    let isAborted = false;
 
+    const abort = () => {
+      if (!isAborted) request.abort();
+      isAborted = true;
+    };
     const forget = () => signal?.removeEventListener("abort", cancel);
     function fail(error: Error): void {
       forget();
       reject(error);
       response?.destroy(error);
-      request.abort();
+      abort();
     }
     function cancel(): void {
       fail(new DOMException("Pinned download cancelled", "AbortError"));
@@ -78,7 +83,7 @@ export function fetchPinned(
       given.once("aborted", () => fail(new Error("Pinned download response aborted")));
       given.once("close", () => {
         forget();
-        if (!given.readableEnded) request.abort();
+        if (!given.readableEnded) abort();
       });
       const header = (name: string) => {
         const found = Object.entries(given.headers).find(([key]) => key.toLowerCase() === name.toLowerCase());

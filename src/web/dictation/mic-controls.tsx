@@ -24,14 +24,21 @@ interface MicButtonProps {
   readonly strong?: boolean;
   readonly spinning?: boolean;
   readonly disabled?: boolean;
+  readonly takesFocus?: boolean;
   readonly onClick: () => void;
 }
 
-function MicButton({ message, icon, strong, spinning, disabled, onClick }: MicButtonProps) {
+function MicButton({ message, icon, strong, spinning, disabled, takesFocus, onClick }: MicButtonProps) {
   const { text } = useI18n();
   const label = text(message);
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (takesFocus && document.activeElement === document.body)
+      button.current?.focus({ preventScroll: true });
+  }, [takesFocus]);
   return (
     <BaseButton
+      ref={button}
       track={message}
       label={label}
       title={label}
@@ -65,7 +72,8 @@ export function DictationMicButtons({
       <>
         <MicButton message="dictation.mic.cancel" icon="x" onClick={onCancel} />
         {phase === "listening" && (
-          <MicButton message="dictation.mic.finish" icon="check" strong onClick={onFinish} />
+          // The text field gave its focus up: Enter now ends the recording.
+          <MicButton message="dictation.mic.finish" icon="check" strong takesFocus onClick={onFinish} />
         )}
       </>
     );

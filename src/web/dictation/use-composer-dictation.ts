@@ -1,11 +1,10 @@
 import { dictationRequests } from "@mivo/shared/bridge/requests/dictation";
 import { useEffect, useRef, useState } from "react";
+import { guardLazyImport } from "../device/app-updated";
 import { askBridge, bridgeOf } from "../device/bridge";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useStore } from "../hooks/use-store";
 import { pushToast, showErrorToast } from "../ui/toasts";
-import { playDictationChime } from "../voice/chime";
-import { captureMicrophone } from "../voice/microphone";
 import { dictationModelControls } from "./model-controls";
 import { createDictationSession, type DictationFailureKind } from "./session";
 import { spliceWithSpacing } from "./splice";
@@ -29,6 +28,9 @@ export function showDictationFailure(
     { ...extra, detail: { key: `dictation.mic.${kind}.detail` }, retry },
   );
 }
+
+/** Loaded once somebody speaks. */
+const loadSound = () => guardLazyImport(() => import("./sound"));
 
 const isOffered = () => bridgeOf()?.features.localHost === true;
 
@@ -60,8 +62,8 @@ export function useComposerDictation(field: DictatedField) {
         if (!isOffered()) throw new Error("Dictation needs desktop");
         return askBridge(bridgeOf(), dictationRequests.dictationSpeech, request);
       },
-      capture: captureMicrophone,
-      ready: playDictationChime,
+      capture: async (...given) => (await loadSound()).captureMicrophone(...given),
+      ready: () => void loadSound().then(({ playDictationChime }) => playDictationChime()),
       schedule(run, ms) {
         const timer = setTimeout(run, ms);
         return () => clearTimeout(timer);

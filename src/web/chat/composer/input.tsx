@@ -110,7 +110,14 @@ export function ComposerInput(props: ComposerProps) {
   }, [focusRequest, disabled]);
 
   const focusField = useCallback(() => field.current?.focus({ preventScroll: true }), []);
-  const { phase, caret } = dictation;
+  const { phase, caret, busy } = dictation;
+  useEffect(() => {
+    if (!busy) return;
+    return () => {
+      // What had the focus meanwhile is gone with the recording.
+      if (document.activeElement === document.body) focusField();
+    };
+  }, [busy, focusField]);
   useEffect(() => {
     if (phase !== "draft") return;
     focusField();
