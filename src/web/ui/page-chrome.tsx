@@ -212,10 +212,12 @@ export function PageHeader(props: PageHeaderProps) {
       {more}
     </div>
   );
+  // What is only read aloud takes no room.
+  const isUnseen = isInBar && !avatar && !icon && !meta && (narrow || !buttons);
   return (
-    <header className="flex flex-col gap-space-16">
+    <header className={isUnseen && !buttons && !props.children ? "sr-only" : "flex flex-col gap-space-16"}>
       <div className={`flex items-start gap-space-12 ${narrow ? "flex-wrap" : ""}`}>
-        <div className="flex min-w-0 flex-1 basis-aside items-start gap-space-14">
+        <div className={isUnseen ? "sr-only" : "flex min-w-0 flex-1 basis-aside items-start gap-space-14"}>
           {avatar ??
             (icon && (
               <span className="flex size-control-lg shrink-0 items-center justify-center rounded-lg bg-accent-soft text-accent-text">
