@@ -1,34 +1,59 @@
 import { createHash, randomBytes } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { Duplex } from "node:stream";
 import { RuntimePresenceSchema } from "@mivo/shared/relay/presence";
 import type { Authorize } from "./authorize";
-import { Refusal, type Route, type ServiceRequest } from "./http";
+import { Refusal, type Route, readRequest, type ServiceRequest } from "./http";
+import { createRuntimeLinks } from "./runtime-links";
 import type { State } from "./state";
 
 const PresentSchema = RuntimePresenceSchema.omit({ last_seen_at: true });
 
 const digestOf = (token: string) => createHash("sha256").update(token).digest("hex");
 
-/** The relay as far as signing in needs it: which computer's Runtime stands for an account. */
-export function relayRoutes(state: State, authorize: Authorize): readonly Route[] {
+export interface Relay {
+  readonly routes: readonly Route[];
+  /** Answers a call to the tools of a person's Runtime from elsewhere; false for any other request. */
+  handle(request: IncomingMessage, response: ServerResponse): Promise<boolean>;
+  /** Takes a Runtime's own connection. */
+  upgrade(request: IncomingMessage, connection: Duplex, head: Buffer): void;
+  close(): void;
+}
+
+/** Which computer's Runtime stands for an account, and the way to it. */
+export function createRelay(origin: string, state: State, authorize: Authorize): Relay {
   const { runtimes } = state;
+  const links = createRuntimeLinks();
   /** The one that signed in last. */
   const holderOf = (userId: string) =>
     Object.entries(runtimes).findLast(([, runtime]) => runtime.userId === userId);
 
-  const findCaller = ({ headers }: ServiceRequest) => {
+  const findCaller = ({ headers }: Pick<ServiceRequest, "headers">) => {
     const digest = digestOf(headers.authorization?.replace(/^Bearer /, "") ?? "");
     const runtime = runtimes[digest];
     if (!runtime) throw new Refusal(401, "unauthorized");
     return { digest, ...runtime };
   };
 
-  return [
+  const noteSeen = (digest: string) => {
+    const runtime = runtimes[digest];
+    if (!runtime) return;
+    runtimes[digest] = {
+      ...runtime,
+      presence: { ...runtime.presence, last_seen_at: new Date().toISOString() },
+    };
+    state.save();
+  };
+
+  const routes: readonly Route[] = [
     {
       method: "GET",
       path: "/relay/runtime",
       async handle(request) {
         const { id } = await authorize(request);
-        return { body: { runtime: holderOf(id)?.[1].presence ?? null } };
+        const [digest = ""] = holderOf(id) ?? [];
+        if (links.has(digest)) noteSeen(digest);
+        return { body: { runtime: runtimes[digest]?.presence ?? null } };
       },
     },
     {
@@ -38,8 +63,11 @@ export function relayRoutes(state: State, authorize: Authorize): readonly Route[
         const { id: userId } = await authorize(request);
         const { data } = PresentSchema.safeParse(await request.json());
         if (!data) throw new Refusal(400, "invalid_request");
-        for (const [digest, { presence, ...earlier }] of Object.entries(runtimes))
-          if (earlier.userId === userId && presence.runtime_id === data.runtime_id) delete runtimes[digest];
+        for (const [digest, { presence, ...earlier }] of Object.entries(runtimes)) {
+          if (earlier.userId !== userId) continue;
+          links.end(digest, "replaced");
+          if (presence.runtime_id === data.runtime_id) delete runtimes[digest];
+        }
         const token = randomBytes(32).toString("base64url");
         const presence = { ...data, last_seen_at: new Date().toISOString() };
         runtimes[digestOf(token)] = { userId, presence };
@@ -59,10 +87,38 @@ export function relayRoutes(state: State, authorize: Authorize): readonly Route[
       method: "DELETE",
       path: "/relay/runtime/self",
       handle(request) {
-        delete runtimes[findCaller(request).digest];
+        const { digest } = findCaller(request);
+        delete runtimes[digest];
+        links.end(digest, "login_required");
         state.save();
         return {};
       },
     },
   ];
+
+  return {
+    routes,
+    async handle(request, response) {
+      if (new URL(request.url ?? "/", origin).pathname !== "/mcp") return false;
+      const asked = readRequest(request, origin);
+      const { id } = await authorize(asked);
+      const [digest = ""] = holderOf(id) ?? [];
+      if (!links.has(digest)) throw new Refusal(503, "runtime_unreachable");
+      links.pass(digest, request, (await asked.body()).toString("utf8"), response);
+      return true;
+    },
+    upgrade(request, connection, head) {
+      links.accept(request, connection, head, () => {
+        try {
+          const { digest, userId } = findCaller(request);
+          if (holderOf(userId)?.[0] !== digest) return "replaced";
+          noteSeen(digest);
+          return { digest, onEnd: () => noteSeen(digest) };
+        } catch {
+          return "login_required";
+        }
+      });
+    },
+    close: links.close,
+  };
 }

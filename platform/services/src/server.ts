@@ -7,7 +7,7 @@ import { createControl } from "./control";
 import { Refusal, type Route, readRequest, type ServiceReply, sendReply } from "./http";
 import { connectorRoutes } from "./marketplace/connectors";
 import { createMarketplace } from "./marketplace/marketplace";
-import { relayRoutes } from "./relay";
+import { createRelay } from "./relay";
 import { createReportIntake } from "./reports";
 import { createSignIn } from "./sign-in";
 import { speechModelRoutes } from "./speech-models";
@@ -53,11 +53,13 @@ export async function startServices({
   const authorize = createAuthorize(state, signIn.ownerOf);
   const marketplace = createMarketplace({ folder, authorize });
 
+  const relay = createRelay(origin, state, authorize);
+
   const routes: readonly Route[] = [
     ...accountRoutes({ state, authorize, sendMail }),
     ...marketplace.routes,
     ...connectorRoutes(authorize),
-    ...relayRoutes(state, authorize),
+    ...relay.routes,
     ...reports.routes,
     ...updates.routes,
     ...speechModelRoutes(),
@@ -92,7 +94,8 @@ export async function startServices({
     if (!URL.canParse(request.url ?? "", origin)) throw new Refusal(400, "invalid_request");
     const fault = await control.faultFor(new URL(request.url ?? "/", origin).pathname);
     if (fault) sendReply(response, fault);
-    else if (!(await signIn.handle(request, response))) sendReply(response, await reply(request));
+    else if (!(await signIn.handle(request, response)) && !(await relay.handle(request, response)))
+      sendReply(response, await reply(request));
   };
 
   server.on("request", (request, response) => {
@@ -107,6 +110,8 @@ export async function startServices({
     });
   });
 
+  server.on("upgrade", relay.upgrade);
+
   return {
     /** The one address of all services. */
     origin,
@@ -119,6 +124,7 @@ export async function startServices({
     close: () =>
       new Promise<void>((done) => {
         server.close(() => done());
+        relay.close();
         server.closeAllConnections();
       }),
   };

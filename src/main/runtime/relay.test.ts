@@ -40,14 +40,14 @@ it("signs in once for all who ask, and takes the relay over when the person says
   expect(await call("mivo:relay-login", { replace: true })).toEqual({ ok: false, error: "failed" });
   const logins = [call("mivo:relay-login"), call("mivo:relay-login")];
   while (first.pushed.length < 2) await new Promise((resolve) => setTimeout(resolve, 5));
+  // Somebody who comes back to the settings has missed the question.
+  logins.push(call("mivo:relay-login"));
   expect(await call("mivo:relay-login", { replace: "yes" })).toEqual({ ok: false, error: "failed" });
   expect(await call("mivo:relay-login", { replace: true })).toEqual({ ok: true, state: "connecting" });
-  expect(await Promise.all(logins)).toEqual(Array(2).fill({ ok: true, state: "online" }));
+  expect(await Promise.all(logins)).toEqual(Array(3).fill({ ok: true, state: "online" }));
   expect(opened).toEqual(["https://relay.test/device?code=AB-12"]);
-  expect(first.pushed).toEqual([
-    ["mivo:relay-verification", { userCode: "AB-12" }],
-    ["mivo:relay-verification", { type: "replacement", runtime: { runtime_id: "r1" } }],
-  ]);
+  const question = ["mivo:relay-verification", { type: "replacement", runtime: { runtime_id: "r1" } }];
+  expect(first.pushed).toEqual([["mivo:relay-verification", { userCode: "AB-12" }], question, question]);
   expect(second.pushed).toEqual(first.pushed);
 });
 

@@ -146,16 +146,23 @@ export function registerRelayIpc(
     for (const { page } of windows()) pushTo(page, relayPushes.onRelayVerification, body);
   };
   let login: Promise<RelayLoginReply> | undefined;
+  /** What the login that is under way waits for. */
+  let told: RelayVerification | RelayReplacement | undefined;
   let waitingAnswer: AnswerReplacement | undefined;
 
+  const tell = (body: RelayVerification | RelayReplacement) => {
+    told = body;
+    pushToAll(body);
+  };
   const startLogin = () =>
     commands
-      .login(pushToAll, (runtime, answer) => {
+      .login(tell, (runtime, answer) => {
         waitingAnswer = answer;
-        pushToAll({ type: "replacement", runtime });
+        tell({ type: "replacement", runtime });
       })
       .finally(() => {
         login = undefined;
+        told = undefined;
         waitingAnswer = undefined;
       });
 
@@ -165,12 +172,15 @@ export function registerRelayIpc(
     refuse: (): RelayLoginReply => ({ ok: false, error: "failed" }),
     handle(reply): RelayLoginReply | Promise<RelayLoginReply> {
       if (!reply) {
+        // Whoever joins a login may have missed what it asks.
+        if (login && told) pushToAll(told);
         login ??= startLogin();
         return login;
       }
       const answer = waitingAnswer;
       if (!answer) return { ok: false, error: "failed" };
       waitingAnswer = undefined;
+      told = undefined;
       answer(reply.replace);
       return { ok: true, state: "connecting" };
     },

@@ -5,6 +5,8 @@ import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { type RelayState, RelayStateSchema } from "@mivo/shared/relay/presence";
+import { z } from "zod";
 import { newToken, ownerProof, ownerToken, secretsEqual } from "../daemon/access";
 import { type DaemonRecord, readDaemonRecord } from "../daemon/daemon-record";
 import type { DaemonAddress, StartMessage } from "../daemon/main";
@@ -14,6 +16,8 @@ const CONNECT_MS = 30_000;
 const STOP_MS = 15_000;
 /** How long to wait for another process's daemon before trying again to start one. */
 const OCCUPIED_MS = 500;
+
+const StateSchema = z.object({ state: RelayStateSchema });
 
 export const daemonUrl = ({ port }: DaemonRecord) => `http://127.0.0.1:${port}`;
 
@@ -44,6 +48,13 @@ export async function findDaemon(directory: string): Promise<DaemonRecord | null
   if (!record) return null;
   const health = (await ask(record, "GET", "/health").catch(() => null)) as { pid?: unknown } | null;
   return health?.pid === record.pid ? record : null;
+}
+
+/** How the daemon of a folder is connected to the relay, if one runs; `isNew` has it follow a changed sign-in first. */
+export async function daemonRelayState(directory: string, isNew: boolean): Promise<RelayState | null> {
+  const record = readDaemonRecord(directory);
+  const answer = record && (await ask(record, isNew ? "POST" : "GET", "/relay").catch(() => null));
+  return StateSchema.safeParse(answer).data?.state ?? null;
 }
 
 /** The token of a running daemon; null when it has another owner, or is not the one that its record names. */

@@ -2,6 +2,7 @@ import { RelayReplaceAnswerSchema } from "@mivo/shared/relay/presence";
 import { leaveRelay, registerAtRelay, relayHolder, relayOrigin, relayState } from "../relay/relay";
 import { type DeviceCode, SignInRefusal, signInAtRelay } from "../relay/sign-in";
 import type { Terminal } from "./command-line";
+import { daemonRelayState } from "./daemon-process";
 import { readInstallId } from "./own-files";
 
 /** Whether this computer can be reached from elsewhere. */
@@ -13,12 +14,13 @@ export async function runRelayCommand(
   const isJson = options.includes("--json");
   switch (action) {
     case "status": {
-      const state = await relayState(directory);
+      const state = await currentState(directory);
       terminal.write(isJson ? JSON.stringify({ state }) : `relay: ${state}`);
       return 0;
     }
     case "logout":
       await leaveRelay(directory);
+      await daemonRelayState(directory, true);
       return 0;
     case "login": {
       const tell = (line: object, text: string) => terminal.write(isJson ? JSON.stringify(line) : text);
@@ -35,6 +37,9 @@ export async function runRelayCommand(
       return null;
   }
 }
+
+const currentState = async (directory: string, isNew = false) =>
+  (await daemonRelayState(directory, isNew)) ?? relayState(directory);
 
 async function logIn(
   directory: string,
@@ -58,7 +63,7 @@ async function logIn(
     if (!isYes(await terminal.readLine())) return tell({ type: "kept", runtime }, `${name} stays connected.`);
   }
   await registerAtRelay(directory, origin, accessToken, runtime_id);
-  const state = await relayState(directory);
+  const state = await currentState(directory, true);
   tell({ type: "result", state }, `relay: ${state}`);
 }
 

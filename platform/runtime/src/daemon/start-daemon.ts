@@ -20,6 +20,7 @@ import { createMarketplace } from "../marketplace/marketplace";
 import { createNotices } from "../notices";
 import { createProposals } from "../proposals/proposals";
 import { createRecords } from "../records/records";
+import { createRelayLink } from "../relay/link";
 import { createSchedules } from "../schedules/schedules";
 import { createChatSearch } from "../search/chat-search";
 import { createKeychain } from "../secrets/keychain";
@@ -175,6 +176,7 @@ async function startLocked({
     mapTiles: createMapTiles(environment.RUNTIME_MAP_TILES),
   });
   const mcp = createMcpServer(context, TOOLS);
+  const relay = createRelayLink(context, () => ({ url: `${url}/mcp`, token }));
   const health = { pid: process.pid, started_at, version: RUNTIME_VERSION, telemetry_off: true };
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -214,6 +216,8 @@ async function startLocked({
         const challenge = new URL(request.url ?? "", url).searchParams.get("challenge");
         return end(200, { ...health, ...(challenge && { proof: ownerProof(token, challenge, port) }) });
       }
+      if (pathname === "/relay")
+        return end(200, { state: request.method === "POST" ? await relay.renew() : relay.state() });
       if (pathname === "/daemon/stop" && request.method === "POST") {
         end(204);
         await stop();
@@ -256,6 +260,7 @@ async function startLocked({
       removeDaemonRecord(directory);
       server.close();
       socket.close();
+      relay.stop();
       stopCompiling();
       context.proposals.stop();
       context.schedules.stop();
@@ -293,6 +298,7 @@ async function startLocked({
   context.schedules.start();
   context.learning.start();
   context.chatSearch.start();
+  void relay.renew();
   writeDaemonRecord(directory, { pid: process.pid, started_at, port, watch_key: watchKey, seed });
   log("info", "The Runtime has started", { pid: process.pid, port, version: RUNTIME_VERSION });
   return { url, token, context, stop };

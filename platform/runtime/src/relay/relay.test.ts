@@ -5,6 +5,9 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type Services, startServices } from "../../../services/src/server";
 import { formPost, openBrowser } from "../../../services/src/testing";
 import { runCommandLine } from "../command-line/command-line";
+import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { connectClient } from "../testing";
+import { signInAtRelay } from "./sign-in";
 
 // The service is asked every five seconds; here it is asked at once.
 vi.mock("node:timers/promises", async (original) => {
@@ -99,6 +102,47 @@ it("signs one computer in at a time, and asks before it takes the place of anoth
   expect([await stateOf(office), await stateOf(sure)]).toEqual(["stopped", "logged_out"]);
   await services.close();
   expect(await stateOf(office)).toBe("backoff");
+});
+
+it("reaches the Runtime of a computer that is signed in, until another takes its place", async () => {
+  const relay = `${services.origin.replace("http", "ws")}/runtime`;
+  const daemons: Daemon[] = [];
+  const withDaemon = async (name: string, answer = "") => {
+    const mivo = computer(name, { onCode: person(true), answer });
+    await mivo("__dev-relay", relay);
+    daemons.push((await startDaemon({ directory: join(home, name) })) as Daemon);
+    return mivo;
+  };
+  try {
+    const office = await withDaemon("office");
+    expect(await stateOf(office)).toBe("logged_out");
+    await office(LOGIN);
+    await vi.waitFor(async () => expect(await stateOf(office)).toBe("online"));
+
+    const token = await signInAtRelay(services.origin, (code) => {
+      void person(true)(code.verification_uri_complete ?? "");
+    });
+    const elsewhere = await connectClient({ url: services.origin, token });
+    const place = { collection: "marketplace_sources", id: "one" };
+    // A text in which a letter may lie on the edge of two pieces.
+    const value = { text: "å".repeat(100_000) };
+    await elsewhere.call("records_put", { ...place, value });
+    expect(await elsewhere.call("records_get", place)).toMatchObject({ value });
+    expect(daemons[0]?.context.records.get(place.collection, place.id)?.value).toEqual(value);
+
+    const other = await withDaemon("home", '{"replace":true}');
+    await other(LOGIN);
+    await vi.waitFor(async () =>
+      expect([await stateOf(office), await stateOf(other)]).toEqual(["replaced", "online"]),
+    );
+    await expect(elsewhere.call("records_get", place)).rejects.toThrow();
+
+    await other("relay logout");
+    expect(await stateOf(other)).toBe("logged_out");
+    await expect(connectClient({ url: services.origin, token })).rejects.toThrow();
+  } finally {
+    await Promise.all(daemons.map((daemon) => daemon.stop()));
+  }
 });
 
 it("says that the person declined", async () => {

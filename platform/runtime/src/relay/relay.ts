@@ -26,6 +26,10 @@ async function readReply<Value>(schema: z.ZodType<Value>, response: Response): P
   return schema.parse(await response.json());
 }
 
+/** What this Runtime shows the relay to be let in; null while nobody is signed in. */
+export const relaySignIn = (directory: string): string | null =>
+  hasSecret(directory, TOKEN) ? readSecret(directory, TOKEN) : null;
+
 /** The Runtime that stands for the account until now, if there is one. */
 export const relayHolder = async (origin: string, accessToken: string): Promise<RuntimePresence | null> =>
   (await readReply(HolderSchema, await call(origin, "/relay/runtime", accessToken))).runtime;
@@ -43,6 +47,7 @@ export async function registerAtRelay(
   writeSecret(directory, TOKEN, (await readReply(RegistrationSchema, response)).token);
 }
 
+/** How it stands while no daemon runs, which alone keeps up the connection. */
 export async function relayState(directory: string): Promise<RelayState> {
   const origin = relayOrigin(directory);
   if (origin === null) return "disabled";
@@ -51,7 +56,6 @@ export async function relayState(directory: string): Promise<RelayState> {
     const signal = AbortSignal.timeout(ANSWER_MS);
     const response = await call(origin, "/relay/runtime/self", readSecret(directory, TOKEN), { signal });
     if (response.status === 401) return "login_required";
-    // Signed in; but nothing leads from the relay to this Runtime yet.
     return (await readReply(SelfSchema, response)).replaced ? "replaced" : "stopped";
   } catch {
     return "backoff";

@@ -1,0 +1,182 @@
+import { type ClientRequest, request } from "node:http";
+import {
+  passedHeaders,
+  RELAY_CLOSE_CODES,
+  type RelayFrame,
+  RelayFrameSchema,
+  type RuntimeFrame,
+} from "@mivo/shared/relay/frames";
+import type { RelayState } from "@mivo/shared/relay/presence";
+import { createBackoff } from "@mivo/shared/values/backoff";
+import { parseJson } from "@mivo/shared/values/json";
+import { WebSocket } from "ws";
+import type { RuntimeContext } from "../context";
+import { errorText } from "../daemon/log";
+import { readRelayUrl } from "./configuration";
+import { relaySignIn } from "./relay";
+
+const FIRST_RETRY_MS = 1000;
+const LONGEST_RETRY_MS = 60_000;
+const HANDSHAKE_MS = 10_000;
+/** A connection that went away without a word, as during sleep, is noticed within twice this time. */
+const BEAT_MS = 30_000;
+/** How long somebody who changed the sign-in waits to hear how it went. */
+const SETTLE_MS = 1500;
+
+interface Endpoint {
+  readonly url: string;
+  readonly token: string;
+}
+
+export interface RelayLink {
+  state(): RelayState;
+  /** Follows the person's sign-in at the relay, which has changed. Answers soon, connected or not. */
+  renew(): Promise<RelayState>;
+  stop(): void;
+}
+
+/** Keeps this Runtime connected to the relay while it is signed in there, and answers the calls that come from there. */
+export function createRelayLink(
+  { directory, log }: Pick<RuntimeContext, "directory" | "log">,
+  tools: () => Endpoint,
+): RelayLink {
+  const backoff = createBackoff(FIRST_RETRY_MS, LONGEST_RETRY_MS);
+  let state: RelayState = "stopped";
+  let disconnect = () => {};
+  let settle = () => {};
+
+  function enter(next: RelayState): void {
+    if (next !== state) log("info", "The connection to the relay has changed", { state: next });
+    state = next;
+    if (next !== "connecting") settle();
+  }
+
+  function connect(): void {
+    try {
+      open();
+    } catch (error) {
+      log("error", "The relay's settings cannot be used", { error: errorText(error) });
+      enter("stopped");
+    }
+  }
+
+  function open(): void {
+    const url = readRelayUrl(directory);
+    const signIn = relaySignIn(directory);
+    if (url === null || signIn === null) {
+      enter(url === null ? "disabled" : "logged_out");
+      return;
+    }
+    if (state !== "backoff") enter("connecting");
+
+    const socket = new WebSocket(url, {
+      headers: { authorization: `Bearer ${signIn}` },
+      handshakeTimeout: HANDSHAKE_MS,
+    });
+    const calls = answerCalls(socket, tools);
+    let isAlive = true;
+    const beat = setInterval(() => {
+      if (!isAlive) return socket.terminate();
+      isAlive = false;
+      if (socket.readyState === WebSocket.OPEN) socket.ping();
+    }, BEAT_MS);
+    let retry: NodeJS.Timeout | undefined;
+    let isCurrent = true;
+    disconnect = () => {
+      isCurrent = false;
+      clearTimeout(retry);
+      socket.terminate();
+    };
+
+    socket.on("pong", () => {
+      isAlive = true;
+    });
+    socket.on("message", (data) => {
+      const frame = RelayFrameSchema.safeParse(parseJson(String(data))).data;
+      if (!frame || !isCurrent) return;
+      if (frame.type !== "ready") return calls.take(frame);
+      backoff.reset();
+      enter("online");
+    });
+    // The reason is told by what follows, the end of the connection.
+    socket.on("error", () => {});
+    socket.on("close", (code) => {
+      clearInterval(beat);
+      calls.end();
+      if (!isCurrent) return;
+      if (code === RELAY_CLOSE_CODES.login_required) return enter("login_required");
+      if (code === RELAY_CLOSE_CODES.replaced) return enter("replaced");
+      enter("backoff");
+      retry = setTimeout(connect, backoff.next());
+    });
+  }
+
+  return {
+    state() {
+      // The relay may have been set up since.
+      if (state === "disabled") connect();
+      return state;
+    },
+    async renew() {
+      disconnect();
+      backoff.reset();
+      state = "stopped";
+      const settled = new Promise<void>((resolve) => {
+        const patience = setTimeout(resolve, SETTLE_MS);
+        settle = () => {
+          clearTimeout(patience);
+          resolve();
+        };
+      });
+      connect();
+      await settled;
+      return state;
+    },
+    stop() {
+      disconnect();
+      settle();
+    },
+  };
+}
+
+/** Passes calls on to this Runtime's own tools, and their answers back as they come. */
+function answerCalls(socket: WebSocket, tools: () => Endpoint) {
+  const running = new Map<number, ClientRequest>();
+  const send = (frame: RuntimeFrame) => {
+    if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(frame));
+  };
+
+  function start({ id, method, headers, body }: Extract<RelayFrame, { type: "request" }>): void {
+    const { url, token } = tools();
+    const end = (complete: boolean) => {
+      if (running.delete(id)) send({ type: "end", id, complete });
+    };
+    const call = request(url, {
+      method,
+      headers: { ...passedHeaders(headers), authorization: `Bearer ${token}` },
+    });
+    running.set(id, call);
+    call.on("response", (answer) => {
+      send({ type: "head", id, status: answer.statusCode ?? 502, headers: passedHeaders(answer.headers) });
+      answer.setEncoding("utf8");
+      answer.on("data", (text: string) => send({ type: "text", id, text }));
+      answer.on("close", () => end(answer.complete));
+      answer.on("error", () => {});
+    });
+    call.on("error", () => end(false));
+    call.end(body);
+  }
+
+  function abort(id: number): void {
+    const call = running.get(id);
+    running.delete(id);
+    call?.destroy();
+  }
+  return {
+    take(frame: Exclude<RelayFrame, { type: "ready" }>) {
+      if (frame.type === "request") start(frame);
+      else abort(frame.id);
+    },
+    end: () => [...running.keys()].forEach(abort),
+  };
+}
