@@ -65,9 +65,9 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
   /** By `connectorScopeKey`: what is on in the places that were changed here. */
   const changedScopes = createExternalStore<ReadonlyMap<string, ConnectorToggle>>(new Map());
 
-  /** Rises whenever a connector has got another key or sign-in here. */
-  const accessRevision = createExternalStore(0);
-  const noteAccess = () => accessRevision.set(accessRevision.getSnapshot() + 1);
+  /** Rises whenever a connector was added or removed here, or has got another key or sign-in. */
+  const revision = createExternalStore(0);
+  const noteChange = () => revision.set(revision.getSnapshot() + 1);
 
   const avatars = new Map<string, Promise<string | null>>();
   const watchers = new Map<string, SetupWatcher>();
@@ -99,7 +99,7 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
   return {
     supportsBuiltIns,
     supportsRegistryIds: api >= REGISTRY_IDS_MIN_API,
-    ...{ setups, seenReady, failedSignIns, scopeRevision, changedScopes, accessRevision },
+    ...{ setups, seenReady, failedSignIns, scopeRevision, changedScopes, revision },
 
     listConnectors,
     list: async () => (await listConnectors())?.entries ?? null,
@@ -133,6 +133,7 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
     },
     async remove(account_version: number, { id, version }: Pick<ConnectorEntry, "id" | "version">) {
       const reply = await request({ kind: "remove", id, if_version: version, account_version });
+      if (reply?.deleted) noteChange();
       return reply?.deleted === true;
     },
 
@@ -218,10 +219,10 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
       { id }: Pick<ConnectorEntry, "id">,
       kind: ConnectorSignInRequest["kind"],
     ) => signIn({ account_version, id, kind }),
-    /** Has every list read anew what the connectors still need. */
-    noteAccess,
+    /** Has every list read the connectors anew. */
+    noteChange,
     recordSignIn(id: string, failed: boolean): void {
-      noteAccess();
+      noteChange();
       if (failedSignIns.getSnapshot().has(id) !== failed) setStoreEntry(failedSignIns, id, failed || null);
     },
 

@@ -25,17 +25,21 @@ export function useReading<Value>(
   key: string | number,
   read: (client: ConnectorClient, signal: AbortSignal) => Promise<Value | null>,
   site: string,
+  /** What was read before by another view. */
+  before: Value | null = null,
 ): Reading<Value> {
-  const [last, setLast] = useState<Read<Value> | null>(null);
+  const [last, setLast] = useState<Read<Value> | null>(
+    () => client && before && { client, key: "", value: before, hasFailed: false },
+  );
   const readNow = useStableCallback(read);
   useEffect(() => {
     if (!client) return;
     const stop = new AbortController();
     const settle = (value: Value | null) => {
       if (stop.signal.aborted) return;
-      setLast((before) => ({
+      setLast((known) => ({
         ...{ client, key, hasFailed: value === null },
-        value: value ?? (before?.client === client ? before.value : null),
+        value: value ?? (known?.client === client ? known.value : null),
       }));
     };
     readNow(client, stop.signal).then(settle, (error: unknown) => {

@@ -50,7 +50,14 @@ export async function connectorAccountStatus(
   };
 }
 
+/** Who comes back to a list finds it as it was, until it is read anew. What has changed since is not shown again. */
+const lastRead = new WeakMap<
+  ConnectorClient,
+  { readonly snapshot: ConnectorRowsSnapshot; readonly revision: number }
+>();
+
 async function readRows(client: ConnectorClient, signal: AbortSignal): Promise<ConnectorRowsSnapshot | null> {
+  const revision = client.revision.getSnapshot();
   const [account, list] = await Promise.all([client.status(), client.listConnectors()]);
   if (!account || !list) return null;
   const accountVersion = account.account_version;
@@ -65,7 +72,9 @@ async function readRows(client: ConnectorClient, signal: AbortSignal): Promise<C
     signal,
   );
   const builtIns = list.builtIns.toSorted((one, other) => (one.key < other.key ? 1 : -1));
-  return rows && { client, rows, builtIns, accountVersion };
+  const snapshot = rows && { client, rows, builtIns, accountVersion };
+  if (snapshot) lastRead.set(client, { snapshot, revision });
+  return snapshot;
 }
 
 const NO_REVISION = createExternalStore(0);
@@ -78,8 +87,11 @@ interface ConnectorRows {
 
 /** The person's connectors, read anew whenever `reload` changes. */
 export function useConnectorRows(client: ConnectorClient | null, reload: number): ConnectorRows {
-  const access = useStore(client?.accessRevision ?? NO_REVISION);
-  const { value, status } = useReading(client, `${reload} ${access}`, readRows, "connectors.rows");
+  const revision = useStore(client?.revision ?? NO_REVISION);
+  const key = `${reload} ${revision}`;
+  const last = client && lastRead.get(client);
+  const before = last?.revision === revision ? last.snapshot : null;
+  const { value, status } = useReading(client, key, readRows, "connectors.rows", before);
   const hasClaude = [...useInstalledHarnesses().values()].some(
     ({ adapter, installed }) => adapter === "claude" && installed === true,
   );
@@ -118,6 +130,6 @@ export async function saveConnectorKey(
           connector: { kind: "edit", account_version, id, if_version, definition },
         })
       : (await client.editKeys(account_version, entry, { [name]: value })) !== null;
-  if (isSaved) client.noteAccess();
+  if (isSaved) client.noteChange();
   return isSaved;
 }

@@ -157,7 +157,10 @@ export function ConnectorRegistryBrowse({ client, supported, narrow }: Connector
           client={client}
           accountVersion={accountVersion}
           onClose={close}
-          onSaved={(connector) => registryAddedToast(connector, text("connectors.title"), client)}
+          onSaved={(connector) => {
+            client.noteChange();
+            registryAddedToast(connector, text("connectors.title"), client);
+          }}
         />
       )}
       {accountVersion !== undefined && open !== null && open !== "address" && (
@@ -167,6 +170,7 @@ export function ConnectorRegistryBrowse({ client, supported, narrow }: Connector
           accountVersion={accountVersion}
           onClose={close}
           onSaved={(connector) => {
+            client.noteChange();
             setAddedNow(new Map([...addedNow, [open.id, connector]]));
             registryAddedToast(connector, open.name, client);
           }}
