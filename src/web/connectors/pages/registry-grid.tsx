@@ -3,6 +3,7 @@ import { defaultRangeExtractor, type Range, useVirtualizer } from "@tanstack/rea
 import {
   type FocusEvent,
   type KeyboardEvent,
+  memo,
   type ReactNode,
   type RefObject,
   useCallback,
@@ -39,6 +40,7 @@ interface RegistryGridProps {
   readonly openId: string | null;
   /** The cards' buttons can be pressed. */
   readonly canAdd: boolean;
+  /** Another function whenever the cards have changed. */
   readonly draw: (entry: RegistryEntry) => ReactNode;
   readonly onMore: (cursor: string) => void;
   readonly onRetry: () => void;
@@ -92,7 +94,7 @@ export function RegistryGrid(props: RegistryGridProps) {
                 aria-setsize={cursor === null ? entries.length : -1}
                 className="min-w-0"
               >
-                {draw(entry)}
+                <Card entry={entry} draw={draw} />
               </div>
             ))}
           </div>
@@ -126,6 +128,11 @@ export function RegistryGrid(props: RegistryGridProps) {
     </section>
   );
 }
+
+/** A card that is in view already is not drawn again while the person scrolls. */
+const Card = memo(({ entry, draw }: Pick<RegistryGridProps, "draw"> & { readonly entry: RegistryEntry }) =>
+  draw(entry),
+);
 
 type Grid = RefObject<HTMLDivElement | null>;
 
@@ -171,11 +178,18 @@ function useRows(grid: Grid, count: number, keptCards: readonly number[], column
   });
   useLayoutEffect(() => {
     const scroller = scrollerOf(grid);
-    if (!scroller || !grid.current) return;
-    const top = grid.current.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
-    const margin = Math.round(top + scroller.scrollTop);
-    if (Math.abs(margin - scrollMargin) >= 1) setScrollMargin(margin);
-  });
+    const page = grid.current?.parentElement;
+    if (!scroller || !page) return;
+    // What stands above the grid takes more lines in a narrow window.
+    const measure = () => {
+      const top = grid.current?.getBoundingClientRect().top ?? 0;
+      setScrollMargin(Math.round(top - scroller.getBoundingClientRect().top + scroller.scrollTop));
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(page);
+    return () => observer.disconnect();
+  }, [grid]);
   // A row of other cards has another height.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the columns are the reason to measure.
   useLayoutEffect(() => rows.measure(), [rows, columns]);

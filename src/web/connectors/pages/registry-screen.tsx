@@ -1,6 +1,6 @@
 import { CONNECTOR_REGISTRY_MIN_API, type RegistryEntry } from "@mivo/shared/connectors/registry";
 import type { ConnectorEntry } from "@mivo/shared/connectors/store";
-import { useState } from "react";
+import { useCallback, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { SETTINGS_HASH } from "../../router/hashes";
 import { useAppApi } from "../../stores/connection";
@@ -70,6 +70,18 @@ export function ConnectorRegistryBrowse({ client, supported, narrow }: Connector
   const title = text("connectors.browse.title");
   const accountVersion = account?.accountVersion;
   const close = () => setOpen(null);
+  const draw = useCallback(
+    (entry: RegistryEntry) => (
+      <RegistryCard
+        entry={entry}
+        client={client}
+        added={addedNow.get(entry.id) ?? account?.added.get(entry.id)}
+        canAdd={account !== null}
+        onAdd={() => setOpen(entry)}
+      />
+    ),
+    [client, addedNow, account],
+  );
   const settings = { href: SETTINGS_HASH, track: "settings.title", label: text("settings.title") } as const;
   return (
     <BelowTitleBar>
@@ -140,15 +152,7 @@ export function ConnectorRegistryBrowse({ client, supported, narrow }: Connector
             canAdd={accountVersion !== undefined}
             onMore={browse.more}
             onRetry={browse.retry}
-            draw={(entry) => (
-              <RegistryCard
-                entry={entry}
-                client={client}
-                added={addedNow.get(entry.id) ?? account?.added.get(entry.id)}
-                canAdd={accountVersion !== undefined}
-                onAdd={() => setOpen(entry)}
-              />
-            )}
+            draw={draw}
           />
         )}
       </div>
