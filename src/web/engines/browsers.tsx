@@ -1,4 +1,4 @@
-import type { RememberedBrowsers } from "@mivo/shared/bridge/computer-use";
+import type { ComputerUsePermissionState, RememberedBrowsers } from "@mivo/shared/bridge/computer-use";
 import { type ReactNode, useCallback, useEffect, useId, useRef, useState } from "react";
 import { bridgeOf } from "../device/bridge";
 import { isMac } from "../device/platform";
@@ -224,28 +224,30 @@ export function BrowserExtensions() {
   );
 }
 
-type MacPermissions = {
-  readonly accessibility: boolean;
-  readonly screenRecording: boolean;
-  readonly restart: boolean;
-};
+/** Null where the system has no such permissions. */
+type PermissionsState =
+  Omit<Extract<ComputerUsePermissionState, { readonly kind: "macos" }>, "kind"> | "loading" | "failed" | null;
 
 /** What macOS has to allow before a coworker can see the screen and use other apps. */
 export function ComputerUsePermissions() {
-  const { text } = useI18n();
-  const [permissions, setPermissions] = useState<MacPermissions | "loading" | "failed" | null>("loading");
+  const [state, setState] = useState<PermissionsState>("loading");
   useEffect(() => {
     void readComputerUsePermissions().then((reading) => {
-      if (!reading.ok) setPermissions("failed");
-      else setPermissions(reading.value.kind === "macos" ? reading.value : null);
+      if (!reading.ok) setState("failed");
+      else setState(reading.value.kind === "macos" ? reading.value : null);
     });
   }, []);
-  const known = permissions === null || typeof permissions === "string" ? null : permissions;
+  return <PermissionsSection state={state} />;
+}
+
+export function PermissionsSection({ state }: { readonly state: PermissionsState }) {
+  const { text } = useI18n();
+  const known = state === null || typeof state === "string" ? null : state;
   const isMissing = known !== null && !(known.accessibility && known.screenRecording);
   return (
     <Section title="settings.browsers.computer.title">
-      {permissions === "failed" && <AlertLine>{text("settings.browsers.computer.checkFailed")}</AlertLine>}
-      {(known || permissions === "loading") && (
+      {state === "failed" && <AlertLine>{text("settings.browsers.computer.checkFailed")}</AlertLine>}
+      {(known || state === "loading") && (
         <dl className={LIST_CLASSES}>
           <PermissionRow name="settings.browsers.computer.screenRecording" allowed={known?.screenRecording} />
           <PermissionRow name="settings.browsers.computer.accessibility" allowed={known?.accessibility} />

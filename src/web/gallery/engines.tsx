@@ -1,4 +1,5 @@
 import { AI_APP_CATALOG } from "../engines/apps/names";
+import { BrowserExtensions, PermissionsSection } from "../engines/browsers";
 import { EngineRow } from "../engines/list/row";
 import { type EngineListMode, type RowContext, rowView } from "../engines/list/row-view";
 import { SignedOutEnginesSection } from "../engines/list/signed-out";
@@ -52,6 +53,12 @@ const STATES: readonly (readonly [EngineStatusRow, Partial<RowContext>?])[] = [
   [row("vibe", "unsupported")],
 ];
 
+const PERMISSIONS = [
+  ...(["loading", "failed"] as const),
+  { screenRecording: true, accessibility: false, restart: false },
+  { screenRecording: true, accessibility: true, restart: true },
+];
+
 const nothing = () => {};
 
 function Rows({ mode }: { readonly mode: EngineListMode }) {
@@ -91,6 +98,18 @@ export const EngineSpecimens = () => (
       <SignedOutEnginesSection
         rows={[row("copilot", "loggedOut"), row("codex", "loggedOut", { waiting: true })]}
       />
+    </Specimens>
+    <Specimens name="Browser extensions">
+      <div className="w-measure-narrow max-w-full">
+        <BrowserExtensions />
+      </div>
+    </Specimens>
+    <Specimens name="Computer use on a Mac">
+      {PERMISSIONS.map((state) => (
+        <div key={JSON.stringify(state)} className="w-measure-narrow max-w-full">
+          <PermissionsSection state={state} />
+        </div>
+      ))}
     </Specimens>
   </Section>
 );
