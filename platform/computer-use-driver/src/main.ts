@@ -61,8 +61,13 @@ function serve(): void {
     async start() {
       // Under Wayland, X shows only some of the windows, and no program may press keys for another.
       if (!env.DISPLAY || env.WAYLAND_DISPLAY) return { supported: false };
-      await open();
-      return { supported: true };
+      const supported = await open().then(
+        () => true,
+        () => false,
+      );
+      // Another display may be there the next time.
+      if (!supported) opening = undefined;
+      return { supported };
     },
     apps: async () => (opening ? (await opening).programs() : []),
     reset: stop,

@@ -31,6 +31,8 @@ const request = vi.fn(
     method === "tools/list" ? { tools: [] } : answerOf("Clicked."),
 );
 
+const typeSecret = vi.fn(async (_channel: string, _text: string) => "typed" as const);
+
 beforeAll(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-computer-use-")));
   const environment = { ...(await installScriptedApps(home)), HOME: home };
@@ -38,7 +40,6 @@ beforeAll(async () => {
   daemon.context.workFolders.choose(home);
   const client = await connectClient(daemon);
   call = client.call;
-  const typeSecret = async () => "not_a_password_field" as const;
   const secret = "a".repeat(64);
   broker = await startCuaBroker(join(home, "s"), secret, { prepare, resetSessions, request, typeSecret });
   const callTool = async ({ name, arguments: args }: { name: string; arguments: object }) => ({
@@ -60,8 +61,8 @@ afterAll(async () => {
 const store = async (kind: string, more: object = {}) =>
   (await call("runtime_admin", { action: "connector_store", connector: { kind, ...more } })).result;
 
-async function begin(message: string, coworker_id = "ada"): Promise<string> {
-  const first_delivery = { coworker_id, project_id: null, thread_id: null, title: "Hi", message };
+async function begin(message: string, project_id: string | null = null): Promise<string> {
+  const first_delivery = { coworker_id: "ada", project_id, thread_id: null, title: "Hi", message };
   const app_scope = JSON.stringify([OWNER.organization_id, OWNER.user_id, "local"]);
   const session = { cwd: home, harness: "claude", mode: "auto", app_scope, first_delivery };
   return (await call("spawn", session)).session_id as string;
@@ -140,6 +141,18 @@ it("gives the screen to one coworker at a time, where the person turned it on, u
 
   await control.removeBrowser(BROWSER.key);
   expect(await control.browsers()).toEqual([]);
+});
+
+it("types a project's password for a coworker, who never sees it", async () => {
+  const value = { version: 1, ...OWNER, name: "Plans", folder: home };
+  await call("records_put", { collection: "projects", id: "plans", value });
+  const type = 'use mivo_runtime type_secret {"name":"SHOP"}';
+  expect(await saidIn(await begin(type, "plans"))).toContain("The project has no such password");
+  vi.spyOn(daemon.context.projectSecrets, "password").mockResolvedValue("geheim");
+  const said = await saidIn(await begin(type, "plans"));
+  expect(said).toContain("typed");
+  expect(said).not.toContain("geheim");
+  expect(typeSecret.mock.calls.map(([, text]) => text)).toEqual(["geheim"]);
 });
 
 it("answers nobody but the application", async () => {
