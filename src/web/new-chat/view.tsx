@@ -18,6 +18,7 @@ import type { WindowPlatform } from "../device/platform";
 import { refreshHarnesses } from "../engines/apps/harness-refresher";
 import { isLoginRequiredCode } from "../engines/apps/login-detection";
 import { aiAppName } from "../engines/apps/names";
+import type { EngineEligibility } from "../engines/eligibility";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useI18n } from "../i18n/use-i18n";
 import { useLimitCompileState } from "../limits/chat-gates";
@@ -38,6 +39,8 @@ import { notReadyBanner } from "./not-ready";
 import type { NewChatStarting } from "./start";
 
 const PANEL = <ChatPanelPlace />;
+/** The system's timers run at once when they are to wait for longer. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
 export interface Frame {
   readonly platform: WindowPlatform;
@@ -87,8 +90,8 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   const isStarting = state.phase === "starting";
   const failure = state.phase === "writing" && !waitsForLimits ? state.failure : null;
   useStartFailureToasts(failure, start.again);
-  useSignInCheck(failure);
-  // What kept the last try from starting was that, or is no longer known to be so.
+  useNewestReason(engine, engines, failure);
+  // What kept the last try from starting was that.
   useEffect(() => {
     if (engines.reason === null) start.clearFailure();
   }, [engines.reason, start]);
@@ -242,11 +245,17 @@ function useStartFailureToasts(failure: StartFailure | null, retry: () => void) 
   }, [failure, retry]);
 }
 
-/** The list of AI apps may be older than what the start has found out. */
-function useSignInCheck(failure: StartFailure | null) {
-  const error = failure?.kind === "runtime" ? failure.error : null;
+/** What keeps the chat from starting may be over, or be known only since a start has failed. */
+function useNewestReason(engine: string, { reason, limit }: EngineEligibility, failure: StartFailure | null) {
+  const isBlocked = reason !== null;
+  const refused = failure?.kind === "runtime" && isLoginRequiredCode(failure.error.code);
+  const resetsAt = limit?.resetsAt ?? null;
   useEffect(() => {
-    const harness = isLoginRequiredCode(error?.code) && error?.details?.harness;
-    if (typeof harness === "string") void refreshHarnesses(true, false, { check: harness });
-  }, [error]);
+    const look = () => void refreshHarnesses(true, false, engine === "" ? undefined : { check: engine });
+    if (isBlocked || refused) look();
+    const left = resetsAt === null ? 0 : resetsAt - Date.now();
+    if (left <= 0 || left > LONGEST_TIMER_MS) return;
+    const timer = setTimeout(look, left);
+    return () => clearTimeout(timer);
+  }, [engine, isBlocked, refused, resetsAt]);
 }

@@ -5,6 +5,7 @@ import { onNewSessionEvents } from "../../stores/session-events";
 import { findSession } from "../../stores/sessions";
 import { sendTelemetry } from "../../telemetry/send";
 import { trackMoment } from "../../telemetry/usage";
+import { refreshHarnesses } from "./harness-refresher";
 
 /** What happened longer ago was told when it happened. */
 const RECENT_EVENT_AGE = 600_000;
@@ -18,7 +19,10 @@ export function watchEngineEvents(now: () => number = Date.now): () => void {
   function report(sessionId: string, event: SessionEvent) {
     if (event.type === "rate_limited") {
       const engine = EngineIdSchema.safeParse(event.payload.harness);
-      if (engine.success) trackMoment({ name: "engine_limit_reached", engine: engine.data });
+      if (!engine.success) return;
+      trackMoment({ name: "engine_limit_reached", engine: engine.data });
+      // The next chat needs to know of it before it starts.
+      void refreshHarnesses(true, false, { check: engine.data });
       return;
     }
     const code = event.type === "warning" ? event.payload.code : undefined;
