@@ -58,7 +58,19 @@ export function createScriptedAgent({
     availableModes: app.modes.map(({ freedom: _, ...shown }) => shown),
   });
 
-  const configOf = ({ mode, model }: SessionSettings): SessionConfigOption[] => [
+  const effortOf = (
+    [usual, ...others]: readonly [string, ...string[]],
+    effort = usual,
+  ): SessionConfigOption => ({
+    id: "effort",
+    name: "Thinking effort",
+    category: "thought_level",
+    type: "select",
+    currentValue: effort,
+    options: [usual, ...others].map((value) => ({ value, name: value })),
+  });
+
+  const configOf = ({ mode, model, effort }: SessionSettings): SessionConfigOption[] => [
     {
       id: "model",
       name: "Model",
@@ -75,6 +87,7 @@ export function createScriptedAgent({
       currentValue: mode,
       options: app.modes.map(({ id: value, name, description }) => ({ value, name, description })),
     },
+    ...(app.efforts ? [effortOf(app.efforts, effort)] : []),
   ];
 
   const stateOf = (settings: SessionSettings) => ({
@@ -126,6 +139,8 @@ export function createScriptedAgent({
       throw RequestError.invalidParams({ mode: change.mode });
     if (change.model !== undefined && !models().some((model) => model.value === change.model))
       throw RequestError.invalidParams({ model: change.model });
+    if (change.effort !== undefined && !app.efforts?.includes(change.effort))
+      throw RequestError.invalidParams({ effort: change.effort });
     session.settings = { ...session.settings, ...change };
     store.set(sessionId, session.settings);
     return session.settings;
@@ -197,7 +212,7 @@ export function createScriptedAgent({
       set(sessionId, { mode: modeId });
     })
     .onRequest("session/set_config_option", ({ params: { sessionId, configId, value } }) => {
-      if ((configId !== "model" && configId !== "mode") || typeof value !== "string")
+      if (!["model", "mode", "effort"].includes(configId) || typeof value !== "string")
         throw RequestError.invalidParams({ configId });
       return { configOptions: configOf(set(sessionId, { [configId]: value })) };
     })

@@ -34,6 +34,8 @@ export interface ScriptedApp {
   readonly version: string;
   readonly models: readonly [AppModel, ...AppModel[]];
   readonly modes: readonly [AppMode, ...AppMode[]];
+  /** How hard the app can think, the usual way first. */
+  readonly efforts?: readonly [string, ...string[]];
   word(action: ToolAction, subject: string, details?: Readonly<Record<string, unknown>>): ToolWording;
 }
 
@@ -175,6 +177,7 @@ export const SCRIPTED_APPS: Readonly<Record<EngineId, ScriptedApp>> = {
       { value: "gpt-5-codex", name: "GPT-5 Codex" },
       { value: "gpt-5-mini", name: "GPT-5 mini" },
     ],
+    efforts: ["medium", "low", "high"],
     modes: [
       { id: "read-only", name: "Read only", description: "Changes nothing", freedom: "nothing" },
       {

@@ -8,6 +8,7 @@ export interface SessionSettings {
   readonly cwd: string;
   readonly mode: string;
   readonly model: string;
+  readonly effort?: string;
 }
 
 /** A line of a session's file: its settings from there on, or something that happened in it. */

@@ -1,3 +1,4 @@
+import { AdvancedEngineSettings } from "../engines/advanced-settings";
 import { aiAppName } from "../engines/apps/names";
 import { NewChatEngineChip } from "../engines/chip-new-chat";
 import { useI18n } from "../i18n/use-i18n";
@@ -20,40 +21,51 @@ interface NewChatEngineControlProps {
 export function NewChatEngineControl(props: NewChatEngineControlProps) {
   const { choice, agent, note, openRequest, onChosen } = props;
   const { text } = useI18n();
-  const { engine, model, automaticModel, engines, chooseModel } = choice;
+  const { engine, model, automaticModel, engines, options, chooseModel, setModelOptions } = choice;
   const logIn = withEngineSetup(engines.login);
   return (
-    <NewChatEngineChip
-      {...{ engines, agent, engine, model, automaticModel, openRequest }}
-      failedBody={text("newChat.engineOptions.failed.body")}
-      onChoose={(...next) => {
-        chooseModel(...next);
-        onChosen();
-      }}
+    <AdvancedEngineSettings
+      engine={engine}
+      model={model}
+      automatic={automaticModel}
+      value={options}
+      onSave={(changes) => setModelOptions({ ...options, ...changes })}
     >
-      {(close) => (
-        <>
-          <MenuSeparator />
-          {logIn && (
-            <MenuItems
-              items={[
-                {
-                  label: text("newChat.ineligible.logIn", { engine: aiAppName(engine) }),
-                  track: "newChat.ineligible.logIn",
-                  icon: "key",
-                  compact: true,
-                  disabled: engines.loggingIn,
-                  onSelect: logIn,
-                },
-              ]}
-              onSelected={close}
-            />
+      {(advancedMenu) => (
+        <NewChatEngineChip
+          {...{ engines, agent, engine, model, automaticModel, openRequest }}
+          failedBody={text("newChat.engineOptions.failed.body")}
+          onChoose={(...next) => {
+            chooseModel(...next);
+            onChosen();
+          }}
+        >
+          {(close) => (
+            <>
+              <MenuSeparator />
+              {logIn && (
+                <MenuItems
+                  items={[
+                    {
+                      label: text("newChat.ineligible.logIn", { engine: aiAppName(engine) }),
+                      track: "newChat.ineligible.logIn",
+                      icon: "key",
+                      compact: true,
+                      disabled: engines.loggingIn,
+                      onSelect: logIn,
+                    },
+                  ]}
+                  onSelected={close}
+                />
+              )}
+              <div className="max-w-aside">
+                <MenuNote>{note}</MenuNote>
+              </div>
+              {advancedMenu?.(close)}
+            </>
           )}
-          <div className="max-w-aside">
-            <MenuNote>{note}</MenuNote>
-          </div>
-        </>
+        </NewChatEngineChip>
       )}
-    </NewChatEngineChip>
+    </AdvancedEngineSettings>
   );
 }

@@ -133,6 +133,8 @@ interface AgentMessage {
 export interface AgentModels {
   readonly all: readonly { readonly id: string; readonly name: string }[];
   readonly effortLevels: readonly EffortLevel[];
+  /** How hard the app thinks unless it is told otherwise. */
+  readonly effort: EffortLevel | null;
 }
 
 export interface Agent {

@@ -208,14 +208,17 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
         },
         SILENT,
       );
-      const { all, effortLevels } = agent.models;
-      const effort = effortLevels.length > 0 ? { supported_effort_levels: [...effortLevels] } : {};
+      const { all, effortLevels, effort } = agent.models;
+      const efforts = effortLevels.length > 0 && {
+        supported_effort_levels: [...effortLevels],
+        ...(effort && { default_effort_level: effort }),
+      };
       const capabilities = AI_APPS[id].capabilities.filter(
         (able) => able !== "vision" || agent?.takesPictures,
       );
       const output: ModelsOutput = {
         ...{ harness: id, adapter: id, capabilities },
-        models: all.map((model) => ({ ...model, ...effort })),
+        models: all.map((model) => ({ ...model, ...efforts })),
         default_model: agent.model,
         model_switch: all.length > 1,
       };

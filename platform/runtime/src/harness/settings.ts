@@ -48,6 +48,7 @@ export function createSettings(
       effortLevels: (read("thought_level")?.values ?? []).flatMap(
         ({ value }) => EffortLevelSchema.safeParse(value).data ?? [],
       ),
+      effort: EffortLevelSchema.safeParse(read("thought_level")?.current).data ?? null,
     }),
     chooseModel: (model: string) => choose("model", model),
     chooseEffort: (effort: string) => choose("thought_level", effort),

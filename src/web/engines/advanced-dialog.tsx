@@ -1,0 +1,160 @@
+import {
+  type EffortLevel,
+  EffortLevelSchema,
+  type ModelOptions,
+} from "@mivo/shared/runtime/protocol/model-options";
+import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
+import { useState } from "react";
+import { useI18n } from "../i18n/use-i18n";
+import { navigate } from "../router/router";
+import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../ui/button";
+import { HeadedDialog } from "../ui/dialog";
+import { Field } from "../ui/field";
+import { Switch } from "../ui/switch";
+import { aiAppName } from "./apps/names";
+import { MODEL_SEPARATOR } from "./models/label";
+
+/** What the person has changed; an emptied field changes nothing. */
+export function optionChanges(
+  before: { readonly effort: string; readonly context: string },
+  now: { readonly effort: string; readonly context: string },
+): ModelOptions {
+  const effort = now.effort === before.effort ? undefined : EffortLevelSchema.safeParse(now.effort).data;
+  const hasContext = now.context !== before.context && now.context !== "";
+  return {
+    ...(effort && { effort_level: effort }),
+    ...(hasContext && { context_size: Number(now.context) }),
+  };
+}
+
+/** Cursor lists a model once for each way to run it, and then has nothing left to set. */
+const isFixed = (engine: string, model: ModelInfo | null) =>
+  engine === "cursor" && model?.id.includes("[") === true;
+
+interface AdvancedEngineDialogProps {
+  readonly engine: string;
+  /** Null where Mivo chooses it. */
+  readonly model: ModelInfo | null;
+  readonly value: ModelOptions;
+  readonly onSave: (changes: ModelOptions) => void;
+  readonly onClose: () => void;
+}
+
+export function AdvancedEngineDialog({ engine, model, value, onSave, onClose }: AdvancedEngineDialogProps) {
+  const { text, formatNumber } = useI18n();
+  const app = aiAppName(engine);
+  const fixed = isFixed(engine, model);
+  const before = {
+    effort: value.effort_level ?? model?.default_effort_level ?? "",
+    context: String(value.context_size ?? model?.default_context_size ?? ""),
+  };
+  const [chosen, setChosen] = useState(before);
+  const levels = model?.supported_effort_levels ?? [];
+  const sizes = model?.supported_context_sizes ?? [];
+  const canSave = !fixed && levels.length + sizes.length > 0;
+
+  const optionsOf = (
+    values: readonly string[],
+    usual: string | undefined,
+    current: string,
+    name: (value: string) => string,
+  ) => {
+    const label = (each: string) =>
+      each === usual && !fixed ? text("chat.advanced.defaultValue", { value: name(each), app }) : name(each);
+    const unset = { value: "", label: text("chat.advanced.appDefault", { app }) };
+    const known = values.map((each) => ({ value: each, label: label(each) }));
+    return usual === undefined && current === "" ? [unset, ...known] : known;
+  };
+  const automatic = [{ value: "", label: text("chat.advanced.auto") }];
+
+  function save() {
+    const changes = optionChanges(before, chosen);
+    if (Object.keys(changes).length > 0) onSave(changes);
+    onClose();
+  }
+
+  return (
+    <HeadedDialog
+      title={text("chat.advanced.title")}
+      onClose={onClose}
+      actions={
+        canSave ? (
+          <>
+            <Button variant="secondary" track="common.cancel" onClick={onClose}>
+              {text("common.cancel")}
+            </Button>
+            <Button variant="primary" track="common.save" onClick={save}>
+              {text("common.save")}
+            </Button>
+          </>
+        ) : (
+          <Button variant="secondary" track="common.close" onClick={onClose}>
+            {text("common.close")}
+          </Button>
+        )
+      }
+    >
+      <p className="wrap-anywhere text-secondary">
+        {model ? app + MODEL_SEPARATOR + (model.name || model.id) : text("chat.advanced.autoName")}
+      </p>
+      {(!model || levels.length > 0) && (
+        <Field
+          kind="select"
+          label={text("chat.advanced.effort")}
+          track="chat.advanced.effort"
+          value={chosen.effort}
+          disabled={!model || fixed}
+          options={
+            model
+              ? optionsOf(levels, model.default_effort_level, before.effort, (level) =>
+                  text(`chat.advanced.${level as EffortLevel}`),
+                )
+              : automatic
+          }
+          onChange={(effort) => setChosen({ ...chosen, effort })}
+        />
+      )}
+      {model?.supports_fast && (
+        <Switch
+          label={text("chat.engineMenu.fast")}
+          track="chat.engineMenu.fast"
+          description={text(
+            engine === "claude" ? "chat.engineMenu.fastHelpClaude" : "chat.engineMenu.fastHelp",
+          )}
+          checked={value.fast === true}
+          onChange={(fast) => onSave({ fast })}
+        />
+      )}
+      {(!model || sizes.length > 0) && (
+        <Field
+          kind="select"
+          label={text("chat.advanced.context")}
+          track="chat.advanced.context"
+          value={chosen.context}
+          disabled={!model || fixed}
+          options={
+            model
+              ? optionsOf(
+                  sizes.map(String),
+                  model.default_context_size === undefined ? undefined : String(model.default_context_size),
+                  before.context,
+                  (size) => text("chat.advanced.tokens", { count: formatNumber(Number(size)) }),
+                )
+              : automatic
+          }
+          onChange={(context) => setChosen({ ...chosen, context })}
+        />
+      )}
+      <BaseButton
+        track="chat.advanced.settings"
+        className={`self-start ${LINK_BUTTON_CLASSES}`}
+        onClick={() => {
+          onClose();
+          navigate("#/settings/engines");
+        }}
+      >
+        {text("chat.advanced.settings")}
+      </BaseButton>
+    </HeadedDialog>
+  );
+}

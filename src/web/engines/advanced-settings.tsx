@@ -1,0 +1,71 @@
+import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
+import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
+import { type ReactNode, Suspense, useState } from "react";
+import { useI18n } from "../i18n/use-i18n";
+import { useModelCatalogues } from "../stores/models";
+import { lazyComponent } from "../ui/lazy-component";
+import { MenuItems } from "../ui/menu-items";
+
+const AdvancedEngineDialog = lazyComponent(
+  async () => (await import("./advanced-dialog")).AdvancedEngineDialog,
+);
+
+/** Whether there is more to set about the model than its name. */
+const hasOptions = (model: ModelInfo | null): boolean =>
+  Boolean(
+    model?.supported_effort_levels?.length || model?.supported_context_sizes?.length || model?.supports_fast,
+  );
+
+interface AdvancedEngineSettingsProps {
+  /** "" where Mivo chooses. */
+  readonly engine: string;
+  /** "" for the AI app's own choice. */
+  readonly model: string;
+  /** Mivo chooses the model. */
+  readonly automatic: boolean;
+  readonly value: ModelOptions;
+  readonly onSave: (changes: ModelOptions) => void;
+  /** Draws the menu with the row that opens the settings; null where there is nothing to set. */
+  readonly children: (menu: ((close: () => void) => ReactNode) | null) => ReactNode;
+}
+
+/** How hard the model thinks, how much it keeps in mind and how fast it answers. */
+export function AdvancedEngineSettings(props: AdvancedEngineSettingsProps) {
+  const { engine, model, value, onSave, children } = props;
+  const { text } = useI18n();
+  const catalogue = useModelCatalogues().byHarness.get(engine);
+  const [isOpen, setIsOpen] = useState(false);
+  const automatic = engine === "" || props.automatic;
+  const id = model || catalogue?.default_model;
+  const row = automatic ? null : (catalogue?.models.find((one) => one.id === id) ?? null);
+  const menu = (close: () => void) => (
+    <MenuItems
+      items={[
+        {
+          label: text("chat.advanced.menu"),
+          track: "chat.advanced.menu",
+          icon: "rows",
+          compact: true,
+          onSelect: () => setIsOpen(true),
+        },
+      ]}
+      onSelected={close}
+    />
+  );
+  return (
+    <>
+      {children(automatic || hasOptions(row) ? menu : null)}
+      {isOpen && (
+        <Suspense>
+          <AdvancedEngineDialog
+            engine={engine}
+            model={row}
+            value={value}
+            onSave={onSave}
+            onClose={() => setIsOpen(false)}
+          />
+        </Suspense>
+      )}
+    </>
+  );
+}
