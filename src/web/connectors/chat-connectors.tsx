@@ -7,7 +7,13 @@ import { navigate } from "../router/router";
 import { Button } from "../ui/button";
 import { NavLink } from "../ui/nav-link";
 import { useDeliveryInfo } from "./deliveries";
-import { BrowserToolIcon, ConnectorIcon, ConnectorRowTitle, RetryFailedLine } from "./display";
+import {
+  BrowserToolIcon,
+  ConnectorIcon,
+  ConnectorNameLink,
+  ConnectorRowTitle,
+  RetryFailedLine,
+} from "./display";
 import { type ConnectorsOfSession, connectorsAddedByApp, useConnectorChatProblem } from "./left-out";
 import { browserToolName, connectorName } from "./names";
 import { ConnectorRowState } from "./row-state";
@@ -145,7 +151,7 @@ export function ChatConnectorsSection({ place, harness, section }: ChatConnector
             : null
         }
       >
-        <ConnectorRowTitle kind={key} name={name}>
+        <ConnectorRowTitle kind={key} name={<ConnectorNameLink id={id} name={name} />}>
           {startsOff && <Caption>{text("connectors.builtIn.linuxOff")}</Caption>}
           {isUnavailable && harness !== "" && (
             <Caption>{text("connectors.builtIn.unavailable", { app: aiAppName(harness) })}</Caption>

@@ -2,10 +2,12 @@ import type { ConnectorBuiltIn, ConnectorEntry } from "@mivo/shared/connectors/s
 import type { ReactNode } from "react";
 import { featureOff } from "../device/bridge";
 import { useI18n } from "../i18n/use-i18n";
+import { connectorSettingsRoute } from "../router/hashes";
 import { StatusBadge } from "../ui/badge";
 import { AlertLine } from "../ui/dialog";
 import { Icon } from "../ui/icon";
 import { IconTile } from "../ui/icon-tile";
+import { NavLink } from "../ui/nav-link";
 import { type ConnectorClient, useRegistryAvatar } from "./client";
 
 type Definition = Pick<ConnectorEntry["definition"], "transport" | "registry_id">;
@@ -28,6 +30,22 @@ export function ConnectorAvatar({ client, definition }: ConnectorAvatarProps) {
 
 export const BrowserToolIcon = ({ kind }: { readonly kind: ConnectorBuiltIn["key"] }) => (
   <IconTile icon={kind === "cua-driver" ? "monitor" : "globe"} />
+);
+
+interface ConnectorNameLinkProps {
+  readonly id: string;
+  readonly name: string;
+}
+
+/** The name in a list, which leads to all that can be done with the connector. */
+export const ConnectorNameLink = ({ id, name }: ConnectorNameLinkProps) => (
+  <NavLink
+    href={connectorSettingsRoute(id)}
+    track="connectors.title"
+    className="wrap-anywhere min-w-0 max-w-full self-start rounded-sm font-semibold underline-offset-2 hover:underline"
+  >
+    {name}
+  </NavLink>
 );
 
 interface ConnectorRowTitleProps {

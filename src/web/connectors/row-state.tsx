@@ -5,6 +5,7 @@ import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { Icon } from "../ui/icon";
 import type { ConnectorClient } from "./client";
+import { ConnectorNameLink } from "./display";
 import { connectorName } from "./names";
 import type { ConnectorRow } from "./rows";
 import { connectorSetupFailureKey, useConnectorSetup } from "./setup";
@@ -49,7 +50,7 @@ export function ConnectorRowState({ row, leftOut, setupClient, children }: Conne
   const state = connectorRowState(row, setup, Boolean(leftOut));
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-space-2">
-      <span className="wrap-anywhere font-semibold">{connectorName(row, text)}</span>
+      <ConnectorNameLink id={id} name={connectorName(row, text)} />
       {state && (
         <span className={`flex gap-space-6 text-small ${state.isProblem ? "text-danger" : "text-secondary"}`}>
           {state.isProblem && (

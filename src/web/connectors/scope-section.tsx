@@ -7,7 +7,13 @@ import { useHarnesses } from "../stores/harnesses";
 import { LINK_BUTTON_CLASSES } from "../ui/button";
 import { EmptyState } from "../ui/empty-state";
 import { NavLink } from "../ui/nav-link";
-import { BrowserToolIcon, ConnectorIcon, ConnectorRowTitle, RetryFailedLine } from "./display";
+import {
+  BrowserToolIcon,
+  ConnectorIcon,
+  ConnectorNameLink,
+  ConnectorRowTitle,
+  RetryFailedLine,
+} from "./display";
 import { browserToolName, connectorName } from "./names";
 import { ConnectorRowState } from "./row-state";
 import { useConnectorScopes } from "./scopes";
@@ -71,7 +77,7 @@ export function ConnectorScopeSection({ scope, engine, heading, body }: Connecto
               name={name}
               state={stateOf(id, isUnavailable)}
             >
-              <ConnectorRowTitle kind={key} name={name}>
+              <ConnectorRowTitle kind={key} name={<ConnectorNameLink id={id} name={name} />}>
                 {isUnavailable && engine && (
                   <span className="text-caption text-secondary">
                     {text("connectors.builtIn.unavailable", { app: aiAppName(engine) })}

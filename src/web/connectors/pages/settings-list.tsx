@@ -4,15 +4,19 @@ import { featureOff } from "../../device/bridge";
 import { useStoreSelector } from "../../hooks/use-store";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
-import { connectorSettingsRoute } from "../../router/hashes";
 import { accountStore } from "../../stores/account";
 import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
 import { Icon } from "../../ui/icon";
 import { useKeptFocus } from "../../ui/kept-focus";
-import { NavLink } from "../../ui/nav-link";
 import { type ConnectorClient, useConnectorsClient, useFailedConnectorSignIns } from "../client";
-import { BrowserToolIcon, ConnectorAvatar, ConnectorRowTitle, LocalConnectorNote } from "../display";
+import {
+  BrowserToolIcon,
+  ConnectorAvatar,
+  ConnectorNameLink,
+  ConnectorRowTitle,
+  LocalConnectorNote,
+} from "../display";
 import { browserToolName, connectorName, connectorSignInRowKey } from "../names";
 import { type ConnectorRow, needsConnectorSignIn, useConnectorRows } from "../rows";
 import { type ConnectorPlace, useConnectorPlaces, useConnectorScopeReads } from "../scopes";
@@ -186,21 +190,6 @@ function ListWait({ failed, onRetry }: ListWaitProps) {
 
 const ROW_CLASSES = "flex items-start gap-space-12 px-space-14 py-space-12";
 
-interface NameLinkProps {
-  readonly id: string;
-  readonly name: string;
-}
-
-const NameLink = ({ id, name }: NameLinkProps) => (
-  <NavLink
-    href={connectorSettingsRoute(id)}
-    track="connectors.title"
-    className="wrap-anywhere min-w-0 rounded-sm font-semibold underline-offset-2 hover:underline"
-  >
-    {name}
-  </NavLink>
-);
-
 interface BuiltInRowProps {
   readonly builtIn: ConnectorBuiltIn;
   /** Who does without it. */
@@ -212,7 +201,7 @@ function BuiltInRow({ builtIn: { id, key }, off }: BuiltInRowProps) {
   return (
     <li className={ROW_CLASSES}>
       <BrowserToolIcon kind={key} />
-      <ConnectorRowTitle kind={key} name={<NameLink id={id} name={browserToolName(key, text)} />}>
+      <ConnectorRowTitle kind={key} name={<ConnectorNameLink id={id} name={browserToolName(key, text)} />}>
         {off !== null && <span className="wrap-anywhere text-caption text-secondary">{off}</span>}
       </ConnectorRowTitle>
     </li>
@@ -239,7 +228,7 @@ function SavedRow({ client, row, whereOn, onSignIn }: SavedRowProps) {
     <li className={ROW_CLASSES}>
       <ConnectorAvatar client={client} definition={entry.definition} />
       <div className="flex min-w-0 flex-1 flex-col items-start gap-space-2">
-        <NameLink id={entry.id} name={name} />
+        <ConnectorNameLink id={entry.id} name={name} />
         <span className="wrap-anywhere text-caption text-secondary">
           {row.statusUnavailable ? text("connectors.row.statusUnavailable") : (whereOn ?? "\u00a0")}
         </span>
