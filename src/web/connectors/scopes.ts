@@ -65,12 +65,6 @@ function withChanges(
   return later.length === 0 ? reads : { ...reads, byScope: new Map([...reads.byScope, ...later]) };
 }
 
-export const useConnectorScopeReadsByKey = (
-  client: ConnectorClient | null,
-  places: readonly ConnectorScope[],
-  reload: number,
-): Toggles => useConnectorScopeReads(client, places, reload).byScope;
-
 interface ConnectorSwitchesInput {
   readonly client: ConnectorClient | null;
   readonly places: readonly ConnectorScope[];
