@@ -10,14 +10,18 @@ const WORDS = "please open the second window and wait for me";
 let folder: string;
 let mivo: SignedInMivo;
 
+/** Where the recogniser and the voice can be had. */
+const isOnLinux = process.platform === "linux";
+
 beforeAll(async () => {
+  if (!isOnLinux) return;
   folder = await mkdtemp(join(tmpdir(), "mivo-dictation-test-"));
   vi.stubEnv("MIVO_CHROMIUM", browserThatHears(WORDS, folder));
   mivo = await startSignedInMivo();
 });
 afterAll(async () => {
   await mivo?.stop();
-  await rm(folder, { recursive: true, force: true });
+  if (folder) await rm(folder, { recursive: true, force: true });
 });
 
 /** Watches the meter until there was sound and then a second of silence. */
@@ -34,26 +38,29 @@ function untilSpoken(meter: Element): Promise<void> {
   });
 }
 
-it("writes what the person says into the message, with a model that it downloads when first asked", async () => {
-  const { page } = mivo;
-  const message = page.getByRole("textbox", { name: /Ana/ });
-  await message.fill("Hello Ana,");
-  const microphone = page.getByRole("button", { name: "Dictate a message" });
+it.runIf(isOnLinux)(
+  "writes what the person says into the message, with a model that it downloads when first asked",
+  async () => {
+    const { page } = mivo;
+    const message = page.getByRole("textbox", { name: /Ana/ });
+    await message.fill("Hello Ana,");
+    const microphone = page.getByRole("button", { name: "Dictate a message" });
 
-  await microphone.click();
-  await page
-    .getByRole("dialog")
-    .getByRole("button", { name: /^Download/ })
-    .click();
-  await page.getByRole("dialog").waitFor({ state: "detached" });
+    await microphone.click();
+    await page
+      .getByRole("dialog")
+      .getByRole("button", { name: /^Download/ })
+      .click();
+    await page.getByRole("dialog").waitFor({ state: "detached" });
 
-  await microphone.click();
-  await page.getByRole("img", { name: "Microphone activity" }).evaluate(untilSpoken);
-  await page.getByRole("button", { name: "Finish dictating" }).click();
-  await expect.poll(() => message.inputValue()).toBe(`Hello Ana, ${WORDS}`);
-});
+    await microphone.click();
+    await page.getByRole("img", { name: "Microphone activity" }).evaluate(untilSpoken);
+    await page.getByRole("button", { name: "Finish dictating" }).click();
+    await expect.poll(() => message.inputValue()).toBe(`Hello Ana, ${WORDS}`);
+  },
+);
 
-it("tells speech from silence, frame by frame", async () => {
+it.runIf(isOnLinux)("tells speech from silence, frame by frame", async () => {
   const speech = samplesOf(WORDS, folder).slice(0, 512 * 30);
   const silence = speech.map(() => 0);
   const scores = await mivo.page.evaluate(

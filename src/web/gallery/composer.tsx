@@ -1,4 +1,5 @@
 import { CoworkerSchema } from "@mivo/shared/records/coworker";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useState } from "react";
 import { ComposerInput, type ComposerProps } from "../chat/composer/input";
 import { type Coworker, MentionPicker } from "../chat/composer/mention-picker";
@@ -7,6 +8,7 @@ import { quoteIntoMessage } from "../chat/composer/quote-reply";
 import { MessageMarkdown } from "../chat/markdown/text";
 import { QuotableMessage } from "../chat/transcript/quote/quotable-message";
 import { RovingFocusProvider } from "../chat/transcript/quote/roving-focus";
+import { ComposerMicControls } from "../dictation/mic-controls";
 import { coworkersStore } from "../stores/records";
 import { DropdownMenu } from "../ui/menu";
 import { Section } from "./specimens";
@@ -29,6 +31,7 @@ export function ComposerSpecimens() {
       <Composer pendingLabel="Sending…" disabled keyHint={false} />
       <Composer disabled placeholder="Ana has a lot to do. Please wait a moment." keyHint={false} />
       <Composer id="composer-controls" workingHint="Ana reads it while working." mode={<ModeMenu />} />
+      <Dictations />
       <ThreadComposer />
       <QuotedAnswers />
     </Section>
@@ -63,6 +66,33 @@ function Composer({
       />
     </div>
   );
+}
+
+const SOUND = createExternalStore([0.3, 0.8, 1, 0.7, 0.5, 0.4, 0.2, 0.14]);
+const CAN_CALL = { agent: "Ana", onStart: () => {} };
+
+/** What stands in the message box while somebody speaks into it. */
+function Dictations() {
+  const phases = ["idle", "preparing", "listening", "writing"] as const;
+  return phases.map((phase) => {
+    const active = phase === "listening" || phase === "writing";
+    const dictation = {
+      ...{ phase, active, busy: phase !== "idle", spectrum: SOUND, cancel: () => {} },
+      ...{ start: async () => {}, finish: async () => {} },
+    };
+    return (
+      <div
+        key={phase}
+        className="flex w-full max-w-measure items-end justify-end rounded-xl border border-control bg-surface p-space-4"
+      >
+        <ComposerMicControls
+          {...{ dictation, disabled: false, sendLabel: "Send", sendDisabled: false, uploadsPending: false }}
+          {...{ hasDraft: false, onSend: () => {}, focusDraft: () => {}, voiceStart: CAN_CALL }}
+          dictationAvailability="available"
+        />
+      </div>
+    );
+  });
 }
 
 function ModeMenu() {
