@@ -96,6 +96,24 @@ it("keeps a message that is stopped on its way, and sends the next one as soon a
   await until(() => expect(received()).toEqual(["say more", "say even more"]));
 });
 
+it("sends what is written while the session stops as soon as it has stopped, once", async () => {
+  const controller = createSendController(chatId);
+  const results: SendResult[] = [];
+  const write = (text: string) =>
+    controller.deliver(createMessage(text), 1, (result) => {
+      results.push(result);
+    });
+  await write("markdown 100 times, 10 per second");
+  await untilState("running");
+  controller.stop();
+  await write("say better this");
+  await until(() => expect(received().slice(1)).toEqual(["say better this"]));
+  await untilState("done");
+  expect(results).toEqual([{ ok: true }, { ok: true }]);
+  expect(received()).toHaveLength(2);
+  expect(getSendQueue(chatId).failure).toBeNull();
+});
+
 it("sends the first message again after the AI app could not start", async () => {
   const condition = join(dirname(stores.runtime().directory), "state", "claude.json");
   writeFileSync(condition, JSON.stringify({ signed_in: true, health: "broken" }));

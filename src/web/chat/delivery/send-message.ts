@@ -7,7 +7,7 @@ import { keepUntilSent } from "../../stores/drafts";
 import { boundSession, type Message } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
 import { queueOutgoingMessage, updateOutgoingMessage } from "../../stores/send-queue";
-import { linkChildStop } from "../../stores/stops";
+import { linkChildStop, pendingStop } from "../../stores/stops";
 import { autoContinueCheck } from "./continuation/auto";
 import { keepCurrentChatApp } from "./continuation/cancel";
 import { waitForChatSwitch } from "./continuation/read";
@@ -70,7 +70,10 @@ export async function untilSettled(chatId: string): Promise<SendFailure | null> 
   return outcome === "blocked" ? CONTINUATION_PENDING : null;
 }
 
-/** Stores the message, and shows it in the chat while `run` delivers it. From then on a stop of its session ends it. */
+/**
+ * Stores the message, and shows it in the chat while `run` delivers it. From then on a stop of its session ends it; one
+ * that is under way already only holds it up, because the person wrote it for the time after.
+ */
 export async function trackOutgoingSend(
   chatId: string,
   message: Message,
@@ -79,11 +82,15 @@ export async function trackOutgoingSend(
 ): Promise<SendResult> {
   const target = boundSession(message, chatId) ?? activeSessionOf(chatId);
   const entryId = queueOutgoingMessage(chatId, message, true, dones, true);
-  linkChildStop(target, entryId);
+  const stop = pendingStop(target);
+  const isHeldUp = stop?.pending === true;
+  if (!isHeldUp) linkChildStop(target, entryId);
   const endTrace = startReplyTrace(target, message.key);
   try {
     await keepUntilSent(message);
-    const result = await run(entryId);
+    const stopFailure = isHeldUp ? await stop.outcome : null;
+    if (stopFailure) updateOutgoingMessage(chatId, entryId, null);
+    const result = stopFailure ? chatCommandFailed(chatId, stopFailure) : await run(entryId);
     if (!result.ok) endTrace("error");
     return result;
   } catch (error) {
