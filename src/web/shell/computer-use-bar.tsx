@@ -1,54 +1,19 @@
-import { useState } from "react";
-import { stopChat } from "../chat/delivery/stop";
+import { Suspense } from "react";
 import type { WindowPlatform } from "../device/platform";
 import { useStore } from "../hooks/use-store";
-import { useI18n } from "../i18n/use-i18n";
 import { computerUserStore } from "../stores/computer-user";
-import { coworkersStore, findChat } from "../stores/records";
-import { Button } from "../ui/button";
-import { Icon } from "../ui/icon";
-import { StatusBar } from "../ui/status-bar";
+import { lazyComponent } from "../ui/lazy-component";
 
-/** Says on every screen that a coworker uses the computer, and stops them at once. */
+const ComputerInUse = lazyComponent(async () => (await import("./computer-in-use")).ComputerInUse);
+
+/** Stands on every screen while a coworker uses the computer. */
 export function ComputerUseBar({ platform }: { readonly platform: WindowPlatform }) {
   const session = useStore(computerUserStore);
-  return session && <InUse key={session} session={session} platform={platform} />;
-}
-
-interface InUseProps {
-  readonly session: string;
-  readonly platform: WindowPlatform;
-}
-
-function InUse({ session, platform }: InUseProps) {
-  const { text } = useI18n();
-  const [isStopping, setIsStopping] = useState(false);
-  const coworkers = useStore(coworkersStore);
-  const chat = findChat(session);
-  const coworker = coworkers.find(({ id }) => id === chat?.value.coworker_id);
-  async function stop() {
-    setIsStopping(true);
-    await stopChat(chat?.id ?? session, session, "person");
-    setIsStopping(false);
-  }
   return (
-    <StatusBar besideControls={platform === "windows"}>
-      <Icon name="monitor" size={14} className="text-accent-text" />
-      <span className="min-w-0 truncate text-primary">
-        {coworker
-          ? text("chat.computerUse.inUseBy", { teammate: coworker.value.name })
-          : text("chat.computerUse.inUse")}
-      </span>
-      <Button
-        variant="secondary"
-        size="sm"
-        track="chat.computerUse.stop"
-        busy={isStopping}
-        keepFocusWhileBusy
-        onClick={() => void stop()}
-      >
-        {text("chat.computerUse.stop")}
-      </Button>
-    </StatusBar>
+    session && (
+      <Suspense>
+        <ComputerInUse key={session} session={session} platform={platform} />
+      </Suspense>
+    )
   );
 }
