@@ -68,15 +68,15 @@ function View({ name }: { readonly name: Reader }) {
   return null;
 }
 
-type Seen = readonly [lastRead: number | null, lastActivity: number];
+type Seen = readonly [lastRead: number | null, lastActivity: number, chat?: string];
 
 const marks: number[] = [];
 let showSeen: (seen: Seen) => void = () => {};
 
 function Marker() {
-  const [[lastRead, lastActivity], setSeen] = useState<Seen>([1, 5]);
+  const [[lastRead, lastActivity, chat = "c"], setSeen] = useState<Seen>([1, 5]);
   showSeen = setSeen;
-  useReadMark("c", lastRead, lastActivity, (_id, seenAt) => marks.push(seenAt));
+  useReadMark(chat, lastRead, lastActivity, (_id, seenAt) => marks.push(seenAt));
   return null;
 }
 

@@ -28,4 +28,9 @@ it("marks a chat read once more when something came while the mark before was be
   await page.evaluate(() => window.showSeen([10, 20]));
   await page.waitForFunction(() => window.marks.length === 2);
   expect(await page.evaluate(() => window.marks)).toEqual([5, 20]);
+  // This comes while the second mark is being saved, and then the person leaves.
+  await page.evaluate(() => window.showSeen([10, 30]));
+  await page.evaluate(() => window.showSeen([40, 40, "another"]));
+  await page.waitForFunction(() => window.marks.length === 3);
+  expect(await page.evaluate(() => window.marks)).toEqual([5, 20, 30]);
 });

@@ -21,6 +21,16 @@ import { saveDraftsBeforeQuit } from "./last-save";
 import { preloadFirstScreen } from "./screens";
 import { Workspace } from "./workspace";
 
+const CapacityPanel = lazyComponent(
+  async () => (await import("../chat/notices/capacity-panel")).CapacityPanel,
+);
+
+const CapacityPanelSlot = () => (
+  <Suspense>
+    <CapacityPanel />
+  </Suspense>
+);
+
 /** Draws the page into its window. */
 export function mountApp(window: Window) {
   const { document, localStorage } = window;
@@ -28,7 +38,7 @@ export function mountApp(window: Window) {
   initTheme(document, localStorage);
   bindWindowState(document);
   watchPower(document);
-  installNoticeParts({ ReportThisButton });
+  installNoticeParts({ ReportThisButton, CapacityPanel: CapacityPanelSlot });
   void preloadFirstScreen(currentRoute());
   restoreUnsentTexts();
   keepTextsOverReload();

@@ -140,7 +140,7 @@ export function workingLabel(
   return text(streaming ? "chat.typing" : "chat.working", { agent });
 }
 
-interface BusyRetry {
+export interface BusyRetry {
   readonly reason: "busy" | "rate_limited";
   readonly attempt: number;
   readonly nextRetryAt: number | null;

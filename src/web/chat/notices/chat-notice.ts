@@ -1,8 +1,8 @@
 import type { BannerSpec } from "../../ui/banner-spec";
 import { type ChatNoticeInput, useEngineErrorCard, usePolicyCard, useSignedOutCard } from "./engine-cards";
-import { type LeftOutContext, useLeftOutNotice } from "./left-out";
+import type { LeftOutContext } from "./left-out";
 import { useRateLimitNotice } from "./rate-limit";
-import { useUnsupportedDesktopNotice } from "./unsupported-desktop";
+import { useSessionNotice } from "./session-notice";
 
 /** The one thing that the chat's AI app has to say about the last turn. */
 export function useChatNotice(
@@ -14,11 +14,10 @@ export function useChatNotice(
   const policy = usePolicyCard(input);
   const signedOut = useSignedOutCard(input);
   const limit = useRateLimitNotice(input, chooseApp);
-  const desktop = useUnsupportedDesktopNotice(input.events);
-  const leftOut = useLeftOutNotice(input.chatId, input);
+  const session = useSessionNotice(input);
   if (error?.retryable === false) return error;
   // What kept the last message from being sent matters more.
   if (policy ?? signedOut) return policy ?? signedOut;
   if (input.failure) return null;
-  return limit ?? error ?? desktop ?? (input.archived ? null : leftOut);
+  return limit ?? error ?? session;
 }

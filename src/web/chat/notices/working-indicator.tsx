@@ -1,5 +1,9 @@
-import type { ReactNode } from "react";
-import { useStillStartingText } from "../../ui/waits";
+import { type ReactNode, useState } from "react";
+import { useI18n } from "../../i18n/use-i18n";
+import { useDiscoveryDelayed } from "../../stores/harnesses";
+import type { BusyRetry } from "../../stores/session-status";
+import { LoadingLine } from "../../ui/loading-line";
+import { useStartingStage, useStillStartingText } from "../../ui/waits";
 import { STATUS_ROW } from "../transcript/scroll";
 import { TypingIndicator } from "../transcript/status-lines";
 import { StatusWithAction } from "../transcript/status-with-action";
@@ -11,18 +15,60 @@ export interface WorkInProgress {
   readonly starting: boolean;
   /** Stands beside the line. */
   readonly action: ReactNode;
+  /** The AI app waits for its provider, whose name it may not have told: then it bears the app's. */
+  readonly retry?: BusyRetry | null;
+  readonly app?: string;
+}
+
+interface ModelRetryProps {
+  readonly retry: BusyRetry;
+  readonly app: string;
+  readonly action: ReactNode;
+}
+
+/** Counts down to the next time that the AI app asks its provider. Another attempt needs another key. */
+export function ModelRetryCountdown({ retry, app, action }: ModelRetryProps) {
+  const { text, formatNumber } = useI18n();
+  const { attempt, nextRetryAt, reason } = retry;
+  const [remainingMs] = useState(() => nextRetryAt && Math.max(0, nextRetryAt - Date.now()));
+  const { elapsedMs } = useStartingStage(undefined, true);
+  const provider = retry.provider ?? app;
+  const facts = [
+    text(reason === "busy" ? "chat.modelRetry.reasonBusy" : "chat.modelRetry.reasonRateLimited", {
+      provider,
+    }),
+    text("chat.modelRetry.attempt", { attempt: formatNumber(attempt) }),
+  ].join(" ");
+  const seconds = remainingMs === null ? null : Math.ceil(Math.max(0, remainingMs - elapsedMs) / 1000);
+  return (
+    <div {...STATUS_ROW} className="flex flex-col gap-space-2">
+      <StatusWithAction action={action}>
+        <LoadingLine role="status">{text("chat.modelRetry.title", { provider })}</LoadingLine>
+      </StatusWithAction>
+      <p className="text-pretty text-caption text-secondary tabular-nums">
+        {seconds === null
+          ? facts
+          : `${facts}. ${text("chat.modelRetry.next", { seconds: formatNumber(seconds) })}`}
+      </p>
+    </div>
+  );
 }
 
 /** What the coworker does just now, in line with what it says. */
-export function WorkingIndicator({ label, starting, action }: WorkInProgress) {
+export function WorkingIndicator({ label, starting, action, retry, app = "" }: WorkInProgress) {
+  const { text } = useI18n();
   const stillStarting = useStillStartingText(starting);
+  const isLowOnMemory = useDiscoveryDelayed() && starting;
+  const shown = isLowOnMemory ? text("engines.discovery.memoryDelay") : (stillStarting ?? label);
   return (
     <div {...STATUS_ROW} className="pl-[calc(var(--spacing-avatar-md)+var(--spacing-space-10))]">
-      {label === null ? (
+      {label === null || shown === null ? (
         action
+      ) : retry ? (
+        <ModelRetryCountdown key={retry.attempt} retry={retry} app={app} action={action} />
       ) : (
         <StatusWithAction action={action}>
-          <TypingIndicator label={stillStarting ?? label} />
+          <TypingIndicator label={shown} />
         </StatusWithAction>
       )}
     </div>

@@ -45,33 +45,36 @@ export function useReadMark(
   lastActivity: number | null,
   save: (id: string, seenAt: number) => void,
 ): void {
-  const latest = useRef({ save, lastActivity });
+  const latest = useRef({ save, lastRead, lastActivity });
   useEffect(() => {
-    latest.current = { save, lastActivity };
+    latest.current = { save, lastRead, lastActivity };
   });
   useEffect(() => (id === null ? undefined : watchThread(id)), [id]);
-  const isUnread = id !== null && (lastRead === null || (lastActivity ?? 0) > lastRead);
+  // What came while the last mark was being saved has been on screen as well.
+  useEffect(() => {
+    if (id === null) return;
+    return () => {
+      const left = latest.current;
+      if (isUnreadSince(left.lastRead, left.lastActivity)) left.save(id, left.lastActivity ?? 0);
+    };
+  }, [id]);
+  const isUnread = id !== null && isUnreadSince(lastRead, lastActivity);
   const isNew = lastRead === null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: what came while a mark was being saved needs the next one.
   useEffect(() => {
     if (id === null || !isUnread) return;
-    let isMarked = false;
-    const mark = () => {
-      if (isMarked) return;
-      isMarked = true;
-      latest.current.save(id, latest.current.lastActivity ?? 0);
-    };
+    const mark = () => latest.current.save(id, latest.current.lastActivity ?? 0);
     if (isNew) {
       mark();
       return;
     }
     const timer = setTimeout(mark, READ_MARK_DELAY);
-    return () => {
-      clearTimeout(timer);
-      mark();
-    };
+    return () => clearTimeout(timer);
   }, [id, isUnread, isNew, lastRead]);
 }
+
+const isUnreadSince = (lastRead: number | null, lastActivity: number | null): boolean =>
+  lastRead === null || (lastActivity ?? 0) > lastRead;
 
 /** Notes that the person has seen the result of the chat's work. */
 export function useResultSeen(

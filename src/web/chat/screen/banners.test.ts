@@ -7,6 +7,7 @@ const REFUSED: RuntimeErrorData = { code: "harness_error", message: "" };
 const POLICY: RuntimeErrorData = { code: "forbidden", message: "", details: { reason: "scratch_workspace" } };
 const HISTORY: BannerSpec = { tone: "error", title: "history", icon: "triangle-alert" };
 const ENGINE: BannerSpec = { tone: "error", title: "engine", icon: "triangle-alert" };
+const CONFLICT: BannerSpec = { tone: "neutral", title: "two versions", icon: "triangle-alert" };
 const again = () => {};
 const offer = (error: RuntimeErrorData) => ({ inFlight: false, retry: { error, again }, take: again });
 const IDLE = {
@@ -21,6 +22,7 @@ const IDLE = {
   commands: { inFlight: false, retry: null, take: again },
   waitSeconds: null,
   history: null,
+  syncConflict: null,
 } as const;
 
 it.each([
@@ -59,6 +61,14 @@ it.each([
     false,
   ],
   ["what its AI app reports before the state", { notice: ENGINE, block: "stopped" }, null, "engine", false],
+  ["two versions of a file", { syncConflict: CONFLICT }, "two versions", null, false],
+  [
+    "two versions beside what went wrong",
+    { syncConflict: CONFLICT, failure: REFUSED },
+    "two versions",
+    "harness_error",
+    false,
+  ],
   ["a failed history", { history: HISTORY }, null, "history", false],
   ["a failure before a failed history", { history: HISTORY, failure: REFUSED }, null, "harness_error", false],
 ] as const)("says %s in its place", (_, facts, banner, notice, canRetry) => {

@@ -8,6 +8,7 @@ import { historyLoadFailure } from "../../stores/session-history";
 import { failureReportFields } from "../../stores/session-status";
 import { focusChat } from "../../sync/session-follower";
 import type { BannerSpec } from "../../ui/banner-spec";
+import { useReadOnly } from "../../ui/read-only";
 import { type ReportStart, showErrorToast } from "../../ui/toasts";
 import { composerSending } from "../composer/send";
 import { useUnconfirmedDraftRetry } from "../composer/unconfirmed-draft";
@@ -20,6 +21,7 @@ import { useContinuationBanner } from "../notices/continuation";
 import { useFirstMessageLimits } from "../notices/first-message-limits";
 import { limitResumeNotice } from "../notices/quota-handoff";
 import { relayBusyBanner } from "../notices/relay-busy";
+import { syncConflictBanner, useSyncConflicts } from "../notices/sync-conflicts";
 import type { CommandRetry } from "../open/command-retry";
 import type { ChatHistoryState } from "../open/history-state";
 import { useOpenChat } from "../open/open-chat";
@@ -50,6 +52,8 @@ interface BannerFacts {
   readonly chooseModel?: () => void;
   /** That the history could not be read. */
   readonly history: BannerSpec | null;
+  /** That files have a second version, which is only good to know. */
+  readonly syncConflict: BannerSpec | null;
 }
 
 interface ChatBanners {
@@ -70,7 +74,7 @@ export const showsComposerNotice = ({
 /** The one thing that the chat has to say in each of its two places. */
 export function chatBanners(text: I18n["text"], facts: BannerFacts): ChatBanners {
   const { chatId, agent, folder, notice, block, failure, commands, waitSeconds, onRetry, history } = facts;
-  const { move, chooseModel } = facts;
+  const { move, chooseModel, syncConflict } = facts;
   // What the AI app had to say that the chat is leaving counts no more.
   if (move) return { banner: null, notice: move };
   const state =
@@ -81,8 +85,8 @@ export function chatBanners(text: I18n["text"], facts: BannerFacts): ChatBanners
   const retry = notice ? undefined : onRetry;
   const shown = relayBusyBanner(text, agent, state, failure, commands, waitSeconds, retry);
   return showsComposerNotice(facts)
-    ? { banner: null, notice: shown ?? history }
-    : { banner: shown, notice: history };
+    ? { banner: syncConflict, notice: shown ?? history }
+    : { banner: shown ?? syncConflict, notice: history };
 }
 
 /** Says that the chat is archived, with the way back. */
@@ -168,6 +172,10 @@ export function useChatBanners(): ChatBanners {
   );
   const waits = limitResumeNotice(i18n, chat, { agent, engine: harness, chooseApp });
   const withUpdate = useClaudeFolderUpdate();
+  const conflicts = useSyncConflicts(
+    chat?.project_id == null ? "chat" : "project",
+    useReadOnly() || !chat || archived ? null : (chat.project_id ?? chatId),
+  );
   const unreadyLimits = useFirstMessageLimits(chatId, chat, agent);
   const { banner, notice: shown } = chatBanners(text, {
     chatId,
@@ -190,6 +198,7 @@ export function useChatBanners(): ChatBanners {
     waitSeconds: useRelayWaitSeconds(),
     onRetry: delivery.retryFirstMessage ?? resend,
     history: historyBanner(text, chatId, history),
+    syncConflict: syncConflictBanner(conflicts, text),
   });
   const isArchived = archived && open.chat !== null && !isTrainingChat(open.chat);
   return { banner, notice: withUpdate(shown) ?? (isArchived ? archivedBanner(text, chatId) : unreadyLimits) };

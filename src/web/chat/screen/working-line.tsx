@@ -3,9 +3,10 @@ import { aiAppName } from "../../engines/apps/names";
 import { useLingering } from "../../hooks/lingering";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useStableCallback } from "../../hooks/stable-callback";
+import { useStableValue } from "../../hooks/stable-value";
 import { useI18n } from "../../i18n/use-i18n";
 import { useLimitCompileState } from "../../limits/chat-gates";
-import { workingLabel } from "../../stores/session-status";
+import { busyRetryIfWaiting, workingLabel } from "../../stores/session-status";
 import { useReadOnly } from "../../ui/read-only";
 import { useMovingTo } from "../delivery/continuation/under-way";
 import type { WorkInProgress } from "../notices/working-indicator";
@@ -52,6 +53,8 @@ export function useWorkingLine(): WorkInProgress | null {
             open.writesText,
           );
   const { waitsForPerson } = open;
+  const retry = useStableValue(busyRetryIfWaiting(open.activeEvents, open.running));
+  const app = aiAppName(source.harness);
   const isTold = others.teammate !== null && others.awaited === null;
   // The Runtime may take a while to stop what is under way.
   const [stopped, setStopped] = useState<number | null>(null);
@@ -71,7 +74,7 @@ export function useWorkingLine(): WorkInProgress | null {
     if ((!isActive && !others.active) || isReadOnly || archived) return null;
     const action = <StopButton agent={others.teammate ?? agent} onStop={stop} disabled={stopping} />;
     if (stopping) return { label: text("chat.stopping"), starting: false, action };
-    return { label: waitsForPerson || isTold ? null : label, starting, action };
+    return { label: waitsForPerson || isTold ? null : label, starting, action, retry, app };
   }, [
     text,
     isUpdating,
@@ -86,6 +89,8 @@ export function useWorkingLine(): WorkInProgress | null {
     starting,
     label,
     agent,
+    retry,
+    app,
     stop,
   ]);
   return useLingering(work, REST_SHOWN_AFTER_MS);
