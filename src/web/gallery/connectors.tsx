@@ -1,9 +1,12 @@
+import type { HostedTransport, RegistryEntry } from "@mivo/shared/connectors/registry";
 import type { RegistrySetupStatus, SetupFailureCause } from "@mivo/shared/connectors/setup";
-import type { ConnectorDefinition } from "@mivo/shared/connectors/store";
+import type { ConnectorDefinition, FoundConnector } from "@mivo/shared/connectors/store";
 import { useState } from "react";
 import { AddConnectorByAddress } from "../connectors/add-by-address";
 import { ConnectorConfirmDialog, ConnectorKeyDialog } from "../connectors/credential-dialogs";
 import { BrowserToolIcon, ConnectorIcon, ConnectorRowTitle } from "../connectors/display";
+import { FoundConnectorsReview } from "../connectors/pages/found-review";
+import { RegistryCard } from "../connectors/pages/registry-card";
 import { ConnectorRowState } from "../connectors/row-state";
 import type { ConnectorRow } from "../connectors/rows";
 import { ConnectorSetupStatus } from "../connectors/setup";
@@ -43,8 +46,47 @@ const SETUPS: readonly RegistrySetupStatus[] = [
   failed({ kind: "other" }, "npm error code E404\nnpm error 404 Not Found"),
 ];
 
+const offered = (
+  name: string,
+  transport: RegistryEntry["transport"],
+  more: Partial<RegistryEntry> = {},
+): RegistryEntry => ({
+  ...{ id: name, name, transport, avatar: null, needs_key: false },
+  description: "Find, write and update what everybody works on.",
+  publisher: { kind: "domain", name: "mail.example" },
+  ...more,
+});
+const hosted: HostedTransport = {
+  ...{ type: "http", url: "https://mail.example/mcp" },
+  ...{ needs_address: false, headers: [] },
+};
+const CATALOG: readonly RegistryEntry[] = [
+  offered("Mail", hosted),
+  offered("Shop", hosted, { needs_key: true, publisher: { kind: "brand", name: "Shop" } }),
+  offered("Automations", { ...hosted, url: null, needs_address: true }),
+  offered(
+    "A program with a name that needs two lines",
+    { type: "stdio", registry: "npm", package: "notes" },
+    { publisher: { kind: "github", name: "an-author-with-a-long-name" } },
+  ),
+];
+const FOUND: readonly FoundConnector[] = [
+  {
+    ...{
+      id: "notes",
+      definition: program,
+      sources: [{ app: "claude", project: "/site" }, { app: "cursor" }],
+    },
+    ...{ flagged_keys: ["--token"], sign_in: false, ignored: ["cwd", "timeout"] },
+  },
+  {
+    ...{ id: "mail", definition: site, sources: [{ app: "codex" }] },
+    ...{ flagged_keys: [], sign_in: false, sign_in_unknown: true },
+  },
+];
+
 const nothing = () => {};
-const DIALOGS = ["by address", "key", "private address", "confirm"] as const;
+const DIALOGS = ["found", "by address", "key", "private address", "confirm"] as const;
 const LIST = "w-measure-narrow max-w-full divide-y divide-subtle rounded-lg border border-subtle bg-surface";
 const ROW = "flex items-center gap-space-12 px-space-14 py-space-12";
 
@@ -82,6 +124,13 @@ export function ConnectorSpecimens() {
           </div>
         ))}
       </Specimens>
+      <Specimens name="In the catalog">
+        <div className="grid w-dialog-wide max-w-full grid-cols-4 gap-space-12">
+          {CATALOG.map((entry) => (
+            <RegistryCard key={entry.id} entry={entry} canAdd onAdd={nothing} />
+          ))}
+        </div>
+      </Specimens>
       <Specimens name="Dialogs">
         {DIALOGS.map((dialog) => (
           <Button
@@ -95,6 +144,16 @@ export function ConnectorSpecimens() {
           </Button>
         ))}
       </Specimens>
+      {open === "found" && (
+        <FoundConnectorsReview
+          found={FOUND}
+          client={{ importFound: async () => null }}
+          accountVersion={1}
+          onClose={close}
+          onChange={nothing}
+          onReviewed={close}
+        />
+      )}
       {open === "by address" && (
         <AddConnectorByAddress
           accountVersion={1}

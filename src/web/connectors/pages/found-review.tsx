@@ -28,7 +28,7 @@ export async function importFoundConnectors(
 
 interface FoundConnectorsReviewProps {
   readonly found: readonly FoundConnector[];
-  readonly client: ConnectorClient;
+  readonly client: Pick<ConnectorClient, "importFound">;
   readonly accountVersion: number;
   readonly onClose: () => void;
   /** Some are in Mivo now. */

@@ -1,15 +1,12 @@
 import type { RegistryEntry } from "@mivo/shared/connectors/registry";
-import type { ConnectorEntry } from "@mivo/shared/connectors/store";
-import { useId } from "react";
+import { type ReactNode, useId } from "react";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
 import { Avatar } from "../../ui/avatar";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { initialOf } from "../../ui/page-classes";
-import type { ConnectorClient } from "../client";
 import { LocalConnectorNote } from "../display";
-import { ConnectorSetupLine } from "../setup";
 
 interface RegistryPublisherProps {
   readonly entry: RegistryEntry;
@@ -67,18 +64,16 @@ export function registryNeed({ transport, needs_key }: RegistryEntry): MessageKe
 
 interface RegistryCardProps {
   readonly entry: RegistryEntry;
-  readonly client: ConnectorClient;
-  /** The connector that was made of it. */
-  readonly added: ConnectorEntry | undefined;
+  /** How far the connector is that was made of it, in place of the button. */
+  readonly added?: ReactNode;
   readonly canAdd: boolean;
   readonly onAdd: () => void;
 }
 
-export function RegistryCard({ entry, client, added, canAdd, onAdd }: RegistryCardProps) {
+export function RegistryCard({ entry, added, canAdd, onAdd }: RegistryCardProps) {
   const { text } = useI18n();
   const headingId = useId();
   const need = registryNeed(entry);
-  const isLocal = entry.transport.type === "stdio";
   return (
     <div className="flex h-full flex-col gap-space-12 rounded-lg border border-subtle bg-surface p-space-14">
       <RegistryPublisher entry={entry} headingId={headingId} />
@@ -89,12 +84,10 @@ export function RegistryCard({ entry, client, added, canAdd, onAdd }: RegistryCa
             {text(need)}
           </span>
         )}
-        {isLocal && <LocalConnectorNote />}
+        {entry.transport.type === "stdio" && <LocalConnectorNote />}
       </div>
       {added ? (
-        <div className="flex min-h-control-sm items-center">
-          <ConnectorSetupLine entry={added} client={client} local={isLocal} name={entry.name} />
-        </div>
+        <div className="flex min-h-control-sm items-center">{added}</div>
       ) : (
         <Button
           variant="secondary"

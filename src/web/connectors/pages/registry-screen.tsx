@@ -14,6 +14,7 @@ import { Breadcrumbs, PageHeader, useCompactHeader } from "../../ui/page-chrome"
 import { BelowTitleBar } from "../../window/chrome";
 import { type ConnectorClient, useConnectorsClient } from "../client";
 import { useReading } from "../reading";
+import { ConnectorSetupLine } from "../setup";
 import { registryAddedToast } from "./added-toast";
 import { ManualConnectorAdd, RegistryEntryAdd } from "./registry-add";
 import { useRegistryBrowse } from "./registry-browse";
@@ -71,15 +72,27 @@ export function ConnectorRegistryBrowse({ client, supported, narrow }: Connector
   const accountVersion = account?.accountVersion;
   const close = () => setOpen(null);
   const draw = useCallback(
-    (entry: RegistryEntry) => (
-      <RegistryCard
-        entry={entry}
-        client={client}
-        added={addedNow.get(entry.id) ?? account?.added.get(entry.id)}
-        canAdd={account !== null}
-        onAdd={() => setOpen(entry)}
-      />
-    ),
+    (entry: RegistryEntry) => {
+      const { name, transport } = entry;
+      const added = addedNow.get(entry.id) ?? account?.added.get(entry.id);
+      return (
+        <RegistryCard
+          entry={entry}
+          added={
+            added && (
+              <ConnectorSetupLine
+                entry={added}
+                client={client}
+                local={transport.type === "stdio"}
+                name={name}
+              />
+            )
+          }
+          canAdd={account !== null}
+          onAdd={() => setOpen(entry)}
+        />
+      );
+    },
     [client, addedNow, account],
   );
   const settings = { href: SETTINGS_HASH, track: "settings.title", label: text("settings.title") } as const;
