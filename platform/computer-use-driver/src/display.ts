@@ -10,6 +10,7 @@ interface Answers {
   readonly InternAtom: number;
   readonly GetProperty: Property;
   readonly QueryTree: { readonly parent: number; readonly children: readonly number[] };
+  readonly GetWindowAttributes: { readonly mapState: number };
   readonly GetGeometry: { readonly width: number; readonly height: number };
   readonly TranslateCoordinates: { readonly destX: number; readonly destY: number };
   readonly GetImage: { readonly data: Buffer };

@@ -1,4 +1,4 @@
-import type { BrowserResource, RunningProgram } from "./tools";
+import type { BrowserResource, RunningProgram } from "./window-access";
 
 // Between the module that the application loads and the driver, which is a program of its own: no fault in there ends
 // the application. One JSON value a line, both ways.

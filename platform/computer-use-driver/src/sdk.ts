@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 import { COMPUTER_USE_UNSUPPORTED_DESKTOP } from "@mivo/shared/runtime/computer-use";
 import type { FromDriver, Method, ToDriver } from "./protocol";
-import type { RunningProgram } from "./tools";
+import type { RunningProgram } from "./window-access";
 
 interface AuthorizeRequest {
   /** A description of the browser, as JSON. */

@@ -8,8 +8,11 @@ export interface ScreenWindow extends Box {
   /** The name that the program gives all of its windows. */
   readonly class: string;
   readonly active: boolean;
+  /** Neither minimised nor on another desktop. */
+  readonly visible: boolean;
 }
 
+const VIEWABLE = 2;
 const RAISE_MS = 400;
 const CHECK_MS = 10;
 /** As asked by a tool of the person's; the window itself is meant and not its border. */
@@ -60,18 +63,25 @@ export function createWindows({ root, ask, atom, property, tell }: Display) {
     id: number,
     front: number,
   ): Promise<(ScreenWindow & { readonly frame: number }) | null> {
-    const [name, oldName, pid, className, box, frame] = await Promise.all([
+    const [name, oldName, pid, className, box, frame, attributes] = await Promise.all([
       property(id, "_NET_WM_NAME"),
       property(id, "WM_NAME"),
       property(id, "_NET_WM_PID"),
       property(id, "WM_CLASS"),
       boxOf(id).catch(() => null),
       frameOf(id).catch(() => 0),
+      ask("GetWindowAttributes", id).catch(() => null),
     ]);
     if (!box) return null;
     return {
       ...{ id, title: String(name ?? oldName ?? ""), pid: numbersIn(pid)[0] ?? null },
-      ...{ class: String(className ?? "").split("\0")[1] ?? "", active: id === front, ...box, frame },
+      ...{
+        class: String(className ?? "").split("\0")[1] ?? "",
+        active: id === front,
+        visible: attributes?.mapState === VIEWABLE,
+        ...box,
+        frame,
+      },
     };
   }
 

@@ -37,23 +37,6 @@ export const COMPUTER_USE_ARGUMENTS = {
   browser_answer: { ticket: z.uuid(), allowed: z.boolean() },
 } as const;
 
-const request = <Action extends keyof typeof COMPUTER_USE_ARGUMENTS>(action: Action) =>
-  z.strictObject({ action: z.literal(action), ...COMPUTER_USE_ARGUMENTS[action] });
-
-export const ComputerUseControlRequestSchema = z.discriminatedUnion("action", [
-  request("prepare"),
-  request("retry"),
-  request("review"),
-  request("notice"),
-  request("browsers"),
-  request("acknowledge"),
-  request("remember"),
-  request("remove_browser"),
-  request("browser_begin"),
-  request("browser_wait"),
-  request("browser_answer"),
-]);
-
 /** How the Runtime has the main process get ready: with the explanation, and with the system's own questions. */
 export const NativePrepareParamsSchema = z.strictObject({ explain: z.boolean(), prompt: z.boolean() });
 export type NativePrepareParams = Readonly<z.infer<typeof NativePrepareParamsSchema>>;
