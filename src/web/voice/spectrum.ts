@@ -1,7 +1,7 @@
+import { LOWEST_LEVEL, SPECTRUM_FLOOR, type Spectrum } from "@mivo/shared/voice/spectrum";
 import { prefersReducedMotion } from "../device/motion";
 
-/** How loud each of eight bands is, from 0.14 to 1. */
-export type Spectrum = readonly number[];
+export { SPECTRUM_FLOOR, type Spectrum };
 
 /** The analyser's bins of each band, from the first up to the second. */
 export const SPECTRUM_BANDS = [
@@ -15,8 +15,6 @@ export const SPECTRUM_BANDS = [
   [64, 128],
 ] as const;
 
-const LOWEST = 0.14;
-export const SPECTRUM_FLOOR: Spectrum = SPECTRUM_BANDS.map(() => LOWEST);
 /** For whoever wants nothing to move. */
 const SPECTRUM_FLAT: Spectrum = SPECTRUM_BANDS.map(() => 0.5);
 
@@ -39,7 +37,7 @@ export function createSpectrumAnalyser(
     frame = requestAnimationFrame(sample);
     analyser.getByteFrequencyData(bins);
     const next = SPECTRUM_BANDS.map(([from, to]) =>
-      Math.max(LOWEST, Math.max(...bins.subarray(from, to)) / 255),
+      Math.max(LOWEST_LEVEL, Math.max(...bins.subarray(from, to)) / 255),
     );
     if (next.every((level, band) => level === last[band])) return;
     last = next;

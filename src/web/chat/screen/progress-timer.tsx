@@ -1,27 +1,11 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { toolKind } from "@mivo/shared/tools/classify";
+import { pendingToolCalls } from "@mivo/shared/voice/chat-progress";
 import { useEffect, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import type { EventLog } from "../../stores/event-log";
-import { stopsWriting } from "../../stores/turn-ends";
 
 /** A step that is done by then needs no line of its own. */
 const LONG_STEP_MS = 10_000;
-
-type ToolCall = Extract<SessionEvent, { readonly type: "tool_call" }>;
-
-/** The steps of the turn under way that have not ended, the first one first. */
-export function pendingToolCalls(events: EventLog): readonly ToolCall[] {
-  const ended = new Set<string>();
-  const pending: ToolCall[] = [];
-  for (let index = events.length - 1; index >= 0; index -= 1) {
-    const event = events.at(index);
-    if (!event || stopsWriting(event)) break;
-    if (event.type === "tool_result") ended.add(event.payload.call_id);
-    else if (event.type === "tool_call" && !ended.has(event.payload.call_id)) pending.unshift(event);
-  }
-  return pending;
-}
 
 interface ProgressTimerProps {
   readonly harness: string;
