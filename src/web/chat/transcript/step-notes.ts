@@ -27,11 +27,11 @@ export type TaskNames = ReadonlyMap<string, string>;
 
 /** What the coworker does, did or could not do, in a line. */
 export function stepTitle(
-  { skill, title, kind, facts, result, failed }: StepRecord,
+  { skill, title, kind, facts, result, failed, cutOff }: StepRecord,
   taskNames: TaskNames,
   text: Text,
 ): string {
-  const form = result === null ? "stepRunning" : failed ? "stepFailed" : "step";
+  const form = result === null || cutOff ? "stepRunning" : failed ? "stepFailed" : "step";
   if (skill !== null)
     return text(`chat.${form}.followedTask`, { known: "yes", task: taskNames.get(skill) ?? skill });
   switch (title?.type) {

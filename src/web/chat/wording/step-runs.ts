@@ -72,7 +72,7 @@ export function groupStepRun(
   const [first] = steps;
   const last = steps.at(-1);
   if (!first || !last) return;
-  const live = last.step.result === null && ended === null ? last : null;
+  const live = last.step.result === null && !last.step.cutOff && ended === null ? last : null;
   if (live?.permission) {
     groupStepRun(entries, steps.slice(0, -1), ended, isFinal);
     entries.push({ type: "item", item: live });

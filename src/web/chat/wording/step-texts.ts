@@ -23,7 +23,8 @@ export const STEP_SLOT_MARK = "\uE000";
 
 export type StepState = "running" | "done" | "failed" | "stopped";
 
-export function toolStepState({ result, failed }: StepRecord, ended: EndedAs): StepState {
+export function toolStepState({ result, failed, cutOff }: StepRecord, ended: EndedAs): StepState {
+  if (cutOff) return "stopped";
   if (result === null) return ended ?? "running";
   return failed ? "failed" : "done";
 }

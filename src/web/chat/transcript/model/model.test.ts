@@ -22,6 +22,7 @@ import {
   uuid,
 } from "../../../stores/sample-session";
 import * as asks from "../../tools/ask";
+import { toolStepState } from "../../wording/step-texts";
 import { createTranscriptBuilder } from "./builder";
 import { buildTranscript, type TranscriptInput, type TranscriptModel } from "./model";
 import { inputOf } from "./sample-input";
@@ -155,6 +156,22 @@ const cases: readonly [
 
 it.each(cases)("%s", (_name, steps, input, turns, queued = []) => {
   expect(outline(buildTranscript(inputOf(eventsOf(steps), input)))).toEqual({ turns, queued });
+});
+
+it("tells a call that the person's stop cut off from one that failed", () => {
+  const failed = (id: string) => [call(id), result(id, "no", true)];
+  const steps = [
+    said("Go", 1),
+    ...failed("a"),
+    text("Hm"),
+    call("b"),
+    ...failed("c"),
+    stopped,
+    said("On", 2),
+  ];
+  const [turn] = buildTranscript(inputOf(eventsOf([...steps, ...failed("d")]))).turns;
+  const states = turn?.items.flatMap((item) => (item.type === "step" ? toolStepState(item.step, null) : []));
+  expect(states).toEqual(["failed", "stopped", "stopped"]);
 });
 
 describe("requests", () => {

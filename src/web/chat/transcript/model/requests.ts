@@ -22,6 +22,7 @@ export interface ToolCall {
   requestId: string | null;
   /** One of the chat's limits refused it. */
   refused: boolean;
+  cutOff?: true;
   stoppedByMivo?: MivoStop;
   stoppedByApp?: true;
   safetyCheck?: true;

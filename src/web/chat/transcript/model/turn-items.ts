@@ -2,6 +2,7 @@ import { fullToolInput, type SessionEvent } from "@mivo/shared/runtime/protocol/
 import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
 import { isHelperTool, isQuietTool, toolActivity, toolKind } from "@mivo/shared/tools/classify";
 import { aiAppName } from "../../../engines/apps/names";
+import { isPersonCancel } from "../../../stores/turn-ends";
 import { describeToolAsk } from "../../tools/ask";
 import { describeToolFacts } from "../../tools/facts";
 import { askUserQuestionInput, sameAskUserQuestion } from "./engine-questions";
@@ -138,10 +139,15 @@ function readToolEvents(events: readonly SessionEvent[], input: TranscriptInput)
   const refusals: { readonly source: SessionEvent; readonly refusal: LimitRefusal }[] = [];
   const openHelpers = new Set<string>();
   let skill: string | null = null;
+  /** Calls that failed and after which nothing else has happened yet. */
+  let justFailed: ToolCall[] = [];
   const isHelperCall = ({ tool }: Pick<ToolCall, "tool">) => isHelperTool(harness, tool);
   const soleOpenHelperCall = () => (openHelpers.size === 1 ? ([...openHelpers][0] ?? null) : null);
 
   for (const event of events) {
+    if (isPersonCancel(event))
+      for (const call of calls) if (call.output === null || justFailed.includes(call)) call.cutOff = true;
+    if (event.type !== "tool_result") justFailed = [];
     switch (event.type) {
       case "tool_call": {
         const { payload, seq, at } = event;
@@ -170,7 +176,10 @@ function readToolEvents(events: readonly SessionEvent[], input: TranscriptInput)
         const { call_id, output, is_error } = event.payload;
         openHelpers.delete(call_id);
         const call = callsById.get(call_id);
-        if (call && !call.stoppedByMivo) Object.assign(call, { output, failed: is_error });
+        if (call && !call.stoppedByMivo) {
+          Object.assign(call, { output, failed: is_error });
+          if (is_error) justFailed.push(call);
+        }
         break;
       }
       case "permission_request": {
@@ -230,8 +239,9 @@ function stepItems(calls: readonly ToolCall[], context: TurnContext) {
         (call.requestId !== null || call.stoppedByMivo !== undefined || !isQuietTool(harness, call.tool)),
     )
     .map((call) => {
-      const { source, seq, output, failed, stoppedByMivo, stoppedByApp, safetyCheck, safetyUndecided } = call;
-      const parts = [output, failed, stoppedByMivo, stoppedByApp, safetyCheck, safetyUndecided];
+      const { source, seq, output, failed, cutOff, stoppedByMivo, stoppedByApp } = call;
+      const { safetyCheck, safetyUndecided } = call;
+      const parts = [output, failed, cutOff, stoppedByMivo, stoppedByApp, safetyCheck, safetyUndecided];
       const step = context.memory.steps(
         source,
         parts,
@@ -239,6 +249,7 @@ function stepItems(calls: readonly ToolCall[], context: TurnContext) {
           ...context.memory.calls(source, [], () => describeCall(call, context)),
           result: output,
           failed,
+          ...(cutOff && { cutOff }),
           ...(stoppedByMivo && { stoppedByMivo }),
           ...(stoppedByApp && { stoppedByApp: aiAppName(harness) }),
           ...(safetyCheck && { safetyCheck }),
