@@ -10,6 +10,9 @@ export type VoiceId = z.infer<typeof VoiceIdSchema>;
 export const VoiceLocaleSchema = z.enum(["en", "nb-NO", "pt-BR"]);
 export type VoiceLocale = z.infer<typeof VoiceLocaleSchema>;
 
+/** English where there is no voice for a language. */
+export const voiceLocaleOf = (value: unknown): VoiceLocale => VoiceLocaleSchema.catch("en").parse(value);
+
 export const VoiceSpeedSchema = z.enum(["slow", "normal", "fast"]);
 export type VoiceSpeed = z.infer<typeof VoiceSpeedSchema>;
 

@@ -2,9 +2,9 @@ import { DICTATION_RECORDING_SAMPLE_LIMIT } from "../dictation/contract";
 import type { CallFailureData } from "../report/breadcrumbs";
 import { type HandledReporter, reportHandledError } from "../report/handled";
 import { createExternalStore, type ExternalStore } from "../stores/external-store";
-import type { VoiceLocale, VoiceReply } from "./contract";
+import { type VoiceLocale, type VoiceReply, voiceLocaleOf } from "./contract";
 import { SPECTRUM_FLOOR, type Spectrum } from "./spectrum";
-import { replyLocale, speakableSentences, voiceLocaleOf } from "./spoken-text";
+import { replyLocale, speakableSentences } from "./spoken-text";
 import {
   type CuePhrases,
   type CueState,

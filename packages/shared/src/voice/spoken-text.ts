@@ -1,7 +1,7 @@
 import type { Nodes } from "mdast";
 import { readMarkdown } from "../values/markdown";
 import { utf8Length } from "../values/utf8";
-import { type VoiceLocale, VoiceLocaleSchema } from "./contract";
+import { type VoiceLocale, VoiceLocaleSchema, voiceLocaleOf } from "./contract";
 
 // What of a text is said aloud, in which pieces and in which language.
 
@@ -123,8 +123,6 @@ export function guessSpeechLocale(text: string): VoiceLocale | undefined {
   const [best, next] = counts;
   return best && next && best.count - next.count >= CLEAR_LEAD ? best.locale : undefined;
 }
-
-export const voiceLocaleOf = (value: unknown): VoiceLocale => VoiceLocaleSchema.catch("en").parse(value);
 
 /** In which language a reply is spoken: its own, else the person's, else the application's. */
 export const replyLocale = (text: string, profile?: string | null, app?: string | null): VoiceLocale =>

@@ -1,6 +1,7 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
+import type { CallState } from "@mivo/shared/voice/conversation";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { type CallState, type MascotFrame, scheduleMascotFrames } from "./frames";
+import { type MascotFrame, scheduleMascotFrames } from "./frames";
 
 const TICK = 1000 / 15;
 

@@ -1,4 +1,5 @@
 import type { ExternalStore } from "@mivo/shared/stores/external-store";
+import type { CallState } from "@mivo/shared/voice/conversation";
 import { FRAME_ADDRESSES } from "./frame-pictures";
 
 export type MascotFrame =
@@ -12,7 +13,6 @@ export type MascotFrame =
   | "blink-talk-half"
   | "blink-talk-open";
 
-export type CallState = "idle" | "listening" | "paused" | "sending" | "thinking" | "speaking" | "error";
 type Opening = "closed" | "half" | "open";
 
 const MOUTH_FRAMES: Readonly<Record<Opening, readonly [eyeOpen: MascotFrame, eyeClosed: MascotFrame]>> = {
