@@ -89,12 +89,13 @@ export function ensureTestScreen() {
   ensureForTests(isThere, ["xvfb", "openbox", "dbus", "at-spi2-core"]);
 }
 
-/** A voice that tests dictate with, and the recogniser that hears it. */
+/** Voices that tests dictate with, and the recogniser that hears it. */
 export function ensureTestSpeech() {
   if (process.platform !== "linux") return;
   const isThere =
-    ["flite", "pocketsphinx_batch"].every(isOnPath) && existsSync("/usr/share/pocketsphinx/model/en-us");
-  ensureForTests(isThere, ["flite", "pocketsphinx", "pocketsphinx-en-us"]);
+    ["flite", "espeak-ng", "pocketsphinx_batch"].every(isOnPath) &&
+    existsSync("/usr/share/pocketsphinx/model/en-us");
+  ensureForTests(isThere, ["flite", "espeak-ng", "pocketsphinx", "pocketsphinx-en-us"]);
 }
 
 /** Everything that `npm start` and `npm test` need before they begin. */

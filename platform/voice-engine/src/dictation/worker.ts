@@ -16,7 +16,7 @@ async function openEngine(path: string): Promise<Engine> {
     const { begin, feed } = openSpeechDetection(path);
     return { begin, feed: (pcm) => ({ text: "", probability: feed(pcm) }), finish: async () => "" };
   }
-  const { begin, feed, finish } = await openTranscription(path);
+  const { begin, feed, finish } = await openTranscription(path, process.env.MIVO_DICTATION_LANGUAGE);
   return {
     begin,
     feed(pcm) {
