@@ -23,7 +23,7 @@ const open = (hash: string) =>
     location.hash = next;
   }, hash);
 
-/** Adds a connector that lacks its key, and turns it on for Ana. */
+/** Adds a connector that lacks its two keys, and turns it on for Ana. */
 async function addWithoutKey(name: string): Promise<void> {
   const connection = await mivo.page.evaluate(() => window.mivo?.connection());
   const runtime = await connectClient(ConnectionSchema.parse(connection));
@@ -32,7 +32,7 @@ async function addWithoutKey(name: string): Promise<void> {
     return result as { readonly account_version: number; readonly entry: { readonly id: string } };
   };
   const { account_version } = await ask({ kind: "status" });
-  const env = { MAIL_KEY: `\${MAIL_KEY}` };
+  const env = { MAIL_KEY: `\${MAIL_KEY}`, MAIL_USER: `\${MAIL_USER}` };
   const transport = { type: "stdio" as const, command: process.execPath, args: [program, "stdio"], env };
   const { entry } = await ask({ kind: "add", account_version, definition: { name, transport } });
   const { records } = await runtime.call("records_list", { collection: "coworkers" });
@@ -51,7 +51,10 @@ it("lets the person see to a connector that a chat had to go without, and the te
   await page.getByText("This chat opened without Mail.").waitFor();
   await desktop.send("write-clipboard", { text: "the-key-of-the-mail" });
   await button("Add the key").click();
-  await button("Paste and save").click();
+  for (const key of ["MAIL_KEY", "MAIL_USER"]) {
+    await page.getByRole("dialog", { name: `Add the key: ${key}` }).waitFor();
+    await button("Paste and save").click();
+  }
   await page.getByText("This chat opened without Mail.").waitFor({ state: "detached" });
 
   await page.getByRole("textbox", { name: "Message Ana" }).fill('ask to use Mail echo {"message":"hello"}');

@@ -1,9 +1,11 @@
+import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useState } from "react";
+import { useStore } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
 import { type ConnectorClient, useConnectorsClient } from "./client";
 import { ConnectorKeyDialog } from "./credential-dialogs";
-import { dismissConnectorReport, setConnectorReportPrompt, useConnectorReportPrompt } from "./left-out";
-import { connectorName } from "./names";
+import { setConnectorReportPrompt, useConnectorReportPrompt } from "./left-out";
+import { connectorName, keyDialogTitle } from "./names";
 import { useReading } from "./reading";
 import { connectorAccountStatus, saveConnectorKey } from "./rows";
 import { ConnectorSignInDialog } from "./sign-in-dialog";
@@ -14,6 +16,7 @@ async function readConnector(client: ConnectorClient, id: string) {
   return row ? { row, accountVersion: status.account_version } : null;
 }
 
+const NO_REVISION = createExternalStore(0);
 const closePrompt = () => setConnectorReportPrompt(null);
 
 interface ConnectorFixForChatProps {
@@ -30,7 +33,9 @@ export function ConnectorFixForChat({ chatId, onFixed }: ConnectorFixForChatProp
   const connectorId = prompt?.connectorId ?? "";
   const [busy, setBusy] = useState(false);
   const read = (reader: ConnectorClient) => readConnector(reader, connectorId);
-  const { value, status } = useReading(prompt && client, connectorId, read, "connectors.rows");
+  const revision = useStore(client?.revision ?? NO_REVISION);
+  const readKey = `${connectorId} ${revision}`;
+  const { value, status } = useReading(prompt && client, readKey, read, "connectors.rows");
   const known = value?.row.entry.id === connectorId ? value : null;
   const keys = Object.keys(known?.row.keys ?? {});
   const key = keys.find((name) => known?.row.keys[name] === false) ?? keys[0];
@@ -40,10 +45,6 @@ export function ConnectorFixForChat({ chatId, onFixed }: ConnectorFixForChatProp
   }, [prompt, cannotHelp]);
   useEffect(() => closePrompt, []);
   if (!prompt || !client || !known) return null;
-  const finish = (reason: "missing_key" | "sign_in_expired") => {
-    dismissConnectorReport(chatId, { connector_id: connectorId, reason });
-    onFixed();
-  };
 
   const { row, accountVersion } = known;
   if (prompt.mode === "signIn")
@@ -54,16 +55,16 @@ export function ConnectorFixForChat({ chatId, onFixed }: ConnectorFixForChatProp
         client={client}
         accountVersion={accountVersion}
         onClose={closePrompt}
-        onChange={async () => {
-          const next = await connectorAccountStatus(client, row.entry, accountVersion);
-          if (next?.signIn === "signed_in") finish("sign_in_expired");
-        }}
+        onChange={() => {}}
+        onSaved={onFixed}
       />
     );
   if (key === undefined) return null;
   return (
     <ConnectorKeyDialog
-      title={text("connectors.detail.addKey")}
+      // There may be a further one.
+      key={key}
+      title={keyDialogTitle(text("connectors.detail.addKey"), key, row.keys)}
       keyName={key}
       busy={busy}
       failed={false}
@@ -72,7 +73,7 @@ export function ConnectorFixForChat({ chatId, onFixed }: ConnectorFixForChatProp
         setBusy(true);
         const isSaved = await saveConnectorKey(client, accountVersion, row.entry, name, pasted);
         setBusy(false);
-        if (isSaved) finish("missing_key");
+        if (isSaved) onFixed();
         return isSaved;
       }}
     />

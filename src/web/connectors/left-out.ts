@@ -8,6 +8,7 @@ import { useStoreSelector } from "../hooks/use-store";
 import type { I18n } from "../i18n/use-i18n";
 import { connectorSettingsRoute } from "../router/hashes";
 import { navigate } from "../router/router";
+import { getSessionStatuses } from "../stores/sessions";
 import type { BannerAction } from "../ui/banner";
 import { useConnectorsClient } from "./client";
 import { connectorSetupFailureKey } from "./setup";
@@ -72,6 +73,14 @@ export function dismissConnectorReport(
 ): void {
   setConnectorReports(chatId, new Set(fixedStore.getSnapshot().get(chatId)).add(reportKey(item)));
   setConnectorReportPrompt(null);
+}
+
+/** No chat asks for what the person has just seen to, wherever that was. */
+export function noteConnectorFixed(connectorId: string, reason: "missing_key" | "sign_in_expired"): void {
+  for (const { connector_report: report } of getSessionStatuses().values()) {
+    const item = report?.left_out.find((each) => each.connector_id === connectorId && each.reason === reason);
+    if (report && item) dismissConnectorReport(report.chat_id, item);
+  }
 }
 
 /** Why the chat went without a connector, unless its own state says so already. */

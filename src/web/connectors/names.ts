@@ -22,5 +22,12 @@ export const connectorName = ({ entry }: Named, text: I18n["text"]): string =>
 export const browserToolName = (key: ConnectorBuiltIn["key"], text: I18n["text"]): string =>
   key === "cua-driver" ? text("settings.browsers.computer.title") : "Claude in Chrome";
 
+/** What a dialog for one key does, and for which where there are several. */
+export const keyDialogTitle = (
+  action: string,
+  key: string,
+  keys: Readonly<Record<string, boolean>>,
+): string => (Object.keys(keys).length > 1 ? `${action}: ${key}` : action);
+
 export const connectorSignInRowKey = ({ definition }: Pick<ConnectorEntry, "definition">): MessageKey =>
   definition.sign_in === true ? "connectors.row.signInNeeded" : "connectors.row.signInUnknown";

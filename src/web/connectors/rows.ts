@@ -6,6 +6,7 @@ import { aiAppName } from "../engines/apps/names";
 import { useStore } from "../hooks/use-store";
 import { useInstalledHarnesses } from "../stores/harnesses";
 import { type ConnectorClient, READS_AT_ONCE } from "./client";
+import { noteConnectorFixed } from "./left-out";
 import { useReading } from "./reading";
 
 /** One connector that the person has added, with all that its lists say about it. */
@@ -130,6 +131,9 @@ export async function saveConnectorKey(
           connector: { kind: "edit", account_version, id, if_version, definition },
         })
       : (await client.editKeys(account_version, entry, { [name]: value })) !== null;
-  if (isSaved) client.noteChange();
-  return isSaved;
+  if (!isSaved) return false;
+  const left = (await client.status(id))?.keys ?? {};
+  client.noteChange();
+  if (!Object.values(left).includes(false)) noteConnectorFixed(id, "missing_key");
+  return true;
 }

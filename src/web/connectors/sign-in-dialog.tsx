@@ -9,6 +9,7 @@ import { Button } from "../ui/button";
 import { HeadedDialog } from "../ui/dialog";
 import type { ConnectorClient } from "./client";
 import { ConnectorNameField, CredentialBlock, CredentialDialogActions, Note } from "./credential-dialogs";
+import { noteConnectorFixed } from "./left-out";
 import { type ConnectorSignInOutcome, openSignInWindow, runConnectorSignIn } from "./sign-in";
 
 const STATUS_WAIT_MS = 1000;
@@ -63,6 +64,7 @@ export function ConnectorSignInDialog(props: ConnectorSignInDialogProps) {
       client.recordSignIn(connector.entry.id, outcome.state === "failed");
     onChange();
     if (outcome.state !== "saved") return setPhase(outcome);
+    noteConnectorFixed(outcome.entry.id, "sign_in_expired");
     onSaved?.(outcome.entry);
     onClose();
   }

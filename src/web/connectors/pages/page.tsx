@@ -14,7 +14,7 @@ import { BelowTitleBar } from "../../window/chrome";
 import { type ConnectorClient, useConnectorsClient, useRegistryAvatar } from "../client";
 import { ConnectorKeyDialog } from "../credential-dialogs";
 import { ConnectorRowTitle, RetryFailedLine } from "../display";
-import { browserToolName, connectorName } from "../names";
+import { browserToolName, connectorName, keyDialogTitle } from "../names";
 import { useReading } from "../reading";
 import { type ConnectorRow, connectorAccountStatus, saveConnectorKey } from "../rows";
 import { useConnectorPlaces, useConnectorSwitches } from "../scopes";
@@ -224,7 +224,11 @@ function ReadConnectorDetail(props: ReadConnectorDetailProps) {
       </DetailColumns>
       {open === "key" && account.key && (
         <ConnectorKeyDialog
-          title={text(account.missingKey ? "connectors.detail.addKey" : "connectors.detail.replaceKey")}
+          title={keyDialogTitle(
+            text(account.missingKey ? "connectors.detail.addKey" : "connectors.detail.replaceKey"),
+            account.key,
+            row.keys,
+          )}
           keyName={account.key}
           busy={busy}
           failed={false}
