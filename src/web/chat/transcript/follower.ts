@@ -1,3 +1,4 @@
+import { scrollIntoViewNearest } from "../../ui/scroll";
 import {
   distanceFromBottom,
   isNearBottom,
@@ -24,6 +25,8 @@ export const UNMOUNTED_SCROLL: TranscriptScroll = {
   changed: () => {},
   resized: () => {},
   openAtEnd: () => {},
+  answered: () => {},
+  cameUp: () => {},
 };
 
 /** A virtual list says by itself when it changed. */
@@ -40,6 +43,7 @@ export function createFollower(
   let isPaused = false;
   let isGliding = false;
   let isInteracting = false;
+  let awaitsRequest = false;
   let lastTop = 0;
   let seen = contentOf(node);
   let seenSize = sizeOf(node);
@@ -82,6 +86,7 @@ export function createFollower(
     node,
     following: true,
     pauseFollowing(element) {
+      awaitsRequest = false;
       if (element.scrollTop <= 0) return;
       scroll.following = false;
       isPaused = true;
@@ -101,6 +106,13 @@ export function createFollower(
       follow();
       setChips(NO_CHIPS);
       jump();
+    },
+    answered() {
+      awaitsRequest = true;
+    },
+    cameUp(request) {
+      if (awaitsRequest && !scroll.following) scrollIntoViewNearest(request);
+      awaitsRequest = false;
     },
   };
 

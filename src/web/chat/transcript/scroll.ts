@@ -46,6 +46,10 @@ export interface TranscriptScroll {
   /** What stands there took another size. */
   readonly resized: () => void;
   readonly openAtEnd: () => void;
+  /** The person answered one of several requests, and the next one comes up. */
+  readonly answered: () => void;
+  /** Brings such a request into view, unless the person has gone elsewhere. */
+  readonly cameUp: (request: Element | null) => void;
 }
 
 export const TranscriptScrollContext = createContext<TranscriptScroll | null>(null);

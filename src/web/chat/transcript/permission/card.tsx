@@ -1,3 +1,4 @@
+import { useContext, useEffect, useRef } from "react";
 import type { I18n } from "../../../i18n/use-i18n";
 import { ShieldNote } from "../../../ui/shield-note";
 import { AskPreviewBox, askText } from "../../wording/ask-text";
@@ -18,6 +19,7 @@ import {
 } from "../../wording/step-keys";
 import type { PermissionRecord } from "../model/model";
 import { QuestionCard } from "../questions/card";
+import { TranscriptScrollContext } from "../scroll";
 import { AskDetails, type Details, type InsteadAction, PermissionPrompt } from "./prompt";
 
 type Text = I18n["text"];
@@ -212,19 +214,33 @@ interface PermissionGroupProps extends PermissionHandlers {
 export function PermissionGroup(props: PermissionGroupProps) {
   const { permission, target, agent, text, formatTime, locked, answering, onApprove, onDeny, onInstead } =
     props;
-  const { requestId, pending, at } = permission;
+  const { requestId, pending, waiting, at } = permission;
   const session = target === undefined ? [] : ([target] as const);
+  const scroll = useContext(TranscriptScrollContext);
+  const group = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (pending) scroll?.cameUp(group.current);
+  }, [pending, scroll]);
+  const answerWith = (answer: PermissionHandlers["onApprove"]) => () => {
+    if (waiting > 0) scroll?.answered();
+    answer(requestId, ...session);
+  };
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would take its controls' state over.
-    <div role="group" aria-label={text("chat.permission.groupLabel")} className="flex flex-col gap-space-4">
+    <div
+      ref={group}
+      role="group"
+      aria-label={text("chat.permission.groupLabel")}
+      className="flex flex-col gap-space-4"
+    >
       <PermissionItem
         permission={permission}
         agent={agent}
         text={text}
         time={formatTime(new Date(at))}
         disabled={locked || answering === requestId || !pending}
-        onApprove={() => onApprove(requestId, ...session)}
-        onDeny={() => onDeny(requestId, ...session)}
+        onApprove={answerWith(onApprove)}
+        onDeny={answerWith(onDeny)}
         onInstead={onInstead && ((instructions) => onInstead(requestId, instructions, ...session))}
       />
     </div>
