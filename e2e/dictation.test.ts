@@ -82,3 +82,60 @@ it.runIf(isOnLinux)("tells speech from silence, frame by frame", async () => {
   expect(Math.max(...scores.slice(0, 30))).toBeLessThan(0.2);
   expect(Math.max(...scores.slice(30))).toBeGreaterThan(0.9);
 });
+
+it("downloads a voice that is understood, and plays how it sounds before that", async () => {
+  const { page } = mivo;
+  await page.evaluate(() => {
+    location.hash = "#/settings";
+  });
+  const voice = page.locator("#voice-settings");
+  await voice.getByRole("button", { name: "Play a preview of Heart" }).click();
+  await voice.getByRole("button", { name: "Stop preview" }).waitFor();
+  await voice.getByRole("button", { name: "Play a preview of Heart" }).waitFor();
+
+  await voice.getByRole("combobox", { name: "English voice" }).selectOption("Puck");
+  await voice.getByRole("button", { name: "Download", exact: true }).click();
+  // The size that the person agrees to.
+  await page
+    .getByRole("dialog")
+    .getByRole("button", { name: /^Download \d/ })
+    .click();
+  await voice.getByText(/^Ready/).waitFor();
+
+  const heard = await page.evaluate(sayAndListen, WORDS);
+  expect(heard).toBe(WORDS);
+});
+
+/** Has the voice say the words, and the dictation write down what it said. */
+async function sayAndListen(text: string): Promise<string> {
+  const mivo = window.mivo;
+  const [chat, id, sessionId] = ["chat", "utterance", crypto.randomUUID()];
+  const bytes: number[] = [];
+  const stop = mivo?.onVoice((pushed) => {
+    const { type, pcm } = pushed as { readonly type?: "audio"; readonly pcm: Uint8Array };
+    if (type === "audio") bytes.push(...pcm);
+  });
+  await mivo?.voice({ action: "attach", chat });
+  await mivo?.voice({ action: "speak", chat, id, text, locale: "en", voice: "Puck", speed: "normal" });
+  await mivo?.voice({ action: "detach", chat });
+  stop?.();
+
+  const [spoken, heard] = [24_000, 16_000];
+  const samples = Float32Array.from(new Int16Array(new Uint8Array(bytes).buffer), (value) => value / 32_768);
+  const buffer = new AudioBuffer({ length: samples.length, sampleRate: spoken });
+  buffer.copyToChannel(samples, 0);
+  const seconds = buffer.duration + 1;
+  const context = new OfflineAudioContext(1, Math.ceil(seconds * heard), heard);
+  const source = new AudioBufferSourceNode(context, { buffer });
+  source.connect(context.destination);
+  source.start(0.5);
+  const sound = [...(await context.startRendering()).getChannelData(0)];
+
+  await mivo?.dictationSpeech({ action: "begin", sessionId });
+  for (let sequence = 0; sequence * heard < sound.length; sequence += 1) {
+    const pcm = sound.slice(sequence * heard, (sequence + 1) * heard);
+    await mivo?.dictationSpeech({ action: "feed", sessionId, sequence, pcm });
+  }
+  const reply = await mivo?.dictationSpeech({ action: "finish", sessionId });
+  return (reply as { readonly text: string }).text;
+}

@@ -20,6 +20,9 @@ const MODELS = {
   },
 };
 
+/** What a voice of its own takes in a finished build: people see that size before they download one. */
+const STYLE_BYTES = 522_240;
+
 /** Runs as a program of its own, without a search path: a shell reads the first lines, and Node all of them. */
 export const PROGRAM_START = `#!/bin/sh\n":" //; exec "${process.execPath}" "$0" "$@"\n;`;
 
@@ -68,7 +71,7 @@ export function packVoiceRelease(root, program) {
       voice,
       {
         model: { path: style.engine, ...model, url: `https://models.mivo.test/speech/voice/${style.engine}` },
-        style: add(`${voice.toLowerCase()}.json`, Buffer.from(JSON.stringify(style))),
+        style: add(`${voice.toLowerCase()}.json`, Buffer.from(JSON.stringify(style).padEnd(STYLE_BYTES))),
       },
     ];
   });

@@ -33,12 +33,18 @@ const SettingsSchema = z.strictObject({
   access_token_seconds: z.int().min(1).optional(),
   /** What the settings site answers at /version.json. */
   version_json: z.record(z.string(), z.unknown()).optional(),
+  /** How fast a person's connection is; without it as fast as this computer. */
+  bytes_per_second: z.int().min(1).nullable().optional(),
 });
 export type Settings = z.infer<typeof SettingsSchema>;
 
 export function createControl(state: State, received: () => readonly Received[]) {
   let faults: { left: number; readonly fault: z.infer<typeof FaultSchema> }[] = [];
-  let settings: Required<Settings> = { access_token_seconds: 3600, version_json: {} };
+  let settings: Required<Settings> = {
+    access_token_seconds: 3600,
+    version_json: {},
+    bytes_per_second: null,
+  };
 
   const control = {
     /** Makes the next requests for a path fail or wait. */

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { setTimeout as sleep } from "node:timers/promises";
 import { gunzipSync } from "node:zlib";
 
 /** Larger than any minidump that a crash leaves. */
@@ -64,12 +65,26 @@ export function readRequest(request: IncomingMessage, origin: string): ServiceRe
   };
 }
 
-export function sendReply(response: ServerResponse, { status = 200, headers, body }: ServiceReply): void {
+export function sendReply(
+  response: ServerResponse,
+  { status = 200, headers, body }: ServiceReply,
+  bytesPerSecond = Number.POSITIVE_INFINITY,
+): void {
   const raw = typeof body === "string" || body instanceof Uint8Array;
   response.writeHead(status, {
     "content-type": raw ? "text/plain; charset=utf-8" : "application/json",
     "cache-control": "no-store",
     ...headers,
   });
-  response.end(raw ? body : JSON.stringify(body ?? {}));
+  const step = Math.ceil(bytesPerSecond / 20);
+  if (body instanceof Uint8Array && body.length > step) void sendSlowly(response, body, step);
+  else response.end(raw ? body : JSON.stringify(body ?? {}));
+}
+
+async function sendSlowly(response: ServerResponse, body: Uint8Array, step: number): Promise<void> {
+  for (let at = 0; at < body.length && !response.destroyed; at += step) {
+    response.write(body.subarray(at, at + step));
+    await sleep(50);
+  }
+  response.end();
 }

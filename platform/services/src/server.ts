@@ -95,7 +95,7 @@ export async function startServices({
     const fault = await control.faultFor(new URL(request.url ?? "/", origin).pathname);
     if (fault) sendReply(response, fault);
     else if (!(await signIn.handle(request, response)) && !(await relay.handle(request, response)))
-      sendReply(response, await reply(request));
+      sendReply(response, await reply(request), control.settings().bytes_per_second ?? undefined);
   };
 
   server.on("request", (request, response) => {

@@ -245,6 +245,7 @@ function createInstaller({
 
   /** Downloads a file behind what is here already, and checks it. */
   async function receive(file: ReleaseDownload, offset: number, signal: AbortSignal): Promise<void> {
+    update({ phase: "downloading" });
     try {
       await layout.receive(
         fetch,

@@ -13,6 +13,7 @@ import { SettingsDialogRow } from "../ui/settings-dialog";
 import { SETTINGS_LIST_CLASSES, SettingsRow } from "../ui/settings-row";
 import { Switch } from "../ui/switch";
 import { setTheme, type ThemePreference, useTheme } from "../ui/theme";
+import { VoiceModelRow } from "../voice/voice-model-row";
 import { ArchivedProjectsRow } from "./archived-projects";
 import { changeSettings, changeSettingsOrTell } from "./change";
 import { MoveToStableOffer } from "./channel-move";
@@ -40,6 +41,7 @@ export function PreferencesSection() {
           </SettingsRow>
           <EnterKeySetting />
           <DictationModelSetting />
+          <VoiceModelRow />
           <DensitySetting />
           <NotificationsSetting />
           {!featureOff("loginItem") && <StartAtLoginSetting />}

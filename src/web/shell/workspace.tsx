@@ -31,6 +31,10 @@ const DictationModelDialogs = lazyComponent(
   async () => (await import("../dictation/model-dialogs")).DictationModelDialogs,
 );
 
+const VoiceModelDialogs = lazyComponent(
+  async () => (await import("../voice/model-dialogs")).VoiceModelDialogs,
+);
+
 /** All that a person sees and has going on while they are signed in. Another account gets another one. */
 export function Workspace({ owner }: { readonly owner: RecordOwner }) {
   const isFirstScreenReady = useFirstScreenReady();
@@ -45,6 +49,7 @@ export function Workspace({ owner }: { readonly owner: RecordOwner }) {
           <Suspense>
             <NeedsYouBackground />
             <DictationModelDialogs />
+            <VoiceModelDialogs />
           </Suspense>
         </RenderFailureBoundary>
       )}

@@ -47,9 +47,12 @@ export const useAccount = (): AccountState => useStore(accountStore);
 export const useProfile = (): Profile | null => useStore(profileStore);
 export const useAccountFlow = (): AccountFlow => useStore(accountFlowStore);
 
-/** Calls and dictation need our servers. */
-export const hasBrainstormFeature = (): boolean => !accountStore.getSnapshot().offline;
-export const useBrainstormEnabled = (): boolean => useStoreSelector(accountStore, ({ offline }) => !offline);
+/** Voice calls are for accounts that have them, while our servers can be reached. */
+const hasBrainstorm = ({ account, offline }: AccountState): boolean =>
+  !offline && account?.features?.brainstorm === true;
+
+export const hasBrainstormFeature = (): boolean => hasBrainstorm(accountStore.getSnapshot());
+export const useBrainstormEnabled = (): boolean => useStoreSelector(accountStore, hasBrainstorm);
 
 interface AccountIdentity {
   readonly email: string | null;
