@@ -1,6 +1,6 @@
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
-import { useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { aiAppName } from "../engines/apps/names";
 import { type EngineEligibility, useEngineEligibility } from "../engines/eligibility";
 import type { EngineChoice } from "../engines/engine-menu";
@@ -35,10 +35,15 @@ export function useNewChatEngine({ engine, model }: Pick<Coworker, "engine" | "m
   const { default_mode: mode } = useSettings();
   // They tell which models are the ones that cannot run in the mode.
   const { byHarness } = useModelCatalogues();
-  const [chosen, setChosen] = useState<ChatEngine>({
-    ...{ engine: engine ?? "", model: model ?? "", automaticModel: false },
-    ...{ options: {}, picked: false },
-  });
+  const [own, setChosen] = useState<ChatEngine | null>(null);
+  const chosen = useMemo(
+    () =>
+      own ?? {
+        ...{ engine: engine ?? "", model: model ?? "", automaticModel: false },
+        ...{ options: {}, picked: false },
+      },
+    [own, engine, model],
+  );
   const isBlocked = modelBlockedInMode(chosen.engine, chosen.model, mode);
   const fitted = isBlocked ? { ...chosen, model: "", automaticModel: true, options: {} } : chosen;
   useEffect(() => {

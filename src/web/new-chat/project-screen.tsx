@@ -32,7 +32,7 @@ export function ProjectNewChatScreen({ route, platform, narrow }: ProjectNewChat
     pickCoworker(coworkers, firstId);
   if (!coworker) return <UnavailableChat />;
   return (
-    <ProjectNewChatBody
+    <ThreadNewChatBody
       key={`${project.id}:${coworker.id}`}
       project={project}
       coworker={coworker}
@@ -44,7 +44,7 @@ export function ProjectNewChatScreen({ route, platform, narrow }: ProjectNewChat
   );
 }
 
-interface ProjectNewChatBodyProps extends Frame {
+interface ThreadNewChatBodyProps extends Frame {
   readonly project: Row<"projects">;
   readonly coworker: Row<"coworkers">;
   readonly coworkers: readonly Row<"coworkers">[];
@@ -52,7 +52,7 @@ interface ProjectNewChatBodyProps extends Frame {
   readonly takeTaskRun: ProjectNewChatScreenProps["route"]["takeTaskRun"];
 }
 
-function ProjectNewChatBody(props: ProjectNewChatBodyProps) {
+function ThreadNewChatBody(props: ThreadNewChatBodyProps) {
   const { project, coworker, coworkers, takeTaskRun, ...frame } = props;
   const { text } = useI18n();
   const choice = useNewChatEngine(coworker.value);

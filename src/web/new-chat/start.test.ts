@@ -113,6 +113,15 @@ it("goes on with the same chat after a stop", async () => {
   await expectOneChat("say hello");
 });
 
+it("starts one chat though the person has it started anew on the way", async () => {
+  const screen = openScreen();
+  const first = screen.write("say hello");
+  await screen.setsOut();
+  screen.restart();
+  await first;
+  await expectOneChat("say hello");
+});
+
 it("finds the chat again after a reload in mid-start", async () => {
   const before = openScreen();
   const lost = before.write("say hello");

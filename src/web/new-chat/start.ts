@@ -81,6 +81,8 @@ interface NewChatStart {
   readonly again: () => Promise<void>;
   /** The same in a new folder, where the one made for the chat is gone. */
   readonly sendToNewFolder: () => Promise<void>;
+  /** Gives up the start that is under way, for another one with the same message. */
+  readonly restart: () => void;
   readonly stop: () => void;
   readonly clearFailure: () => void;
   /** Opens the chat when it has started, until the returned function is called. */
@@ -237,6 +239,12 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
       clearArrived(draftId, earlier.key);
   }
 
+  function stop() {
+    latest.abort();
+    const current = state.getSnapshot();
+    if (current.phase === "starting") step({ type: "ended", start: current.start, failure: null });
+  }
+
   return {
     state,
     send() {
@@ -249,11 +257,11 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     },
     again: () => begin(false),
     sendToNewFolder: () => begin(true),
-    stop() {
-      latest.abort();
-      const current = state.getSnapshot();
-      if (current.phase === "starting") step({ type: "ended", start: current.start, failure: null });
+    restart() {
+      stop();
+      void begin(false);
     },
+    stop,
     clearFailure: () => step({ type: "mended" }),
     show() {
       isShown = true;

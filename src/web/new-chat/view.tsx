@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useMemo, useState } from "react";
 import { DraftComposer } from "../chat/composer/draft-composer";
 import type { FocusRequest } from "../chat/composer/input";
 import type { Row } from "../chat/delivery/start/planner";
-import { WorkingIndicator } from "../chat/notices/working-indicator";
 import {
   ChatPanelPlace,
   PanelProvider,
@@ -16,7 +15,6 @@ import { MessageBubble } from "../chat/transcript/bubbles";
 import type { StartFailure } from "../coworkers/start-result";
 import type { WindowPlatform } from "../device/platform";
 import { refreshHarnesses } from "../engines/apps/harness-refresher";
-import { isLoginRequiredCode } from "../engines/apps/login-detection";
 import { aiAppName } from "../engines/apps/names";
 import type { EngineEligibility } from "../engines/eligibility";
 import { useStableCallback } from "../hooks/stable-callback";
@@ -37,8 +35,11 @@ import { NewChatEngineControl } from "./engine-control";
 import { chatStartFailureCopy, startFailureBanner } from "./failure-copy";
 import { notReadyBanner } from "./not-ready";
 import type { NewChatStarting } from "./start";
+import { StartingStatus } from "./starting-status";
 
 const PANEL = <ChatPanelPlace />;
+/** The Runtime knew better than the page which AI apps are ready. */
+const ENGINE_REFUSALS: ReadonlySet<string> = new Set(["login_required", "no_harness_available"]);
 /** The system's timers run at once when they are to wait for longer. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
@@ -189,9 +190,10 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
         {isStarting ? (
           <>
             <MessageBubble author="user" text={state.start.text} files={state.start.files} />
-            <WorkingIndicator
-              label={text(waitsForLimits ? "limits.compile.loading" : "chat.composer.sending")}
-              starting
+            <StartingStatus
+              engine={engines.startEngine}
+              waitsForLimits={waitsForLimits}
+              onRestart={start.restart}
               action={isReadOnly ? null : <StopButton agent={agent} onStop={stop} />}
             />
           </>
@@ -248,7 +250,7 @@ function useStartFailureToasts(failure: StartFailure | null, retry: () => void) 
 /** What keeps the chat from starting may be over, or be known only since a start has failed. */
 function useNewestReason(engine: string, { reason, limit }: EngineEligibility, failure: StartFailure | null) {
   const isBlocked = reason !== null;
-  const refused = failure?.kind === "runtime" && isLoginRequiredCode(failure.error.code);
+  const refused = failure?.kind === "runtime" && ENGINE_REFUSALS.has(failure.error.code);
   const resetsAt = limit?.resetsAt ?? null;
   useEffect(() => {
     const look = () => void refreshHarnesses(true, false, engine === "" ? undefined : { check: engine });
