@@ -58,6 +58,8 @@ function installPackages() {
   if (!installLocked() && !(aptInstall("python3", "make", "g++") && installLocked())) {
     stop("The npm packages could not be installed. See npm's message above, then run the command again.");
   }
+  // Small; what it needs to know comes with dictation itself. Without it Mivo does all but dictate.
+  if (!isOnPath("pocketsphinx_batch")) aptInstall("pocketsphinx");
   mkdirSync(dirname(installedStamp), { recursive: true });
   writeFileSync(installedStamp, wanted);
 }

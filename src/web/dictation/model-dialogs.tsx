@@ -41,6 +41,7 @@ function RemoveDialog({ status, busy, controls }: ModelDialogProps) {
       confirmLabel={text("dictation.settings.row.remove")}
       confirmTrack="dictation.settings.row.remove"
       busy={busy}
+      availableReadOnly
       onCancel={() => controls.open(null)}
       onConfirm={() => void controls.execute("remove")}
     />

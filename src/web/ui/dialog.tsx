@@ -166,6 +166,8 @@ interface ConfirmDialogProps {
   readonly busy?: boolean;
   readonly confirmDisabled?: boolean;
   readonly danger?: boolean;
+  /** Its buttons stay usable while the page shows its read-only copy. */
+  readonly availableReadOnly?: boolean;
 }
 
 export function ConfirmDialog({ open, ...dialog }: ConfirmDialogProps) {
@@ -187,6 +189,7 @@ function OpenConfirmDialog({
   busy = false,
   confirmDisabled = false,
   danger = false,
+  availableReadOnly = false,
 }: Omit<ConfirmDialogProps, "open">) {
   const titleId = useId();
   const cancel = useRef<HTMLButtonElement>(null);
@@ -214,7 +217,14 @@ function OpenConfirmDialog({
       {body && <p className="text-pretty text-secondary">{body}</p>}
       {children}
       <DialogActions>
-        <Button variant="secondary" track={cancelTrack} ref={cancel} disabled={busy} onClick={onCancel}>
+        <Button
+          variant="secondary"
+          track={cancelTrack}
+          ref={cancel}
+          disabled={busy}
+          availableReadOnly={availableReadOnly}
+          onClick={onCancel}
+        >
           {cancelLabel}
         </Button>
         {confirmLabel !== null && (
@@ -224,6 +234,7 @@ function OpenConfirmDialog({
             busy={busy}
             keepFocusWhileBusy
             disabled={confirmDisabled}
+            availableReadOnly={availableReadOnly}
             onClick={onConfirm}
           >
             {confirmLabel}
