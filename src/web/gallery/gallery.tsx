@@ -18,6 +18,7 @@ import { LimitSpecimens } from "./limits";
 import { MarkdownSpecimens } from "./markdown";
 import { MascotSpecimens } from "./mascot";
 import { MenuSpecimens } from "./menus";
+import { NewChatSpecimens } from "./new-chat";
 import { NoteSpecimens } from "./notes";
 import { NoticeSpecimens } from "./notices";
 import { PanelSpecimens } from "./panels";
@@ -35,6 +36,7 @@ const SECTIONS = {
   rows: RowSpecimens,
   sidebar: SidebarSpecimens,
   engines: EngineSpecimens,
+  "new-chat": NewChatSpecimens,
   connectors: ConnectorSpecimens,
   "first-run": FirstRunSpecimens,
   plans: PlanSpecimens,
