@@ -12,11 +12,15 @@ import type { ComposerDictation } from "./use-composer-dictation";
 /** The text field keeps its focus, and with it the place where the text will go. */
 const keepFocus = (event: { preventDefault(): void }) => event.preventDefault();
 
-const SHAPE =
-  "mivo-touch inline-flex size-control shrink-0 items-center justify-center rounded-composer-control transition-colors duration-(--duration-fast) ease-out";
-const QUIET = "text-secondary enabled:hover:bg-raised enabled:hover:text-primary disabled:text-disabled";
-const STRONG =
-  "bg-accent text-on-accent enabled:hover:bg-accent-hover disabled:bg-disabled-fill disabled:text-disabled";
+/** The buttons in a message box. */
+export const COMPOSER_BUTTON = {
+  shape:
+    "mivo-touch inline-flex size-control shrink-0 items-center justify-center rounded-composer-control transition-colors duration-(--duration-fast) ease-out",
+  quiet: "text-secondary enabled:hover:bg-raised enabled:hover:text-primary disabled:text-disabled",
+  strong:
+    "bg-accent text-on-accent enabled:hover:bg-accent-hover disabled:bg-disabled-fill disabled:text-disabled",
+} as const;
+const { shape: SHAPE, quiet: QUIET, strong: STRONG } = COMPOSER_BUTTON;
 
 interface MicButtonProps {
   readonly message: MessageKey;

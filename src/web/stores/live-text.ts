@@ -90,6 +90,7 @@ export function resetLiveText(): void {
 }
 
 export const getLiveText = liveTextStore.get;
+export const subscribeLiveText = liveTextStore.subscribeTo;
 
 /** What the session is writing now; null reads nothing. */
 export function useLiveTextEntry(sessionId: string | null): LiveText | null {

@@ -51,6 +51,8 @@ export function appendEventBatch(batch: EventBatch, source: EventSource = "runti
   newEvents.emit(addedEvents, source);
 }
 
+export const isCopiedEvent = (event: SessionEvent): boolean => copiedEvents.has(event);
+
 /** Hears once of each event that is new to the page. */
 export const onNewSessionEvents = newEvents.subscribe;
 

@@ -79,6 +79,7 @@ export function listedWithStatus(listed: SessionListEntry, status: SessionStatus
 export const getSessionStatus = statuses.get;
 export const getSessionStatuses = statuses.getSnapshot;
 export const subscribeSessionStatuses = statuses.subscribe;
+export const subscribeSessionStatus = statuses.subscribeTo;
 
 /** One session's status; null reads nothing. */
 export function useSessionStatus(sessionId: string | null): SessionStatus | undefined {

@@ -1,17 +1,21 @@
-import { type ReactNode, useMemo } from "react";
+import { type ReactNode, Suspense, useMemo } from "react";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
 import { useLimitCompileState } from "../../limits/chat-gates";
 import { composerState } from "../../stores/session-status";
+import { lazyComponent } from "../../ui/lazy-component";
 import { useReadOnly } from "../../ui/read-only";
 import { steeringLabels } from "../delivery/steering";
 import { limitsPlaceholder } from "../notices/first-message-limits";
 import { useOpenChat } from "../open/open-chat";
 import { useArrivedDraft } from "./arrived-draft";
+import { useChatCall } from "./call/chat-call";
 import { DraftComposer } from "./draft-composer";
 import type { FocusRequest } from "./input";
 import { ChatModeControl } from "./mode-picker";
 import { composerSending, useComposerSend } from "./send";
+
+const BrainstormCall = lazyComponent(async () => (await import("./call/call")).BrainstormCall);
 
 /** Nearly every message has arrived by then. */
 const SLOW_SENDING_MS = 5000;
@@ -53,6 +57,9 @@ export function ChatComposer({ aside }: ChatComposerProps) {
         { agent },
       );
   const { wanted } = writing;
+  const call = useChatCall(open);
+  const onCall = isDisabled || commands.inFlight ? null : call.start;
+  const voiceStart = useMemo(() => onCall && { agent, onStart: onCall }, [agent, onCall]);
   const focusRequest = useMemo(
     (): FocusRequest | null => wanted && { caret: draft.read().text.length },
     [wanted, draft],
@@ -76,6 +83,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       focusRequest,
       mode: MODE_CONTROL,
       aside,
+      ...(voiceStart && { voiceStart }),
     }),
     [
       text,
@@ -92,14 +100,26 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       isDisabled,
       focusRequest,
       aside,
+      voiceStart,
     ],
   );
-  return (
+  const message = (
     <DraftComposer
       composer={composer}
       draft={draft}
       threadId={chat?.thread_id}
       sending={onItsWay ? (onItsWay.message.personText ?? onItsWay.message.text) : null}
     />
+  );
+  if (!call.begun) return message;
+  return (
+    <Suspense fallback={message}>
+      <BrainstormCall
+        call={call.begun}
+        message={{ ...composer, opensKeyboard: wanted?.writes === true }}
+        onEnd={call.end}
+        again={call.again}
+      />
+    </Suspense>
   );
 }

@@ -51,10 +51,18 @@ export function composerMessage(chatId: string, draftId: string, text: string, p
 }
 
 /** Sends a message; where that fails and may help, the person can do so once more. */
-export function submitComposerMessage(sending: ComposerSending, message: Message): void {
+export function submitComposerMessage(
+  sending: ComposerSending,
+  message: Message,
+  onResult: (result: SendResult) => void = () => {},
+): void {
   const { flight, carrier, dones } = sending;
   flight.run(
-    (finish) => carrier.deliver(message, dones, finish),
+    (finish) =>
+      carrier.deliver(message, dones, (result) => {
+        finish(result);
+        onResult(result);
+      }),
     () => submitComposerMessage(sending, message),
   );
 }

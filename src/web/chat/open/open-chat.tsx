@@ -56,10 +56,15 @@ interface EngineMenuRequests {
   readonly open: () => void;
 }
 
+interface WantedFocus {
+  /** The person asked for it. */
+  readonly writes?: true;
+}
+
 /** The person's place in the composer. */
 export interface Writing {
   /** Another value whenever the composer is to take the focus; null while it leaves it where it is. */
-  readonly wanted: object | null;
+  readonly wanted: WantedFocus | null;
   readonly resume: () => void;
   /** The same where the person wants to write now, which brings up a phone's keyboard. */
   readonly begin: () => void;
@@ -156,7 +161,7 @@ function useEngineMenuRequests(): EngineMenuRequests {
 function useWriting(cameByLink: boolean, questionId: string | undefined): Writing {
   // On a phone the keyboard would cover what the person came to read.
   const isPhone = useCompactHeader();
-  const [wanted, setWanted] = useState<object | null>(() => (isPhone || cameByLink ? null : {}));
+  const [wanted, setWanted] = useState<WantedFocus | null>(() => (isPhone || cameByLink ? null : {}));
   const [sent, setSent] = useState(0);
   const resume = useStableCallback(() => {
     if (!isPhone) setWanted({});
@@ -171,7 +176,7 @@ function useWriting(cameByLink: boolean, questionId: string | undefined): Writin
   return useMemo(
     () => ({
       ...{ wanted, resume, sent },
-      begin: () => setWanted({}),
+      begin: () => setWanted({ writes: true }),
       noteSent: () => setSent((count) => count + 1),
     }),
     [wanted, resume, sent],

@@ -1,0 +1,77 @@
+import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { useEffect, useMemo, useRef, useState } from "react";
+import { guardLazyImport } from "../../../device/app-updated";
+import { bridgeOf } from "../../../device/bridge";
+import { useDictationModel } from "../../../dictation/model-controls";
+import { useStableCallback } from "../../../hooks/stable-callback";
+import { useReadOnly } from "../../../ui/read-only";
+import { useVoiceModel } from "../../../voice/model-controls";
+import { openChatWithIntent, takeChatOpenIntent } from "../../delivery/open-intent";
+import type { OpenChat } from "../../open/open-chat";
+
+/** A call that the person began in the open chat. */
+export interface BegunCall {
+  readonly chatId: string;
+  readonly bridge: MivoBridge;
+  /** The coworker speaks first. */
+  readonly greets: boolean;
+}
+
+export interface ChatCall {
+  readonly begun: BegunCall | null;
+  /** Null where nobody can be called. */
+  readonly start: (() => void) | null;
+  /** Begins another call, also after the chat was left. */
+  readonly again: () => void;
+  readonly end: () => void;
+}
+
+/** Whether the open chat's coworker can be called, and the call with them. */
+export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCall {
+  const isReadOnly = useReadOnly();
+  const isEnabled = chat !== null && history.ready && !source.archived && !isReadOnly;
+  const voice = useVoiceModel(isEnabled);
+  const dictation = useDictationModel();
+  const [call, setCall] = useState<BegunCall | null>(null);
+  const canCall = isEnabled && dictation !== null && voice?.available === true;
+
+  /** The chat on screen; null once it is gone. */
+  const shown = useRef<string | null>(null);
+  const isStarting = useRef(false);
+
+  const begin = useStableCallback(async (greets: boolean) => {
+    const bridge = bridgeOf();
+    if (isStarting.current || !bridge || !dictation || !voice) return;
+    isStarting.current = true;
+    try {
+      const { isReadyToCall } = await guardLazyImport(() => import("./ready-to-call"));
+      const isReady = await isReadyToCall(chat?.coworker_id ?? "", dictation.controls, voice.controls);
+      if (isReady && shown.current === chatId && !document.hidden) setCall({ chatId, bridge, greets });
+    } finally {
+      isStarting.current = false;
+    }
+  });
+  useEffect(() => {
+    shown.current = chatId;
+    return () => {
+      shown.current = null;
+    };
+  }, [chatId]);
+  // Whoever leaves the chat, or can no longer be heard, hangs up.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is about what is left.
+  useEffect(() => () => setCall(null), [chatId, canCall]);
+  useEffect(() => {
+    const greets = canCall ? takeChatOpenIntent(chatId) : undefined;
+    if (greets !== undefined) void begin(greets);
+  }, [canCall, chatId, begin]);
+
+  return useMemo(() => {
+    const start = () => void begin(false);
+    return {
+      begun: call?.chatId === chatId ? call : null,
+      start: canCall ? start : null,
+      again: () => (shown.current === chatId ? start() : openChatWithIntent(chatId, false)),
+      end: () => setCall(null),
+    };
+  }, [canCall, call, chatId, begin]);
+}
