@@ -73,7 +73,7 @@ export function ChatLayout(props: ChatLayoutProps) {
       <div className="relative flex min-h-0 flex-1 has-[>[data-covers-page]]:*:first:invisible">
         <ComposerDropZone
           draftId={draftId}
-          className="relative flex min-h-0 min-w-0 flex-1 flex-col transition-[visibility] duration-(--duration-sheet)"
+          className="group/chat relative flex min-h-0 min-w-0 flex-1 flex-col transition-[visibility] duration-(--duration-sheet)"
         >
           {props.strip}
           <TranscriptScroller
@@ -81,7 +81,7 @@ export function ChatLayout(props: ChatLayoutProps) {
             sent={sent}
             working={working}
             jumpLabel={text("chat.newMessages")}
-            className={`flex flex-col gap-space-16 py-space-20 ${COLUMN_CLASS}`}
+            className={`flex flex-col gap-space-16 py-space-20 group-has-data-in-call/chat:pb-voice-end-clearance ${COLUMN_CLASS}`}
           >
             {!isReadOnly && <BannerSlot banner={banner} />}
             {children}

@@ -74,17 +74,17 @@ export function BrainstormVoiceBar({ loop, message, chat, agent, onEnd }: Brains
   }, [loop, focusRequest, opensKeyboard]);
 
   return (
-    <div className="flex min-w-0 flex-col gap-space-6">
-      <div
-        data-toast-floor
-        className="relative flex min-w-0 flex-col gap-space-4 rounded-xl border border-control bg-surface p-space-4 transition-colors duration-(--duration-fast) ease-out focus-within:border-focus-ring"
-      >
-        <div
-          aria-hidden="true"
-          className="pointer-events-none absolute right-space-20 bottom-full h-illustration-peek-clip overflow-hidden"
-        >
+    <div data-in-call className="flex min-w-0 flex-col">
+      <div aria-hidden="true" className="flex justify-end px-space-20">
+        {/* Placed by none of the boxes around it, so that it may look out over their edge. */}
+        <div className="pointer-events-none absolute h-illustration-peek-clip -translate-y-full overflow-hidden">
           <TalkingMascot state={loop.state} playbackLevel={level} />
         </div>
+      </div>
+      <div
+        data-toast-floor
+        className="mb-space-6 flex min-w-0 flex-col gap-space-4 rounded-xl border border-control bg-surface p-space-4 transition-colors duration-(--duration-fast) ease-out focus-within:border-focus-ring"
+      >
         {isTyping && <KeyboardField id={`${hintId}-field`} loop={loop} message={message} hintId={hintId} />}
         <div className="flex items-center gap-space-4">
           <div className="flex min-w-0 flex-1 items-center gap-space-8 px-space-10 text-body text-secondary leading-composer-line">
@@ -111,7 +111,7 @@ export function BrainstormVoiceBar({ loop, message, chat, agent, onEnd }: Brains
             title={text("brainstorm.voice.turnOffTooltip")}
             {...(!isTyping && { keyShortcuts: "Escape" })}
             onClick={onEnd}
-            className={`${COMPOSER_BUTTON.shape} ${COMPOSER_BUTTON.strong}`}
+            className={`${COMPOSER_BUTTON.shape} bg-danger text-canvas enabled:hover:opacity-90`}
           >
             <Icon name="phone-off" size={18} />
           </BaseButton>
