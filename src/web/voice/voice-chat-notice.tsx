@@ -40,7 +40,7 @@ export function VoiceChatNotice({ chat, voice, installed }: VoiceChatNoticeProps
 
   const show = (title: string, track: MessageKey, onClick: () => void) => (
     // The mascot looks over the edge of what stands below.
-    <div className="pb-space-28">
+    <div className="pb-illustration-peek-clip">
       <Banner
         tone={recovery.kind === "stopped" ? "error" : "neutral"}
         icon={recovery.kind === "stopped" ? "circle-alert" : "circle-arrow-down"}
