@@ -20,6 +20,7 @@ import type { Schedules } from "./schedules/schedules";
 import type { ChatSearch } from "./search/chat-search";
 import type { ProjectSecrets } from "./secrets/project-secrets";
 import type { Sessions } from "./sessions/sessions";
+import type { LimitResumes } from "./usage-limits/limit-resumes";
 
 /** What every part of the daemon can ask for; made once, when the daemon starts. */
 export interface RuntimeContext {
@@ -39,6 +40,7 @@ export interface RuntimeContext {
   readonly proposals: Proposals;
   readonly schedules: Schedules;
   readonly learning: Learning;
+  readonly limitResumes: LimitResumes;
   readonly chatSearch: ChatSearch;
   readonly limits: BindingLimits;
   readonly harnesses: Harnesses;

@@ -31,6 +31,7 @@ import { reportHelpers } from "../sessions/team";
 import { lockFolder } from "../store/folder-lock";
 import { openStore } from "../store/store";
 import { TOOLS } from "../tools";
+import { createLimitResumes } from "../usage-limits/limit-resumes";
 import { RUNTIME_VERSION } from "../version";
 import { createMapTiles } from "../views/map-tiles";
 import { createViews, isViewFilePath, VIEWS_PATH } from "../views/views";
@@ -158,6 +159,7 @@ async function startLocked({
       | "proposals"
       | "schedules"
       | "learning"
+      | "limitResumes"
       | "chatSearch"
       | "aiAccounts"]: RuntimeContext[Name];
   };
@@ -169,6 +171,7 @@ async function startLocked({
   context.schedules = createSchedules(context);
   context.learning = createLearning(context, Number(environment.RUNTIME_LEARNING_QUIET_MS) || undefined);
   context.chatSearch = createChatSearch(context);
+  context.limitResumes = createLimitResumes(context);
   context.aiAccounts = createAiAccounts(context, context.membership, environment);
 
   const views = createViews({
@@ -265,6 +268,7 @@ async function startLocked({
       context.proposals.stop();
       context.schedules.stop();
       context.learning.stop();
+      context.limitResumes.stop();
       context.chatSearch.stop();
       context.continuations.stop();
       await context.sessions.stop();
@@ -297,6 +301,7 @@ async function startLocked({
   compiler.start();
   context.schedules.start();
   context.learning.start();
+  context.limitResumes.start();
   context.chatSearch.start();
   void relay.renew();
   writeDaemonRecord(directory, { pid: process.pid, started_at, port, watch_key: watchKey, seed });

@@ -1,3 +1,4 @@
+import { engineQuotaReset } from "@mivo/shared/runtime/limit-resume";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { RateLimitedHarnessSchema } from "@mivo/shared/runtime/protocol/errors";
 import {
@@ -17,20 +18,6 @@ export interface EngineLimit {
   readonly engines: readonly string[];
   /** Null: nobody knows. */
   readonly resetsAt: number | null;
-}
-
-/** When the AI app can work again, by what it reported itself and by its used-up quotas. */
-export function engineQuotaReset(
-  engine: string,
-  harnesses: readonly Harness[],
-  reported: number | null,
-): number | null {
-  const quota = harnesses.find(({ id }) => id === engine)?.quota;
-  const used = [quota?.five_hour, quota?.weekly, quota?.unknown].map((window) =>
-    window?.used_percent === 100 ? window.resets_at : null,
-  );
-  const times = [reported, ...used].filter((time) => typeof time === "number");
-  return times.length > 0 ? Math.max(...times) : null;
 }
 
 /** AI apps that have no use left; the person can work again as soon as the first of them is back. */

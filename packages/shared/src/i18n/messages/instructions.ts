@@ -19,6 +19,7 @@ const english = {
   "chat.browser.extension": "{agent} uses {engine}, which needs its extension in your browser. Get it:",
   "chat.mode.auto": "Ask when needed",
   "chat.mode.yolo": "Act without asking",
+  "chat.limitResume.request": "The usage limit has been reset. Please carry on where you left off.",
   "newChat.title": "New chat",
   "change.kind": "Ask to change",
 } as const;
@@ -38,6 +39,7 @@ const norwegian: Readonly<Record<keyof typeof english, string>> = {
   "chat.browser.extension": "{agent} bruker {engine}, som trenger utvidelsen sin i nettleseren. Hent den:",
   "chat.mode.auto": "Spør ved behov",
   "chat.mode.yolo": "Handle uten å spørre",
+  "chat.limitResume.request": "Bruksgrensen er nullstilt. Fortsett der du slapp.",
   "newChat.title": "Ny samtale",
   "change.kind": "Be om endring",
 };
@@ -57,6 +59,7 @@ const portuguese: Readonly<Record<keyof typeof english, string>> = {
   "chat.browser.extension": "{agent} usa o {engine}, que precisa da extensão no seu navegador. Instale:",
   "chat.mode.auto": "Perguntar quando precisar",
   "chat.mode.yolo": "Agir sem perguntar",
+  "chat.limitResume.request": "O limite de uso foi renovado. Continue de onde você parou.",
   "newChat.title": "Nova conversa",
   "change.kind": "Pedir mudança",
 };

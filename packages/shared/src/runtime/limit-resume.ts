@@ -1,0 +1,83 @@
+import type { SessionEvent } from "./protocol/events";
+import type { Harness } from "./protocol/tools";
+
+// How work goes on that an AI app's usage limit has ended.
+
+type AppUse = Pick<Harness, "id" | "enabled" | "routing_reason" | "quota">;
+
+/** When the AI app can work again, by what it reported itself and by its used-up quotas; null: nobody knows. */
+export function engineQuotaReset(
+  engine: string,
+  harnesses: readonly Pick<Harness, "id" | "quota">[],
+  reported: number | null,
+): number | null {
+  const quota = harnesses.find(({ id }) => id === engine)?.quota;
+  const used = [quota?.five_hour, quota?.weekly, quota?.unknown].map((window) =>
+    window?.used_percent === 100 ? window.resets_at : null,
+  );
+  const times = [reported, ...used].filter((time) => typeof time === "number");
+  return times.length > 0 ? Math.max(...times) : null;
+}
+
+export interface LimitResume {
+  /** The AI app that goes on. */
+  readonly engine: string;
+  /** 0: it can do so now. */
+  readonly at: number;
+}
+
+/** The AI app that can take the work up first; the one that was at it, where others are no sooner. */
+export function soonestAvailableEngine(
+  engine: string,
+  /** When its limit ends, by its own word. */
+  reported: number | null,
+  harnesses: readonly AppUse[],
+  /** Those that the person works with; null: all. */
+  allowed: readonly string[] | null,
+): LimitResume | null {
+  const isAllowed = (id: string) => allowed === null || allowed.includes(id);
+  const own = isAllowed(engine) ? engineQuotaReset(engine, harnesses, reported) : null;
+  let soonest: LimitResume | null = own === null ? null : { engine, at: own };
+  for (const { id, enabled, routing_reason } of harnesses) {
+    if (id === engine || !enabled || !isAllowed(id)) continue;
+    const limitEnd = routing_reason === "rate_limited" ? engineQuotaReset(id, harnesses, null) : null;
+    const at = routing_reason === "eligible" ? 0 : limitEnd;
+    if (at !== null && (soonest === null || at < soonest.at)) soonest = { engine: id, at };
+  }
+  return soonest;
+}
+
+const WORK: ReadonlySet<SessionEvent["type"]> = new Set([
+  "text",
+  "tool_call",
+  "tool_result",
+  "tool_refused",
+  "permission_request",
+  "question",
+  "file_change",
+  "workspace_result",
+]);
+
+export const isWork = ({ type }: SessionEvent): boolean => WORK.has(type);
+
+/**
+ * Whether a coworker has taken up the last message of a turn. One of `keys`, with which Mivo itself had the work go
+ * on, only counts as read once something came of it.
+ */
+export function lastMessageRead(turn: readonly SessionEvent[], keys: readonly string[]): boolean {
+  const message = turn.findLast((event) => event.type === "user_message");
+  const key = message?.payload.key;
+  if (!message || key === undefined || !keys.includes(key)) return true;
+  return turn.some(
+    (event) =>
+      (event.type === "message_delivery" && event.payload.key === key && event.payload.state === "read") ||
+      (event.seq > message.seq && isWork(event)),
+  );
+}
+
+/**
+ * Whether the work of a turn that a usage limit ended goes on by itself. Where Mivo had it go on and nothing came of
+ * that, it is the person's turn.
+ */
+export const canResumeAfterLimit = (turn: readonly SessionEvent[], keys: readonly string[]): boolean =>
+  turn.some((event) => event.type === "user_message" || isWork(event)) && lastMessageRead(turn, keys);

@@ -1,0 +1,87 @@
+import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
+import { DEFAULT_SETTINGS } from "@mivo/shared/records/settings";
+import type { JsonValue } from "@mivo/shared/values/json";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { changeCondition } from "../../../ai-apps/src/condition";
+import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { installScriptedApps } from "../harness/testing";
+import { connectClient, type TestClient } from "../testing";
+
+const HOUR = 60 * 60_000;
+const owner = { organization_id: "o", user_id: "u" };
+const app_scope = '["o","u","local"]';
+let home: string;
+let daemon: Daemon;
+let call: TestClient["call"];
+let now = Date.now();
+
+beforeAll(async () => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-after-limits-")));
+  const environment = await installScriptedApps(home);
+  daemon = (await startDaemon({ directory: join(home, "runtime"), environment, now: () => now })) as Daemon;
+  ({ call } = await connectClient(daemon));
+  await call("schedule_account", { account: owner });
+  daemon.context.workFolders.choose(home);
+  put("coworkers", "ada", { version: 1, name: "Ada", engine: "claude", model: null });
+});
+afterAll(async () => {
+  await daemon.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+beforeEach(() => prefer({}));
+
+const put = (collection: string, id: string, value: object) =>
+  daemon.context.records.put(collection, id, { ...value, ...owner } as JsonValue);
+const prefer = (settings: object) => put("settings", app_scope, { ...DEFAULT_SETTINGS, ...settings });
+const until = <Value>(read: () => Value) => vi.waitFor(read, { interval: 20, timeout: 30_000 });
+const chatOf = (id: string): Chat => ChatSchema.parse(daemon.context.records.get("chats", id)?.value);
+const eventsOf = (id: string) => daemon.context.sessions.eventsAfter(id, 0);
+const saidIn = (id: string) =>
+  eventsOf(id).flatMap((event) => (event.type === "text" ? event.payload.text : []));
+const messagesIn = (id: string) =>
+  eventsOf(id).flatMap((event) => (event.type === "user_message" ? event.payload : []));
+
+/** A chat whose first message ended as told. */
+async function begin(message: string, end: string): Promise<string> {
+  const first_delivery = { coworker_id: "ada", project_id: null, thread_id: null, title: "Hi", message };
+  const spawned = await call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });
+  const id = String(spawned.session_id);
+  await until(() => expect(eventsOf(id).map(({ type }) => type)).toContain(end));
+  return id;
+}
+
+it("asks the coworker to carry on once the limit of its AI app has ended, if the person wants that", async () => {
+  prefer({ engines: ["claude"], continue_after_limits: false });
+  const id = await begin("say the first half\nlimit 60 minutes", "rate_limited");
+  const look = () => daemon.context.limitResumes.look();
+  await look();
+  now += 2 * HOUR;
+  await look();
+  expect(messagesIn(id)).toHaveLength(1);
+
+  put("chats", id, { ...chatOf(id), continue_after_limits: true });
+  await look();
+  await look();
+  await until(() => expect(eventsOf(id).at(-1)?.type).toBe("done"));
+  const [, request, ...others] = messagesIn(id);
+  expect(others).toEqual([]);
+  expect(chatOf(id).limit_resume_keys).toEqual([request?.key]);
+});
+
+it("goes on in another AI app of the person's, where one has use left", async () => {
+  prefer({ engines: ["claude", "codex"] });
+  const id = await begin("say hello", "done");
+  const limited_until = new Date(now + HOUR).toISOString();
+  changeCondition(join(home, "state"), "claude", { limited_until });
+  await call("send", { session_id: id, message: "say the painting is done" });
+  const target = await until(() => {
+    const { active_session_id } = chatOf(id);
+    expect(active_session_id).not.toBe(id);
+    return active_session_id;
+  });
+  await until(() => expect(saidIn(target)).toEqual(["the painting is done"]));
+  expect(daemon.context.sessions.status(target)).toMatchObject({ harness: "codex" });
+});
