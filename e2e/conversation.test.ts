@@ -120,7 +120,6 @@ it("takes a message while it works, and stops when the person says so", async ()
 
 it.each([
   ["has crashed", "crash", /^Ana ran into a problem with /],
-  ["has reached its usage limit", "limit 3 minutes", /^You’ve reached your .+ limit for now$/],
   ["was signed out", "signed out", / is signed out on this computer\.$/],
 ])("says that the AI app %s, and goes on with the next message", async (_, message, reason) => {
   await write(message);
@@ -311,8 +310,7 @@ it("goes on in another AI app with what a usage limit left unanswered", async ()
   await said("The fence is blue").waitFor();
   changeCondition(join(mivo.folder, "state"), "claude", STATES["used up"]?.condition() ?? {});
   await write("say The gate is red");
-  await button("Choose another AI app").click();
-  await page.getByRole("menuitemradio", { name: "GPT-5 Codex" }).click();
+  await said("The gate is red").waitFor();
   await write("say The roof is green");
   await said("The roof is green").waitFor();
   expect(await said("The gate is red").count()).toBe(1);

@@ -1,3 +1,4 @@
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { createContext, type ReactNode, useCallback, useContext, useMemo } from "react";
 import { useStableValue } from "../../hooks/stable-value";
 import { useStoreSelector } from "../../hooks/use-store";
@@ -14,9 +15,12 @@ import {
   hasRelayedMessages,
   listChatParties,
   type MailExchange,
+  sentMessageSeqs,
+  type TalkStatus,
   type TeamTalk,
 } from "./model/mail";
 import type { TalkItem, TranscriptItem, TranscriptModel, TranscriptSegment } from "./model/model";
+import { talkMark } from "./model/talk-mark";
 import { coworkerNames, NO_TEAM, type ThreadTeamView, useThreadTeam } from "./thread-team/use-thread-team";
 
 // What a chat shows beside its own work: its helpers, and what its coworker wrote with others.
@@ -78,26 +82,45 @@ function useTeamTalk(input: PartsInput): TeamTalk {
     useCallback((chats) => listChatParties(chatId, { chats, coworkers }), [chatId, coworkers]),
   );
   const messages = usePendingInteractions();
-  const partyIds = parties.map(({ sessionId }) => sessionId);
-  const known = useStatusesOf(partyIds);
+  const partyIds = useMemo(() => parties.map(({ sessionId }) => sessionId), [parties]);
+  const statuses = useStableValue(useStatusesOf(partyIds).flatMap(talkStatus));
+  const mail = useMemo(() => {
+    const ids = new Set(partyIds);
+    return [...messages.values()].filter(({ from }) => from !== null && ids.has(from));
+  }, [messages, partyIds]);
   const sessions = ownSessions(input);
-  const ids = new Set(partyIds);
-  const mail = [...messages.values()].filter(({ from }) => from !== null && ids.has(from));
   // Most coworkers work alone.
   const isAlone = mail.length === 0 && !sessions.some(({ events }) => hasRelayedMessages(events));
-  const talk = isAlone
-    ? NO_TALK
-    : coworkerMailLines({
-        ...{ parties, mail, helperName: text("chat.team.helper") },
-        statuses: new Map(known.flatMap((status) => (status ? [[status.session_id, status]] : []))),
-        segments: sessions.map(({ sessionId, events }) => ({
-          ...{ sessionId, events },
-          turnCount: input.segments
-            ? model.turns.filter(({ origin }) => origin?.sessionId === sessionId).length
-            : model.turns.length,
-        })),
-      });
+  const helperName = text("chat.team.helper");
+  const said = isAlone
+    ? null
+    : sessions
+        .map(({ sessionId, events }) => [sessionId, talkMark(events), sentMessageSeqs(events).size].join())
+        .join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: of the sessions, only what was said in them counts.
+  const talk = useMemo(
+    () =>
+      said === null
+        ? NO_TALK
+        : coworkerMailLines({
+            ...{ parties, mail, helperName, statuses: new Map(statuses) },
+            segments: sessions.map(({ sessionId, events }) => ({
+              ...{ sessionId, events },
+              turnCount: input.segments
+                ? model.turns.filter(({ origin }) => origin?.sessionId === sessionId).length
+                : model.turns.length,
+            })),
+          }),
+    [parties, mail, helperName, statuses, said, model.turns.length],
+  );
   return useStableValue(talk);
+}
+
+/** The status changes with every event; what it says of the talk hardly ever. */
+function talkStatus(status: SessionStatus | undefined): readonly (readonly [string, TalkStatus])[] {
+  if (!status) return [];
+  const { session_id, state, pending_permission, pending_question } = status;
+  return [[session_id, { state, pending_permission, pending_question }]];
 }
 
 const PartsContext = createContext(NO_PARTS);

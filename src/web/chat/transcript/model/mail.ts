@@ -172,7 +172,8 @@ export function mailPairs(lines: readonly PartyLine[], self: ChatParty): readonl
   return [...pairs.values()];
 }
 
-type Statuses = ReadonlyMap<string, SessionStatus>;
+export type TalkStatus = Pick<SessionStatus, "state" | "pending_permission" | "pending_question">;
+type Statuses = ReadonlyMap<string, TalkStatus>;
 
 export function sessionsStatusWord(sessionIds: readonly string[], statuses: Statuses): StatusMark {
   const known = sessionIds.flatMap((id) => statuses.get(id) ?? []);

@@ -52,7 +52,7 @@ it("places what teammates and the person wrote in their chats among the lead's t
     { name: "Bo", text: "It **fits**", beforeTurn: 1 },
     { name: "Bo", text: "", beforeTurn: 1, stoppedByPerson: true },
   ]);
-  const addressed = addressedMessages(chats, logs, lead, new Set([uuid(1)]));
+  const addressed = addressedMessages(chats, logs, lead, (key) => key === uuid(1));
   expect(addressed).toMatchObject([
     { text: "Look at this", beforeTurn: 1 },
     { text: "And this", beforeTurn: 1 },

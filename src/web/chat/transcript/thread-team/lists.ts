@@ -57,7 +57,7 @@ const isOwnChat = ({ value }: ThreadChat): boolean => value.started_by_message_i
 
 export const workingParticipants = (
   chats: readonly ThreadChat[],
-  statuses: ReadonlyMap<string, SessionStatus>,
+  statuses: ReadonlyMap<string, Pick<SessionStatus, "state" | "started_at">>,
 ): readonly WorkingParticipant[] =>
   chats.filter(isOwnChat).flatMap(({ id, value, name }) => {
     const sessionId = value.active_session_id;
@@ -75,13 +75,14 @@ export const latestWorkingParticipant = (
     null,
   );
 
-/** `leadTurns`: those of the lead's own chat. */
-const placeAmong =
-  (leadTurns: readonly Turn[]) =>
-  (at: number): number => {
-    const next = leadTurns.findIndex(({ events: [first] }) => first !== undefined && first.at > at);
-    return next === -1 ? leadTurns.length : next;
+/** `leadTurns`: those of the lead's own chat. Wants to be asked in the order of time. */
+function placeAmong(leadTurns: readonly Turn[]): (at: number) => number {
+  let next = 0;
+  return (at) => {
+    while (next < leadTurns.length && (leadTurns[next]?.events[0]?.at ?? 0) <= at) next += 1;
+    return next;
   };
+}
 
 type Logs = ReadonlyMap<string, EventLog>;
 
@@ -122,15 +123,15 @@ export function participantReplies(
     .map(({ at, ...reply }) => ({ ...reply, beforeTurn: beforeTurn(at) }));
 }
 
-/** `knownKeys`: the messages that the lead's chat shows anyway. One that went to several teammates shows once. */
+/** `isKnown` tells the messages that the lead's chat shows anyway. One that went to several teammates shows once. */
 export function addressedMessages(
   chats: readonly ThreadChat[],
   logs: Logs,
   leadTurns: readonly Turn[],
-  knownKeys: ReadonlySet<string>,
+  isKnown: (key: string) => boolean,
 ): readonly AddressedMessage[] {
   const beforeTurn = placeAmong(leadTurns);
-  const taken = new Set(knownKeys);
+  const taken = new Set<string>();
   return sessionsOf(chats, logs)
     .flatMap(({ chat, sessionId, turns }) =>
       turns.flatMap(({ events }) =>
@@ -150,7 +151,7 @@ export function addressedMessages(
       ),
     )
     .sort(inTime)
-    .filter(({ key }) => !taken.has(key) && taken.add(key))
+    .filter(({ key }) => !isKnown(key) && !taken.has(key) && taken.add(key))
     .map(({ at, ...message }) => ({ ...message, beforeTurn: beforeTurn(at) }));
 }
 

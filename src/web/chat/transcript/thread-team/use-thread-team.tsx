@@ -1,5 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { useCallback, useEffect } from "react";
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { useCallback, useEffect, useMemo } from "react";
 import { useStableValue } from "../../../hooks/stable-value";
 import { useStoreSelector } from "../../../hooks/use-store";
 import { useI18n } from "../../../i18n/use-i18n";
@@ -12,6 +13,7 @@ import { retainFollowedSessions } from "../../../sync/session-follower";
 import { Avatar } from "../../../ui/avatar";
 import { initialOf } from "../../../ui/page-classes";
 import type { TranscriptSegment } from "../model/model";
+import { talkMark } from "../model/talk-mark";
 import { readSession } from "../model/turns";
 import {
   type AddressedMessage,
@@ -93,34 +95,49 @@ export function useThreadTeam({ chatId, events, segments, outgoing }: ThreadInpu
   const members = useThreadMembers(chatId);
   const own = members?.chats.find(({ id }) => id === chatId);
   const isLead = own !== undefined && own.value.coworker_id === members?.leadId;
-  const others = isLead ? members.chats.filter(({ id }) => id !== chatId) : NOBODY;
-  const ids = others.flatMap(({ value }) => value.session_ids);
+  const chats = isLead ? members.chats : NOBODY;
+  const others = useMemo(() => chats.filter(({ id }) => id !== chatId), [chats, chatId]);
+  const ids = useMemo(() => others.flatMap(({ value }) => value.session_ids), [others]);
   const joinedIds = ids.join();
   useEffect(() => retainFollowedSessions(joinedIds), [joinedIds]);
   const logs = useSessionLogs(ids);
-  const statuses = useStatusesOf(ids);
-  return useStableValue(isLead ? teamOf() : NO_TEAM);
-
-  function teamOf(): ThreadTeamView {
-    const readings = (segments ?? [{ events }]).map((segment) => readSession(segment.events));
+  const statuses = useStableValue(useStatusesOf(ids).flatMap(workStatus));
+  const ownLogs = (segments ?? [{ events }]).map((segment) => segment.events);
+  const said = isLead ? [...ownLogs, ...logs].map(talkMark).join() : "";
+  // biome-ignore lint/correctness/useExhaustiveDependencies: of the sessions, only what was said in them counts.
+  const written = useMemo(() => {
+    if (!isLead) return { addressed: NO_TEAM.addressed, replies: NO_TEAM.replies };
+    const readings = ownLogs.map(readSession);
     const turns = readings.flatMap((reading) => reading.turns);
-    const known = new Set([
-      ...outgoing.map(({ message }) => message.key),
-      ...readings.flatMap(({ messages }) => [...messages.keys()]),
-    ]);
+    const isKnown = (key: string) =>
+      outgoing.some(({ message }) => message.key === key) ||
+      readings.some(({ messages }) => messages.has(key));
     const logOf = new Map(ids.flatMap((id, index) => (logs[index] ? [[id, logs[index]] as const] : [])));
-    const working = workingParticipants(
-      others,
-      new Map(statuses.flatMap((status) => (status ? [[status.session_id, status] as const] : []))),
-    );
+    return {
+      addressed: addressedMessages(others, logOf, turns, isKnown),
+      replies: participantReplies(others, logOf, turns),
+    };
+  }, [isLead, others, outgoing, said]);
+  const team = useMemo((): ThreadTeamView => {
+    if (!isLead) return NO_TEAM;
+    const working = workingParticipants(others, new Map(statuses));
     return {
       lead: own?.name ?? null,
-      addressed: addressedMessages(others, logOf, turns, known),
-      replies: participantReplies(others, logOf, turns),
+      ...written,
       working,
       stopTeammate: latestWorkingParticipant(working),
     };
-  }
+  }, [isLead, own?.name, others, statuses, written]);
+  return useStableValue(team);
+}
+
+type WorkStatus = Pick<SessionStatus, "state" | "started_at">;
+
+/** The status changes with every event; what it says of who works hardly ever. */
+function workStatus(status: SessionStatus | undefined): readonly (readonly [string, WorkStatus])[] {
+  if (!status) return [];
+  const { session_id, state, started_at } = status;
+  return [[session_id, { state, started_at }]];
 }
 
 interface ThreadPerson {
