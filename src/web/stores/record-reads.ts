@@ -1,5 +1,6 @@
 import type { OwnerRecordStore } from "@mivo/shared/records/owner-store";
 import type { Table } from "@mivo/shared/records/tables";
+import { notifyRecordGone } from "./lifecycle";
 import { markTableLoaded, tablesLoaded } from "./loaded";
 import {
   beginCollectionRead,
@@ -105,6 +106,7 @@ export async function refreshRecord(
     } else {
       removeCachedRecord(collection, id);
       forgetDeliveredVersion(collection, id);
+      notifyRecordGone(collection, id);
     }
     if (!quiet) recordsErrorStore.set(null);
     return;

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
@@ -67,11 +67,35 @@ it("archives a chat once nothing in it waits for the person and they know that w
   expect(stored("chats", id)?.archived).toBe(false);
 });
 
-it("removes a chat for good, but leaves its folder in the trash", async () => {
-  const { id, folder } = await startChat("write notes.txt: hello");
+/** The Runtime's files that hold these words. */
+const filesWith = (words: string): readonly string[] =>
+  readdirSync(join(home, "runtime"), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((path) => readFileSync(path).includes(words));
+
+it("removes a chat with all that was said in it, but leaves its folder in the trash", async () => {
+  const { id, folder } = await startChat("write notes.txt: the aubergine is blue");
   await until(async () => expect(await stateOf(id)).toBe("done"));
+  const { context } = daemon;
+  const { group_id } = await call("status", { session_id: id });
+  const helper = await context.sessions.spawnHelper(id, {
+    ...{ cwd: folder, mode: "auto", group_id: String(group_id), harness: "claude" },
+    prompt: "say the aubergine is blue",
+  });
+  const draft = { version: 1, ...owner, text: "the aubergine is blue" };
+  await call("records_put", { collection: "drafts", id: `chat:${id}`, value: draft });
+  const { id: other } = await startChat("say hi");
+  await until(async () =>
+    expect([await stateOf(helper.session_id), await stateOf(other)]).toEqual(["done", "done"]),
+  );
+  expect(filesWith("aubergine is blue")).not.toEqual([]);
+
   expect(await change("chat", "remove", id, true)).toEqual({ state: "done", dismissed: 0 });
   expect([stored("chats", id), existsSync(folder)]).toEqual([undefined, false]);
+  expect([context.sessions.status(id), context.sessions.status(helper.session_id)]).toEqual([null, null]);
+  expect(filesWith("aubergine is blue")).toEqual([]);
+  expect(context.sessions.eventsAfter(other, 0)).not.toEqual([]);
   if (process.platform === "linux")
     expect(readdirSync(join(home, "data/Trash/files", id))).toContain("notes.txt");
   expect(await change("chat", "remove", id, true)).toEqual({ state: "done", dismissed: 0 });

@@ -1,6 +1,7 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
+import { chatDraftKey } from "@mivo/shared/records/draft";
 import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { LifecycleReply, LifecycleRequest } from "@mivo/shared/runtime/protocol/tools/lifecycle";
@@ -9,6 +10,7 @@ import type { RuntimeContext } from "../context";
 import { chatFolders, coworkerFolder } from "../folders/own-folders";
 import { moveToTrash } from "../folders/trash";
 import type { Records, StoredRecord } from "../records/records";
+import { removeSessions, withHelpers } from "../sessions/remove-sessions";
 
 // What becomes of a chat, a project, a task or a coworker when the person archives or removes it. First all work in it
 // stops, then its files go, and in the end its records: whatever fails on the way can be tried again.
@@ -24,6 +26,8 @@ interface Plan {
   readonly isBlockedByRequests?: boolean;
   /** The to-dos that came up in them are no more. */
   readonly dismissesTodos?: boolean;
+  /** What was said in them goes, too. */
+  readonly forgetsChats?: boolean;
   readonly removeFiles?: () => Promise<void>;
   /** Changes the records, all or none. */
   readonly write: () => void;
@@ -51,18 +55,28 @@ export async function changeLifecycle(
   if (!request.confirmed && working.length + moving.length > 0) return { state: "confirm" };
   try {
     for (const { chat } of moving) stopMove(context, chat);
+    const own = plan.chats.flatMap(({ chat }) => chat.session_ids);
+    const forgotten = () => (plan.forgetsChats ? withHelpers(context.database, own) : []);
     // What is removed must not be written to any more, either.
-    const stopped = request.action === "remove" ? open : working;
-    await Promise.all(stopped.map(({ status }) => context.sessions.cancel(status.session_id, true)));
+    const stopped = (request.action === "remove" ? open : working).map(({ status }) => status.session_id);
+    await Promise.all(
+      [...new Set([...stopped, ...forgotten()])].map((id) => context.sessions.cancel(id, true)),
+    );
     if (openSessions(context, plan.chats).some(isWorking)) return { state: "partial" };
     await plan.removeFiles?.();
-    const sessions = new Set(plan.chats.flatMap(({ chat }) => chat.session_ids));
+    const sessions = new Set(own);
     const writeAll = context.database.transaction(() => {
       plan.write();
+      if (plan.forgetsChats) {
+        for (const { id } of plan.chats) context.records.remove("drafts", chatDraftKey(id));
+        removeSessions(context.database, forgotten());
+      }
       if (!plan.dismissesTodos) return 0;
       return recordsBy(context.records).remove("user_tasks", (todo) => sessions.has(String(todo.session_id)));
     });
-    return { state: "done", dismissed: writeAll.immediate() };
+    const dismissed = writeAll.immediate();
+    if (plan.forgetsChats) await cleanUp(context);
+    return { state: "done", dismissed };
   } catch (error) {
     context.log("warn", "A change of the person's records came only part of the way", {
       ...request,
@@ -70,6 +84,12 @@ export async function changeLifecycle(
     });
     return { state: "partial" };
   }
+}
+
+/** Takes what was removed out of the files as well. */
+async function cleanUp({ database, attachments }: RuntimeContext): Promise<void> {
+  database.pragma("wal_checkpoint(TRUNCATE)");
+  await attachments.clean();
 }
 
 function stopMove({ continuations }: RuntimeContext, { pending_continuation: pending }: Chat): void {
@@ -126,6 +146,7 @@ function planForChat(context: RuntimeContext, { action, id }: Subject): Plan | n
   return {
     chats,
     dismissesTodos: true,
+    forgetsChats: true,
     async removeFiles() {
       for (const { chat_id, folder } of chatFolders(directory))
         if (chats.some((chat) => chat.id === chat_id)) await moveToTrash(folder, environment);
@@ -162,6 +183,7 @@ function planForProject({ records, now }: RuntimeContext, { action, id }: Subjec
   return {
     chats,
     dismissesTodos: true,
+    forgetsChats: true,
     write() {
       for (const collection of ["chats", "threads", "trained_tasks", "hard_limits", "memory_suggestions"])
         remove(collection, isOfProject);

@@ -34,6 +34,8 @@ export function openStore(directory: string): Database.Database {
     // What is acknowledged from here on also survives a power cut.
     database.pragma("synchronous = FULL");
     database.pragma("foreign_keys = on");
+    // What people remove is not to be found in the file, either.
+    database.pragma("secure_delete = on");
     const mark = join(directory, STORE_MARK);
     if (!existsSync(mark)) writeFileSync(mark, "");
     return database;
