@@ -270,6 +270,31 @@ it("tells a person who is elsewhere what waits for them, and leads them there", 
   expect((await desktop.send("state")).notifications).toEqual([]);
 });
 
+it("shows the next of several requests to who answered one, also where they had scrolled", async () => {
+  const { page } = mivo;
+  await openNewChat();
+  await write("markdown 3 times\nask 3 permissions");
+  const request = page.getByRole("group", { name: "Approval needed" }).last();
+  await request.getByText("echo 1", { exact: true }).waitFor();
+  const view = page.locator("[data-virtual-turns]").locator("..");
+  const hidden = async () => {
+    const [card, box] = await Promise.all([request.boundingBox(), view.boundingBox()]);
+    return (card?.y ?? 0) + (card?.height ?? 0) - (box?.y ?? 0) - (box?.height ?? 0);
+  };
+  await view.hover();
+  await page.mouse.wheel(0, -90);
+  await expect.poll(hidden).toBeGreaterThan(10);
+  // The keyboard would bring the button into view first.
+  await button("Approve").click();
+  await request.getByText("echo 2", { exact: true }).waitFor();
+  await expect.poll(hidden).toBeLessThanOrEqual(1);
+  for (const command of ["echo 2", "echo 3"]) {
+    await request.getByText(command, { exact: true }).waitFor();
+    await button("Decline").press("Enter");
+  }
+  await request.waitFor({ state: "detached" });
+});
+
 it("lists what waits for the person, who answers all of it by keyboard", async () => {
   const { page } = mivo;
   await openNewChat();
