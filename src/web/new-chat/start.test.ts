@@ -151,7 +151,8 @@ it("runs a task once though the first answer was lost, and leaves what the perso
   createDraftActions(draftId()).set("half a thought");
   await screen.startWith({ taskId: "count", prompt: "say twelve" });
   expect(screen.failure()).toEqual(isLost);
-  await screen.again();
+  screen.unblock();
+  await until(() => expect(currentRoute().name).toBe("chat"));
   await until(async () => expect(await received()).toEqual([["say twelve"]]));
   const [chat] = ownChats();
   expect(chat?.value.trained_task_id).toBe("count");

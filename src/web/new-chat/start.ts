@@ -85,6 +85,8 @@ interface NewChatStart {
   readonly restart: () => void;
   readonly stop: () => void;
   readonly clearFailure: () => void;
+  /** What kept chats from starting is over: a task that was refused for it sets out, a message waits for the person. */
+  readonly unblock: () => void;
   /** Opens the chat when it has started, until the returned function is called. */
   readonly show: () => () => void;
 }
@@ -245,6 +247,8 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     if (current.phase === "starting") step({ type: "ended", start: current.start, failure: null });
   }
 
+  const clearFailure = () => step({ type: "mended" });
+
   return {
     state,
     send() {
@@ -262,7 +266,13 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
       void begin(false);
     },
     stop,
-    clearFailure: () => step({ type: "mended" }),
+    clearFailure,
+    unblock() {
+      const current = state.getSnapshot();
+      if (current.phase !== "writing" || !current.failure) return;
+      if (task) void begin(false);
+      else clearFailure();
+    },
     show() {
       isShown = true;
       void draftsLoaded().then(findEarlier);

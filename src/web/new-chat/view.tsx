@@ -92,9 +92,8 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   const failure = state.phase === "writing" && !waitsForLimits ? state.failure : null;
   useStartFailureToasts(failure, start.again);
   useNewestReason(engine, engines, failure);
-  // What kept the last try from starting was that.
   useEffect(() => {
-    if (engines.reason === null) start.clearFailure();
+    if (engines.reason === null) start.unblock();
   }, [engines.reason, start]);
 
   const caretAtEnd = (): FocusRequest => ({ caret: draft.read().text.length });
