@@ -27,6 +27,7 @@ it("makes a project of the folder that the person picks, and has a teammate work
   await button("Bring them in").click();
   await page.getByRole("navigation").getByText("Menu writer").waitFor();
 
+  await button("New thread").click();
   await page.getByRole("heading", { name: "Start a thread in Web site" }).waitFor();
   await page.getByRole("textbox", { name: "Message Ana" }).fill("write plan.md: the menu first");
   await page.keyboard.press("Enter");

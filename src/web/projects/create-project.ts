@@ -1,4 +1,4 @@
-import { newChatHash } from "../router/hashes";
+import { projectHash } from "../router/hashes";
 import { navigate } from "../router/router";
 import { type SaveOutcome, saveRecordOutcome } from "../stores/record-write";
 import { queueReuseOffer } from "./reuse-offers";
@@ -30,6 +30,6 @@ export async function createProjectAndOpen(
 ): Promise<Exclude<SaveOutcome, "saved"> | null> {
   const created = await createProjectRecord(name, folder);
   if (!created.ok) return created.error;
-  navigate(newChatHash(created.id, ""));
+  navigate(projectHash(created.id));
   return null;
 }

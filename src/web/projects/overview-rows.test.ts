@@ -6,26 +6,24 @@ const projects = names.map((name) => ({
   id: name,
   value: { name, folder: `/home/${name}`, ...(name === "Shop" && { lead_coworker_id: "gone" }) },
 }));
-const chat = (id: string, project_id: string, tone: string, at: number, thread_id: string | null = null) => ({
-  ...{ id, tone, at },
-  value: { project_id, thread_id, archived: id === "put away" },
+const thread = (at: number, tone: string, other: object = {}) => ({
+  ...{ at, badge: { tone }, archived: false, needsYou: tone === "needs" },
+  ...other,
 });
 const data = {
   projects,
   coworkers: [{ id: "ada", value: { name: "Ada" } }],
-  chats: [
-    chat("lead", "Site", "working", 5, "thread"),
-    chat("teammate", "Site", "needs", 8, "thread"),
-    chat("other", "Shop", "neutral", 9),
-    chat("put away", "Old", "needs", 10),
-  ],
+  threads: new Map([
+    ["Site", [thread(8, "working"), thread(5, "needs")]],
+    ["Shop", [thread(10, "needs", { archived: true }), thread(9, "neutral")]],
+  ]),
   firstId: null,
 } as unknown as Parameters<typeof buildOverviewRows>[0];
 
 it("sums up the work in each project, the latest first", () => {
   const [shop, site, plans] = buildOverviewRows(data, "", "en");
   expect(shop).toMatchObject({ id: "Shop", lead: null, count: 1, status: null, lastActive: 9 });
-  expect(site).toMatchObject({ id: "Site", lead: { id: "ada" }, count: 1, status: "needs", lastActive: 8 });
+  expect(site).toMatchObject({ id: "Site", lead: { id: "ada" }, count: 2, status: "needs", lastActive: 8 });
   expect(plans).toMatchObject({ id: "Plans", count: 0, status: null, lastActive: null });
 });
 

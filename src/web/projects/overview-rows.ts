@@ -1,22 +1,17 @@
 import type { Locale } from "@mivo/shared/i18n/locales";
 import type { Row } from "../chat/delivery/start/planner";
-import type { StatusDescriptor } from "../stores/session-status";
+import type { ThreadRow } from "../chat/open/needs-you/thread-rows";
 import { projectLead } from "./lead";
 
 /** From so many projects on a person can search them. */
 export const SEARCHED_PROJECTS = 7;
 
-interface Chat extends Row<"chats"> {
-  readonly tone: StatusDescriptor["tone"];
-  /** When something last happened in it. */
-  readonly at: number;
-}
-
 interface OverviewData {
   /** Those that are not put away. */
   readonly projects: readonly Row<"projects">[];
   readonly coworkers: readonly Row<"coworkers">[];
-  readonly chats: readonly Chat[];
+  /** Of each project, the latest first. */
+  readonly threads: ReadonlyMap<string, readonly Pick<ThreadRow, "archived" | "needsYou" | "badge" | "at">[]>;
   /** The person's first coworker. */
   readonly firstId: string | null;
 }
@@ -33,7 +28,7 @@ export interface OverviewRow {
 
 /** The projects that match, the one with the latest work first. */
 export function buildOverviewRows(
-  { projects, coworkers, chats, firstId }: OverviewData,
+  { projects, coworkers, threads, firstId }: OverviewData,
   query: string,
   locale: Locale,
 ): readonly OverviewRow[] {
@@ -44,17 +39,16 @@ export function buildOverviewRows(
     )
     .map((project): OverviewRow => {
       const { id, value } = project;
-      const own = chats.filter((chat) => chat.value.project_id === id && !chat.value.archived);
-      const has = (tone: Chat["tone"]) => own.some((chat) => chat.tone === tone);
+      const own = (threads.get(id) ?? []).filter(({ archived }) => !archived);
+      const isWorking = own.some(({ badge }) => badge?.tone === "working");
       return {
         id,
         name: value.name,
         folder: value.folder,
         lead: projectLead(project, coworkers, firstId),
-        // Each coworker in a thread has a chat of its own.
-        count: new Set(own.map((chat) => chat.value.thread_id ?? chat.id)).size,
-        status: has("needs") ? "needs" : has("working") ? "working" : null,
-        lastActive: own.length > 0 ? Math.max(...own.map(({ at }) => at)) : null,
+        count: own.length,
+        status: own.some(({ needsYou }) => needsYou) ? "needs" : isWorking ? "working" : null,
+        lastActive: own[0]?.at ?? null,
       };
     })
     .toSorted((one, other) => (other.lastActive ?? 0) - (one.lastActive ?? 0));

@@ -1,21 +1,23 @@
 // biome-ignore-all lint/a11y/useSemanticElements: the rows change their layout with the room they have, which no table does.
 // biome-ignore-all lint/a11y/useFocusableInteractive: a row is nothing to press; what it holds is.
-import { useMemo, useState } from "react";
+import { useState } from "react";
+import { useProjectActions } from "../actions/projects";
+import { useNeedsYou } from "../chat/open/needs-you/board";
 import { useI18n } from "../i18n/use-i18n";
-import { newChatHash } from "../router/hashes";
+import { projectHash } from "../router/hashes";
 import { openNewProjectFromOverview } from "../router/router";
 import { useTablesLoaded } from "../stores/loaded";
-import { useChats, useCoworkers, useFirstRun, useProjects } from "../stores/records";
-import { sessionStatusDescriptor } from "../stores/session-status";
-import { useStatusesOf } from "../stores/sessions";
+import { useCoworkers, useFirstRun, useProjects } from "../stores/records";
 import { Avatar } from "../ui/avatar";
 import { StatusBadge } from "../ui/badge";
 import { Button } from "../ui/button";
 import { EmptyState } from "../ui/empty-state";
 import { SearchField } from "../ui/field";
 import { Icon } from "../ui/icon";
+import { DropdownMenu } from "../ui/menu";
+import type { MenuEntry } from "../ui/menu-items";
 import { NavLink } from "../ui/nav-link";
-import { PageTitle } from "../ui/page-chrome";
+import { PageHeader } from "../ui/page-chrome";
 import { initialOf } from "../ui/page-classes";
 import { TableSection } from "../ui/rows";
 import { BelowTitleBar, CenteredBelowTitleBar } from "../window/chrome";
@@ -31,32 +33,19 @@ const COLUMNS = [
 ] as const;
 
 const ROW_CLASS =
-  "grid grid-cols-[minmax(0,9fr)_minmax(0,5fr)_minmax(0,4fr)_minmax(0,5fr)_minmax(0,5fr)] items-center gap-space-12 px-space-14 phone:flex phone:flex-wrap phone:gap-x-space-12 phone:gap-y-space-6";
-
-function useProjectChats() {
-  const chats = useChats();
-  const inProjects = useMemo(() => chats.filter(({ value }) => value.project_id !== null), [chats]);
-  const statuses = useStatusesOf(inProjects.map(({ value }) => value.active_session_id));
-  return inProjects.map((chat, index) => {
-    const status = statuses[index];
-    const needsPerson = Boolean(status?.pending_permission ?? status?.pending_question);
-    return {
-      ...chat,
-      tone: status ? sessionStatusDescriptor(status.state, needsPerson, false, false).tone : "neutral",
-      at: Math.max(status?.last_event_at ?? 0, chat.created_at ?? 0),
-    } as const;
-  });
-}
+  "grid grid-cols-[minmax(0,9fr)_minmax(0,5fr)_minmax(0,4fr)_minmax(0,5fr)_minmax(0,5fr)_var(--spacing-control-sm)] items-center gap-space-12 px-space-14 phone:flex phone:flex-wrap phone:gap-x-space-12 phone:gap-y-space-6";
 
 /** Every project that is not put away. */
-export function ProjectsOverview() {
+export function ProjectsOverview({ narrow }: { readonly narrow: boolean }) {
   const { text, locale } = useI18n();
   const [query, setQuery] = useState("");
   const [now] = useState(() => new Date());
   const isLoaded = useTablesLoaded(["projects"]);
   const projects = useProjects().filter(({ value }) => !value.archived);
   const coworkers = useCoworkers();
-  const chats = useProjectChats();
+  const channels = useNeedsYou(({ model }) => model.channelProjects);
+  const threads = new Map(channels.map((project) => [project.id, project.threads]));
+  const actions = useProjectActions();
   const { first_coworker_id: firstId = null } = useFirstRun();
   if (!isLoaded) return null;
   if (projects.length === 0)
@@ -74,25 +63,21 @@ export function ProjectsOverview() {
         />
       </CenteredBelowTitleBar>
     );
-  const rows = buildOverviewRows({ projects, coworkers, chats, firstId }, query, locale);
+  const rows = buildOverviewRows({ projects, coworkers, threads, firstId }, query, locale);
   return (
     <BelowTitleBar>
       <div className="mx-auto flex w-full max-w-measure flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
-        <div className="flex flex-wrap items-center gap-space-12">
-          <PageTitle
-            title={text("project.overview.title")}
-            className="min-w-0 truncate font-strong text-title"
-          />
-          <Button
-            variant="primary"
-            track="project.overview.add"
-            className="ml-auto"
-            onClick={openNewProjectFromOverview}
-          >
-            <Icon name="plus" />
-            {text("project.overview.add")}
-          </Button>
-        </div>
+        <PageHeader
+          title={text("project.overview.title")}
+          description={text("project.overview.description")}
+          narrow={narrow}
+          actions={
+            <Button variant="primary" track="project.overview.add" onClick={openNewProjectFromOverview}>
+              <Icon name="plus" />
+              {text("project.overview.add")}
+            </Button>
+          }
+        />
         {projects.length >= SEARCHED_PROJECTS && (
           <SearchField
             label={text("project.overview.search")}
@@ -116,12 +101,21 @@ export function ProjectsOverview() {
                   {text(key)}
                 </div>
               ))}
+              <div role="columnheader" className="sr-only">
+                {text("coworkers.roster.column.actions")}
+              </div>
             </div>
             {rows.map((row) => (
-              <ProjectRow key={row.id} row={row} now={now} />
+              <ProjectRow
+                key={row.id}
+                row={row}
+                now={now}
+                items={actions.items(row.id).filter(({ track }) => track === "project.menu.archive")}
+              />
             ))}
           </TableSection>
         )}
+        {actions.dialog}
       </div>
     </BelowTitleBar>
   );
@@ -130,21 +124,23 @@ export function ProjectsOverview() {
 interface ProjectRowProps {
   readonly row: OverviewRow;
   readonly now: Date;
+  readonly items: readonly MenuEntry[];
 }
 
-function ProjectRow({ row: { id, name, folder, lead, count, status, lastActive }, now }: ProjectRowProps) {
+function ProjectRow({ row, now, items }: ProjectRowProps) {
   const { text, formatWhen } = useI18n();
+  const { id, name, folder, lead, count, status, lastActive } = row;
   const leadName = lead?.value.name;
   return (
     <div
       role="row"
-      className={`relative min-h-row border-subtle border-t py-space-10 text-small has-focus-visible:outline-(length:--spacing-space-2) has-focus-visible:outline-focus-ring has-focus-visible:-outline-offset-2 hover:bg-raised ${ROW_CLASS}`}
+      className={`relative min-h-row border-subtle border-t py-space-10 text-small has-[a:focus-visible]:outline-(length:--spacing-space-2) has-[a:focus-visible]:outline-focus-ring has-[a:focus-visible]:-outline-offset-2 hover:bg-raised ${ROW_CLASS}`}
     >
-      <div role="cell" className="flex min-w-0 items-center gap-space-10 phone:w-full">
+      <div role="cell" className="flex min-w-0 items-center gap-space-10 phone:w-full phone:pr-control">
         <Icon name="folder" size={18} className="shrink-0 text-secondary" />
         <div className="flex min-w-0 flex-col gap-space-2">
           <NavLink
-            href={newChatHash(id, "")}
+            href={projectHash(id)}
             track="project.overview.column.project"
             className="truncate font-semibold outline-none after:absolute after:inset-0"
           >
@@ -178,6 +174,18 @@ function ProjectRow({ row: { id, name, folder, lead, count, status, lastActive }
       </div>
       <div role="cell" className="truncate text-secondary">
         {lastActive === null ? text("coworkers.roster.notActive") : formatWhen(new Date(lastActive), now)}
+      </div>
+      <div
+        role="cell"
+        className="relative flex justify-end phone:absolute phone:top-space-10 phone:right-space-14"
+      >
+        <DropdownMenu
+          variant="ghost"
+          track="project.moreActions"
+          label={text("project.moreActions")}
+          menuLabel={name}
+          items={items}
+        />
       </div>
     </div>
   );

@@ -102,7 +102,8 @@ export function ReuseCoworkersBanner({ project: { id, value } }: ProjectProps) {
   const { text } = i18n;
   const coworkers = useSharedCoworkers(id);
   const reuse = useReuseCoworkers(id);
-  if (coworkers.length === 0 || value.reuse_offer_dismissed) return null;
+  const isAsked = useOfferedProject()?.id === id;
+  if (coworkers.length === 0 || value.reuse_offer_dismissed || isAsked) return null;
   const values = { count: coworkers.length, names: listCoworkerNames(coworkers, i18n) };
   const start = () =>
     reuse.start(idsOf(coworkers), (ok) =>

@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
+import { markdownPlainText } from "../chat/markdown/plain-text";
 import type { ThreadRow } from "../chat/open/needs-you/thread-rows";
 import { useStoreSelector } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
@@ -8,7 +9,9 @@ import { chatsStore } from "../stores/records";
 import { retainFollowedSessions } from "../sync/session-follower";
 import { Avatar } from "../ui/avatar";
 import { StatusBadge } from "../ui/badge";
+import { EmptyState } from "../ui/empty-state";
 import { SearchField } from "../ui/field";
+import { Icon } from "../ui/icon";
 import { NavLink } from "../ui/nav-link";
 import { initialOf } from "../ui/page-classes";
 import { Select } from "../ui/select";
@@ -21,6 +24,8 @@ interface ProjectThreadsTabProps {
 const FILTERS = Object.keys(THREAD_FILTERS) as readonly ThreadFilter[];
 /** As many faces as a row has room for. */
 const FACES = 4;
+/** More of a text than one line shows. */
+const PREVIEWED = 400;
 /** More threads than anybody sees at once: to follow a session is to read what was said there. */
 const FOLLOWED = 30;
 
@@ -32,6 +37,14 @@ export function ProjectThreadsTab({ threads }: ProjectThreadsTabProps) {
   const [now] = useState(() => new Date());
   const shown = findThreads(threads, filter, search);
   useFollowedThreads(shown.slice(0, FOLLOWED));
+  if (threads.length === 0)
+    return (
+      <EmptyState
+        tone="dashed"
+        icon={<Icon name="message" />}
+        title={text("project.teammates.threads", { count: 0 })}
+      />
+    );
   return (
     <div className="flex flex-col gap-space-16">
       <div className="flex flex-wrap items-center gap-space-12">
@@ -104,6 +117,7 @@ function ProjectThreadRow({ thread, now }: ProjectThreadRowProps) {
   const { title, lead, participants, chatId, at, badge } = thread;
   const isNew = thread.unread && !thread.archived;
   const isWorking = badge?.key === "status.working";
+  const preview = useMemo(() => markdownPlainText(thread.preview.slice(0, PREVIEWED)), [thread.preview]);
   const titleClass = `truncate ${isNew ? "font-bold" : "font-normal"}`;
   return (
     <li className="relative flex items-center gap-space-12 p-space-14 has-focus-visible:outline-(length:--spacing-space-2) has-focus-visible:outline-focus-ring has-focus-visible:-outline-offset-2 has-[a]:hover:bg-raised">
@@ -129,7 +143,7 @@ function ProjectThreadRow({ thread, now }: ProjectThreadRowProps) {
           </NavLink>
         )}
         <span className="truncate text-secondary text-small">
-          {isWorking ? text("project.channel.working") : thread.preview}
+          {isWorking ? text("project.channel.working") : preview}
         </span>
       </div>
       {participants.length > 1 && (

@@ -17,7 +17,7 @@ export function askKey<Type extends SpokenAsk["type"]>(ask: { readonly type: Typ
 }
 
 /** What the folder is called in which a chat works. */
-type HomeFolder = "project" | "chat";
+type HomeFolder = "project" | "chat" | "own";
 
 /** The values of an ask's sentence; `target` is what it shows in bold. `agent` is who asks. */
 function askTextValues(ask: SpokenAsk, agent: string, home: HomeFolder): Readonly<Record<string, string>> {

@@ -105,11 +105,11 @@ export function CoworkersRoster({ narrow, onCreate, onRemove }: CoworkersRosterP
         narrow={narrow}
         actions={
           <>
-            <BrowseMarketplaceButton />
             <Button variant="primary" track="coworkers.add" onClick={onCreate}>
               <Icon name="plus" />
               {text("coworkers.add")}
             </Button>
+            <BrowseMarketplaceButton />
           </>
         }
       />

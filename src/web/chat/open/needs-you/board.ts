@@ -148,7 +148,8 @@ function placeNameOf(sessionId: string): string {
     },
     parentOfSession,
   );
-  const { project_id: projectId, folder = "" } = chat?.value ?? {};
+  // Coworkers learn from their chats in their own folder.
+  const { project_id: projectId, folder = "" } = chat?.value ?? { folder: findSession(sessionId)?.cwd };
   return getProjects().find(({ id }) => id === projectId)?.value.name ?? projectFolderLabel(folder);
 }
 

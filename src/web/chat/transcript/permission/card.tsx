@@ -1,4 +1,5 @@
 import { useContext, useEffect, useRef } from "react";
+import { isOwnFolderLabel } from "../../../coworkers/folders";
 import type { I18n } from "../../../i18n/use-i18n";
 import { ShieldNote } from "../../../ui/shield-note";
 import { AskPreviewBox, askText } from "../../wording/ask-text";
@@ -33,6 +34,12 @@ type AskedThing = Pick<
   "kind" | "facts" | "ask" | "folderConfirmation" | "limitId" | "input"
 > & { readonly tool?: string };
 
+/** In which folder the coworker works, by what that is called. */
+function homeOf(place: string) {
+  if (place === "") return "chat";
+  return isOwnFolderLabel(place) ? "own" : "project";
+}
+
 /** Says what is asked for; `asker` is who asks. */
 function requestContent(item: AskedThing, asker: string, text: Text) {
   const { kind, facts, ask, folderConfirmation, limitId, tool = "", input } = item;
@@ -59,7 +66,7 @@ function requestContent(item: AskedThing, asker: string, text: Text) {
       details,
     };
   return {
-    headline: askText(ask, asker, text, facts.project === "" ? "chat" : "project"),
+    headline: askText(ask, asker, text, homeOf(facts.project)),
     note,
     preview: ask.preview && <AskPreviewBox preview={ask.preview} text={text} />,
     details,
