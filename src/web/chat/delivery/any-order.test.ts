@@ -57,23 +57,39 @@ it("brings each message to the chat once, whatever the person does and the Runti
     return controller.deliver(message, 0, (result) => results.set(message, result));
   };
   const pause = () => new Promise((resolve) => setTimeout(resolve, random() * 400));
+  // The Runtime does what it was asked to, and the page never hears of it.
+  let lostAnswers = 0;
+  const fetchWell = globalThis.fetch;
+  vi.stubGlobal("fetch", async (...request: Parameters<typeof fetch>) => {
+    const answer = await fetchWell(...request);
+    const isCommand = /"name":"(?:send|steer|cancel|resume)"/.test(String(request[1]?.body));
+    if (lostAnswers === 0 || !isCommand) return answer;
+    lostAnswers -= 1;
+    await answer.body?.cancel();
+    throw new TypeError("The answer was lost");
+  });
   const steps = {
     send: () => void send(createMessage(random() < 0.3 ? "wait 1 seconds" : `say ${results.size}`)),
     stop: () => void stopChat(chatId, undefined, "person"),
     switch: () =>
       void switchChatEngine(chatId, { harness: random() < 0.5 ? "claude" : "codex", model: null }),
     kill: () => stores.runtime().kill(),
+    lose() {
+      lostAnswers = 2;
+      steps.send();
+    },
     again() {
       const failed = [...results].find(([, result]) => result?.ok === false);
       if (failed) void send(failed[0]);
     },
   };
-  const order = ["send", "send", "send", "switch", "stop", "again", "send", "kill"] as const;
+  const order = ["send", "send", "send", "switch", "stop", "again", "lose", "kill"] as const;
   for (let step = 0; step < 24; step += 1) {
     steps[order[Math.floor(random() * order.length)] ?? "send"]();
     await pause();
   }
 
+  lostAnswers = 0;
   // In the end the person only tries again what did not work.
   focusChat(chatId);
   await until(async () => {
