@@ -1,3 +1,4 @@
+import { ModelRetryCountdown } from "../chat/notices/working-indicator";
 import { DeliveredMessage } from "../chat/transcript/delivered-message";
 import { HelperTaskText } from "../chat/transcript/helper-card";
 import { buildTranscript, type TranscriptModel } from "../chat/transcript/model/model";
@@ -147,6 +148,11 @@ function Turns({ model, running = false }: { readonly model: TranscriptModel; re
   ));
 }
 
+const RETRY = {
+  ...({ reason: "rate_limited", attempt: 3, provider: null } as const),
+  nextRetryAt: Date.now() + 42_000,
+};
+
 /** A conversation with a coworker, in every state of its pieces. */
 export function TranscriptSpecimens() {
   const { text, formatTime } = useI18n();
@@ -173,6 +179,7 @@ export function TranscriptSpecimens() {
         <QuestionCard native={QUESTIONS} agent="Ana" text={text} disabled={false} waiting={1} />
         <HelperTaskText task={"Compare the exports with the archive.\n\n".repeat(9)} text={text} />
         <StartingIndicator active />
+        <ModelRetryCountdown retry={RETRY} app="Claude" action={null} />
         <TypingIndicator label={text("chat.working", { agent: "Ana" })} />
       </div>
       <LongTranscript />

@@ -100,6 +100,10 @@ export function MainLayout() {
           <div ref={notice} className="relative min-h-0 flex-1">
             {screen.kind === "firstRun" ? (
               <FirstRun step={screen.step} platform={platform} />
+            ) : screen.kind === "copyBoard" ? (
+              <Suspense>
+                <CopyBoard board={screen.board} />
+              </Suspense>
             ) : (
               <CenteredBelowTitleBar>
                 <AppStateSwitch screen={screen} />
@@ -126,6 +130,20 @@ function FirstRun(props: FirstRunProps) {
       <FirstRunFrame {...props} starting={starting} />
     </Suspense>
   );
+}
+
+const COPY_BOARDS = {
+  "copy-permission": lazyComponent(
+    async () => (await import("../chat/screen/copy-boards")).PermissionCopyBoard,
+  ),
+  "copy-expansion": lazyComponent(
+    async () => await (await import("../chat/screen/copy-boards")).loadExpansionCopyBoard(),
+  ),
+};
+
+function CopyBoard({ board }: { readonly board: keyof typeof COPY_BOARDS }) {
+  const Board = COPY_BOARDS[board];
+  return <Board />;
 }
 
 /** What stands in the window while the app cannot. */

@@ -2,6 +2,7 @@ import { TABLES } from "@mivo/shared/records/tables";
 import { isConnection } from "../device/connection";
 import { hasMacPermissions, openFirstRunStep } from "../first-run/steps";
 import { useStore } from "../hooks/use-store";
+import { useRoute } from "../router/router";
 import { useRelayWaitSeconds } from "../runtime/relay-waits";
 import { useConnectionResult, useOutdatedRuntime } from "../stores/connection";
 import { useTablesLoaded } from "../stores/loaded";
@@ -47,5 +48,7 @@ export function useFirstRunGate(connected: boolean): AppData {
 
 export function useShellState(): AppState {
   const connection = useConnectionState();
-  return { ...connection, ...useFirstRunGate(connection.connected), copyBoard: null };
+  const { name } = useRoute();
+  const copyBoard = name === "copy-permission" || name === "copy-expansion" ? name : null;
+  return { ...connection, ...useFirstRunGate(connection.connected), copyBoard };
 }

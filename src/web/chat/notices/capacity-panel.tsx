@@ -134,8 +134,8 @@ function OpenSession({ session, disabled, busy, onStop }: OpenSessionProps) {
   const title = chat?.title || first_prompt?.trim() || text("newChat.title");
   const isStalled = state === "stalled";
   return (
-    <li className="flex items-center gap-space-12 py-space-8">
-      <div className="flex min-w-0 flex-1 flex-col gap-space-2">
+    <li className="flex flex-wrap items-center gap-x-space-12 gap-y-space-6 py-space-8">
+      <div className="flex min-w-0 flex-1 basis-aside flex-col gap-space-2">
         <p className="truncate font-semibold">{coworker === undefined ? title : `${coworker} · ${title}`}</p>
         <p className="truncate text-secondary" title={cwd}>
           {aiAppName(harness)} · {folderLabel(cwd)}
