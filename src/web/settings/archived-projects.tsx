@@ -4,11 +4,10 @@ import { useI18n } from "../i18n/use-i18n";
 import { projectHash } from "../router/hashes";
 import { useProjects } from "../stores/records";
 import { Button } from "../ui/button";
-import { IconTile } from "../ui/icon-tile";
 import { DropdownMenu } from "../ui/menu";
 import { NavLink } from "../ui/nav-link";
 import { SettingsDialogRow } from "../ui/settings-dialog";
-import { SETTINGS_LIST_CLASSES } from "../ui/settings-row";
+import { SETTINGS_LIST_CLASSES, SettingsRow } from "../ui/settings-row";
 import { SettingsSaveFailedLine } from "./save-notice";
 
 const useArchivedProjects = () => useProjects().filter(({ value }) => value.archived);
@@ -47,37 +46,38 @@ function ArchivedProjects() {
       ) : (
         <ul className={SETTINGS_LIST_CLASSES}>
           {projects.map(({ id, value: { name, folder } }) => (
-            <li key={id} className="flex min-h-row items-center gap-space-12 px-space-14 py-space-8">
-              <IconTile icon="folder" />
-              <div className="flex min-w-0 flex-1 flex-col">
-                <NavLink
-                  href={projectHash(id)}
-                  track="shell.open.project"
-                  className="truncate font-semibold hover:underline"
-                >
-                  {name}
-                </NavLink>
-                <span title={folder} className="truncate text-secondary text-small">
-                  {folder}
-                </span>
-              </div>
-              <DropdownMenu
-                variant="ghost"
-                track="settings.archivedProjects.more"
-                label={text("settings.archivedProjects.more", { project: name })}
-                items={actions.items(id).filter(({ track }) => track === "project.menu.remove")}
-              />
-              <Button
-                variant="secondary"
-                size="sm"
-                track="settings.archivedProjects.restore"
-                busy={restoring === id}
-                disabled={restoring !== null && restoring !== id}
-                keepFocusWhileBusy
-                onClick={() => void restore(id)}
+            <li key={id}>
+              <SettingsRow
+                icon="folder"
+                label={
+                  <NavLink href={projectHash(id)} track="shell.open.project" className="hover:underline">
+                    {name}
+                  </NavLink>
+                }
+                detail={
+                  <span title={folder} className="block truncate">
+                    {folder}
+                  </span>
+                }
               >
-                {text("settings.archivedProjects.restore")}
-              </Button>
+                <DropdownMenu
+                  variant="ghost"
+                  track="settings.archivedProjects.more"
+                  label={text("settings.archivedProjects.more", { project: name })}
+                  items={actions.items(id).filter(({ track }) => track === "project.menu.remove")}
+                />
+                <Button
+                  variant="secondary"
+                  size="sm"
+                  track="settings.archivedProjects.restore"
+                  busy={restoring === id}
+                  disabled={restoring !== null && restoring !== id}
+                  keepFocusWhileBusy
+                  onClick={() => void restore(id)}
+                >
+                  {text("settings.archivedProjects.restore")}
+                </Button>
+              </SettingsRow>
             </li>
           ))}
         </ul>

@@ -92,7 +92,7 @@ export function stepNote(
     );
   // The title says so.
   if (outcome?.unanswered || (outcome && isDeclined(outcome) && !outcome.instructed)) return null;
-  if (outcome) return text(permissionStepKey(outcome), { time: outcome.time });
+  if (outcome && !step.cutOff) return text(permissionStepKey(outcome), { time: outcome.time });
   if (state === "failed" && step.stoppedByMivo) return text(LIMIT_BLOCK_DETAILS[step.stoppedByMivo]);
   if (state === "failed" && step.stoppedByApp !== undefined)
     return appStopNote(step, step.stoppedByApp, agent, text);
