@@ -56,12 +56,16 @@ export function useProjectActions(): ProjectActions {
 
   return {
     items: (projectId) => [
-      {
-        label: text("project.menu.archive"),
-        track: "project.menu.archive",
-        icon: "archive",
-        onSelect: () => void archive(projectId),
-      },
+      ...(projectOf(projectId)?.archived
+        ? []
+        : [
+            {
+              label: text("project.menu.archive"),
+              track: "project.menu.archive" as const,
+              icon: "archive" as const,
+              onSelect: () => void archive(projectId),
+            },
+          ]),
       {
         label: text("project.menu.remove"),
         track: "project.menu.remove",

@@ -14,7 +14,7 @@ interface ProjectPageHeaderProps {
   readonly name: string;
   readonly folder: string;
   readonly narrow: boolean;
-  /** Left out where nobody could answer in one. */
+  /** Left out where none can begin. */
   readonly onNewThread?: (() => void) | undefined;
 }
 

@@ -53,7 +53,7 @@ interface ProjectPageProps {
 /** All that belongs to one project. */
 export function ProjectPage({ project, tab, narrow }: ProjectPageProps) {
   const { id, value } = project;
-  const hasCoworkers = useCoworkers().length > 0;
+  const canBegin = useCoworkers().length > 0 && !value.archived;
   return (
     <BelowTitleBar>
       <div className="mx-auto flex w-full max-w-measure flex-col gap-space-24 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
@@ -62,7 +62,7 @@ export function ProjectPage({ project, tab, narrow }: ProjectPageProps) {
           name={value.name}
           folder={value.folder}
           narrow={narrow}
-          onNewThread={hasCoworkers ? () => navigate(newChatHash(id, "")) : undefined}
+          onNewThread={canBegin ? () => navigate(newChatHash(id, "")) : undefined}
         />
         <ReuseCoworkersBanner project={project} />
         <ProjectTabs project={project} tab={tab} />

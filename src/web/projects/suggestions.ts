@@ -1,5 +1,6 @@
 import type { ProjectCandidate } from "@mivo/shared/runtime/protocol/tools";
 import { useEffect, useMemo, useState } from "react";
+import { featureOff } from "../device/bridge";
 import { aiAppName } from "../engines/apps/names";
 import { type I18n, useI18n } from "../i18n/use-i18n";
 import { logLine } from "../report/crash";
@@ -75,7 +76,9 @@ interface ProjectSuggestions {
 /** The folders that could become a project, read once for each connection. */
 export function useProjectSuggestions(): ProjectSuggestions {
   const { formatWhen } = useI18n();
-  const client = useRuntimeClient();
+  const runtime = useRuntimeClient();
+  // Elsewhere than on the project's own computer the folders are browsed.
+  const client = featureOff("localHost") ? null : runtime;
   const [read, setRead] = useState<Candidates | null>(null);
   useEffect(() => {
     if (!client) return;

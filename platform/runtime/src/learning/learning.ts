@@ -177,7 +177,13 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
         }),
         prompt: reviewPrompt(chatId),
       },
-      { claim: (helper) => void claim.run(helper, claimOf(chatId, turns), JSON.stringify(review)) },
+      {
+        claim(helper) {
+          // What was said there must not come back in a session that nobody knows of.
+          if (!readChat(chatId)) throw new Error("The chat was removed");
+          claim.run(helper, claimOf(chatId, turns), JSON.stringify(review));
+        },
+      },
     );
     void follow(started.session_id, review, before);
   }

@@ -89,12 +89,14 @@ it("removes a chat with all that was said in it, but leaves its folder in the tr
   await until(async () =>
     expect([await stateOf(helper.session_id), await stateOf(other)]).toEqual(["done", "done"]),
   );
-  expect(filesWith("aubergine is blue")).not.toEqual([]);
+  const search = { query: "aubergine", result_mode: "messages", app_scope };
+  expect((await call("chat_search", search)).entries).not.toEqual([]);
+  expect(filesWith("aubergine").length).toBeGreaterThan(1);
 
   expect(await change("chat", "remove", id, true)).toEqual({ state: "done", dismissed: 0 });
   expect([stored("chats", id), existsSync(folder)]).toEqual([undefined, false]);
   expect([context.sessions.status(id), context.sessions.status(helper.session_id)]).toEqual([null, null]);
-  expect(filesWith("aubergine is blue")).toEqual([]);
+  await until(() => expect(filesWith("aubergine")).toEqual([]));
   expect(context.sessions.eventsAfter(other, 0)).not.toEqual([]);
   if (process.platform === "linux")
     expect(readdirSync(join(home, "data/Trash/files", id))).toContain("notes.txt");

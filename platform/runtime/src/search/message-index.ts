@@ -17,6 +17,8 @@ const STEP_MS = 8;
 const PAUSE_MS = 20;
 /** Whoever started the daemon asks for other things first. */
 const FIRST_PAUSE_MS = 1000;
+/** As much of the index is written anew in one step. */
+const PAGES_AT_ONCE = 64;
 /** Places for messages of one millisecond. */
 const PLACES = 1024;
 
@@ -67,6 +69,7 @@ function openIndex(directory: string, storeId: string): Database.Database {
     const index = new Database(file);
     index.pragma("journal_mode = WAL");
     index.pragma("synchronous = NORMAL");
+    index.pragma("secure_delete = on");
     return index;
   };
   try {
@@ -114,6 +117,7 @@ export function createMessageIndex({ database, directory, notices, log }: Contex
   /** The sessions that may hold something new. */
   const waiting = new Map<string, string>();
   let timer: NodeJS.Timeout | undefined;
+  let purging: NodeJS.Timeout | undefined;
   let isStopped = false;
   let isCompared = false;
   let stopListening = () => {};
@@ -173,7 +177,7 @@ export function createMessageIndex({ database, directory, notices, log }: Contex
   function compareWithStore(): void {
     const rows = store.sessions.all();
     const chats = new Set(rows.map(({ chat }) => chat));
-    for (const chat of index().chats()) if (!chats.has(chat)) index().forget(chat);
+    for (const chat of index().chats()) if (!chats.has(chat)) forget(chat);
     lookInto(rows);
     isCompared = true;
   }
@@ -181,6 +185,15 @@ export function createMessageIndex({ database, directory, notices, log }: Contex
   function forget(chat: string): void {
     for (const [session, own] of waiting) if (own === chat) waiting.delete(session);
     index().forget(chat);
+    purge(true);
+  }
+
+  /** Words that cannot be found any more still stand in the file, until all of it is written anew. */
+  function purge(isFirst = false): void {
+    clearTimeout(purging);
+    purging = setTimeout(() => {
+      if (!isStopped && index().purge(isFirst)) purge();
+    }, PAUSE_MS);
   }
 
   return {
@@ -203,6 +216,7 @@ export function createMessageIndex({ database, directory, notices, log }: Contex
     stop() {
       isStopped = true;
       clearTimeout(timer);
+      clearTimeout(purging);
       stopListening();
       opened?.close();
     },
@@ -253,6 +267,8 @@ function prepareIndex(index: Database.Database) {
       "DELETE FROM messages WHERE session_id IN (SELECT id FROM sessions WHERE chat_id = ?)",
     ),
     removeSessions: index.prepare("DELETE FROM sessions WHERE chat_id = ?"),
+    merge: index.prepare("INSERT INTO words (words, rank) VALUES ('merge', CAST(? AS INTEGER))"),
+    changes: index.prepare<[], number>("SELECT total_changes()").pluck(),
     find: index.prepare<[string, number, number], FoundMessage>(
       `SELECT place, chat_id, session_id, seq FROM words JOIN messages ON place = words.rowid
          JOIN sessions ON sessions.id = session_id
@@ -285,6 +301,15 @@ function prepareIndex(index: Database.Database) {
     forget: index.transaction((chat: string) => {
       for (const statement of [sql.removeWords, sql.removeMessages, sql.removeSessions]) statement.run(chat);
     }),
+    /** Writes a part of the index anew, without the words that are gone; whether there may be more to do. */
+    purge(isFirst: boolean): boolean {
+      const before = sql.changes.get() ?? 0;
+      sql.merge.run(isFirst ? -PAGES_AT_ONCE : PAGES_AT_ONCE);
+      // A step that finds nothing to do changes one row.
+      const isOver = (sql.changes.get() ?? 0) - before < 2;
+      if (isOver) index.pragma("wal_checkpoint(TRUNCATE)");
+      return !isOver;
+    },
     find: (match: string, before: number, limit: number) => sql.find.all(match, before, limit),
     close: () => void index.close(),
   };

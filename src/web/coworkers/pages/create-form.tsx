@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { NewChatEngineChip } from "../../engines/chip-new-chat";
 import { useEngineEligibility } from "../../engines/eligibility";
 import { useStableCallback } from "../../hooks/stable-callback";
@@ -34,6 +34,10 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
   const stillStarting = useStillStartingText(isPending);
   const field = useRef<HTMLInputElement>(null);
   const name = written.trim();
+  // On a touch screen the keyboard would cover what there is to read.
+  useEffect(() => {
+    if (!matchMedia("(pointer: coarse)").matches) field.current?.select();
+  }, []);
 
   // What is tried again is what stands in the form by then.
   const start = useStableCallback(async () => {

@@ -74,7 +74,7 @@ function CoworkerProfileHeader({ coworker, narrow, tab, panel }: CoworkerProfile
   const { text, formatList } = useI18n();
   const { id, value } = coworker;
   const { name } = value;
-  const projects = useProjects().map((project) => project.value.name);
+  const projects = useProjects().flatMap((project) => (project.value.archived ? [] : [project.value.name]));
   const { pending, teach } = useTeachTask(id, name);
   return (
     <>

@@ -5,6 +5,8 @@ import { Markdown } from "../../chat/markdown/text";
 import { featureOff } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
 import { projectMemoryRequest } from "../../runtime/project-requests";
+import { createKeyedStore, useKeyedStore } from "../../stores/keyed-store";
+import { onAppDataReset } from "../../stores/lifecycle";
 import { removeRecord } from "../../stores/record-write";
 import { useCoworkers, useMemorySuggestions } from "../../stores/records";
 import { Button, IconButton } from "../../ui/button";
@@ -29,6 +31,10 @@ interface ProjectMemoryTabProps {
   readonly projectId: string;
   readonly state: ProjectMemoryState;
 }
+
+/** What the person has begun to write for each project, and not added yet. */
+const newNotes = createKeyedStore<string>();
+onAppDataReset(newNotes.clear);
 
 const isEdit = (edit: MemoryEdit): boolean => MemoryEditSchema.safeParse(edit).success;
 
@@ -99,7 +105,7 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
   const changes = useMemoryChanges(projectId, state);
   const suggestions = useMemorySuggestions().filter(({ value }) => value.project_id === projectId);
   const canChange = !featureOff("localHost");
-  const [written, setWritten] = useState("");
+  const written = useKeyedStore(newNotes, projectId) ?? "";
   const [chosen, setChosen] = useState<string | null>(null);
   const { memory } = state;
   const headings = [...new Set(memory?.sections.map(({ heading }) => heading))];
@@ -112,7 +118,7 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
           label={text("project.memory.addText")}
           placeholder={text("project.memory.placeholder")}
           value={written}
-          onChange={setWritten}
+          onChange={(next) => newNotes.set(projectId, next)}
           disabled={isSaving}
         >
           <MemoryTopicPicker topic={section} headings={headings} disabled={isSaving} onChoose={setChosen} />
@@ -123,10 +129,10 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
             busy={isSaving}
             disabled={!memory || !isEdit({ section, note: personNote(written) })}
             onClick={() =>
-              void changes.save({ section, note: personNote(written) }, () =>
+              void changes.save({ section, note: personNote(written) }, () => {
                 // The person may have gone on writing.
-                setWritten((now) => (now === written ? "" : now)),
-              )
+                if (newNotes.get(projectId) === written) newNotes.set(projectId, undefined);
+              })
             }
           >
             {text("project.memory.add")}
