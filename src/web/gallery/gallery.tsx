@@ -6,6 +6,7 @@ import { setTheme, useTheme } from "../ui/theme";
 import { AskSpecimens } from "./asks";
 import { AttachmentSpecimens } from "./attachments";
 import { ButtonSpecimens } from "./buttons";
+import { ChatSpecimens } from "./chat-preview";
 import { ChromeSpecimens } from "./chrome";
 import { ComposerSpecimens } from "./composer";
 import { ConnectorSpecimens } from "./connectors";
@@ -47,6 +48,7 @@ const SECTIONS = {
   asks: AskSpecimens,
   limits: LimitSpecimens,
   transcript: TranscriptSpecimens,
+  chat: ChatSpecimens,
   composer: ComposerSpecimens,
   attachments: AttachmentSpecimens,
   panels: PanelSpecimens,

@@ -16,7 +16,7 @@ export interface LiveText {
 }
 
 /** One streamed piece of a text block. */
-interface TextDelta {
+export interface TextDelta {
   readonly session_id: string;
   readonly message_id: string;
   readonly index: number;

@@ -41,16 +41,16 @@ export function ModelRetryCountdown({ retry, app, action }: ModelRetryProps) {
   ].join(" ");
   const seconds = remainingMs === null ? null : Math.ceil(Math.max(0, remainingMs - elapsedMs) / 1000);
   return (
-    <div {...STATUS_ROW} className="flex flex-col gap-space-2">
-      <StatusWithAction action={action}>
+    <StatusWithAction action={action}>
+      <div {...STATUS_ROW} className="flex min-w-0 flex-col gap-space-2">
         <LoadingLine role="status">{text("chat.modelRetry.title", { provider })}</LoadingLine>
-      </StatusWithAction>
-      <p className="text-pretty text-caption text-secondary tabular-nums">
-        {seconds === null
-          ? facts
-          : `${facts}. ${text("chat.modelRetry.next", { seconds: formatNumber(seconds) })}`}
-      </p>
-    </div>
+        <p className="text-pretty text-caption text-secondary tabular-nums">
+          {seconds === null
+            ? facts
+            : `${facts}. ${text("chat.modelRetry.next", { seconds: formatNumber(seconds) })}`}
+        </p>
+      </div>
+    </StatusWithAction>
   );
 }
 
