@@ -699,6 +699,18 @@ const SCENES: readonly Scene[] = [
     },
   },
   {
+    usage: "sum up",
+    shows: "an app that sums up what was said, to have room for more",
+    pattern: /^sum up$/i,
+    play: async (turn) => {
+      const compaction = { sessionUpdate: "compaction_update", compactionId: "sum" } as const;
+      await turn.report({ ...compaction, status: "in_progress" });
+      await turn.pause(2000);
+      await turn.report({ ...compaction, status: "completed" });
+      await turn.say("I remember the gist of it.");
+    },
+  },
+  {
     usage: "limit [<n> minutes]",
     shows: "a usage limit, and when it ends",
     pattern: /^limit(?: (\d+) minutes?)?$/i,

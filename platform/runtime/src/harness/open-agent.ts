@@ -106,6 +106,7 @@ async function converse(
           answer.pause();
           return calls.report(update);
         case "notice":
+        case "compaction_update":
           answer.pause();
           return tell(update, listener);
         default:
@@ -239,6 +240,12 @@ const ANSWERS: Readonly<Record<PermissionDecision, readonly string[]>> = {
   cancelled: [],
 };
 
+/** How the chat tells that the app makes room in its memory. */
+const COMPACTION_CODES: ReadonlyMap<string, string> = new Map([
+  ["in_progress", "context_summarizing"],
+  ["completed", "context_summarized"],
+]);
+
 function tell(update: SessionUpdate, listener: AgentListener): void {
   switch (update.sessionUpdate) {
     case "session_info_update": {
@@ -256,6 +263,12 @@ function tell(update: SessionUpdate, listener: AgentListener): void {
     case "notice": {
       const message = [update.title, update.description].filter(Boolean).join(": ");
       listener.event({ type: "warning", payload: { message } });
+      return;
+    }
+    case "compaction_update": {
+      const code = COMPACTION_CODES.get(update.status);
+      if (code)
+        listener.event({ type: "warning", payload: { message: "The conversation is summed up", code } });
     }
   }
 }

@@ -105,6 +105,15 @@ describe("a session", () => {
     expect(await statusOf(id)).toMatchObject({ turns: 2, model: "sonnet" });
   });
 
+  it("tells when its AI app sums the conversation up, and when that is done", async () => {
+    const id = await spawn("sum up");
+    await untilState(id, "done");
+    const codes = (await eventsOf(id)).flatMap((event) =>
+      event.type === "warning" ? event.payload.code : [],
+    );
+    expect(codes).toEqual(["context_summarizing", "context_summarized"]);
+  });
+
   it("asks before it runs a command, and tells the AI app what to do instead", async () => {
     const id = await spawn("run echo hi > made.txt");
     const asked = await until(async () => (await statusOf(id)).pending_permission ?? expect.fail());
