@@ -33,6 +33,7 @@ const calls: readonly [
   ["claude", "mcp__cua-driver__launch_app", "useTool", "useTool", computer("other")],
   ["claude", "cua-driver_launch_app", "useTool", "runCommand", null],
   ["claude", "mcp__mivo_runtime__inbox", "useTool", "useTool", { type: "runtime", action: "readUpdate" }],
+  ["claude", "mcp__mivo_runtime__state_set", "useTool", "useTool", { type: "runtime", action: "askedMivo" }],
   ["claude", "mcp__mivo_runtime__sync", "useTool", "useTool", { type: "runtime", action: "other" }],
   [
     "claude",

@@ -9,7 +9,15 @@ export type ToolKind = PermissionKind;
 export type ComputerAction = "look" | "click" | "type" | "other";
 
 export type RuntimeToolStep =
-  "started" | "messaged" | "checkedApps" | "readUpdate" | "checked" | "stopped" | "proposed" | "other";
+  | "started"
+  | "messaged"
+  | "checkedApps"
+  | "readUpdate"
+  | "checked"
+  | "stopped"
+  | "proposed"
+  | "askedMivo"
+  | "other";
 
 export type McpAction = "search" | "read" | "create" | "change" | "delete" | "send" | "use";
 
@@ -140,6 +148,14 @@ export const RUNTIME_TOOL_STEPS: ReadonlyMap<string, RuntimeToolStep> = new Map<
     "propose_task",
     "propose_limit_changes",
     "request_limit_removal",
+  ]),
+  ...each("askedMivo", [
+    "save_trained_task",
+    "state_get",
+    "state_list",
+    "state_set",
+    "request_file",
+    "type_secret",
   ]),
 ]);
 

@@ -43,6 +43,8 @@ export function stepTitle(
         task: title.task ? lowerFirst(title.task) : "",
       });
     case "runtime":
+      if (title.action === "askedMivo")
+        return text(`chat.${form}.mcp`, { action: "use", target: text("common.productName") });
       return text(`chat.${form}.runtime`, { action: title.action });
     case "mcp":
       return text(`chat.${form}.mcp`, { action: title.action, target: mcpActionLabel(title, text) });

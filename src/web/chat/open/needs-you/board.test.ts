@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import "../../../i18n/testing";
 import { testPage } from "../../../device/testing";
 import { resetAppData } from "../../../stores/lifecycle";
-import { putCachedRecords } from "../../../stores/records";
+import { markTableLoaded } from "../../../stores/loaded";
+import { putCachedRecords, RECORD_STORES } from "../../../stores/records";
 import { ask, done, eventsOf, text, uuid } from "../../../stores/sample-session";
 import { setPermissionDecision } from "../../../stores/send-queue";
 import { appendSessionEvents } from "../../../stores/session-events";
@@ -137,4 +138,25 @@ it("keeps the threads of a project up to date, and out of a chat's way what a te
     at: 3000,
     badge: { key: "status.working" },
   });
+});
+
+it("takes many chats together that arrive one page after the other", () => {
+  const chats = Array.from({ length: 700 }, (_, index) => chat(sessionId(index + 1), "ana"));
+  const show = (count: number) => RECORD_STORES.chats.set(chats.slice(0, count));
+  putCachedRecords([coworker("ana", "Ana")]);
+  const board = createNeedsYouBoard(clock);
+  const listener = vi.fn();
+  board.subscribe(listener);
+  const shown = [600, 650].map((count) => {
+    show(count);
+    return board.getSnapshot().chats.length;
+  });
+  expect(shown).toEqual([600, 600]);
+  passTo(2000);
+  expect(board.getSnapshot().chats).toHaveLength(650);
+  show(700);
+  listener.mockClear();
+  for (const table of Object.keys(RECORD_STORES)) markTableLoaded(table as keyof typeof RECORD_STORES);
+  expect(listener).toHaveBeenCalledOnce();
+  expect(board.getSnapshot().chats).toHaveLength(700);
 });

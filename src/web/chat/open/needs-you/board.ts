@@ -12,6 +12,7 @@ import { getI18n } from "../../../i18n/use-i18n";
 import { limitRemovalApprovals } from "../../../limits/removal-approvals";
 import type { ChatViewRow } from "../../../stores/chats-view";
 import { runSafely } from "../../../stores/lifecycle";
+import { subscribeLoadedTables, tablesLoaded } from "../../../stores/loaded";
 import { memoizeByObject } from "../../../stores/memo";
 import {
   chatsStore,
@@ -91,6 +92,14 @@ const CLOCK: BoardClock = {
   },
 };
 
+/** While the records of so many chats still arrive, a page of them after the other, the board rests in between. */
+const MANY_CHATS = 500;
+const REST_MS = 2000;
+
+const areChatsArriving = (): boolean =>
+  getChatsView().length > MANY_CHATS &&
+  !tablesLoaded(["projects", "coworkers", "chats", "threads", "trained_tasks", "hard_limits", "user_tasks"]);
+
 const readInputs = (now: number) => ({
   /** Tomorrow's run is today's by midnight. */
   today: new Date(now).toDateString(),
@@ -130,6 +139,7 @@ const INPUT_SIGNALS: readonly ((listener: () => void) => unknown)[] = [
   subscribeSessionList,
   subscribeFailedHistoryReads,
   watchedStore.subscribe,
+  subscribeLoadedTables,
 ];
 const SESSION_SIGNALS: readonly ((listener: (ids: readonly string[]) => void) => unknown)[] = [
   subscribeSessionStatuses,
@@ -188,6 +198,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
   /** When the board says something else though nothing has happened. */
   let due: number | null = null;
   let isOverdue = false;
+  let restsUntil = 0;
   let cancelTimer = () => {};
   /** What the listeners know of. */
   let told: readonly unknown[] = [];
@@ -315,8 +326,13 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     const isNew = (...names: readonly (keyof Inputs)[]) =>
       last === null || names.some((name) => last[name] !== next[name]);
     const isDue = isOverdue || (due !== null && now() >= due);
-    isOverdue = false;
     if (board && !isDue && touched.size === 0 && !isNew(...INPUT_NAMES)) return board;
+    if (areChatsArriving()) {
+      if (board && now() < restsUntil) return board;
+      restsUntil = now() + REST_MS;
+      schedule(tellChanges, REST_MS);
+    }
+    isOverdue = false;
     inputs = next;
 
     haveSessionsChanged = isNew("listed") && touchListed(last?.listed ?? [], next.listed);

@@ -1,3 +1,4 @@
+import { markTableLoaded } from "../../../stores/loaded";
 import { putCachedRecords, RECORD_STORES } from "../../../stores/records";
 import { applySessionStatuses, setSessionList } from "../../../stores/sessions";
 import { chat, coworker, project, request, sessionId, status, thread } from "./sample-board";
@@ -37,6 +38,7 @@ export function putManyChats(): void {
       ),
     ),
   );
+  for (const table of Object.keys(RECORD_STORES)) markTableLoaded(table as keyof typeof RECORD_STORES);
   const statuses = places.map(({ index, id }) =>
     status(id, {
       ...{ state: index < AT_WORK ? "running" : "done", group_id: `grp-thread-${index}`, last_event_at: 1 },
