@@ -1,14 +1,11 @@
 import { useState } from "react";
-import { digestOf } from "../../chat/open/needs-you/session-digest";
 import { useI18n } from "../../i18n/use-i18n";
 import { chatHash } from "../../router/hashes";
 import { shownChatTitle } from "../../stores/chat-title";
 import { useChatsView, useProjects } from "../../stores/records";
-import { useSessionEvents } from "../../stores/session-events";
-import { failureNoticeKey } from "../../stores/session-status";
 import { useSessionStatus } from "../../stores/sessions";
-import { useFailedHistoryReads, useSessionHistories } from "../../sync/session-histories";
-import { runBadge } from "../../tasks/views/run-badge";
+import { useSessionHistories } from "../../sync/session-histories";
+import { useRunBadge } from "../../tasks/views/run-badge";
 import { StatusBadge } from "../../ui/badge";
 import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
@@ -76,7 +73,7 @@ interface ChatRowItemProps {
 function ChatRowItem({ icon, row, now }: ChatRowItemProps) {
   const { text, formatWhen } = useI18n();
   const status = useSessionStatus(row.activeSessionId);
-  const badge = useRowBadge(row);
+  const badge = useRunBadge(row.readOnly ? null : row.activeSessionId);
   const at = status?.last_event_at ?? status?.started_at;
   const detail = at === undefined ? row.detail : formatWhen(new Date(at), now);
   return (
@@ -96,15 +93,4 @@ function ChatRowItem({ icon, row, now }: ChatRowItemProps) {
       {badge && <StatusBadge label={text(badge.key)} tone={badge.tone} />}
     </li>
   );
-}
-
-/** Why a session has failed stands in its events, which are read for it. */
-function useRowBadge({ activeSessionId, readOnly }: ListedChat) {
-  const status = useSessionStatus(activeSessionId);
-  const events = useSessionEvents(status?.state === "failed" ? activeSessionId : null);
-  const missing = status && !readOnly ? failureNoticeKey(status, events) : "";
-  useSessionHistories({ statuses: "", histories: "", failures: missing });
-  const isUnreadable = useFailedHistoryReads().has(missing);
-  if (!status || readOnly || (missing !== "" && !isUnreadable)) return null;
-  return runBadge(status, digestOf(activeSessionId, events).lastError);
 }

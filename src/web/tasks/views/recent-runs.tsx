@@ -1,15 +1,11 @@
 import { useCallback } from "react";
-import { digestOf } from "../../chat/open/needs-you/session-digest";
-import { type SessionStatusBadge, sessionStatusBadge } from "../../chat/open/needs-you/status-badges";
 import { useStoreSelector } from "../../hooks/use-store";
-import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
 import { chatHash } from "../../router/hashes";
 import { chatsStore, type RecordRow } from "../../stores/records";
-import { useSessionEvents } from "../../stores/session-events";
-import { useSessionStatus } from "../../stores/sessions";
 import { StatusBadge } from "../../ui/badge";
 import { NavLink } from "../../ui/nav-link";
+import { useRunBadge } from "./run-badge";
 
 const RECENT_RUNS_MAX = 8;
 
@@ -18,26 +14,11 @@ type ChatRow = RecordRow<"chats">;
 const slotOf = ({ value }: ChatRow) => Date.parse(value.scheduled_for ?? "");
 
 /** The chats in which the task last ran by itself, the latest first. */
-export const recentRuns = (taskId: string, chats: readonly ChatRow[]): readonly ChatRow[] =>
+const recentRuns = (taskId: string, chats: readonly ChatRow[]): readonly ChatRow[] =>
   chats
     .filter(({ value }) => value.trained_task_id === taskId && value.scheduled_for !== null)
     .sort((a, b) => slotOf(b) - slotOf(a))
     .slice(0, RECENT_RUNS_MAX);
-
-interface RunBadge extends Pick<SessionStatusBadge, "tone"> {
-  readonly key: MessageKey;
-}
-
-/** What came of a run; null while nobody knows. */
-function useRunBadge(sessionId: string): RunBadge | null {
-  const status = useSessionStatus(sessionId);
-  const { lastError } = digestOf(sessionId, useSessionEvents(sessionId));
-  if (!status) return null;
-  const waits = Boolean(status.pending_permission ?? status.pending_question);
-  const badge = sessionStatusBadge(status.state, waits, lastError);
-  if (badge.state === "working") return { key: "skills.runs.running", tone: badge.tone };
-  return badge.state === "stopped" ? { key: "skills.runs.failed", tone: badge.tone } : badge;
-}
 
 /** How it went when the task ran by itself. */
 export function RecentRunsList({ taskId }: { readonly taskId: string }) {

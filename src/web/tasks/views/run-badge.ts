@@ -1,6 +1,10 @@
-import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { digestOf } from "../../chat/open/needs-you/session-digest";
 import { sessionStatusBadge } from "../../chat/open/needs-you/status-badges";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
+import { useSessionEvents } from "../../stores/session-events";
+import { failureNoticeKey } from "../../stores/session-status";
+import { useSessionStatus } from "../../stores/sessions";
+import { useFailedHistoryReads, useSessionHistories } from "../../sync/session-histories";
 import type { StatusTone } from "../../ui/badge";
 
 interface RunBadge {
@@ -8,12 +12,19 @@ interface RunBadge {
   readonly tone: StatusTone;
 }
 
-/** How a coworker's piece of work is going. `lastError` is the message of the session's last error. */
-export function runBadge(
-  { state, pending_permission, pending_question }: SessionStatus,
-  lastError: string | undefined,
-): RunBadge {
-  const badge = sessionStatusBadge(state, Boolean(pending_permission ?? pending_question), lastError);
+/**
+ * How a coworker's piece of work is going, or what came of it; null while nobody knows. Why a session has failed stands
+ * in its events, which are read for it.
+ */
+export function useRunBadge(sessionId: string | null): RunBadge | null {
+  const status = useSessionStatus(sessionId);
+  const events = useSessionEvents(status?.state === "failed" ? sessionId : null);
+  const missing = status ? failureNoticeKey(status, events) : "";
+  useSessionHistories({ statuses: "", histories: "", failures: missing });
+  const isUnreadable = useFailedHistoryReads().has(missing);
+  if (!status || sessionId === null || (missing !== "" && !isUnreadable)) return null;
+  const waits = Boolean(status.pending_permission ?? status.pending_question);
+  const badge = sessionStatusBadge(status.state, waits, digestOf(sessionId, events).lastError);
   if (badge.state === "working") return { key: "skills.runs.running", tone: "working" };
   return badge.state === "stopped" ? { key: "skills.runs.failed", tone: "stopped" } : badge;
 }
