@@ -25,7 +25,7 @@ const BY_COMMAND = { chunkFileNames: "mivo-[name].js", codeSplitting: true };
 
 /** The main process knows the digests of what it downloads. */
 const VOICE_SOURCES = [
-  "platform/voice-engine/src/speech",
+  ...["call", "speech", "input.ts"].map((name) => `platform/voice-engine/src/${name}`),
   "platform/voice-engine/release",
   "scripts/voice-release.mjs",
 ];

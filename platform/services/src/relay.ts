@@ -1,11 +1,14 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
+import { PhoneCallRequestSchema } from "@mivo/shared/phone/protocol";
+import { PHONE_CALLS_PATH, type RelayedPhoneRequest } from "@mivo/shared/phone/relayed";
 import { RuntimePresenceSchema } from "@mivo/shared/relay/presence";
 import type { Authorize } from "./authorize";
 import { Refusal, type Route, readRequest, type ServiceRequest } from "./http";
 import { createRuntimeLinks } from "./runtime-links";
 import type { State } from "./state";
+import { startTurnServer, type TurnServer } from "./turn-server";
 
 const PresentSchema = RuntimePresenceSchema.omit({ last_seen_at: true });
 
@@ -13,7 +16,7 @@ const digestOf = (token: string) => createHash("sha256").update(token).digest("h
 
 export interface Relay {
   readonly routes: readonly Route[];
-  /** Answers a call to the tools of a person's Runtime from elsewhere; false for any other request. */
+  /** Answers a call to a person's Runtime from elsewhere; false for any other request. */
   handle(request: IncomingMessage, response: ServerResponse): Promise<boolean>;
   /** Takes a Runtime's own connection. */
   upgrade(request: IncomingMessage, connection: Duplex, head: Buffer): void;
@@ -44,6 +47,21 @@ export function createRelay(origin: string, state: State, authorize: Authorize):
     };
     state.save();
   };
+
+  let turnServer: Promise<TurnServer> | undefined;
+  /** A call that starts is lent a way for its sound. */
+  async function withWay(given: unknown): Promise<RelayedPhoneRequest> {
+    const { data: request } = PhoneCallRequestSchema.safeParse(given);
+    if (!request) throw new Refusal(400, "invalid_request");
+    if (request.type !== "start") return { request };
+    turnServer ??= startTurnServer();
+    const server = await turnServer.catch((error) => {
+      turnServer = undefined;
+      console.error(error);
+      throw new Refusal(503, "unavailable");
+    });
+    return { request, way: server.iceServers() };
+  }
 
   const routes: readonly Route[] = [
     {
@@ -99,12 +117,16 @@ export function createRelay(origin: string, state: State, authorize: Authorize):
   return {
     routes,
     async handle(request, response) {
-      if (new URL(request.url ?? "/", origin).pathname !== "/mcp") return false;
+      const { pathname } = new URL(request.url ?? "/", origin);
+      if (pathname !== "/mcp" && pathname !== PHONE_CALLS_PATH) return false;
       const asked = readRequest(request, origin);
       const { id } = await authorize(asked);
       const [digest = ""] = holderOf(id) ?? [];
       if (!links.has(digest)) throw new Refusal(503, "runtime_unreachable");
-      links.pass(digest, request, (await asked.body()).toString("utf8"), response);
+      if (pathname === PHONE_CALLS_PATH) {
+        const body = request.method === "POST" ? JSON.stringify(await withWay(await asked.json())) : "";
+        links.pass(digest, request, body, response, PHONE_CALLS_PATH);
+      } else links.pass(digest, request, (await asked.body()).toString("utf8"), response);
       return true;
     },
     upgrade(request, connection, head) {
@@ -119,6 +141,9 @@ export function createRelay(origin: string, state: State, authorize: Authorize):
         }
       });
     },
-    close: links.close,
+    close() {
+      links.close();
+      void turnServer?.then((server) => server.close());
+    },
   };
 }

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
+import type { PHONE_CALLS_PATH } from "@mivo/shared/phone/relayed";
 import {
   passedHeaders,
   RELAY_CLOSE_CODES,
@@ -74,7 +75,14 @@ export function createRuntimeLinks() {
         else open(socket, admission);
       });
     },
-    pass(digest: string, { method, headers }: IncomingMessage, body: string, response: ServerResponse): void {
+    /** Without a path the call is meant for the Runtime's tools. */
+    pass(
+      digest: string,
+      { method, headers }: IncomingMessage,
+      body: string,
+      response: ServerResponse,
+      path?: typeof PHONE_CALLS_PATH,
+    ): void {
       const link = links.get(digest);
       if (!link || (method !== "GET" && method !== "POST" && method !== "DELETE"))
         return void response.destroy();
@@ -84,7 +92,7 @@ export function createRuntimeLinks() {
       response.on("close", () => {
         if (link.calls.delete(id)) send(link, { type: "abort", id });
       });
-      send(link, { type: "request", id, method, headers: passedHeaders(headers), body });
+      send(link, { type: "request", id, method, path, headers: passedHeaders(headers), body });
     },
     end: (digest: string, reason: Refused) => links.get(digest)?.socket.close(RELAY_CLOSE_CODES[reason]),
     close() {

@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { copyFile, mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
@@ -35,16 +35,14 @@ async function transcriptionModel(): Promise<Uint8Array> {
   });
 }
 
-async function packFolder(folder: string): Promise<Uint8Array> {
+async function packFolder(folder: string, isWanted = (_path: string) => true): Promise<Uint8Array> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const paths = entries
     .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name))
+    .map((entry) => join(entry.parentPath, entry.name).slice(folder.length + 1))
+    .filter(isWanted)
     .sort();
-  const files = paths.map(async (path) => ({
-    path: path.slice(folder.length + 1),
-    content: await readFile(path),
-  }));
+  const files = paths.map(async (path) => ({ path, content: await readFile(join(folder, path)) }));
   return packTar(await Promise.all(files));
 }
 
@@ -75,6 +73,18 @@ async function espeakModel(): Promise<Uint8Array> {
   const paths = ["espeak-ng.data", "espeak-ng.js"];
   return packTar(paths.map((path) => ({ path, content: files.get(path) ?? new Uint8Array() })));
 }
+
+/** The packages that hold a phone call, without what was made for other programs than Node. */
+const callPackages = () =>
+  inTemporaryFolder(async (cwd) => {
+    const folders = ["../../platform/voice-engine/release/calls", "../../voice-engine/release/calls"];
+    const source = folders.map((folder) => join(import.meta.dirname, folder)).find(existsSync) ?? "";
+    for (const name of ["package.json", "package-lock.json"])
+      await copyFile(join(source, name), join(cwd, name));
+    await run("npm", ["ci", "--ignore-scripts"], { cwd });
+    return packFolder(join(cwd, "node_modules"), (path) => CALL_FILES.test(path));
+  });
+const CALL_FILES = /^(?!\.|mediabunny\/).*\.(?:c?js|json|wasm)$/;
 
 /** The files that the build packed: beside this program, or above its sources. */
 async function releaseFile(name: string): Promise<Uint8Array> {
@@ -116,6 +126,7 @@ export const speechModelRoutes = (): readonly Route[] => [
   modelRoute("/speech/voice-activity", voiceActivityModel),
   modelRoute("/speech/voice/flite", fliteModel),
   modelRoute("/speech/voice/espeak", espeakModel),
+  modelRoute("/speech/voice/calls", callPackages),
   {
     method: "GET",
     path: RELEASE_FILES,

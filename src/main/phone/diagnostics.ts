@@ -1,4 +1,8 @@
+import { constants } from "node:fs";
+import { lstat, open, rename } from "node:fs/promises";
+import { join } from "node:path";
 import { z } from "zod";
+import { isMissingFileError, reportMainError } from "../process/errors";
 
 /** Where the newest turns of phone calls are noted, in the user-data folder, and the file before it. */
 export const PHONE_DIAGNOSTICS_FILES = [
@@ -38,3 +42,37 @@ export const PhoneCallDiagnosticsLineSchema = z.object({
     })
     .optional(),
 });
+
+/** Windows has no links to follow here. */
+const { O_APPEND, O_CREAT, O_WRONLY, O_NOFOLLOW = 0 } = constants;
+
+const FILE_LIMIT_BYTES = 1_048_576;
+
+/** Notes down how the turns of phone calls went, one after the other. */
+export function createPhoneCallDiagnostics(folder: string, limit = FILE_LIMIT_BYTES) {
+  const [current, older] = PHONE_DIAGNOSTICS_FILES.map((name) => join(folder, name)) as [string, string];
+  let last: Promise<void> = Promise.resolve();
+
+  async function append(line: string): Promise<void> {
+    const present = await lstat(current).catch((error) => {
+      if (isMissingFileError(error)) return null;
+      throw error;
+    });
+    if (present && !present.isFile()) throw new Error("The phone-call diagnostics are no plain file");
+    if (present && present.size + Buffer.byteLength(line) > limit) await rename(current, older);
+    const file = await open(current, O_APPEND | O_CREAT | O_WRONLY | O_NOFOLLOW, 0o600);
+    await file.writeFile(line).finally(() => file.close());
+  }
+
+  return {
+    record(message: z.input<typeof PhoneCallDiagnosticsLineSchema>): void {
+      last = last
+        .then(() => append(`${JSON.stringify(PhoneCallDiagnosticsLineSchema.parse(message))}\n`))
+        .catch((cause) => {
+          const error = new Error("Phone call diagnostics could not be written", { cause });
+          reportMainError(error, { site: "main.voice.phone-diagnostics" });
+        });
+    },
+    flush: () => last,
+  };
+}

@@ -4,7 +4,7 @@ import { causeChain } from "@mivo/shared/values/cause-chain";
 /** Where a handled error happened and what is known about it. */
 export interface MainReportContext {
   /** "main.<area>.<action>" */
-  readonly site: `main.${string}` | `update.${string}` | "desktop.cua-readiness";
+  readonly site: `main.${string}` | `update.${string}` | "desktop.cua-readiness" | "voice.brainstorm";
   readonly failure?: { readonly kind: FailureKind };
   readonly expected?: string;
   /** What only some sites tell. */

@@ -47,11 +47,16 @@ export async function openApplication(startup: Startup): Promise<void> {
   denyAllPermissions(host.permissions);
   servePage(startup);
   registerViewFrameIpc(channels, startup.viewFrames);
+  const audio = startDesktopAudio({
+    ...{ host, platform: startup.platform, userData: location.userData, version: build.version },
+    resourceFolder: resourceFolder(locator),
+  });
+  startup.lifetime.stopAudio = audio.stop;
   registerHealthIpc(channels, diagnostics.health);
 
   const command = locateMivo(locator);
   const environment = locatedRuntimeEnvironment(location, locator);
-  const run = processRunnerWithProxy(environment, createProcessRunner);
+  const run = processRunnerWithProxy(environment, createProcessRunner, audio.phoneEnvironment);
   registerCodeTerminalIpc(channels, createCodeTerminal(run));
   registerOpenLocalPathIpc(channels, host.shell);
   const screen = startDesktopComputerUse({
@@ -77,13 +82,10 @@ export async function openApplication(startup: Startup): Promise<void> {
   const presence = watchDesktopPresence(connection.current);
   publishSystemLocale(records, startup.formats.locale);
 
+  audio.bindPhoneRuntime({ tools: records.tools, connection: connection.current });
+
   await app.whenReady();
   if (quit.isQuitting()) return;
-  const audio = startDesktopAudio({
-    ...{ host, platform: startup.platform, userData: location.userData, version: build.version },
-    resourceFolder: resourceFolder(locator),
-  });
-  startup.lifetime.stopAudio = audio.stop;
   const database = await openAccountRecords(startup, {
     runtime: records,
     services,
@@ -93,7 +95,7 @@ export async function openApplication(startup: Startup): Promise<void> {
       if (telemetryPolicy.update(account, confirmed?.telemetry)) void recheckTelemetry();
       telemetry.setAccount(confirmed);
       presence.select(account);
-      audio.enable(account?.features?.brainstorm === true);
+      audio.enable(account?.features?.brainstorm === true, account);
     },
   });
   registerCredentialsIpc(channels, {

@@ -1,7 +1,15 @@
 import { voicePushes } from "@mivo/shared/bridge/requests/voice";
+import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import { appScopeOf } from "@mivo/shared/runtime/calling/app-scope";
 import { pushTo } from "../app/request-channel";
 import { startDictation } from "../dictation/start-dictation";
 import type { DesktopHost } from "../host";
+import { admitPhoneCall } from "../phone/admission";
+import type { PhoneRuntime } from "../phone/chat";
+import { listenForPhoneCalls, type PhoneCallListener } from "../phone/listener";
+import { watchPhoneReadiness } from "../phone/readiness";
+import { createPhoneSetup } from "../phone/setup";
+import { reportMainError } from "../process/errors";
 import { registerVoiceIpc } from "./channels";
 import { createVoiceEngine } from "./engine";
 import { createDesktopVoiceInstaller } from "./installer";
@@ -22,10 +30,25 @@ export function startDesktopAudio(options: DesktopAudioOptions) {
   const { host, userData, version } = options;
   const dictation = startDictation(options);
   const installer = createDesktopVoiceInstaller(userData, host.network, version);
-  const engine = createVoiceEngine({
-    paths: installer.paths,
-    launch: ({ executable, lexicon }) => spawnVoiceExecutable(executable, lexicon),
-  });
+  const createSpeech = () =>
+    createVoiceEngine({
+      paths: installer.paths,
+      launch: ({ executable, lexicon }) => spawnVoiceExecutable(executable, lexicon),
+    });
+  const engine = createSpeech();
+
+  let phoneRuntime: PhoneRuntime | null = null;
+  let accountScope: string | null = null;
+  const forPhones = { dictation, voice: installer, runtime: () => phoneRuntime };
+  const phoneCalls = startOnce(() =>
+    listenForPhoneCalls(userData, {
+      launch: (executable) => spawnVoiceExecutable(executable),
+      setup: createPhoneSetup(forPhones),
+      watchReadiness: watchPhoneReadiness(forPhones),
+      admit: admitPhoneCall({ ...forPhones, createSpeech }),
+    }),
+  );
+
   let stopPushing: (() => void) | null = null;
   const channel = registerVoiceIpc(host.channels, {
     ...{ installer, engine },
@@ -38,8 +61,14 @@ export function startDesktopAudio(options: DesktopAudioOptions) {
   };
 
   return {
+    /** What the Runtime has to know before it can pass phone calls on; undefined where there are none. */
+    phoneEnvironment: async () => (await phoneCalls.started())?.environment,
+    bindPhoneRuntime(runtime: Omit<PhoneRuntime, "accountScope">): void {
+      phoneRuntime = { ...runtime, accountScope: () => accountScope };
+    },
     /** Whether the account that is signed in has voice. */
-    enable(on: boolean): void {
+    enable(on: boolean, account: RecordOwner | null): void {
+      accountScope = on && account ? appScopeOf(account) : null;
       if (on === (stopPushing !== null)) return;
       stopPushing?.();
       stopPushing = on ? installer.subscribe(pushStatus) : null;
@@ -48,7 +77,26 @@ export function startDesktopAudio(options: DesktopAudioOptions) {
     async stop(): Promise<void> {
       stopPushing?.();
       stopPushing = null;
-      await Promise.all([dictation.stop(), channel.quit(), installer.stop()]);
+      await Promise.all([dictation.stop(), channel.quit(), installer.stop(), phoneCalls.stop()]);
     },
+  };
+}
+
+/** A listener that starts when it is first asked for, and again after it could not. */
+function startOnce(start: () => Promise<PhoneCallListener>) {
+  let listener: Promise<PhoneCallListener | undefined> | undefined;
+  const tryToStart = () =>
+    start().catch((cause) => {
+      listener = undefined;
+      const error = new Error("Phone call listener could not start", { cause });
+      reportMainError(error, { site: "main.voice.phone-listen" });
+      return undefined;
+    });
+  return {
+    started() {
+      listener ??= tryToStart();
+      return listener;
+    },
+    stop: async () => (await listener)?.stop(),
   };
 }

@@ -200,13 +200,20 @@ it("says what stands in the way of a download", async () => {
   expect(existsSync(join(folder, "elsewhere/v0.10.0/lexicon"))).toBe(false);
 });
 
-it("installs the engine alone for a phone call", async () => {
-  const installer = install();
+it("installs the engine without a voice for a phone call, and what calls take besides", async () => {
+  const release = { ...createRelease(), calls: pin("calls", Buffer.from("packages")) };
+  const installer = install(release);
   const path = await installer.ensureEngine();
   expect(await readFile(path ?? "")).toEqual(program);
-  expect(requests).toEqual(["archive.tar.gz"]);
+  expect(requests).toEqual(["archive.tar.gz", "calls"]);
   expect(installer.snapshot()).toMatchObject({ phase: "idle", installed: [] });
   expect(await installer.ensureEngine()).toBe(path);
+
+  await installer.remove();
+  const voice = installer.download("Heart").pending;
+  expect(await installer.ensureEngine()).toBe(path);
+  await voice;
+  expect((await installer.status()).installed).toContain("Heart");
 });
 
 it("has no voices on a computer without an engine", async () => {

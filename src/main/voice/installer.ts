@@ -146,12 +146,18 @@ function createInstaller({
   freeBytes,
 }: ReadyOptions): VoiceInstaller {
   const { archive, executable } = engine;
-  const { lexicon, voices, tag } = release;
+  const { lexicon, voices, tag, calls } = release;
+  /** All that a phone call takes. */
+  const callFiles = calls ? [executable, calls] : [executable];
   const layout = createVoiceInstallLayout({
     ...{ root: directory, folder: join(directory, tag), platform: platform as VoicePlatform },
     ...(freeBytes && { freeBytes }),
   });
-  const dataFiles = [lexicon, ...Object.values(voices).flatMap(({ model, style }) => [model, style])];
+  const dataFiles = [
+    lexicon,
+    ...(calls ? [calls] : []),
+    ...Object.values(voices).flatMap(({ model, style }) => [model, style]),
+  ];
 
   const listeners = new Set<() => void>();
   let status = initialStatus(true);
@@ -323,11 +329,18 @@ function createInstaller({
   async function installEngine({ abort: { signal } }: InstallRun): Promise<void> {
     await removingLeftovers;
     signal.throwIfAborted();
-    if (await layout.verify(executable)) return;
-    await layout.requireSpace([archive], executable.size);
-    const { size } = archive;
+    const downloads: ReleaseDownload[] = [];
+    if (!(await layout.verify(executable))) downloads.push(archive);
+    if (calls && !(await layout.verify(calls))) downloads.push(calls);
+    if (downloads.length === 0) return;
+    await layout.requireSpace(downloads, downloads.includes(archive) ? executable.size : 0);
+    const size = totalSize(downloads);
     update({ phase: "downloading", size, downloaded: 0, voice: undefined, error: undefined });
-    await receive(archive, 0, signal);
+    let offset = 0;
+    for (const file of downloads) {
+      await receive(file, offset, signal);
+      offset += file.size;
+    }
   }
 
   /** There is one install at a time, and whoever waits for it waits until it has cleared up. */
@@ -424,25 +437,31 @@ function createInstaller({
     },
     async ensureEngine() {
       const started = generation;
-      const find = async () =>
-        (await layout.verify(executable)) && generation === started ? layout.path(executable) : null;
+      const find = async () => {
+        for (const file of callFiles) if (!(await layout.verify(file))) return null;
+        return generation === started ? layout.path(executable) : null;
+      };
       try {
         if (cleaning) return null;
-        const found = await find();
-        if (found || generation !== started) return found;
-        const own =
-          running ??
-          run(async (engineRun) => {
-            try {
-              await installEngine(engineRun);
-            } catch (cause) {
-              const error = new Error("Phone call voice engine could not be installed", { cause });
-              if (!engineRun.abort.signal.aborted) reportMainError(error, { site: "main.voice.install" });
-            }
-            if (status.phase === "downloading" || status.phase === "verifying")
-              update({ phase: "idle", size: 0, downloaded: 0, ...(await inspect()) });
-          });
-        await own.engine.opened;
+        let found = await find();
+        // A voice that is being installed brings the engine early on, but not all that calls take.
+        for (const step of running ? [running.engine.opened, running.ended] : []) {
+          if (found) break;
+          await step;
+          found = await find();
+        }
+        if (found || running || generation !== started) return found;
+        const own = run(async (engineRun) => {
+          try {
+            await installEngine(engineRun);
+          } catch (cause) {
+            const error = new Error("Phone call voice engine could not be installed", { cause });
+            if (!engineRun.abort.signal.aborted) reportMainError(error, { site: "main.voice.install" });
+          }
+          if (status.phase === "downloading" || status.phase === "verifying")
+            update({ phase: "idle", size: 0, downloaded: 0, ...(await inspect()) });
+        });
+        await own.ended;
         return await find();
       } catch (cause) {
         const error = new Error("Phone call voice engine could not be prepared", { cause });

@@ -30,6 +30,8 @@ export const VoiceReleaseSchema = z.strictObject({
     VoicePlatformSchema,
     z.strictObject({ archive: ReleaseDownloadSchema, executable: ReleaseFileSchema }),
   ),
+  /** What the engine needs besides to hold phone calls; it looks for that beside itself. */
+  calls: ReleaseDownloadSchema.optional(),
   /** How Norwegian words are said. */
   lexicon: ReleaseDownloadSchema,
   voices: z.record(

@@ -1,7 +1,8 @@
 import { z } from "zod";
+import { PHONE_CALLS_PATH } from "../phone/relayed";
 
 // What the relay and a Runtime tell each other over the socket that the Runtime opens. Each frame is a JSON text. A
-// call from elsewhere is a request to the Runtime's tools, passed on piece by piece.
+// call from elsewhere is a request to the Runtime's tools, or one of a phone that wants to talk, passed on piece by piece.
 
 const HeadersSchema = z.record(z.string(), z.string());
 const CallIdSchema = z.int().min(1);
@@ -13,6 +14,8 @@ export const RelayFrameSchema = z.discriminatedUnion("type", [
     type: z.literal("request"),
     id: CallIdSchema,
     method: z.enum(["GET", "POST", "DELETE"]),
+    /** The Runtime's tools where it is left out. */
+    path: z.literal(PHONE_CALLS_PATH).optional(),
     headers: HeadersSchema,
     body: z.string(),
   }),

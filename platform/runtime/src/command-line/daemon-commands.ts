@@ -1,5 +1,6 @@
 import { writeSync } from "node:fs";
 import { newToken } from "../daemon/access";
+import { PrivateEndpointSchema } from "../daemon/desktop-services";
 import type { Terminal } from "./command-line";
 import { connectDaemon, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
 import { readVaultKey } from "./own-files";
@@ -33,7 +34,9 @@ async function connect(directory: string, isJson: boolean, terminal: Terminal): 
   const running = isJson ? null : await findDaemon(directory);
   if (running) return terminal.write(`The daemon answers at ${daemonUrl(running)}.`);
   const ownerKey = (isJson && terminal.readInput().trim()) || newToken();
-  const { url, token } = await connectDaemon(directory, ownerKey, () => {
+  const { MIVO_PHONE_CALL_SOCKET: path, MIVO_PHONE_CALL_SECRET: secret } = terminal.environment;
+  const phoneCallHost = PrivateEndpointSchema.safeParse({ path, secret }).data;
+  const { url, token } = await connectDaemon(directory, { ownerKey, phoneCallHost }, () => {
     terminal.writeError(isJson ? JSON.stringify({ state: "starting" }) : "Starting the daemon...");
   });
   if (terminal.environment.MIVO_DESKTOP_VAULT_PIPE === "1") writeSync(VAULT_PIPE, readVaultKey(directory));

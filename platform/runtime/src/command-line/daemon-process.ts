@@ -9,7 +9,7 @@ import { type RelayState, RelayStateSchema } from "@mivo/shared/relay/presence";
 import { z } from "zod";
 import { newToken, ownerProof, ownerToken, secretsEqual } from "../daemon/access";
 import { type DaemonRecord, readDaemonRecord } from "../daemon/daemon-record";
-import type { DaemonAddress, StartMessage } from "../daemon/main";
+import type { DaemonAddress, StartMessage, StartSecrets } from "../daemon/main";
 
 const ANSWER_MS = 2000;
 const CONNECT_MS = 30_000;
@@ -86,14 +86,14 @@ class DaemonStartError extends Error {
  */
 export async function connectDaemon(
   directory: string,
-  ownerKey: string,
+  secrets: StartSecrets,
   onStarting: () => void,
 ): Promise<DaemonAddress> {
   const deadline = Date.now() + CONNECT_MS;
   const join = async (): Promise<DaemonAddress | "none" | "another's"> => {
     const running = await findDaemon(directory);
     if (!running) return "none";
-    const token = await tokenOf(running, ownerKey);
+    const token = await tokenOf(running, secrets.ownerKey);
     return token === null ? "another's" : { url: daemonUrl(running), token };
   };
   let joined = await join();
@@ -101,7 +101,7 @@ export async function connectDaemon(
   while (typeof joined === "string") {
     if (Date.now() > deadline) throw new DaemonStartError("The running daemon does not answer", null);
     if (joined === "another's") await stopDaemon(directory);
-    const outcome = await startProcess(directory, ownerKey);
+    const outcome = await startProcess(directory, secrets);
     if (outcome.type === "started") return outcome.address;
     if (outcome.type === "failed") throw new DaemonStartError(outcome.message, outcome.code);
     const patience = Date.now() + OCCUPIED_MS;
@@ -113,21 +113,28 @@ export async function connectDaemon(
   return joined;
 }
 
+const withoutPhoneCalls = ({
+  MIVO_PHONE_CALL_SOCKET: _socket,
+  MIVO_PHONE_CALL_SECRET: _secret,
+  ...environment
+}: NodeJS.ProcessEnv) => environment;
+
 /** Starts a daemon in a process group of its own, so that it outlives the program that wanted it. */
-function startProcess(directory: string, ownerKey: string): Promise<StartMessage> {
+function startProcess(directory: string, secrets: StartSecrets): Promise<StartMessage> {
   mkdirSync(directory, { recursive: true, mode: 0o700 });
   // What Node itself has to say of a crash then stands among the daemon's own lines.
   const log = openSync(join(directory, "runtime.log"), "a", 0o600);
   const program = fileURLToPath(new URL("./daemon.js", import.meta.url));
   const child = spawn(process.execPath, [program, directory], {
     cwd: directory,
+    env: withoutPhoneCalls(process.env),
     detached: true,
     stdio: ["ignore", "ignore", log, "ipc"],
     windowsHide: true,
   });
   closeSync(log);
   // Arguments and environment of a process can be read by all others of the same person.
-  child.send(ownerKey, () => {});
+  child.send(secrets, () => {});
   return new Promise((resolve) => {
     const settle = (message: StartMessage) => {
       if (child.connected) child.disconnect();

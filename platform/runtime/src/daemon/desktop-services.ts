@@ -5,7 +5,7 @@ import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
 
 /** A socket of the application's main process that only this Runtime may use. */
-const PrivateEndpointSchema = z.strictObject({
+export const PrivateEndpointSchema = z.strictObject({
   path: z.string().min(1).max(4096),
   secret: z.string().regex(/^[0-9a-f]{64}$/),
 });

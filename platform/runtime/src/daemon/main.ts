@@ -1,4 +1,5 @@
 import { format } from "node:util";
+import type { PrivateEndpoint } from "./desktop-services";
 import { errorText } from "./log";
 import { startDaemon } from "./start-daemon";
 
@@ -6,6 +7,12 @@ import { startDaemon } from "./start-daemon";
 export interface DaemonAddress {
   readonly url: string;
   readonly token: string;
+}
+
+/** What the command that starts the daemon tells it first, and nobody else may read. */
+export interface StartSecrets {
+  readonly ownerKey: string;
+  readonly phoneCallHost?: PrivateEndpoint | undefined;
 }
 
 /** What the daemon's process tells the command that started it. */
@@ -17,10 +24,9 @@ export type StartMessage =
 
 const directory = process.argv[2];
 if (directory === undefined) throw new Error("The daemon needs its Runtime folder");
-/** Whoever started this process says it first. */
-const ownerKey = await new Promise<string | undefined>((resolve) => {
+const secrets = await new Promise<StartSecrets | undefined>((resolve) => {
   if (!process.send) resolve(undefined);
-  process.once("message", (key) => resolve(String(key)));
+  process.once("message", (told) => resolve(told as StartSecrets));
 });
 // By itself this signal would open a debugger, through which a coworker could read the keys out of the memory.
 process.on("SIGUSR1", () => {});
@@ -34,7 +40,7 @@ function tell(message: StartMessage): Promise<void> {
 
 const exit = () => process.exit(0);
 try {
-  const daemon = await startDaemon({ directory, ...(ownerKey && { ownerKey }), onStopped: exit });
+  const daemon = await startDaemon({ directory, ...secrets, onStopped: exit });
   if (daemon) {
     // One piece of work that fails must not take everybody else's with it.
     // Libraries tell the console of what they come across.

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { PHONE_CALLS_PATH } from "@mivo/shared/phone/relayed";
 import { MAX_EDIT_BASE64 } from "@mivo/shared/runtime/views";
 import { createMachinePolicy } from "../account/machine-policy";
 import { createAiAccounts } from "../ai-accounts/ai-accounts";
@@ -18,6 +19,7 @@ import { createBindingLimits } from "../limits/binding-limits";
 import { createLimitCompiler } from "../limits/compile-limits";
 import { createMarketplace } from "../marketplace/marketplace";
 import { createNotices } from "../notices";
+import { createPhoneCalls } from "../phone-calls/phone-calls";
 import { createProposals } from "../proposals/proposals";
 import { createRecords } from "../records/records";
 import { createRelayLink } from "../relay/link";
@@ -51,7 +53,7 @@ import {
 } from "./access";
 import { answerHook, GATE_PATH } from "./call-gate";
 import { removeDaemonRecord, writeDaemonRecord } from "./daemon-record";
-import { createDesktopServices } from "./desktop-services";
+import { createDesktopServices, type PrivateEndpoint } from "./desktop-services";
 import { serveEventSocket } from "./event-socket";
 import { createLog, errorText } from "./log";
 import { createMcpServer } from "./mcp-server";
@@ -69,6 +71,8 @@ interface DaemonOptions {
   readonly directory: string;
   /** The secret of the application that the daemon works for. */
   readonly ownerKey?: string;
+  /** Where that application takes phone calls. */
+  readonly phoneCallHost?: PrivateEndpoint | undefined;
   readonly environment?: Readonly<Record<string, string | undefined>>;
   readonly now?: () => number;
   /** Called once the daemon has stopped because someone asked it to over HTTP. */
@@ -85,11 +89,11 @@ export interface Daemon {
 /** Starts the daemon of a Runtime folder in this process; null when the folder already has one. */
 export async function startDaemon(options: DaemonOptions): Promise<Daemon | null> {
   const { directory, environment = process.env, now = Date.now, onStopped } = options;
-  const { ownerKey = newToken() } = options;
+  const { ownerKey = newToken(), phoneCallHost } = options;
   const unlock = lockFolder(directory);
   if (!unlock) return null;
   try {
-    return await startLocked({ directory, ownerKey, environment, now, onStopped, unlock });
+    return await startLocked({ directory, ownerKey, phoneCallHost, environment, now, onStopped, unlock });
   } catch (error) {
     unlock();
     throw error;
@@ -99,11 +103,13 @@ export async function startDaemon(options: DaemonOptions): Promise<Daemon | null
 async function startLocked({
   directory,
   ownerKey,
+  phoneCallHost,
   environment,
   now,
   onStopped,
   unlock,
-}: Required<Omit<DaemonOptions, "onStopped">> & {
+}: Required<Omit<DaemonOptions, "onStopped" | "phoneCallHost">> & {
+  readonly phoneCallHost: PrivateEndpoint | undefined;
   readonly onStopped: (() => void) | undefined;
   readonly unlock: () => void;
 }): Promise<Daemon> {
@@ -179,7 +185,8 @@ async function startLocked({
     mapTiles: createMapTiles(environment.RUNTIME_MAP_TILES),
   });
   const mcp = createMcpServer(context, TOOLS);
-  const relay = createRelayLink(context, () => ({ url: `${url}/mcp`, token }));
+  const phoneCalls = createPhoneCalls(directory, phoneCallHost ?? null);
+  const relay = createRelayLink(context, () => ({ origin: url, token }));
   const health = { pid: process.pid, started_at, version: RUNTIME_VERSION, telemetry_off: true };
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -233,6 +240,8 @@ async function startLocked({
     if (caller.session !== null && pathname === SCREEN_PATH)
       return serveScreen(context, caller.session, request, response);
     if (caller.session !== null) return end(403);
+    if (pathname === PHONE_CALLS_PATH)
+      return phoneCalls.handle(request.method === "POST" ? await readJson(request) : undefined, response);
     if (request.method !== "POST") return end(404);
     if (pathname === VIEWS_PATH) {
       const { status, body, headers = {} } = await views.control(await readJson(request, MAX_VIEWS_BYTES));

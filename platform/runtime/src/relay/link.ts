@@ -24,7 +24,7 @@ const BEAT_MS = 30_000;
 const SETTLE_MS = 1500;
 
 interface Endpoint {
-  readonly url: string;
+  readonly origin: string;
   readonly token: string;
 }
 
@@ -38,7 +38,7 @@ export interface RelayLink {
 /** Keeps this Runtime connected to the relay while it is signed in there, and answers the calls that come from there. */
 export function createRelayLink(
   { directory, log }: Pick<RuntimeContext, "directory" | "log">,
-  tools: () => Endpoint,
+  runtime: () => Endpoint,
 ): RelayLink {
   const backoff = createBackoff(FIRST_RETRY_MS, LONGEST_RETRY_MS);
   let state: RelayState = "stopped";
@@ -73,7 +73,7 @@ export function createRelayLink(
       headers: { authorization: `Bearer ${signIn}` },
       handshakeTimeout: HANDSHAKE_MS,
     });
-    const calls = answerCalls(socket, tools);
+    const calls = answerCalls(socket, runtime);
     let isAlive = true;
     const beat = setInterval(() => {
       if (!isAlive) return socket.terminate();
@@ -139,19 +139,19 @@ export function createRelayLink(
   };
 }
 
-/** Passes calls on to this Runtime's own tools, and their answers back as they come. */
-function answerCalls(socket: WebSocket, tools: () => Endpoint) {
+/** Passes calls on to this Runtime's own server, and the answers back as they come. */
+function answerCalls(socket: WebSocket, runtime: () => Endpoint) {
   const running = new Map<number, ClientRequest>();
   const send = (frame: RuntimeFrame) => {
     if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(frame));
   };
 
-  function start({ id, method, headers, body }: Extract<RelayFrame, { type: "request" }>): void {
-    const { url, token } = tools();
+  function start({ id, method, path, headers, body }: Extract<RelayFrame, { type: "request" }>) {
+    const { origin, token } = runtime();
     const end = (complete: boolean) => {
       if (running.delete(id)) send({ type: "end", id, complete });
     };
-    const call = request(url, {
+    const call = request(origin + (path ?? "/mcp"), {
       method,
       headers: { ...passedHeaders(headers), authorization: `Bearer ${token}` },
     });

@@ -1,0 +1,115 @@
+import { readFileSync } from "node:fs";
+import {
+  type PhoneCallMode,
+  type PhoneCallPhoneMessage,
+  PhoneCallPhoneMessageSchema,
+  type PhoneCallRequest,
+  type PhoneCallSignal,
+  type PhoneCallStarted,
+} from "@mivo/shared/phone/protocol";
+import { PHONE_CALLS_PATH, PhoneCallPlaceSchema } from "@mivo/shared/phone/relayed";
+import { loadCallPackages } from "../platform/voice-engine/src/call/packages";
+import { openSoundLine, type SoundLine } from "../platform/voice-engine/src/call/sound-line";
+
+const HEARD_RATE = 16_000;
+const WAV_HEADER_BYTES = 44;
+
+interface PhoneOptions {
+  /** Where the relay answers. */
+  readonly services: string;
+  /** What it gave the phone at its sign-in. */
+  readonly token: string;
+  /** The archive that a call takes, as Mivo has it. */
+  readonly packages: string;
+  /** What the caller says as soon as Mivo listens: one channel of 16 bits. */
+  readonly recording: string;
+  readonly chat: string;
+  readonly mode?: PhoneCallMode;
+  readonly onMessage?: (message: PhoneCallPhoneMessage) => void;
+}
+
+export interface PhoneCall {
+  /** All that came out of the phone so far: 16000 samples a second. */
+  heard(): Int16Array;
+  hangUp(): Promise<void>;
+  /** The last message, once the call is over. */
+  readonly over: Promise<PhoneCallPhoneMessage | null>;
+}
+
+/** Calls a coworker as the app on a phone does, with a recording as the caller's voice. */
+export async function callFromPhone(options: PhoneOptions): Promise<PhoneCall> {
+  const { services, token, recording, chat, mode = "brainstorm", onMessage = () => {} } = options;
+  const address = services + PHONE_CALLS_PATH;
+  const authorization = `Bearer ${token}`;
+  const send = async (request: PhoneCallRequest): Promise<Response> => {
+    const response = await fetch(address, {
+      ...{ method: "POST", body: JSON.stringify(request) },
+      headers: { authorization, "content-type": "application/json" },
+    });
+    if (!response.ok) throw new Error(`The relay answers a ${request.type} with status ${response.status}`);
+    return response;
+  };
+  const found = await fetch(address, { headers: { authorization } });
+  if (!found.ok) throw new Error("No computer answers");
+  const { runtime_id, instance_id } = PhoneCallPlaceSchema.parse(await found.json());
+
+  const wav = readFileSync(recording);
+  const heard: Buffer[] = [];
+  const packages = loadCallPackages(options.packages);
+  let line: SoundLine | null = null;
+  let callId = "";
+  let hasTalked = false;
+  const signal = (message: PhoneCallSignal) => send({ type: "signal", call_id: callId, signal: message });
+
+  async function offer({ call_id, ice_servers }: PhoneCallStarted): Promise<void> {
+    callId = call_id;
+    line = openSoundLine(packages, {
+      ...{ iceServers: ice_servers, isOpen: true, saidRate: wav.readUInt32LE(24), heardRate: HEARD_RATE },
+      hear: (pcm) => heard.push(pcm),
+      follow(state) {
+        if (state === "connected") line?.say(new Uint8Array());
+      },
+    });
+    const { peer } = line;
+    await peer.setLocalDescription(await peer.createOffer());
+    await signal({ type: "offer", sdp: peer.localDescription?.sdp ?? "" });
+  }
+
+  async function take(message: PhoneCallPhoneMessage): Promise<void> {
+    if (message.type === "started") await offer(message);
+    if (message.type === "answer") await line?.peer.setRemoteDescription(message);
+    if (message.type === "state" && message.state === "listening" && !hasTalked) {
+      hasTalked = true;
+      line?.say(wav.subarray(WAV_HEADER_BYTES));
+    }
+    onMessage(message);
+  }
+
+  const response = await send({ type: "start", runtime_id, instance_id, chat_id: chat, mode });
+  async function follow(): Promise<PhoneCallPhoneMessage | null> {
+    let rest = "";
+    let last: PhoneCallPhoneMessage | null = null;
+    for await (const text of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
+      const lines = (rest + text).split("\n");
+      rest = lines.pop() ?? "";
+      for (const each of lines) {
+        last = PhoneCallPhoneMessageSchema.parse(JSON.parse(each));
+        await take(last);
+      }
+    }
+    await line?.close();
+    return last;
+  }
+  const over = follow();
+  return {
+    over,
+    heard() {
+      const { buffer, byteOffset, length } = Buffer.concat(heard);
+      return new Int16Array(buffer.slice(byteOffset, byteOffset + length));
+    },
+    async hangUp() {
+      await signal({ type: "end" });
+      await over;
+    },
+  };
+}

@@ -1,0 +1,45 @@
+import { connect } from "node:net";
+import { parseJson } from "@mivo/shared/values/json";
+import type { PrivateEndpoint } from "../daemon/desktop-services";
+
+/** A connection to the application, which holds the calls. */
+export interface DesktopLine {
+  send(message: object): void;
+  close(): void;
+}
+
+/** Each side writes JSON texts, one a line; the first one proves who asks. */
+export function openDesktopLine(
+  { path, secret }: PrivateEndpoint,
+  first: object,
+  onLine: (message: unknown) => void,
+  onEnd: () => void,
+): DesktopLine {
+  const socket = connect(path).setEncoding("utf8");
+  const send = (message: object) => void socket.write(`${JSON.stringify(message)}\n`);
+  let rest = "";
+  socket.on("data", (text: string) => {
+    const lines = (rest + text).split("\n");
+    rest = lines.pop() ?? "";
+    for (const line of lines) onLine(parseJson(line));
+  });
+  // The close that follows tells the same.
+  socket.on("error", () => {});
+  socket.on("close", onEnd);
+  send({ ...first, secret });
+  return { send, close: () => socket.destroy() };
+}
+
+/** The first thing that the application answers; undefined where it says nothing. */
+export const askDesktop = (desktop: PrivateEndpoint, question: object): Promise<unknown> =>
+  new Promise((resolve) => {
+    const line = openDesktopLine(
+      desktop,
+      question,
+      (answer) => {
+        resolve(answer);
+        line.close();
+      },
+      () => resolve(undefined),
+    );
+  });
