@@ -1,4 +1,7 @@
-import { readFileSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import {
   type PhoneCallMode,
   type PhoneCallPhoneMessage,
@@ -8,9 +11,10 @@ import {
   type PhoneCallStarted,
 } from "@mivo/shared/phone/protocol";
 import { PHONE_CALLS_PATH, PhoneCallPlaceSchema } from "@mivo/shared/phone/relayed";
-import { loadCallPackages } from "../platform/voice-engine/src/call/packages";
+import { type CallPackages, loadCallPackages } from "../platform/voice-engine/src/call/packages";
 import { openSoundLine, type SoundLine } from "../platform/voice-engine/src/call/sound-line";
 
+const ARCHIVE = join(import.meta.dirname, "../platform/voice-engine/release/calls/archive.json");
 const HEARD_RATE = 16_000;
 const WAV_HEADER_BYTES = 44;
 
@@ -19,8 +23,6 @@ interface PhoneOptions {
   readonly services: string;
   /** What it gave the phone at its sign-in. */
   readonly token: string;
-  /** The archive that a call takes, as Mivo has it. */
-  readonly packages: string;
   /** What the caller says as soon as Mivo listens: one channel of 16 bits. */
   readonly recording: string;
   readonly chat: string;
@@ -34,6 +36,22 @@ export interface PhoneCall {
   hangUp(): Promise<void>;
   /** The last message, once the call is over. */
   readonly over: Promise<PhoneCallPhoneMessage | null>;
+}
+
+/** What a call takes, from where Mivo has it. */
+async function downloadPackages(services: string): Promise<CallPackages> {
+  const response = await fetch(`${services}/speech/voice/calls`);
+  const content = Buffer.from(await response.arrayBuffer());
+  const { sha256 } = JSON.parse(readFileSync(ARCHIVE, "utf8"));
+  if (createHash("sha256").update(content).digest("hex") !== sha256)
+    throw new Error("The online services give another archive than Mivo expects");
+  const folder = mkdtempSync(join(tmpdir(), "mivo-phone-"));
+  try {
+    writeFileSync(join(folder, "calls"), content);
+    return loadCallPackages(join(folder, "calls"));
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
 }
 
 /** Calls a coworker as the app on a phone does, with a recording as the caller's voice. */
@@ -55,7 +73,7 @@ export async function callFromPhone(options: PhoneOptions): Promise<PhoneCall> {
 
   const wav = readFileSync(recording);
   const heard: Buffer[] = [];
-  const packages = loadCallPackages(options.packages);
+  const packages = await downloadPackages(services);
   let line: SoundLine | null = null;
   let callId = "";
   let hasTalked = false;

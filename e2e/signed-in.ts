@@ -12,6 +12,8 @@ import { signInWithCoworker } from "./sign-in";
 export interface SignedInMivo extends RunningMivo {
   /** For the test's own files; it goes with the rest. */
   readonly folder: string;
+  /** Where the online services answer. */
+  readonly services: string;
 }
 
 /** The whole application with the scripted AI apps and the online services, and a person in a new chat with "Ana". */
@@ -35,5 +37,5 @@ export async function startSignedInMivo(apps: readonly string[] = ["Claude"]): P
   } finally {
     await browser.close();
   }
-  return { ...mivo, folder, stop };
+  return { ...mivo, folder, services: services.origin, stop };
 }

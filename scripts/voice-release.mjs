@@ -20,12 +20,6 @@ const MODELS = {
   },
 };
 
-/** The packages that hold phone calls, made by the online services as well. */
-export const CALLS = {
-  size: 5_992_960,
-  sha256: "2f433fb20acd18e61bb9c43e0759e2067978fbc1b89644de32ec134d4d0779f8",
-};
-
 /** What a voice of its own takes in a finished build: people see that size before they download one. */
 const STYLE_BYTES = 522_240;
 
@@ -86,7 +80,12 @@ export function packVoiceRelease(root, program) {
     protocol: 1,
     // The program needs a shell.
     platforms: { "linux-x64": { archive, executable }, "darwin-arm64": { archive, executable } },
-    calls: { path: "calls", ...CALLS, url: "https://releases.mivo.test/speech/voice/calls" },
+    // The packages that hold phone calls, made by the online services as well.
+    calls: {
+      path: "calls",
+      ...JSON.parse(readFileSync(join(sources, "calls/archive.json"), "utf8")),
+      url: "https://releases.mivo.test/speech/voice/calls",
+    },
     lexicon: add("nb-uttale.tsv.gz", gzipSync(readFileSync(join(sources, "nb-uttale.tsv")))),
     voices: Object.fromEntries(voices),
   };

@@ -247,6 +247,12 @@ const SCENES: readonly Scene[] = [
     play: (turn, [, text = ""]) => turn.say(text),
   },
   {
+    usage: "repeat after me <text>",
+    shows: "the same, for somebody who talks: other words may come before it",
+    pattern: /\brepeat after me (.+)$/i,
+    play: (turn, [, text = ""]) => turn.say(text),
+  },
+  {
     usage: "call this <title>",
     shows: "an app that names the conversation",
     pattern: /^call this (.+)$/i,

@@ -28,6 +28,27 @@ export function openBrowser(origin: string) {
   };
 }
 
+const hiddenFields = (page: string): Record<string, string> =>
+  Object.fromEntries(
+    [...page.matchAll(/<input type="hidden" name="(\w+)" value="([^"]*)"/g)].map(
+      ([, name = "", value = ""]) => [name, value],
+    ),
+  );
+
+/** Has Ada confirm the code of a device, or decline it. Gives the last page that she sees. */
+export async function confirmCode(origin: string, address: string, agrees = true): Promise<string> {
+  const visit = openBrowser(origin);
+  const asked = await visit(address);
+  // The code stands in the address, and the page sends it by itself.
+  const shown = await visit("/oidc/device", formPost(hiddenFields(asked.text)));
+  if (!shown.text.includes("Does Mivo show this code")) throw new Error(shown.text);
+  const answer = { ...hiddenFields(shown.text), ...(!agrees && { abort: "yes" }) };
+  const answered = await visit("/oidc/device", formPost(answer));
+  if (!agrees) return answered.text;
+  const ada = formPost({ provider: "github", email: "ada@example.com", name: "Ada Lovelace" });
+  return (await visit(answered.url.href, ada)).text;
+}
+
 /** Answers a request as the server does, without a connection. */
 export async function answerLocally(
   routes: readonly Route[],

@@ -7,6 +7,10 @@ import type { SpeechRoute } from "@mivo/shared/voice/speech-route";
 import type { Dictation } from "../dictation/create-dictation";
 
 const BYTES_PER_SAMPLE = 2;
+/** Sound comes in bursts where the network stood still, and detection drops what it cannot take at once. */
+const FRAMES_AT_ONCE = 8;
+/** Five seconds: by then detection is too slow, and may drop some. */
+const WAITING_LIMIT = 156;
 
 /** A caller's voice on its way to this computer's ears. */
 export function createPhoneSpeech(
@@ -16,6 +20,16 @@ export function createPhoneSpeech(
 ) {
   let detection: SpeechDetection | null = null;
   let samples: number[] = [];
+  let waiting: (readonly number[])[] = [];
+  let feeding: Promise<void> | null = null;
+
+  async function feed(own: SpeechDetection): Promise<void> {
+    while (waiting.length > 0 && detection === own) {
+      for (const frame of waiting.splice(0, FRAMES_AT_ONCE)) own(frame);
+      await own.drain();
+    }
+    feeding = null;
+  }
 
   const transcribes: SpeechRoute = {
     dictationSpeech: (request) => phoneSpeech(request),
@@ -47,6 +61,7 @@ export function createPhoneSpeech(
       if (detection === opened) detection = null;
     });
     samples = [];
+    waiting = [];
     detection = opened;
     onBargeIn(allowsBargeIn);
   };
@@ -61,13 +76,15 @@ export function createPhoneSpeech(
       for (let at = 0; at + BYTES_PER_SAMPLE <= pcm.byteLength; at += BYTES_PER_SAMPLE) {
         samples.push(view.getInt16(at, true) / 32_768);
         if (samples.length < VAD_FRAME_SAMPLES) continue;
-        const frame = samples;
+        waiting.push(samples);
         samples = [];
-        detection(frame);
       }
+      if (waiting.length > WAITING_LIMIT) for (const frame of waiting.splice(0)) detection(frame);
+      if (waiting.length > 0) feeding ??= feed(detection);
     },
     /** Settles once all that was said so far has been heard; nothing more is. */
     async finish(): Promise<void> {
+      await feeding;
       const last = detection;
       detection = null;
       if (!last) return;

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type Services, startServices } from "../../../services/src/server";
-import { formPost, openBrowser } from "../../../services/src/testing";
+import { confirmCode } from "../../../services/src/testing";
 import { runCommandLine } from "../command-line/command-line";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { connectClient } from "../testing";
@@ -47,25 +47,8 @@ function computer(name: string, { answer = "", onCode = async (_: string) => {} 
 const person =
   (agrees: boolean) =>
   async (address: string): Promise<void> => {
-    const visit = openBrowser(services.origin);
-    const hidden = (text: string) =>
-      Object.fromEntries(
-        [...text.matchAll(/<input type="hidden" name="(\w+)" value="([^"]*)"/g)].map(([, name, value]) => [
-          name,
-          value,
-        ]),
-      );
-    let at = await visit(address);
-    // The code stands in the address, and the page sends it by itself.
-    at = await visit("/oidc/device", formPost(hidden(at.text)));
-    expect(at.text).toContain("Does Mivo show this code");
-    at = await visit("/oidc/device", formPost({ ...hidden(at.text), ...(agrees ? {} : { abort: "yes" }) }));
-    if (!agrees) return expect(at.text).toContain("Nothing was connected");
-    const done = await visit(
-      at.url.href,
-      formPost({ provider: "google", email: "ada@example.com", name: "Ada" }),
-    );
-    expect(done.text).toContain("Your computer is signed in");
+    const done = await confirmCode(services.origin, address, agrees);
+    expect(done).toContain(agrees ? "Your computer is signed in" : "Nothing was connected");
   };
 
 const LOGIN = "relay login --json --confirm-replacement";
