@@ -84,7 +84,6 @@ it.runIf(isOnLinux)("lets a person talk with a coworker from their phone", async
   await expect
     .poll(() => states, { timeout: 120_000 })
     .toEqual(["listening", "thinking", "speaking", "listening"]);
-  console.log(await page.locator("main").innerText());
   await page.getByText(`repeat after me ${WORDS}`).waitFor();
   await page.getByText(WORDS, { exact: true }).waitFor();
 
