@@ -131,7 +131,12 @@ interface AgentMessage {
 }
 
 export interface AgentModels {
-  readonly all: readonly { readonly id: string; readonly name: string }[];
+  readonly all: readonly {
+    readonly id: string;
+    readonly name: string;
+    /** The model behind the app's own choice. */
+    readonly resolvedModel?: string;
+  }[];
   readonly effortLevels: readonly EffortLevel[];
   /** How hard the app thinks unless it is told otherwise. */
   readonly effort: EffortLevel | null;

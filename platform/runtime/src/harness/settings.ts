@@ -44,7 +44,14 @@ export function createSettings(
     },
     model: () => read("model")?.current ?? null,
     models: (): AgentModels => ({
-      all: (read("model")?.values ?? []).map(({ value, name }) => ({ id: value, name })),
+      all: (read("model")?.values ?? []).map(({ value, name, description }, _, values) => ({
+        ...{ id: value, name },
+        // Its description names the model that it stands for.
+        ...(value === "default" &&
+          description && {
+            resolvedModel: values.find((model) => model.name === description)?.value ?? description,
+          }),
+      })),
       effortLevels: (read("thought_level")?.values ?? []).flatMap(
         ({ value }) => EffortLevelSchema.safeParse(value).data ?? [],
       ),

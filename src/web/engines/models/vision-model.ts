@@ -2,6 +2,7 @@ import { currentRuntime } from "../../stores/current-runtime";
 import { setModelCatalogue } from "../../stores/models";
 import { requestEngine } from "../actions/requests";
 import { listSupportedModels } from "./reads";
+import { seesImages } from "./vision";
 
 /**
  * Brings the Claude app up to date and asks whether its usual model reads images now. "unresolved" when that could
@@ -17,5 +18,5 @@ export async function checkVisionModel(isCurrent: () => boolean): Promise<"ready
   if (!catalogue.ok || !isSettled()) return "unresolved";
   setModelCatalogue(catalogue.data);
   const usual = catalogue.data.models.find(({ id }) => id === "default");
-  return usual?.resolvedModel && usual.capabilities?.includes("vision") ? "ready" : "unresolved";
+  return usual?.resolvedModel && seesImages(catalogue.data, usual.id) ? "ready" : "unresolved";
 }
