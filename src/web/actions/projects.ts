@@ -14,6 +14,9 @@ interface ProjectActions {
   readonly dialog: ReactNode;
 }
 
+const showFailure = (retry: () => void) =>
+  showErrorToast({ key: "manage.failed.title" }, { detail: { key: "manage.failed.body" }, retry });
+
 /** Puts whole projects away, or takes them out of Mivo. */
 export function useProjectActions(): ProjectActions {
   const { text } = useI18n();
@@ -32,11 +35,12 @@ export function useProjectActions(): ProjectActions {
         confirmTrack: confirm,
         run: () => confirmLifecycle("project", "archive", projectId),
       });
-    if (state === "partial")
-      showErrorToast(
-        { key: "manage.failed.title" },
-        { detail: { key: "manage.failed.body" }, retry: () => void archive(projectId) },
-      );
+    if (state === "partial") showFailure(() => void archive(projectId));
+  }
+
+  const restore = (projectId: string) => confirmLifecycle("project", "restore", projectId);
+  async function restoreHere(projectId: string): Promise<void> {
+    if (!(await restore(projectId))) showFailure(() => void restoreHere(projectId));
   }
 
   function remove(projectId: string): void {
@@ -56,16 +60,19 @@ export function useProjectActions(): ProjectActions {
 
   return {
     items: (projectId) => [
-      ...(projectOf(projectId)?.archived
-        ? []
-        : [
-            {
-              label: text("project.menu.archive"),
-              track: "project.menu.archive" as const,
-              icon: "archive" as const,
-              onSelect: () => void archive(projectId),
-            },
-          ]),
+      projectOf(projectId)?.archived
+        ? {
+            label: text("settings.archivedProjects.restore"),
+            track: "settings.archivedProjects.restore",
+            icon: "rotate-ccw",
+            onSelect: () => void restoreHere(projectId),
+          }
+        : {
+            label: text("project.menu.archive"),
+            track: "project.menu.archive",
+            icon: "archive",
+            onSelect: () => void archive(projectId),
+          },
       {
         label: text("project.menu.remove"),
         track: "project.menu.remove",
@@ -74,7 +81,7 @@ export function useProjectActions(): ProjectActions {
         onSelect: () => remove(projectId),
       },
     ],
-    restore: (projectId) => confirmLifecycle("project", "restore", projectId),
+    restore,
     dialog,
   };
 }

@@ -86,10 +86,6 @@ export function rememberSessionOwner(sessionId: string, coworkerId: string, proj
 
 export const sessionOwner = (sessionId: string): SessionOwner | undefined => owners.get(sessionId);
 
-/** The coworker has taken in that this request was denied. */
-export const isRequestSettled = (requestId: string): boolean =>
-  getCoworkers().some(({ value }) => value.settled_requests?.includes(requestId));
-
 const CHAT_SCRATCH_FOLDER = /(?:^|[\\/])scratch[\\/]ses_[0-9a-f-]{36}[\\/]*$/;
 
 /** The folder was made for one chat that has no other. */

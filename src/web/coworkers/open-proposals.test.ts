@@ -1,6 +1,6 @@
 import type { OnboardingProposal, ProposalEntries } from "@mivo/shared/records/onboarding-proposals";
 import { expect, it } from "vitest";
-import { hasOpenOnboardingProposals, lockedProposals } from "./open-proposals";
+import { hasOpenOnboardingProposals } from "./open-proposals";
 
 const project: OnboardingProposal = { kind: "project", proposal_id: "garden", name: "Garden" };
 const task: OnboardingProposal = {
@@ -38,9 +38,4 @@ it.each<[string, OnboardingProposal, ProposalEntries, boolean]>([
   expect(hasOpenOnboardingProposals({ onboarding_apply, onboarding_dismissed: ["ses:3"] }, group)).toBe(
     false,
   );
-});
-
-it("locks a task until the project it belongs to exists", () => {
-  expect([...lockedProposals([task, project])]).toEqual(["garden", "beds"]);
-  expect(lockedProposals([task, project], { garden: entry("applied") }).size).toBe(0);
 });

@@ -1,14 +1,9 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { Coworker } from "@mivo/shared/records/coworker";
-import type {
-  OnboardingProposal,
-  OnboardingProposals,
-  ProposalEntries,
-} from "@mivo/shared/records/onboarding-proposals";
-import { useSyncExternalStore } from "react";
+import type { OnboardingProposal, OnboardingProposals } from "@mivo/shared/records/onboarding-proposals";
 import { stableSelection } from "../hooks/use-store";
 import { memoizeByObject } from "../stores/memo";
-import { getChats, subscribeChats } from "../stores/records";
+import { getChats } from "../stores/records";
 
 // What coworkers proposed to set up, and which of it still waits for the person.
 
@@ -50,10 +45,6 @@ export function openProposalsByChat(
 
 export const getOpenProposals = stableSelection(getChats, openProposalsByChat);
 
-/** The open groups by the id of their chat; the same object while nothing about them changed. */
-export const useOpenProposalsByChat = (): OpenProposals =>
-  useSyncExternalStore(subscribeChats, getOpenProposals);
-
 /** What a proposal is called on screen. */
 export function proposalName(
   proposal: OnboardingProposal,
@@ -62,18 +53,4 @@ export function proposalName(
   if (proposal.kind !== "teammate_change") return proposal.name;
   const { name, coworker_id } = proposal;
   return name ?? coworkers.find(({ id }) => id === coworker_id)?.value.name ?? coworker_id;
-}
-
-/** Projects that do not exist yet, and the tasks that wait for them. */
-export function lockedProposals(
-  proposals: readonly OnboardingProposal[],
-  entries: ProposalEntries = {},
-): ReadonlySet<string> {
-  const missing = proposals.filter(({ proposal_id }) => entries[proposal_id]?.status !== "applied");
-  const locked = new Set(missing.filter(({ kind }) => kind === "project").map((each) => each.proposal_id));
-  for (const proposal of missing) {
-    if (proposal.kind !== "task" || !("proposal_id" in proposal.target)) continue;
-    if (locked.has(proposal.target.proposal_id)) locked.add(proposal.proposal_id);
-  }
-  return locked;
 }

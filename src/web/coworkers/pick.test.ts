@@ -1,9 +1,8 @@
 import { expect, it } from "vitest";
-import { pickCoworker, pickCoworkerRef } from "./pick";
+import { pickCoworker } from "./pick";
 
 const row = (id: string, created_at?: number) => ({
   id,
-  value: { name: id.toUpperCase() },
   ...(created_at !== undefined && { created_at }),
 });
 
@@ -13,6 +12,4 @@ it("picks the one asked for, or else the oldest", () => {
   expect(pickCoworker(coworkers, "gone")?.id).toBe("a");
   expect(pickCoworker([row("z"), row("y")])?.id).toBe("y");
   expect(pickCoworker([])).toBeUndefined();
-  expect(pickCoworkerRef(coworkers, "b", "gone")).toEqual({ id: "b", name: "B" });
-  expect(pickCoworkerRef(coworkers, "b", "late")).toEqual({ id: "late", name: "LATE" });
 });

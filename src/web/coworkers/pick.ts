@@ -17,17 +17,3 @@ export function pickCoworker<T extends Listed>(
     )[0]
   );
 }
-
-interface Named extends Listed {
-  readonly value: { readonly name: string };
-}
-
-/** Whom something is shown as being from or for: the one meant, or else whom the person knows best. */
-export function pickCoworkerRef(
-  coworkers: readonly Named[],
-  fallbackId: string | null = null,
-  id: string | null = null,
-): { readonly id: string; readonly name: string } | undefined {
-  const picked = coworkers.find((coworker) => coworker.id === id) ?? pickCoworker(coworkers, fallbackId);
-  return picked && { id: picked.id, name: picked.value.name };
-}

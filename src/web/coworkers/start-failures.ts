@@ -112,7 +112,3 @@ export function reportFailedResult(result: StartResult): StartResult {
   if (!result.ok) reportChatStartFailure(result);
   return result;
 }
-
-/** Records a start that the Runtime refused as a whole. */
-export const reportContextFailure = (action: StartAction, error: RuntimeErrorData, tool = "spawn"): void =>
-  reportStartFailure(action, { tool, error });

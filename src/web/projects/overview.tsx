@@ -19,7 +19,7 @@ import type { MenuEntry } from "../ui/menu-items";
 import { NavLink } from "../ui/nav-link";
 import { PageHeader } from "../ui/page-chrome";
 import { initialOf } from "../ui/page-classes";
-import { TableSection } from "../ui/rows";
+import { ColumnHeaders, LINKED_ROW_CLASSES, TableSection } from "../ui/rows";
 import { BelowTitleBar, CenteredBelowTitleBar } from "../window/chrome";
 import { buildOverviewRows, type OverviewRow, SEARCHED_PROJECTS } from "./overview-rows";
 import { folderBreadcrumb } from "./suggestions";
@@ -92,19 +92,7 @@ export function ProjectsOverview({ narrow }: { readonly narrow: boolean }) {
           </p>
         ) : (
           <TableSection label={text("project.overview.title")}>
-            <div
-              role="row"
-              className={`h-sidebar-row bg-sidebar text-caption text-secondary ${ROW_CLASS} phone:sr-only`}
-            >
-              {COLUMNS.map((key) => (
-                <div key={key} role="columnheader" className="truncate">
-                  {text(key)}
-                </div>
-              ))}
-              <div role="columnheader" className="sr-only">
-                {text("coworkers.roster.column.actions")}
-              </div>
-            </div>
+            <ColumnHeaders columns={COLUMNS} className={`${ROW_CLASS} phone:sr-only`} />
             {rows.map((row) => (
               <ProjectRow
                 key={row.id}
@@ -132,16 +120,14 @@ function ProjectRow({ row, now, items }: ProjectRowProps) {
   const { id, name, folder, lead, count, status, lastActive } = row;
   const leadName = lead?.value.name;
   return (
-    <div
-      role="row"
-      className={`relative min-h-row border-subtle border-t py-space-10 text-small has-[a:focus-visible]:outline-(length:--spacing-space-2) has-[a:focus-visible]:outline-focus-ring has-[a:focus-visible]:-outline-offset-2 hover:bg-raised ${ROW_CLASS}`}
-    >
+    <div role="row" className={`${LINKED_ROW_CLASSES} ${ROW_CLASS}`}>
       <div role="cell" className="flex min-w-0 items-center gap-space-10 phone:w-full phone:pr-control">
         <Icon name="folder" size={18} className="shrink-0 text-secondary" />
         <div className="flex min-w-0 flex-col gap-space-2">
           <NavLink
             href={projectHash(id)}
             track="project.overview.column.project"
+            title={name}
             className="truncate font-semibold outline-none after:absolute after:inset-0"
           >
             {name}
@@ -164,7 +150,7 @@ function ProjectRow({ row, now, items }: ProjectRowProps) {
       <div role="cell" className="text-secondary">
         {text("project.overview.threadCount", { count })}
       </div>
-      <div role="cell" className="flex min-w-0">
+      <div role="cell" className="flex min-w-0 phone:empty:hidden">
         {status && (
           <StatusBadge
             label={text(status === "needs" ? "status.needsYou" : "status.working")}

@@ -13,12 +13,14 @@ interface ProjectPageHeaderProps {
   readonly id: string;
   readonly name: string;
   readonly folder: string;
+  readonly archived: boolean;
   readonly narrow: boolean;
   /** Left out where none can begin. */
   readonly onNewThread?: (() => void) | undefined;
 }
 
-export function ProjectPageHeader({ id, name, folder, narrow, onNewThread }: ProjectPageHeaderProps) {
+export function ProjectPageHeader(props: ProjectPageHeaderProps) {
+  const { id, name, folder, archived, narrow, onNewThread } = props;
   const { text } = useI18n();
   const menu = useProjectMenu({ id, name, folder });
   const isNetwork = useNetworkFolder(folder);
@@ -34,7 +36,7 @@ export function ProjectPageHeader({ id, name, folder, narrow, onNewThread }: Pro
       <PageHeader
         title={name}
         icon="folder"
-        meta={folderBreadcrumb(folder)}
+        meta={[...(archived ? [text("status.archived")] : []), folderBreadcrumb(folder)].join(" · ")}
         narrow={narrow}
         actions={
           <>

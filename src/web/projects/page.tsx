@@ -61,6 +61,7 @@ export function ProjectPage({ project, tab, narrow }: ProjectPageProps) {
           id={id}
           name={value.name}
           folder={value.folder}
+          archived={value.archived ?? false}
           narrow={narrow}
           onNewThread={canBegin ? () => navigate(newChatHash(id, "")) : undefined}
         />

@@ -1,6 +1,8 @@
 // biome-ignore-all lint/a11y/useSemanticElements: the rows change their layout with the room they have, which no table does.
 // biome-ignore-all lint/a11y/useFocusableInteractive: a row is nothing to press; what it holds is.
 import type { MouseEvent, ReactNode } from "react";
+import type { MessageKey } from "../i18n/catalogs/en/index";
+import { useI18n } from "../i18n/use-i18n";
 import { StatusBadge, type StatusTone } from "./badge";
 import { Icon } from "./icon";
 import { NavLink } from "./nav-link";
@@ -140,6 +142,33 @@ export function TableSection({ label, children, messages = false, busy }: TableS
     </div>
   );
 }
+
+interface ColumnHeadersProps {
+  readonly columns: readonly MessageKey[];
+  /** Gives the columns of the rows below. */
+  readonly className: string;
+}
+
+/** Heads the rows of a `TableSection` that end with a menu. */
+export function ColumnHeaders({ columns, className }: ColumnHeadersProps) {
+  const { text } = useI18n();
+  return (
+    <div role="row" className={`h-sidebar-row bg-sidebar text-caption text-secondary ${className}`}>
+      {columns.map((key) => (
+        <div key={key} role="columnheader" className="truncate">
+          {text(key)}
+        </div>
+      ))}
+      <div role="columnheader" className="sr-only">
+        {text("coworkers.roster.column.actions")}
+      </div>
+    </div>
+  );
+}
+
+/** A row of a `TableSection` whose link leads there from everywhere in it. */
+export const LINKED_ROW_CLASSES =
+  "relative min-h-row border-subtle py-space-10 text-small not-first:border-t has-[a:focus-visible]:outline-(length:--spacing-space-2) has-[a:focus-visible]:outline-focus-ring has-[a:focus-visible]:-outline-offset-2 hover:bg-raised";
 
 /** Heads the chats of one folder or project. */
 export function SectionRowHeader({ label }: { readonly label: string }) {

@@ -18,7 +18,7 @@ import { DropdownMenu } from "../../ui/menu";
 import { NavLink } from "../../ui/nav-link";
 import { PageHeader } from "../../ui/page-chrome";
 import { initialOf } from "../../ui/page-classes";
-import { TableSection } from "../../ui/rows";
+import { ColumnHeaders, LINKED_ROW_CLASSES, TableSection } from "../../ui/rows";
 import { Select } from "../../ui/select";
 import { rosterTaskText } from "../display";
 import {
@@ -120,21 +120,7 @@ export function CoworkersRoster({ narrow, onCreate, onRemove }: CoworkersRosterP
         </p>
       ) : (
         <TableSection label={text("coworkers.title")}>
-          {!narrow && (
-            <div
-              role="row"
-              className={`h-sidebar-row bg-sidebar text-caption text-secondary ${WIDE_ROW_CLASS}`}
-            >
-              {COLUMNS.map((key) => (
-                <div key={key} role="columnheader" className="truncate">
-                  {text(key)}
-                </div>
-              ))}
-              <div role="columnheader" className="sr-only">
-                {text("coworkers.roster.column.actions")}
-              </div>
-            </div>
-          )}
+          {!narrow && <ColumnHeaders columns={COLUMNS} className={WIDE_ROW_CLASS} />}
           {shown.map((row) => (
             <RosterRowView key={row.id} row={row} narrow={narrow} now={now} onRemove={onRemove} />
           ))}
@@ -184,6 +170,8 @@ function RosterFilters({ filter, onChange }: RosterFiltersProps) {
         label={text("coworkers.roster.project")}
         track="coworkers.roster.project"
         availableReadOnly
+        // Names of projects may be long.
+        className="w-illustration"
         value={filter.projectId ?? ""}
         onChange={(id) => onChange({ ...filter, projectId: id || null })}
       >
@@ -224,7 +212,7 @@ function RosterRowView({ row, narrow, now, onRemove }: RosterRowViewProps) {
     <div
       role="row"
       onKeyDown={openMenuByKey}
-      className={`relative min-h-row border-subtle py-space-10 text-small not-first:border-t has-[a:focus-visible]:outline-(length:--spacing-space-2) has-[a:focus-visible]:outline-focus-ring has-[a:focus-visible]:-outline-offset-2 hover:bg-raised ${narrow ? "flex items-center gap-space-12 px-space-14" : WIDE_ROW_CLASS}`}
+      className={`${LINKED_ROW_CLASSES} ${narrow ? "flex items-center gap-space-12 px-space-14" : WIDE_ROW_CLASS}`}
     >
       <div role="cell" className="flex min-w-0 flex-1 items-center gap-space-12">
         <Avatar initial={initialOf(name)} />
@@ -232,6 +220,7 @@ function RosterRowView({ row, narrow, now, onRemove }: RosterRowViewProps) {
           <NavLink
             href={coworkerHash(id)}
             track="shell.open.coworker"
+            title={name}
             className="truncate font-semibold outline-none after:absolute after:inset-0"
           >
             {name}
