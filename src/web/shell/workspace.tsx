@@ -35,6 +35,10 @@ const VoiceModelDialogs = lazyComponent(
   async () => (await import("../voice/model-dialogs")).VoiceModelDialogs,
 );
 
+const CallSetupFailureDialog = lazyComponent(
+  async () => (await import("../voice/call-setup/dialogs")).CallSetupFailureDialog,
+);
+
 /** All that a person sees and has going on while they are signed in. Another account gets another one. */
 export function Workspace({ owner }: { readonly owner: RecordOwner }) {
   const isFirstScreenReady = useFirstScreenReady();
@@ -50,6 +54,7 @@ export function Workspace({ owner }: { readonly owner: RecordOwner }) {
             <NeedsYouBackground />
             <DictationModelDialogs />
             <VoiceModelDialogs />
+            <CallSetupFailureDialog />
           </Suspense>
         </RenderFailureBoundary>
       )}

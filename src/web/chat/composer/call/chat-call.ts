@@ -38,15 +38,25 @@ export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCa
   /** The chat on screen; null once it is gone. */
   const shown = useRef<string | null>(null);
   const isStarting = useRef(false);
+  const leaveSetup = useRef(() => {});
 
+  const again = useStableCallback(() =>
+    shown.current === chatId ? void begin(false) : openChatWithIntent(chatId, false),
+  );
   const begin = useStableCallback(async (greets: boolean) => {
     const bridge = bridgeOf();
     if (isStarting.current || !bridge || !dictation || !voice) return;
     isStarting.current = true;
     try {
-      const { isReadyToCall } = await guardLazyImport(() => import("./ready-to-call"));
-      const isReady = await isReadyToCall(chat?.coworker_id ?? "", dictation.controls, voice.controls);
-      if (isReady && shown.current === chatId && !document.hidden) setCall({ chatId, bridge, greets });
+      const { setUpCall } = await guardLazyImport(() => import("./set-up-call"));
+      const isShown = () => shown.current === chatId;
+      const leave = await setUpCall({
+        ...{ chat: chatId, coworkerId: chat?.coworker_id ?? "", agent: source.agent, isShown, again },
+        ...{ dictation: dictation.controls, voice: voice.controls },
+        start: () => setCall({ chatId, bridge, greets }),
+      });
+      if (isShown()) leaveSetup.current = leave;
+      else leave();
     } finally {
       isStarting.current = false;
     }
@@ -55,6 +65,8 @@ export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCa
     shown.current = chatId;
     return () => {
       shown.current = null;
+      leaveSetup.current();
+      leaveSetup.current = () => {};
     };
   }, [chatId]);
   // Whoever leaves the chat, or can no longer be heard, hangs up.
@@ -70,8 +82,8 @@ export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCa
     return {
       begun: call?.chatId === chatId ? call : null,
       start: canCall ? start : null,
-      again: () => (shown.current === chatId ? start() : openChatWithIntent(chatId, false)),
+      again,
       end: () => setCall(null),
     };
-  }, [canCall, call, chatId, begin]);
+  }, [canCall, call, chatId, begin, again]);
 }
