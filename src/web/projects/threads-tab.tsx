@@ -114,7 +114,12 @@ interface ProjectThreadRowProps {
 
 function ProjectThreadRow({ thread, now }: ProjectThreadRowProps) {
   const { text, formatWhen, formatList } = useI18n();
-  const { title, lead, participants, chatId, at, badge } = thread;
+  const { title, chatId, at, badge } = thread;
+  // Who was removed has no name any more.
+  const named = ({ id, name }: ThreadRow["lead"]) => ({ id, name: name === id ? "" : name });
+  const lead = named(thread.lead);
+  const participants = thread.participants.map(named);
+  const nameOrNot = (name: string) => name || text("chat.team.unknownSender");
   const isNew = thread.unread && !thread.archived;
   const isWorking = badge?.key === "status.working";
   const preview = useMemo(() => markdownPlainText(thread.preview.slice(0, PREVIEWED)), [thread.preview]);
@@ -124,7 +129,7 @@ function ProjectThreadRow({ thread, now }: ProjectThreadRowProps) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the link that it lies on does the same for the keyboard. */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above. */}
       <span
-        title={text("project.channel.lead", { name: lead.name })}
+        title={lead.name && text("project.channel.lead", { name: lead.name })}
         onClick={() => chatId !== null && navigate(chatHash(chatId))}
         className="z-1 flex cursor-pointer"
       >
@@ -150,8 +155,8 @@ function ProjectThreadRow({ thread, now }: ProjectThreadRowProps) {
         <span
           role="img"
           aria-label={text("project.channel.participants", {
-            lead: lead.name,
-            names: formatList(participants.map(({ name }) => name)),
+            lead: nameOrNot(lead.name),
+            names: formatList(participants.map(({ name }) => nameOrNot(name))),
           })}
           className="flex shrink-0 phone:hidden"
         >

@@ -17,7 +17,7 @@ beforeAll(async () => {
   const environment = { ...(await installScriptedApps(home)), HOME: home, XDG_DATA_HOME: join(home, "data") };
   daemon = (await startDaemon({ directory: join(home, "runtime"), environment })) as Daemon;
   ({ call } = await connectClient(daemon));
-  for (const id of ["ada", "bo"]) {
+  for (const id of ["ada", "bo", "cy"]) {
     const value = { version: 1, ...owner, name: id, engine: "claude", model: null };
     await call("records_put", { collection: "coworkers", id, value });
   }
@@ -112,11 +112,14 @@ it("forgets a project without touching its folder, and a coworker without what w
   const [thread_id, place] = [crypto.randomUUID(), { project_id: "plans" }];
   const led = await startChat("say hi", { ...place, coworker_id: "bo", thread_id });
   const other = await startChat("say hi", place);
-  for (const { id } of [led, other]) await until(async () => expect(await stateOf(id)).toBe("done"));
+  const last = await startChat("say hi", { ...place, coworker_id: "cy" });
+  for (const { id } of [led, other, last]) await until(async () => expect(await stateOf(id)).toBe("done"));
 
+  // Nobody leads who is gone.
+  await change("coworker", "remove", "cy", true);
   expect(await change("coworker", "remove", "bo", true)).toEqual({ state: "done", dismissed: 0 });
   expect(stored("coworkers", "bo")).toBeUndefined();
-  expect(stored("chats", led.id)?.archived).toBe(true);
+  expect([stored("chats", led.id)?.archived, stored("threads", thread_id)?.archived]).toEqual([true, true]);
   expect(stored("projects", "plans")).toMatchObject({ lead_coworker_id: "ada", lead_promoted: true });
 
   expect(await change("project", "remove", "plans", true)).toEqual({ state: "done", dismissed: 0 });

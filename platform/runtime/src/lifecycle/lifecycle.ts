@@ -217,19 +217,26 @@ function planForTask({ records, directory }: RuntimeContext, { action, id }: Sub
   };
 }
 
-/** What was said with a coworker stays, archived. */
+/** What was said with a coworker stays, archived, and so do the threads that it led. */
 function planForCoworker({ records, directory }: RuntimeContext, { action, id }: Subject): Plan | null {
   if (action !== "remove" || !records.get("coworkers", id)) return null;
   const { rows, chatsWhere, change, remove } = recordsBy(records);
-  const chats = chatsWhere(({ coworker_id }) => coworker_id === id);
+  const threads = rows("threads", ({ lead_coworker_id }) => lead_coworker_id === id).map((row) => row.id);
+  const chats = chatsWhere(
+    ({ coworker_id, thread_id }) => coworker_id === id || threads.includes(String(thread_id)),
+  );
   return {
     chats,
     dismissesTodos: true,
     removeFiles: () => rm(coworkerFolder(directory, id), { recursive: true, force: true }),
     write() {
       for (const chat of chats) change("chats", chat.id, { archived: true, pinned_at: undefined });
+      for (const thread of threads) change("threads", thread, { archived: true });
       for (const project of rows("projects", ({ lead_coworker_id }) => lead_coworker_id === id)) {
-        const isTeammate: Test = (chat) => chat.project_id === project.id && chat.coworker_id !== id;
+        const isTeammate: Test = ({ project_id, coworker_id }) =>
+          project_id === project.id &&
+          coworker_id !== id &&
+          records.get("coworkers", String(coworker_id)) !== null;
         const next = rows("chats", isTeammate).at(-1)?.value.coworker_id;
         change("projects", project.id, { lead_coworker_id: next, ...(next && { lead_promoted: true }) });
       }

@@ -5,6 +5,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { usePublishMenuItem } from "../../marketplace/publish";
 import { COWORKERS_HASH, coworkerHash, personalNewHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
+import { useTablesLoaded } from "../../stores/loaded";
 import { type RecordRow, useCoworkers, useProjects } from "../../stores/records";
 import { useReconcileOnProfile } from "../../tasks/reconcile";
 import { Avatar } from "../../ui/avatar";
@@ -40,10 +41,19 @@ interface CoworkerProfileProps {
 
 /** All that a person can see and change of one coworker. */
 export function CoworkerProfile({ coworkerId, tab, task, narrow }: CoworkerProfileProps) {
+  const { text } = useI18n();
   const coworker = useCoworkers().find(({ id }) => id === coworkerId);
+  const isLoaded = useTablesLoaded(["coworkers"]);
   const panel = useId();
   useReconcileOnProfile(coworkerId);
-  if (!coworker) return null;
+  if (!coworker)
+    return (
+      isLoaded && (
+        <PageColumn>
+          <p className="text-secondary">{text("shell.screen.notFound")}</p>
+        </PageColumn>
+      )
+    );
   const profile = { coworker, narrow };
   const shown = TABS.find((each) => each === tab) ?? "profile";
   const content = {

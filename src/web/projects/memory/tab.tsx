@@ -173,8 +173,9 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
 }
 
 function useNameOf(): (source: string) => string {
+  const { text } = useI18n();
   const coworkers = useCoworkers();
-  return (source) => coworkers.find(({ id }) => id === source)?.value.name ?? source;
+  return (source) => coworkers.find(({ id }) => id === source)?.value.name ?? text("chat.team.unknownSender");
 }
 
 interface MemorySuggestionRowProps {
@@ -187,7 +188,7 @@ function MemorySuggestionRow({ suggestion, children }: MemorySuggestionRowProps)
   const nameOf = useNameOf();
   return (
     <div className="flex flex-col gap-space-10 rounded-lg border border-accent-line bg-accent-soft p-space-14">
-      <p className="font-semibold text-small">
+      <p className="font-semibold text-small first-letter:uppercase">
         {text("project.memory.suggests", { agent: nameOf(suggestion.source) })}
       </p>
       <Markdown text={suggestion.text} />
