@@ -27,7 +27,7 @@ import {
   useSessionList,
 } from "../stores/sessions";
 import type { ActivityHistory } from "./load-history";
-import type { ActivityRecords, ActivitySession } from "./model";
+import { type ActivityRecords, type ActivitySession, withNewSessions } from "./model";
 import { type ActivityPreview, useActivityPreview } from "./preview";
 
 const statusesStore = { getSnapshot: getSessionStatuses, subscribe: subscribeSessionStatuses };
@@ -113,26 +113,27 @@ interface ActivityData {
 
 /** What the table is made of, read anew with each step of the history's loading. */
 export function useActivityHistory(history: ActivityHistory): ActivityData {
-  const { ended } = history.pages;
+  const { pages } = history;
   const { text } = useI18n();
   const preview = useActivityPreview();
   const chats = useChatsView();
   const projects = useProjects();
   const coworkers = useCoworkers();
   const { sessions: listed } = useSessionList();
+  const rows = useMemo(() => withNewSessions(pages, listed), [pages, listed]);
   const isElsewhere = featureOff("localHost");
   // biome-ignore lint/correctness/useExhaustiveDependencies: the sessions are read through the stores' own lookups.
   const readSessions = useCallback(
     () =>
       isElsewhere
         ? getChats().flatMap(sessionOfChat)
-        : history.pages.rows.filter(isTopLevelChat).map(sessionOfRow),
-    [isElsewhere, history, chats, listed],
+        : rows.filter(isTopLevelChat).map(sessionOfRow),
+    [isElsewhere, rows, chats],
   );
   const sessions = useStoreSelector(statusesStore, readSessions);
   const records = useMemo((): ActivityRecords => {
     const known = new Set([...sessions, ...listed.map(({ session_id: id }) => ({ id }))].map(({ id }) => id));
-    const isComplete = listed.length > 0 || ended || isElsewhere;
+    const isComplete = listed.length > 0 || pages.ended || isElsewhere;
     const named = ({ id, value }: { readonly id: string; readonly value: { readonly name: string } }) => ({
       id,
       name: value.name,
@@ -150,6 +151,6 @@ export function useActivityHistory(history: ActivityHistory): ActivityData {
         ? chats.flatMap(({ id }) => (known.has(id) || parentOfSession(id) !== null ? [] : [id]))
         : [],
     };
-  }, [sessions, listed, chats, projects, coworkers, ended, isElsewhere, text]);
+  }, [sessions, listed, chats, projects, coworkers, pages.ended, isElsewhere, text]);
   return { records: preview?.records ?? records, preview };
 }

@@ -8,6 +8,7 @@ import {
   buildActivityTable,
   emptyActivityPages,
   mergeActivityPage,
+  withNewSessions,
 } from "./model";
 
 const entry = (session_id: string) => ({ session_id }) as SessionListEntry;
@@ -24,6 +25,16 @@ it("reads each page of the history once, and ends where a cursor comes back", ()
     nextBefore: null,
     ended: true,
   });
+});
+
+it("takes in the sessions that began after the history was read, and none of its further pages", () => {
+  const at = (session_id: string, created_at: number) => ({ session_id, created_at }) as SessionListEntry;
+  const listed = [at("old", 1), at("known", 5), at("new", 6), at("newest", 7)];
+  const rowsOf = (pages: Partial<typeof emptyActivityPages>) =>
+    withNewSessions({ ...emptyActivityPages, ...pages }, listed).map(({ session_id }) => session_id);
+  expect(rowsOf({ rows: [at("known", 5)] })).toEqual(["newest", "new", "known"]);
+  expect(rowsOf({})).toEqual([]);
+  expect(rowsOf({ ended: true })).toEqual(["newest", "new", "known", "old"]);
 });
 
 const session = (id: string, createdAt: number, more: Partial<ActivitySession> = {}): ActivitySession => ({

@@ -37,6 +37,17 @@ export function mergeActivityPage(
   return { rows, nextBefore, seen: new Set(pages.seen).add(nextBefore), ended: false };
 }
 
+/** The history as it was read, headed by those of the listed sessions that began since. */
+export function withNewSessions(
+  { rows, ended }: ActivityPages,
+  listed: readonly SessionListEntry[],
+): readonly SessionListEntry[] {
+  const newest = rows[0]?.created_at ?? (ended ? 0 : Number.POSITIVE_INFINITY);
+  const known = new Set(rows.map(({ session_id }) => session_id));
+  const began = listed.filter((session) => session.created_at >= newest && !known.has(session.session_id));
+  return [...began.toSorted((one, other) => other.created_at - one.created_at), ...rows];
+}
+
 /** Where a chat's work stands. */
 export interface ActivitySession {
   /** The chat's id, which is that of its first session. */
