@@ -124,10 +124,7 @@ export function useActivityHistory(history: ActivityHistory): ActivityData {
   const isElsewhere = featureOff("localHost");
   // biome-ignore lint/correctness/useExhaustiveDependencies: the sessions are read through the stores' own lookups.
   const readSessions = useCallback(
-    () =>
-      isElsewhere
-        ? getChats().flatMap(sessionOfChat)
-        : rows.filter(isTopLevelChat).map(sessionOfRow),
+    () => (isElsewhere ? getChats().flatMap(sessionOfChat) : rows.filter(isTopLevelChat).map(sessionOfRow)),
     [isElsewhere, rows, chats],
   );
   const sessions = useStoreSelector(statusesStore, readSessions);
