@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import type { WindowPlatform } from "../device/platform";
 import { useI18n } from "../i18n/use-i18n";
 import { useStale } from "../stores/loaded";
+import { useHeldByPerson } from "../sync/load-holds";
 import { Icon } from "../ui/icon";
 import { StatusBar } from "../ui/status-bar";
 
@@ -12,6 +13,7 @@ const QUIET_MS = 1000;
 export function ReconnectingBar({ platform }: { readonly platform: WindowPlatform }) {
   const { text } = useI18n();
   const isStale = useStale();
+  const isHeldByPerson = useHeldByPerson();
   const [isShown, setIsShown] = useState(false);
   useEffect(() => {
     if (!isStale) return;
@@ -24,8 +26,12 @@ export function ReconnectingBar({ platform }: { readonly platform: WindowPlatfor
   if (!isShown) return null;
   return (
     <StatusBar besideControls={platform === "windows"}>
-      <Icon name="loader" size={14} className="animate-spin text-accent-text" />
-      {text("setup.reconnecting.title")}
+      {isHeldByPerson ? (
+        <Icon name="pencil" size={14} className="text-accent-text" />
+      ) : (
+        <Icon name="loader" size={14} className="animate-spin text-accent-text" />
+      )}
+      {text(isHeldByPerson ? "setup.reconnecting.unsaved" : "setup.reconnecting.title")}
     </StatusBar>
   );
 }

@@ -1,4 +1,6 @@
 import { whenAwake } from "@mivo/shared/runtime/calling/power-epoch";
+import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { useStore } from "../hooks/use-store";
 import { hasLeaveGuards, subscribeLeaveGuards } from "../router/leave-guards";
 
 // What makes the page wait before it reads the Runtime's state anew.
@@ -9,15 +11,27 @@ interface LoadHold {
   stop(): void;
 }
 
+interface LeaveGuardHold extends Omit<LoadHold, "start"> {
+  /** `isReachable`: nothing but the unsaved work is in the way. */
+  start(isReachable: boolean): void;
+}
+
+const heldByPersonStore = createExternalStore(false);
+
+/** Whether the page could go on if the person saved or gave up what they are writing. */
+export const useHeldByPerson = () => useStore(heldByPersonStore);
+
 /** Waits until the person has left the form with unsaved work. */
-export function createLeaveGuardHold(release: () => void): LoadHold {
+export function createLeaveGuardHold(release: () => void): LeaveGuardHold {
   let stopWaiting: (() => void) | null = null;
   function stop() {
     stopWaiting?.();
     stopWaiting = null;
+    heldByPersonStore.set(false);
   }
   return {
-    start() {
+    start(isReachable) {
+      heldByPersonStore.set(isReachable);
       stopWaiting ??= subscribeLeaveGuards(() => {
         if (hasLeaveGuards()) return;
         stop();

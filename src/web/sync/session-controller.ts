@@ -252,7 +252,7 @@ export function startRuntimeSession(options: RuntimeSessionOptions = {}): () => 
     const next = isConnection(result) ? result : null;
     if (hasLeaveGuards()) {
       suspend(next);
-      leaveGuardHold.start();
+      leaveGuardHold.start(next !== null);
     } else {
       if (next) setReadOnly(false);
       else void loop.show();

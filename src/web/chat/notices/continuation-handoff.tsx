@@ -1,24 +1,40 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { useEffect, useState } from "react";
+import { useStoreSelector } from "../../hooks/use-store";
 import { useI18n } from "../../i18n/use-i18n";
 import { currentRuntime } from "../../stores/current-runtime";
+import { chatsStore, findChat, useProjects } from "../../stores/records";
 import { BaseButton, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { ConfirmDialog } from "../../ui/dialog";
 import { readContinuation } from "../delivery/continuation/call";
 import { MessageMarkdown } from "../markdown/text";
 import type { EngineSwitch } from "../transcript/model/model";
 
-/** Where a chat went on with another AI app, with what that was told. */
+/** The project that the person moved the chat to; null where only the AI app is another one. */
+function useMovedTo({ sessionId, requestId }: EngineSwitch): string | null {
+  const projectId = useStoreSelector(chatsStore, () => {
+    const moves = Object.values(findChat(sessionId)?.value.onboarding_moves ?? {});
+    return moves.find(({ request_id }) => request_id === requestId)?.project_id;
+  });
+  return useProjects().find(({ id }) => id === projectId)?.value.name ?? null;
+}
+
+/** Where a chat went on in another session, with what that was told. */
 export function ContinuationHandoff({ value }: { readonly value: EngineSwitch }) {
   const { text } = useI18n();
+  const project = useMovedTo(value);
   const [isOpen, setIsOpen] = useState(false);
   return (
     <div className="flex flex-col items-start gap-space-2 border-subtle border-t pt-space-12 text-secondary text-small">
-      <p className="font-strong">{text("chat.switch.title", { engine: value.engine })}</p>
+      <p className="font-strong">
+        {project === null
+          ? text("chat.switch.title", { engine: value.engine })
+          : text("chat.switch.moved", { project })}
+      </p>
       <p>
         {value.reason === "quota"
           ? text("chat.switch.quota", { engine: value.sourceEngine })
-          : text("chat.switch.manual")}
+          : text(project === null ? "chat.switch.manual" : "chat.switch.movedByPerson")}
       </p>
       <BaseButton track="chat.switch.open" className={LINK_BUTTON_CLASSES} onClick={() => setIsOpen(true)}>
         {text("chat.switch.open")}

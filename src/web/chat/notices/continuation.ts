@@ -267,7 +267,9 @@ export function useContinuationBanner(chatId: string, context: ChatContext): Con
         banner: { ...banner, ...rateLimitMessage(i18n, agent, limited, "continue"), icon: "clock" },
         switching,
       };
-    const wanted = reason === "manual" && state?.refusal !== "selection" ? start?.harness : null;
+    const isOtherApp =
+      reason === "manual" && state?.refusal !== "selection" && start?.destination_folder === undefined;
+    const wanted = isOtherApp ? start?.harness : null;
     if (!wanted || OWN_WORDS.has(failure?.code ?? "")) return { banner, switching };
     const title = i18n.text("chat.switchFailed.title", { engine: aiAppName(wanted) });
     const detail = i18n.text("chat.switchFailed.body", { agent, current: aiAppName(context.engine) });

@@ -18,7 +18,6 @@ import { StepCard } from "../../transcript/step-card";
 import {
   cardHeading,
   countNew,
-  folderText,
   type NameSources,
   type ProposalCardModel,
   type ProposalRow,
@@ -172,10 +171,11 @@ export function OnboardingProposals({
             count: formatNumber(question.count),
           })}
           title={text("chat.proposal.folderTitle", { name: question.project.name })}
-          body={text("chat.proposal.folderBody", {
-            agent,
-            folder: folderText(question.project.suggested_folder, text),
-          })}
+          body={
+            question.project.suggested_folder === undefined
+              ? text("chat.proposal.folderBodyAnywhere")
+              : text("chat.proposal.folderBody", { agent, folder: question.project.suggested_folder })
+          }
           cancelLabel={text("chat.proposal.back")}
           confirmLabel={text("chat.proposal.folderChoose")}
           cancelTrack="chat.proposal.back"

@@ -94,13 +94,14 @@ export const teammateName = ({ teammate }: Task, names: NameSources): string =>
 export const targetName = ({ target }: Task, names: NameSources): string | null =>
   "coworker_folder" in target ? null : nameOf(target, names.projects, names);
 
-export const folderText = (folder: string | undefined, text: Text): string =>
-  folder ?? text("chat.proposal.chooseFolder");
-
 export function rowText(proposal: OnboardingProposal, names: NameSources, text: Text): string {
   switch (proposal.kind) {
-    case "project":
-      return text("chat.proposal.project", { folder: folderText(proposal.suggested_folder, text) });
+    case "project": {
+      const { suggested_folder: folder } = proposal;
+      return folder === undefined
+        ? text("chat.proposal.projectAnywhere")
+        : text("chat.proposal.project", { folder });
+    }
     case "teammate": {
       const { instructions, limits = [] } = proposal;
       return limits.length > 0
@@ -109,14 +110,17 @@ export function rowText(proposal: OnboardingProposal, names: NameSources, text: 
     }
     case "teammate_change":
       return text("chat.proposal.change", {
-        name: proposalName(proposal, names.coworkers),
+        // As the person knows them, also where the name is what changes.
+        name: nameOf({ id: proposal.coworker_id }, names.coworkers, names),
         instructions: proposal.instructions ?? proposal.name ?? "",
       });
-    case "task":
-      return text("chat.proposal.task", {
+    case "task": {
+      const task = text("chat.proposal.task", {
         name: teammateName(proposal, names),
         target: targetName(proposal, names) ?? text("chat.proposal.ownFolder"),
       });
+      return `${task} · ${proposal.instructions}`;
+    }
   }
 }
 

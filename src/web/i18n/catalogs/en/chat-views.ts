@@ -55,6 +55,8 @@ export const EN_CHAT_VIEWS = {
   "chat.switch.title": "Switched to {engine}",
   "chat.switch.quota": "{engine} ran out of quota",
   "chat.switch.manual": "You switched",
+  "chat.switch.moved": "Moved to {project}",
+  "chat.switch.movedByPerson": "You moved this chat",
   "chat.switch.open": "Open handoff summary",
   "chat.switch.source": "The AI app",
   "chat.switch.modelChanged": "Model changed to {model}",
@@ -222,9 +224,11 @@ export const EN_CHAT_VIEWS = {
   "chat.proposal.folderTitle": "Choose the folder for {name}",
   "chat.proposal.folderBody":
     "{agent} suggested {folder}. Pick it in the next window so your teammates can work there. You can pick another folder.",
+  "chat.proposal.folderBodyAnywhere": "Pick it in the next window so your teammates can work there.",
   "chat.proposal.folderChoose": "Choose folder…",
   "chat.proposal.back": "Back",
   "chat.proposal.project": "New project · folder {folder}, you confirm it first",
+  "chat.proposal.projectAnywhere": "New project · you choose its folder first",
   "chat.proposal.teammate": "New teammate · {instructions} · starts with no limits",
   "chat.proposal.teammateLimits":
     "New teammate · {instructions} · {count, plural, one {# limit} other {# limits}}",
@@ -232,7 +236,6 @@ export const EN_CHAT_VIEWS = {
   "chat.proposal.task": "New task for {name} · in {target}",
   // Stands for {target} in chat.proposal.task.
   "chat.proposal.ownFolder": "their own folder",
-  "chat.proposal.chooseFolder": "a folder you choose",
   // {names} is a list.
   "chat.proposal.summary": "{agent} suggests {count, plural, one {# thing} other {# things}}: {names}.",
   "chat.proposal.partialBody": "Some things couldn’t be added. What worked stays ready.",

@@ -27,4 +27,5 @@ export const EN_SETUP = {
     "Choose **Try again**. Enter your Mac login password, or your login keychain password if it’s different. Choose **Always Allow**.",
   "setup.reconnecting.title": "Reconnecting to Mivo’s background service…",
   "setup.reconnecting.body": "Mivo is trying again automatically. This may take a few seconds.",
+  "setup.reconnecting.unsaved": "You have unsaved changes. Save or discard them, and Mivo reconnects.",
 } as const;

@@ -30,4 +30,6 @@ export const NB_SETUP: Translation<typeof EN_SETUP> = {
     "Velg **Prøv igjen**. Bruk passordet du logger på Macen med, eller passordet til påloggingsnøkkelringen hvis det er et annet. Velg **Tillat alltid**.",
   "setup.reconnecting.title": "Kobler til Mivos bakgrunnstjeneste på nytt…",
   "setup.reconnecting.body": "Mivo prøver igjen automatisk. Det kan ta noen sekunder.",
+  "setup.reconnecting.unsaved":
+    "Du har endringer som ikke er lagret. Lagre eller forkast dem, så kobler Mivo til på nytt.",
 };

@@ -30,4 +30,6 @@ export const PT_SETUP: Translation<typeof EN_SETUP> = {
     "Escolha **Tentar novamente**. Digite a senha que você usa para entrar no Mac ou, se for diferente, a senha das chaves de início de sessão. Escolha **Permitir Sempre**.",
   "setup.reconnecting.title": "Reconectando ao serviço em segundo plano do Mivo…",
   "setup.reconnecting.body": "O Mivo está tentando de novo automaticamente. Isso pode levar alguns segundos.",
+  "setup.reconnecting.unsaved":
+    "Você tem alterações não salvas. Salve ou descarte-as para o Mivo se reconectar.",
 };
