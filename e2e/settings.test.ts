@@ -1,0 +1,37 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { confirmCode } from "../platform/services/src/testing";
+import { type SignedInMivo, startSignedInMivo } from "./signed-in";
+
+let mivo: SignedInMivo;
+beforeAll(async () => {
+  mivo = await startSignedInMivo();
+});
+afterAll(() => mivo?.stop());
+
+it("keeps what the person sets, and connects the computer once they have confirmed it in their browser", async () => {
+  const { page, desktop } = mivo;
+  const notifications = page.getByRole("switch", { name: "Notifications" });
+  const enterKey = page.getByRole("combobox", { name: "Enter key" });
+  const web = page.getByRole("button", { name: /^Mivo in the browser/ });
+  await page.evaluate(() => {
+    location.hash = "#/settings";
+  });
+  await notifications.click();
+  await expect.poll(() => notifications.isChecked()).toBe(false);
+  await enterKey.selectOption("newline");
+  await expect.poll(() => enterKey.inputValue()).toBe("newline");
+
+  await web.click();
+  await page.getByRole("button", { name: "Enable web" }).click();
+  const { opened } = await desktop.until((state) => state.opened.length > 1);
+  const address = opened.at(-1)?.target ?? "";
+  expect(await confirmCode(new URL(address).origin, address)).toContain("Your computer is signed in");
+  await page.getByRole("link", { name: /^Open / }).waitFor();
+
+  await page.reload();
+  await web.getByText("Connected", { exact: true }).waitFor();
+  expect([await notifications.isChecked(), await enterKey.inputValue()]).toEqual([false, "newline"]);
+  await web.click();
+  await page.getByRole("button", { name: "Disconnect" }).click();
+  await page.getByRole("button", { name: "Enable web" }).waitFor();
+});
