@@ -23,6 +23,7 @@ import { NewChatSpecimens } from "./new-chat";
 import { NoteSpecimens } from "./notes";
 import { NoticeSpecimens } from "./notices";
 import { PanelSpecimens } from "./panels";
+import { PhoneCallSpecimens } from "./phone-calls";
 import { PlanSpecimens } from "./plans";
 import { RowSpecimens } from "./rows";
 import { SidebarSpecimens } from "./sidebar";
@@ -50,6 +51,7 @@ const SECTIONS = {
   transcript: TranscriptSpecimens,
   chat: ChatSpecimens,
   composer: ComposerSpecimens,
+  "phone-calls": PhoneCallSpecimens,
   attachments: AttachmentSpecimens,
   panels: PanelSpecimens,
   notes: NoteSpecimens,

@@ -2,6 +2,7 @@ import { type ReactNode, Suspense, useMemo } from "react";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
 import { useLimitCompileState } from "../../limits/chat-gates";
+import { useBrainstormEnabled } from "../../stores/account";
 import { composerState } from "../../stores/session-status";
 import { lazyComponent } from "../../ui/lazy-component";
 import { useReadOnly } from "../../ui/read-only";
@@ -31,7 +32,8 @@ const MODE_CONTROL = <ChatModeControl />;
 export function ChatComposer({ aside }: ChatComposerProps) {
   const { text } = useI18n();
   const open = useOpenChat();
-  const { chat, source, model, history, capacity, commands, draft, writing, delivery, running } = open;
+  const { chatId, chat, source, model, history, capacity, commands, draft, writing, delivery, running } =
+    open;
   const { agent, archived, status, outgoing } = source;
   const isReadOnly = useReadOnly();
   useArrivedDraft(open);
@@ -103,8 +105,15 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       voiceStart,
     ],
   );
+  const hasVoice = useBrainstormEnabled();
+  const coworkerId = chat?.coworker_id;
+  const called = useMemo(
+    () => (hasVoice && coworkerId && !archived ? { id: chatId, agent, coworkerId } : undefined),
+    [hasVoice, coworkerId, archived, chatId, agent],
+  );
   const message = (
     <DraftComposer
+      called={called}
       composer={composer}
       draft={draft}
       threadId={chat?.thread_id}

@@ -1,10 +1,15 @@
-import { useMemo } from "react";
+import { Suspense, useMemo } from "react";
 import { joinTexts, textBehind } from "../../stores/draft";
 import { useDraftText } from "../../stores/drafts";
+import { lazyComponent } from "../../ui/lazy-component";
+import { phoneHost } from "../../voice/phone-call/host";
 import { useAttachmentPicker } from "../attachments/attach";
 import type { DraftActions } from "../open/draft-actions";
 import { ComposerInput, type ComposerProps } from "./input";
+import type { CalledChat } from "./phone-call/start";
 import { ThreadComposerSlot } from "./thread-composer";
+
+const PhoneComposer = lazyComponent(async () => (await import("./phone-call/phone-composer")).PhoneComposer);
 
 interface DraftComposerProps {
   readonly composer: Omit<ComposerProps, "value">;
@@ -13,6 +18,8 @@ interface DraftComposerProps {
   readonly sending: string | null;
   /** The thread in which several coworkers read along. */
   readonly threadId?: string | null | undefined;
+  /** Whom the person can call where the page is on their phone. */
+  readonly called?: CalledChat | undefined;
   /** The coworker who will lead the thread that begins with the message. */
   readonly leadId?: string | undefined;
 }
@@ -21,7 +28,14 @@ interface DraftComposerProps {
  * The message box with what stands unsent in it. Only it is drawn again while the person types. Until a message has
  * arrived the draft keeps it, unseen, in front of what the person goes on to write.
  */
-export function DraftComposer({ composer, draft, sending, threadId = null, leadId }: DraftComposerProps) {
+export function DraftComposer({
+  composer,
+  draft,
+  sending,
+  threadId = null,
+  leadId,
+  called,
+}: DraftComposerProps) {
   const whole = useDraftText(draft.id);
   const typed = sending === null ? null : textBehind(whole, (part) => part === sending);
   const value = typed ?? whole;
@@ -43,5 +57,12 @@ export function DraftComposer({ composer, draft, sending, threadId = null, leadI
       />
     );
   const onChange = (text: string) => draft.set(joinTexts(unseen, text));
-  return <ComposerInput {...withFiles} value={value} onChange={onChange} />;
+  const message = { ...withFiles, value, onChange };
+  const host = called && phoneHost();
+  if (!host) return <ComposerInput {...message} />;
+  return (
+    <Suspense fallback={<ComposerInput {...message} />}>
+      <PhoneComposer key={called.id} host={host} chat={called} message={message} />
+    </Suspense>
+  );
 }

@@ -1,11 +1,13 @@
 import type { ReactNode } from "react";
 import { isMac } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
+import type { PhoneUnavailable } from "../../voice/phone-call/availability";
 import { useComposerFold } from "./footer-fold";
 import { ComposerFooterMeasure } from "./footer-measure";
 import type { EnterKeyMode } from "./send-key";
 
-export type ComposerNotice = "dictation.mic.listeningFooter" | "dictation.mic.draftHint";
+export type ComposerNotice =
+  "dictation.mic.listeningFooter" | "dictation.mic.draftHint" | `voice.phone.unavailable.${PhoneUnavailable}`;
 
 interface ComposerHintProps {
   readonly hintId: string;

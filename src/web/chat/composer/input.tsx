@@ -10,7 +10,7 @@ import {
 } from "react";
 import { ComposerMicControls, type VoiceStart } from "../../dictation/mic-controls";
 import type { DictationPhase } from "../../dictation/session";
-import { useComposerDictation } from "../../dictation/use-composer-dictation";
+import { type ComposerDictation, useComposerDictation } from "../../dictation/use-composer-dictation";
 import { useReadOnly } from "../../ui/read-only";
 import type { Attach } from "../attachments/attach";
 import { AttachmentList } from "../attachments/list";
@@ -38,6 +38,13 @@ interface ComposerFieldProps
   readonly onSelect?: (event: SyntheticEvent<HTMLTextAreaElement>) => void;
 }
 
+interface PhoneSpeech {
+  readonly dictation: ComposerDictation;
+  /** In place of the microphone. */
+  readonly button?: ReactNode;
+  readonly notice?: ComposerNotice;
+}
+
 export interface ComposerProps {
   /** Accessible name of the text field. */
   readonly label: string;
@@ -60,6 +67,8 @@ export interface ComposerProps {
   readonly attach?: Attach | undefined;
   /** Starts a call where nothing is written yet. */
   readonly voiceStart?: VoiceStart;
+  /** Speech from the person's phone, in place of this computer's microphone. */
+  readonly phone?: PhoneSpeech;
   /** Controls under the text field: how freely the coworker acts, and who answers. */
   readonly mode?: ReactNode;
   readonly modeKey?: string;
@@ -93,10 +102,12 @@ export function ComposerInput(props: ComposerProps) {
   const uploadsPending = Boolean(attach?.uploads.length);
   const hasDraft = value.trim() !== "" || Boolean(attach?.items.length) || uploadsPending;
   const selection = useRef<{ readonly start: number; readonly end: number } | null>(null);
-  const dictation = useComposerDictation({
+  const ownDictation = useComposerDictation({
     ...{ value, disabled, onChange: props.onChange },
     selection: () => selection.current,
   });
+  const { phone } = props;
+  const dictation = phone?.dictation ?? ownDictation;
   const isWaiting = pendingLabel !== undefined || uploadsPending || dictation.busy;
   const blocked = disabled || sendDisabled || isWaiting || !hasDraft;
   const { mode, keySend } = useSendKey({ blocked, onSend });
@@ -201,6 +212,8 @@ export function ComposerInput(props: ComposerProps) {
           focusDraft={focusField}
           voiceStart={props.voiceStart ?? NO_CALL}
           dictationAvailability={dictation.available ? "available" : "unavailable"}
+          phoneDictation={phone !== undefined}
+          dictationStart={phone?.button}
         />
       </div>
       <ComposerHint
@@ -209,7 +222,7 @@ export function ComposerInput(props: ComposerProps) {
         workingHint={props.workingHint}
         keyHint={props.keyHint ?? true}
         pendingLabel={pendingLabel}
-        notice={dictationNotice(phase)}
+        notice={phone ? phone.notice : dictationNotice(phase)}
         mode={props.mode}
         modeKey={props.modeKey ?? ""}
         aside={props.aside}

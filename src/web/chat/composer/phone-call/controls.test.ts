@@ -1,0 +1,97 @@
+import type { PhoneCallMode } from "@mivo/shared/phone/protocol";
+import { beforeEach, expect, it } from "vitest";
+import { clearToasts, toastStore } from "../../../ui/toasts";
+import type { PhoneCallHandlers, PhoneCallOutcome, PhoneReadiness } from "../../../voice/phone-call/host";
+import { createPhoneCallControls, type PhoneField } from "./controls";
+
+const READY = { desktop_running: true, dictation_ready: true, voice_ready: true };
+
+/** A phone in an open chat, with a draft that stands at its end. */
+function phone(readiness: PhoneReadiness = READY) {
+  const calls: {
+    mode: PhoneCallMode;
+    app: PhoneCallHandlers["app"];
+    end: (how: PhoneCallOutcome) => void;
+  }[] = [];
+  let field: PhoneField = { value: "Hello", selection: { start: 5, end: 5 } };
+  const controls = createPhoneCallControls({
+    host: {
+      phoneCall({ mode }, { app }) {
+        const done = new Promise<PhoneCallOutcome>((end) => calls.push({ mode, app, end }));
+        return { done, end: () => {}, finish: () => {} };
+      },
+      phoneCallReadiness: { subscribe: () => () => {}, getSnapshot: () => readiness, refresh: () => {} },
+    },
+    chat: { id: "chat", agent: "Ana", coworkerId: "ana" },
+    isOffline: () => false,
+    isDisabled: () => false,
+    read: () => field,
+    write(value, caret) {
+      field = { value, selection: { start: caret, end: caret } };
+    },
+  });
+  /** Ends the latest call this way, and lets the page hear of it. */
+  const end = async (how: PhoneCallOutcome) => {
+    calls.at(-1)?.end(how);
+    await new Promise(setImmediate);
+  };
+  return { controls, calls, end, draft: () => field.value, view: controls.view.getSnapshot };
+}
+
+beforeEach(clearToasts);
+const toasts = () => toastStore.getSnapshot().map(({ title }) => title.key);
+
+it("calls once more where the connection broke, and says so the second time", async () => {
+  const { controls, calls, end, view } = phone();
+  controls.start("brainstorm");
+  calls[0]?.app({ type: "state", state: "speaking" });
+  expect(view().session).toEqual({ mode: "brainstorm", state: "speaking" });
+  await end("disconnected");
+  expect([calls.length, view().session?.state]).toEqual([2, "reconnecting"]);
+  await end("disconnected");
+  expect([calls.length, view().session, toasts()]).toEqual([2, null, ["voice.phone.failed.title"]]);
+});
+
+it("writes what is dictated into the draft, and puts that back where dictation fails", async () => {
+  const { controls, calls, end, draft, view } = phone();
+  controls.start("dictation");
+  calls[0]?.app({ type: "state", state: "listening" });
+  calls[0]?.app({ type: "transcript", text: "from my phone" });
+  calls[0]?.app({ type: "transcript", text: "again" });
+  expect(draft()).toBe("Hello from my phone again");
+  await end("failed");
+  expect([draft(), view().caption, toasts()]).toEqual(["Hello", null, ["dictation.mic.error.title"]]);
+
+  controls.start("dictation");
+  calls[1]?.app({ type: "state", state: "listening" });
+  calls[1]?.app({ type: "transcript", text: "there" });
+  controls.finishDictation();
+  await end("ended");
+  expect([draft(), view().caption]).toEqual(["Hello there", "draft"]);
+});
+
+it.each<[PhoneCallOutcome, string | null, string | null, string[]]>([
+  ["voiceNotReady", "voiceNotReady", null, []],
+  ["busy", "busy", "busy", []],
+  ["upgrade", "update", "update", []],
+  ["expired", null, null, ["voice.phone.ended.title"]],
+  ["ended", null, null, []],
+])("after a call that ended as %s", async (outcome, brainstorm, dictation, told) => {
+  const { controls, calls, end } = phone();
+  controls.start("brainstorm");
+  calls[0]?.app({ type: "state", state: "listening" });
+  await end(outcome);
+  expect([controls.reason("brainstorm"), controls.reason("dictation"), toasts()]).toEqual([
+    brainstorm,
+    dictation,
+    told,
+  ]);
+});
+
+it("does not call a computer that does not answer", () => {
+  const { controls, calls, view } = phone("offline");
+  controls.start("brainstorm");
+  expect([calls.length, view().offlineDialog]).toEqual([0, true]);
+  controls.start("dictation");
+  expect([calls.length, view().caption]).toEqual([0, "dictation"]);
+});

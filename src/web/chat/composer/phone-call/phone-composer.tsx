@@ -1,0 +1,104 @@
+import { useEffect, useMemo, useRef } from "react";
+import type { DictationPhase } from "../../../dictation/session";
+import { useReadOnly } from "../../../ui/read-only";
+import { PhoneOfflineDialog } from "../../../voice/call-setup/dialogs";
+import type { PhoneHost } from "../../../voice/phone-call/host";
+import type { ComposerNotice } from "../hint";
+import { ComposerInput, type ComposerProps } from "../input";
+import { PhoneCallBar } from "./phone-call-bar";
+import { PhoneDictationButton } from "./phone-dictation-button";
+import type { CalledChat } from "./start";
+import { type PhoneCall, usePhoneCall } from "./use-phone-call";
+
+interface PhoneComposerProps {
+  readonly host: PhoneHost;
+  readonly chat: CalledChat;
+  readonly message: ComposerProps;
+}
+
+function dictationPhase({ session, caption }: PhoneCall): DictationPhase {
+  if (session?.mode !== "dictation") return caption === "draft" ? "draft" : "idle";
+  return session.state === "writing" || session.state === "listening" ? session.state : "preparing";
+}
+
+/** What the line under the message box says of the phone. */
+function noticeOf({ caption, controls }: PhoneCall): ComposerNotice | undefined {
+  if (caption === "draft") return "dictation.mic.draftHint";
+  const reason = caption && controls.reason(caption);
+  return reason ? `voice.phone.unavailable.${reason}` : undefined;
+}
+
+/** The message box on a phone, which hears and speaks through the person's computer. */
+export function PhoneComposer({ host, chat, message }: PhoneComposerProps) {
+  const isOffline = useReadOnly();
+  const field = useRef<HTMLTextAreaElement | null>(null);
+  const caret = useRef(0);
+  const { value, onChange, disabled = false, sendDisabled = false } = message;
+  const phone = usePhoneCall({
+    ...{ host, chat, value, disabled, offline: isOffline },
+    selection: () =>
+      field.current && { start: field.current.selectionStart, end: field.current.selectionEnd },
+    onChange(next, at) {
+      caret.current = at;
+      onChange(next, at);
+    },
+  });
+  const { controls, caption, hidden, offlineDialog } = phone;
+  useEffect(() => {
+    if (caption === null || caption === "draft") return;
+    const clear = (event: PointerEvent) => {
+      const isOurs = event.target instanceof Element && event.target.closest("[data-phone-voice-button]");
+      if (!isOurs) controls.clearCaption();
+    };
+    window.addEventListener("pointerdown", clear);
+    return () => window.removeEventListener("pointerdown", clear);
+  }, [caption, controls]);
+
+  const input = useMemo(
+    () => ({
+      ref(node: HTMLTextAreaElement | null) {
+        field.current = node;
+      },
+    }),
+    [],
+  );
+  const phase = dictationPhase(phone);
+  const dictation = useMemo(
+    () => ({
+      ...{ available: true, phase, caret, spectrum: controls.microphone },
+      active: phase === "listening" || phase === "writing",
+      busy: phase === "preparing" || phase === "listening" || phase === "writing",
+      clear: controls.clearCaption,
+      cancel: controls.cancelDictation,
+      finish: async () => controls.finishDictation(),
+      start: async () => controls.start("dictation"),
+    }),
+    [phase, controls],
+  );
+  const voiceStart = useMemo(
+    () => ({ agent: chat.agent, onStart: () => controls.start("brainstorm"), availableReadOnly: true }),
+    [chat.agent, controls],
+  );
+
+  if (hidden) return <ComposerInput {...message} />;
+  if (phone.session?.mode === "brainstorm")
+    return <PhoneCallBar phone={phone} agent={chat.agent} message={message} />;
+  const notice = noticeOf(phone);
+  return (
+    <>
+      <ComposerInput
+        {...message}
+        input={input}
+        voiceStart={voiceStart}
+        phone={{
+          dictation,
+          ...(notice && { notice }),
+          ...(!dictation.busy && {
+            button: <PhoneDictationButton phone={phone} disabled={disabled || sendDisabled} />,
+          }),
+        }}
+      />
+      {offlineDialog && <PhoneOfflineDialog onClose={controls.closeOfflineDialog} />}
+    </>
+  );
+}

@@ -1,0 +1,46 @@
+import type { VoiceLocale } from "@mivo/shared/voice/contract";
+import { replyLocale } from "@mivo/shared/voice/spoken-text";
+import { getTextLocale } from "../../../i18n/store";
+import { chatHash } from "../../../router/hashes";
+import { navigate } from "../../../router/router";
+import { type CallSetupRefusal, openCallSetup } from "../../../voice/call-setup/store";
+import { coworkerReplyLocale } from "../../../voice/chat-adapters";
+import { pendingPhoneCall } from "../../../voice/phone-call/availability";
+import type { PhoneHost } from "../../../voice/phone-call/host";
+
+export interface CalledChat {
+  readonly id: string;
+  /** The coworker's name. */
+  readonly agent: string;
+  readonly coworkerId: string;
+}
+
+interface StartOptions {
+  readonly chat: CalledChat;
+  readonly setup: NonNullable<PhoneHost["phoneSetup"]>;
+  /** The same chat is still open and can be called. */
+  readonly current: () => boolean;
+  readonly start: (locale: VoiceLocale) => void;
+  readonly restart: () => void;
+  readonly unavailable: (reason: CallSetupRefusal) => void;
+  readonly offline: () => void;
+}
+
+/** Has the computer get ready for a call in the coworker's language, and starts it then. */
+export async function startPhoneVoiceCall(options: StartOptions): Promise<void> {
+  const { chat, setup, current, start, restart, unavailable, offline } = options;
+  const profile = await coworkerReplyLocale(chat.coworkerId);
+  if (!current()) return;
+  const locale = replyLocale("", profile, getTextLocale());
+  const port = setup(chat.id, locale);
+  if (!port) return offline();
+  openCallSetup({
+    ...{ chat: chat.id, agent: chat.agent, reply: locale, selection: locale, phone: true, port, unavailable },
+    start: () => start(locale),
+    callFromToast() {
+      if (current()) return restart();
+      pendingPhoneCall.set(chat.id);
+      navigate(chatHash(chat.id));
+    },
+  });
+}

@@ -1,0 +1,80 @@
+import { useEffect, useState } from "react";
+import { useStableCallback } from "../../../hooks/stable-callback";
+import { useStore } from "../../../hooks/use-store";
+import { isInsideOverlay } from "../../../voice/chat-adapters";
+import { pendingPhoneCall } from "../../../voice/phone-call/availability";
+import type { PhoneHost } from "../../../voice/phone-call/host";
+import { createPhoneCallControls, type PhoneCallControls, type PhoneField } from "./controls";
+import type { CalledChat } from "./start";
+
+interface PhoneCallOptions {
+  readonly host: PhoneHost;
+  readonly chat: CalledChat;
+  readonly offline: boolean;
+  readonly disabled: boolean;
+  readonly value: string;
+  /** The end of the text without it. */
+  readonly selection: () => PhoneField["selection"] | null;
+  readonly onChange: (value: string, caret: number) => void;
+}
+
+export type PhoneCall = ReturnType<typeof usePhoneCall>;
+
+/** Lets the person talk from their phone, for as long as the chat is open. */
+export function usePhoneCall({
+  host,
+  chat,
+  offline,
+  disabled,
+  value,
+  selection,
+  onChange,
+}: PhoneCallOptions) {
+  const isOffline = useStableCallback(() => offline);
+  const isDisabled = useStableCallback(() => disabled);
+  const write = useStableCallback(onChange);
+  const read = useStableCallback(() => {
+    const end = value.length;
+    return { value, selection: selection() ?? { start: end, end } };
+  });
+  const [controls] = useState(() =>
+    createPhoneCallControls({ host, chat, isOffline, isDisabled, read, write }),
+  );
+  const view = useStore(controls.view);
+  useEffect(() => {
+    controls.open();
+    if (pendingPhoneCall.take(chat.id)) controls.start("brainstorm");
+    return controls.close;
+  }, [controls, chat.id]);
+  useEffect(() => controls.subscribeReadiness(controls.readinessChanged), [controls]);
+  useEffect(() => endWithPage(controls), [controls]);
+  const isTalking = view.session !== null;
+  useEffect(() => (isTalking ? endWithEscape(controls) : undefined), [controls, isTalking]);
+  return { ...view, controls };
+}
+
+function endWithPage(controls: PhoneCallControls): () => void {
+  const hide = () => {
+    if (document.hidden) controls.pageHidden();
+  };
+  window.addEventListener("focus", controls.lookAgain);
+  window.addEventListener("pagehide", controls.stop);
+  document.addEventListener("visibilitychange", hide);
+  return () => {
+    window.removeEventListener("focus", controls.lookAgain);
+    window.removeEventListener("pagehide", controls.stop);
+    document.removeEventListener("visibilitychange", hide);
+  };
+}
+
+function endWithEscape(controls: PhoneCallControls): () => void {
+  const press = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || event.defaultPrevented) return;
+    if (isInsideOverlay(event.target) || isInsideOverlay(document.activeElement)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    controls.escape();
+  };
+  window.addEventListener("keydown", press, true);
+  return () => window.removeEventListener("keydown", press, true);
+}
