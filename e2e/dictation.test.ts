@@ -2,6 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { beginCall, giveMicrophone, talk, untilHeard } from "./calls";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 import { browserThatHears, samplesOf } from "./speaking";
 
@@ -104,6 +105,36 @@ it("downloads a voice that is understood, and plays how it sounds before that", 
 
   const heard = await page.evaluate(sayAndListen, WORDS);
   expect(heard).toBe(WORDS);
+});
+
+it.runIf(isOnLinux)("holds a whole call: a question, its answer, and an interruption", async () => {
+  const { page } = mivo;
+  await page.getByRole("button", { name: "New chat" }).click();
+  const message = page.getByRole("textbox", { name: /Ana/ });
+  await message.fill("say I am ready.");
+  await page.keyboard.press("Enter");
+  await page.getByText("I am ready.", { exact: true }).waitFor();
+  await giveMicrophone(page);
+  await beginCall(page);
+  const status = page.getByRole("status");
+
+  await talk(page, "i want to go to the city today", folder);
+  await page.getByText(/go to the city today$/).waitFor();
+  await untilHeard(page);
+  await status.getByText("Listening…").waitFor();
+
+  // A story that takes her minutes to tell.
+  await page.getByRole("button", { name: "Type a message" }).click();
+  await message.fill(`say ${"The fox went to the river and came back again. ".repeat(60)}`);
+  await page.keyboard.press("Enter");
+  await untilHeard(page);
+  await talk(page, "well that is enough for today", folder);
+  await page.getByText(/enough for today$/).waitFor();
+  await untilHeard(page);
+  await status.getByText("Listening…").waitFor();
+
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Call Ana" }).waitFor();
 });
 
 /** Has the voice say the words, and the dictation write down what it said. */

@@ -10,6 +10,7 @@ import { installScriptedApps } from "../platform/runtime/src/harness/testing";
 import { connectClient, type TestClient } from "../platform/runtime/src/testing";
 import { startServices } from "../platform/services/src/server";
 import { READY_MARK } from "../src/web/telemetry/traces";
+import { measureCalls } from "./call-speed";
 import { addLongChat, addTurns, lastWords } from "./long-chats";
 import { addManyChats } from "./many-chats";
 import { type RunningMivo, startMivo } from "./mivo";
@@ -264,6 +265,8 @@ export async function measureSpeed(): Promise<void> {
     });
 
     mivo = await start();
+    // The tests' own voice speaks on Linux alone.
+    if (process.platform === "linux") await measureCalls(mivo, folder);
     await measureSidebar(mivo, like);
   } finally {
     await mivo.stop();

@@ -17,7 +17,11 @@ import { cancelChatVoice, chatVoiceCues, prepareChatVoice } from "./chat-voice";
 import { playDictationChime } from "./chime";
 import { captureMicrophone } from "./microphone";
 
-type FromChat = Pick<BrainstormCollaborators, "send" | "open" | "failure" | "helperWorking" | "progress">;
+interface FromChat
+  extends Pick<BrainstormCollaborators, "send" | "open" | "failure" | "helperWorking" | "progress"> {
+  /** From now on the person is heard. */
+  readonly connected: () => void;
+}
 
 /** Holds the calls of one chat, with this computer's microphone, ears and voice. */
 export function bindBrainstormLoop(
@@ -39,6 +43,7 @@ export function bindBrainstormLoop(
         // Without it the coworker would interrupt itself.
         echoCancellation: onBargeIn,
       });
+      if (!signal.aborted) fromChat.connected();
     },
     detectsSpeech: (_pcm, speaking, probability) => voiceLevelAbove(probability, speaking),
     transcribe: (onFailure) => createLocalTranscription(route, onFailure),

@@ -33,20 +33,25 @@ export type CallComposer = Pick<
 
 interface BrainstormVoiceBarProps {
   readonly loop: BrainstormLoop;
+  /** The person can be heard. */
+  readonly isConnected: boolean;
   readonly message: CallComposer;
   readonly chat: string;
   readonly agent: string;
   readonly onEnd: () => void;
 }
 
-type Shown = "keyboard" | "sending" | "speaking" | "listening";
+type Shown = "connecting" | "keyboard" | "sending" | "speaking" | "listening";
 
-const shownState = (isTyping: boolean, state: CallState): Shown => {
+const shownState = (isConnected: boolean, isTyping: boolean, state: CallState): Shown => {
   if (isTyping) return "keyboard";
-  return state === "sending" || state === "speaking" ? state : "listening";
+  if (state === "speaking") return state;
+  if (!isConnected) return "connecting";
+  return state === "sending" ? state : "listening";
 };
 
 const STATUS: Readonly<Record<Shown, { readonly icon: IconName; readonly text: MessageKey }>> = {
+  connecting: { icon: "loader", text: "settings.web.connecting" },
   keyboard: { icon: "keyboard", text: "brainstorm.voice.paused" },
   sending: { icon: "loader", text: "dictation.mic.transcribing" },
   speaking: { icon: "speaker", text: "brainstorm.voice.speaking" },
@@ -56,13 +61,20 @@ const STATUS: Readonly<Record<Shown, { readonly icon: IconName; readonly text: M
 const SILENCE = { getSnapshot: () => SPECTRUM_FLOOR, subscribe: () => () => {} };
 
 /** Stands in the message box's place during a call. */
-export function BrainstormVoiceBar({ loop, message, chat, agent, onEnd }: BrainstormVoiceBarProps) {
+export function BrainstormVoiceBar({
+  loop,
+  isConnected,
+  message,
+  chat,
+  agent,
+  onEnd,
+}: BrainstormVoiceBarProps) {
   const { text } = useI18n();
   const state = useStore(loop.state);
   const isTyping = useStoreSelector(loop.composer, ({ view }) => view === "keyboard");
   const hintId = useId();
   const level = useCallback(() => chatVoiceLevel(chat), [chat]);
-  const shown = shownState(isTyping, state);
+  const shown = shownState(isConnected, isTyping, state);
   const { icon, text: status } = STATUS[shown];
   const spectrum = isTyping ? SILENCE : shown === "speaking" ? chatVoiceSpectrum(chat) : loop.meter;
   const { focusRequest = null, opensKeyboard } = message;
@@ -90,7 +102,7 @@ export function BrainstormVoiceBar({ loop, message, chat, agent, onEnd }: Brains
           <div className="flex min-w-0 flex-1 items-center gap-space-8 px-space-10 text-body text-secondary leading-composer-line">
             <Icon
               name={icon}
-              className={shown === "sending" ? "animate-spin" : isTyping ? "" : "text-accent-text"}
+              className={icon === "loader" ? "animate-spin" : isTyping ? "" : "text-accent-text"}
             />
             <span role="status" className="truncate">
               {text(status, { agent })}

@@ -17,11 +17,11 @@ interface BrainstormCallProps {
 export function BrainstormCall({ call, message, onEnd, again }: BrainstormCallProps) {
   const { chatId, source } = useOpenChat();
   const voice = useVoiceModel();
-  const loop = useBrainstormCall({ ...call, onEnd, again });
+  const connection = useBrainstormCall({ ...call, onEnd, again });
   return (
     <>
       {voice && <VoiceChatNotice chat={chatId} voice={voice} installed={voice.status?.installed ?? []} />}
-      <BrainstormVoiceBar {...{ loop, message, onEnd }} chat={chatId} agent={source.agent} />
+      <BrainstormVoiceBar {...{ ...connection, message, onEnd }} chat={chatId} agent={source.agent} />
     </>
   );
 }

@@ -25,8 +25,14 @@ interface CallOptions {
   readonly again: () => void;
 }
 
+interface Call {
+  readonly loop: BrainstormLoop;
+  /** The person can be heard. */
+  readonly isConnected: boolean;
+}
+
 /** Holds a call with the open chat's coworker for as long as the calling view is drawn. */
-export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions): BrainstormLoop {
+export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions): Call {
   const open = useOpenChat();
   const { chatId, activeId, chat, draft, running, waitsForPerson } = open;
   const end = useStableCallback(onEnd);
@@ -50,6 +56,7 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
   });
   const start = useStableCallback((loop: BrainstormLoop) => loop.start(running, greets && !running));
 
+  const [isConnected, setConnected] = useState(false);
   const [{ loop, typed }] = useState(() => {
     const typing = keepTypedText(submit, keepText);
     const made = bindBrainstormLoop(bridge, chatId, coworkerReplyLocale(chat?.coworker_id ?? ""), {
@@ -58,6 +65,7 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
       helperWorking: () => helperActivity(chatId).working,
       progress,
       failure,
+      connected: () => setConnected(true),
     });
     return { loop: made, typed: typing };
   });
@@ -81,7 +89,7 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
   useEffect(() => {
     if (waitsForPerson) loop.settleHelperWait();
   }, [loop, waitsForPerson]);
-  return loop;
+  return { loop, isConnected };
 }
 
 function tellFailure(data: CallFailureData, retry: () => void): void {
