@@ -21,6 +21,12 @@ it("keeps what the person sets, and connects the computer once they have confirm
   await enterKey.selectOption("newline");
   await expect.poll(() => enterKey.inputValue()).toBe("newline");
 
+  const limits = page.getByRole("switch", { name: "Continue chats after usage limits" });
+  await page.getByRole("button", { name: "Advanced" }).click();
+  await limits.click();
+  await expect.poll(() => limits.isChecked()).toBe(false);
+  await page.keyboard.press("Escape");
+
   await web.click();
   await page.getByRole("button", { name: "Enable web" }).click();
   const { opened } = await desktop.until((state) => state.opened.length > 1);

@@ -154,7 +154,7 @@ function AlphaRow() {
 
 function AdvancedSettings() {
   const { text } = useI18n();
-  const { default_mode } = useSettings();
+  const { default_mode, continue_after_limits } = useSettings();
   const [asks, setAsks] = useState(false);
   const [hasFailed, setHasFailed] = useState(false);
   const label = text("settings.advanced.defaultMode");
@@ -182,6 +182,13 @@ function AdvancedSettings() {
             <option value="yolo">{text("chat.mode.yolo")}</option>
           </Select>
         </SettingsRow>
+        <Switch
+          icon="clock"
+          label={text("settings.advanced.continueAfterLimits")}
+          track="settings.advanced.continueAfterLimits"
+          checked={continue_after_limits}
+          onChange={async (on) => setHasFailed(!(await changeSettings({ continue_after_limits: on })))}
+        />
         {isAlphaBuild() && <AlphaRow />}
       </div>
       {hasFailed && <SettingsSaveFailedLine />}
