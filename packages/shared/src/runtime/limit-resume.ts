@@ -47,6 +47,13 @@ export function soonestAvailableEngine(
   return soonest;
 }
 
+const MOVE_ID = "usage-limit-";
+
+/** Names the move to another AI app that follows a usage limit, by the event that tells of the limit. */
+export const limitMoveId = (seq: number): string => `${MOVE_ID}${seq}`;
+
+export const isLimitMove = (request: string): boolean => request.startsWith(MOVE_ID);
+
 const WORK: ReadonlySet<SessionEvent["type"]> = new Set([
   "text",
   "tool_call",

@@ -54,8 +54,9 @@ export function untilTurnEnds(
       if (request_id) queueMicrotask(() => sessions.answerPermission(id, { request_id, decision: "deny" }));
       if (status?.state === "running" || status?.state === "stalled") return;
       const last = sessions.eventsBefore(id, Number.MAX_SAFE_INTEGER, 1)[0]?.type;
-      // Without a turn it waits for the AI app's usage limit to end.
-      if (status?.state !== "done" || status.turns > 0) finish(last ?? "gone");
+      // Without a turn it waits for the AI app's usage limit to end, unless nobody is signed in there.
+      const hasEnded = status?.state !== "done" || status.turns > 0 || last === "login_required";
+      if (hasEnded) finish(last ?? "gone");
     };
     const stop = notices.subscribe(look);
     signal.addEventListener("abort", giveUp);

@@ -71,6 +71,23 @@ it("asks the coworker to carry on once the limit of its AI app has ended, if the
   expect(chatOf(id).limit_resume_keys).toEqual([request?.key]);
 });
 
+it("waits for the same AI app where the other one turns out to be signed out", async () => {
+  prefer({ engines: ["claude", "codex"] });
+  // The list of AI apps does not know it yet.
+  await call("list_harnesses");
+  changeCondition(join(home, "state"), "codex", { signed_in: false });
+  const id = await begin("say the first half\nlimit 200 minutes", "rate_limited");
+  const phases = () =>
+    eventsOf(id).flatMap((event) => (event.type === "continuation_changed" ? event.payload.phase : []));
+  await until(() => expect(phases().slice(-2)).toEqual(["failed", "cancelled"]));
+  changeCondition(join(home, "state"), "codex", { signed_in: true });
+  await daemon.context.limitResumes.look();
+  expect(chatOf(id).active_session_id).toBe(id);
+  now += 4 * HOUR;
+  await daemon.context.limitResumes.look();
+  await until(() => expect(messagesIn(id)).toHaveLength(2));
+});
+
 it("goes on in another AI app of the person's, where one has use left", async () => {
   prefer({ engines: ["claude", "codex"] });
   const id = await begin("say hello", "done");

@@ -47,6 +47,11 @@ it.each<[string, Partial<ChatContinuationState>, object | null]>([
     { tone: "neutral", detail: "chat.continuation.progress.body" },
   ],
   [
+    "a failed move that was given up",
+    { operation: { ...failed("cancelled"), failure: { code: "harness_error" } } as ContinuationOperation },
+    null,
+  ],
+  [
     "a failure",
     { operation: failed("failed") },
     {

@@ -107,6 +107,8 @@ export function continuationStatus(
   const isQuota = operation?.reason === "quota";
   if (state.retrying || state.cancelling || phase === "abandoning")
     return { ...PROGRESS, detail: "chat.continuation.progress.body" };
+  // It failed before somebody gave it up; the chat is as it was.
+  if (phase === "cancelled" && !refusal && !error) return null;
   if (code === "cwd_not_allowed") return { ...FAILED, detail: "errors.command.cwd_not_allowed.body" };
   if (refusal === "selection" || code === "no_harness_available") {
     const noApps = continuationNoApps(state, choice);

@@ -2,6 +2,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import {
   canResumeAfterLimit,
   type LimitResume,
+  limitMoveId,
   soonestAvailableEngine,
 } from "@mivo/shared/runtime/limit-resume";
 import type { Harness } from "@mivo/shared/runtime/protocol/tools";
@@ -67,9 +68,15 @@ export function rateLimitNotice(
   const limited = findRateLimitNotice(events);
   if (!limited) return null;
   const { harness, resets_at } = limited.payload;
-  const turn = (lastEndedTurn(events) ?? []).filter(({ seq }) => seq < limited.seq);
-  const soonest = canResumeAfterLimit(turn, keys)
-    ? soonestAvailableEngine(harness, resets_at, harnesses, engines)
+  const turn = lastEndedTurn(events) ?? [];
+  const couldNotMove = turn.some(
+    (event) => event.type === "continuation_changed" && event.payload.request_id === limitMoveId(limited.seq),
+  );
+  const soonest = canResumeAfterLimit(
+    turn.filter(({ seq }) => seq < limited.seq),
+    keys,
+  )
+    ? soonestAvailableEngine(harness, resets_at, harnesses, couldNotMove ? [harness] : engines)
     : null;
   const resume = soonest && soonest.at > now.getTime() ? soonest : null;
   const words =

@@ -7,13 +7,14 @@ import { isRestartError } from "../../../stores/session-status";
 import { beginsTurn, tellsOutcome } from "../../../stores/turn-ends";
 
 // Why a coworker's work ended. Here a turn also ends with an error or a usage limit, after which the Runtime may
-// still report that it is done, a warning or a changed file.
+// still report that it is done, a warning or a changed file, or that the chat could not move to another AI app.
 
 export type ErrorEvent = Extract<SessionEvent, { readonly type: "error" }>;
 
 type TurnEvents = readonly SessionEvent[];
 
-const isSideEvent = ({ type }: SessionEvent): boolean => type === "warning" || type === "file_change";
+const isSideEvent = ({ type }: SessionEvent): boolean =>
+  type === "warning" || type === "file_change" || type === "continuation_changed";
 
 const isFollowUp = (event: SessionEvent): boolean => isSideEvent(event) || event.type === "done";
 
