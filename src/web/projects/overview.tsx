@@ -33,7 +33,7 @@ const COLUMNS = [
 ] as const;
 
 const ROW_CLASS =
-  "grid grid-cols-[minmax(0,9fr)_minmax(0,5fr)_minmax(0,4fr)_minmax(0,5fr)_minmax(0,5fr)_var(--spacing-control-sm)] items-center gap-space-12 px-space-14 phone:flex phone:flex-wrap phone:gap-x-space-12 phone:gap-y-space-6";
+  "grid grid-cols-[minmax(0,8fr)_minmax(0,5fr)_minmax(0,4fr)_minmax(0,6fr)_minmax(0,6fr)_var(--spacing-control-sm)] items-center gap-space-12 px-space-14 phone:flex phone:flex-wrap phone:gap-x-space-12 phone:gap-y-space-6";
 
 /** Every project that is not put away. */
 export function ProjectsOverview({ narrow }: { readonly narrow: boolean }) {
@@ -66,7 +66,7 @@ export function ProjectsOverview({ narrow }: { readonly narrow: boolean }) {
   const rows = buildOverviewRows({ projects, coworkers, threads, firstId }, query, locale);
   return (
     <BelowTitleBar>
-      <div className="mx-auto flex w-full max-w-measure flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
+      <div className="mx-auto flex w-full max-w-dialog-wide flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
         <PageHeader
           title={text("project.overview.title")}
           description={text("project.overview.description")}

@@ -9,7 +9,7 @@ export function CoworkersPage({ narrow }: { readonly narrow: boolean }) {
   const [isCreating, setIsCreating] = useState(false);
   const { remove, dialog } = useRemoveCoworker();
   return (
-    <PageColumn form={isCreating}>
+    <PageColumn holds={isCreating ? "form" : "table"}>
       {isCreating ? (
         <CreateCoworkerForm onCancel={() => setIsCreating(false)} />
       ) : (

@@ -3,14 +3,15 @@ import { BelowTitleBar } from "../../window/chrome";
 
 interface PageColumnProps {
   readonly children: ReactNode;
-  /** As narrow as a form reads well. */
-  readonly form?: boolean;
+  readonly holds?: keyof typeof WIDTHS;
 }
 
-export const PageColumn = ({ children, form = false }: PageColumnProps) => (
+const WIDTHS = { text: "max-w-measure", form: "max-w-measure-narrow", table: "max-w-dialog-wide" } as const;
+
+export const PageColumn = ({ children, holds = "text" }: PageColumnProps) => (
   <BelowTitleBar>
     <div
-      className={`mx-auto flex min-h-full w-full flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16 ${form ? "max-w-measure-narrow" : "max-w-measure"}`}
+      className={`mx-auto flex min-h-full w-full flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16 ${WIDTHS[holds]}`}
     >
       {children}
     </div>
