@@ -16,8 +16,8 @@ const PROJECT_OVERVIEW = Symbol("project overview");
 const STARTED_CHAT = Symbol("started chat");
 
 /**
- * What a navigation gives its screen beside the hash; a text is what was searched for. It is kept out of the
- * history and gone as soon as the page's hash is another.
+ * What a navigation gives its screen beside the hash; a text is what was searched for, or what waits and was pressed
+ * elsewhere. It is kept out of the history and gone as soon as the page's hash is another.
  */
 type NavigationState =
   | string
@@ -30,10 +30,11 @@ type ArrivalAt<Name extends Route["name"], Arrival> = Extract<Route, { readonly 
 
 /** The screen that the person is on, and what they came to it for. */
 export type CurrentRoute =
-  | Exclude<Route, { readonly name: "chat" | "new" | "new-project" }>
+  | Exclude<Route, { readonly name: "chat" | "new" | "new-project" | "needs-you" }>
   | ArrivalAt<"chat", { readonly todoAnchor?: true; readonly searchQuery?: string }>
   | ArrivalAt<"new", { readonly takeTaskRun?: () => TaskRun | undefined }>
-  | ArrivalAt<"new-project", { readonly fromOverview?: true }>;
+  | ArrivalAt<"new-project", { readonly fromOverview?: true }>
+  | ArrivalAt<"needs-you", { readonly sessionId?: string }>;
 
 let navigation: { readonly hash: string; readonly state: NavigationState } | null = null;
 
@@ -72,6 +73,8 @@ function withArrival(route: Route, state: NavigationState | undefined): CurrentR
       return typeof state === "object" ? { ...route, takeTaskRun: state.takeTaskRun } : route;
     case "new-project":
       return state === PROJECT_OVERVIEW ? { ...route, fromOverview: true } : route;
+    case "needs-you":
+      return typeof state === "string" ? { ...route, sessionId: state } : route;
     default:
       return route;
   }
@@ -110,6 +113,9 @@ export const openStartedChat = (sessionId: string): void => navigate(chatHash(se
 
 /** Opens a chat at what it asks of the person. */
 export const openChatAtTodo = (hash: string): void => navigate(hash, TODO_ANCHOR);
+
+/** Opens the list of what waits for the person at what a session asks. */
+export const openNeedsYouAt = (sessionId: string): void => navigate("#/needs-you", sessionId);
 
 export const openNewProjectFromOverview = (): void => navigate(NEW_PROJECT_HASH, PROJECT_OVERVIEW);
 

@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from "react";
 import { OnboardingProposals } from "../../chat/screen/proposals/card";
 import type { I18n } from "../../i18n/use-i18n";
+import { useRoute } from "../../router/router";
 import type { EventLog } from "../../stores/event-log";
 import { useSessionEvents } from "../../stores/session-events";
 import { beginsTurn } from "../../stores/turn-ends";
@@ -86,6 +87,7 @@ function GroupSection({ group, i18n, moment, onSettle }: GroupSectionProps) {
 
 function GroupRow({ row, ...frame }: Frame & { readonly row: InboxRow }) {
   const { subject, kind, at, bulk } = row;
+  const route = useRoute();
   const props = { kind, title: rowTitle(row, frame.i18n), ...frame };
   if (subject.type === "proposal") return <ProposalRowView {...props} proposal={subject.proposal} />;
   const isBlocking = bulk?.action === "approve_requests" && subject.type === "approval";
@@ -93,7 +95,16 @@ function GroupRow({ row, ...frame }: Frame & { readonly row: InboxRow }) {
     ? frame.i18n.text("needsYou.group.blocks", { agent: subject.approval.agent })
     : null;
   return (
-    <NeedsYouRow {...props} at={at} badge={badge}>
+    <NeedsYouRow
+      {...props}
+      at={at}
+      badge={badge}
+      isCalledFor={
+        route.name === "needs-you" &&
+        subject.type === "approval" &&
+        subject.approval.sessionId === route.sessionId
+      }
+    >
       {() =>
         subject.type === "todo" ? (
           <TodoItem item={subject.todo} {...frame} />

@@ -1,7 +1,8 @@
-import { type ReactNode, useId, useState } from "react";
+import { type ReactNode, useEffect, useId, useRef, useState } from "react";
 import type { I18n } from "../../i18n/use-i18n";
 import { formatShortAge } from "../../i18n/when";
 import { BaseButton } from "../../ui/button";
+import { focusElement } from "../../ui/focus";
 import { Icon } from "../../ui/icon";
 import type { InboxRow } from "./groups";
 
@@ -11,6 +12,8 @@ interface NeedsYouRowProps {
   readonly at: number | null;
   /** Stands at the row's end. */
   readonly badge: string | null;
+  /** The person came to the screen for it. */
+  readonly isCalledFor?: boolean;
   readonly i18n: I18n;
   readonly moment: Date;
   /** All there is to say and to answer, drawn once the row is open. */
@@ -18,15 +21,28 @@ interface NeedsYouRowProps {
 }
 
 /** One thing that waits, in a line until the person opens it. */
-export function NeedsYouRow({ kind, title, at, badge, i18n, moment, children }: NeedsYouRowProps) {
+export function NeedsYouRow({ kind, title, at, badge, isCalledFor = false, ...props }: NeedsYouRowProps) {
+  const { i18n, moment, children } = props;
   const { text, locale, formatWhen } = i18n;
   const [isOpen, setIsOpen] = useState(false);
   const [wasOpened, setWasOpened] = useState(false);
+  const [wasCalledFor, setWasCalledFor] = useState(false);
+  if (isOpen && !wasOpened) setWasOpened(true);
+  if (isCalledFor !== wasCalledFor) {
+    setWasCalledFor(isCalledFor);
+    setIsOpen(isOpen || isCalledFor);
+  }
   const id = useId();
+  const row = useRef<HTMLLIElement>(null);
+  useEffect(() => {
+    if (!isCalledFor) return;
+    focusElement(row.current?.querySelector("button"));
+    row.current?.scrollIntoView({ block: "center" });
+  }, [isCalledFor]);
   const date = at === null || !Number.isFinite(at) ? null : new Date(at);
   const age = date && (formatShortAge(date, moment, locale) ?? formatWhen(date, moment));
   return (
-    <li data-needs-row className="border-subtle not-first:border-t">
+    <li ref={row} data-needs-row className="border-subtle not-first:border-t">
       <BaseButton
         track={`needsYou.kind.${kind}`}
         availableReadOnly
@@ -34,10 +50,7 @@ export function NeedsYouRow({ kind, title, at, badge, i18n, moment, children }: 
         controls={`${id}-content`}
         labelledBy={badge === null ? `${id}-title` : `${id}-title ${id}-badge`}
         describedBy={`${id}-kind`}
-        onClick={() => {
-          setIsOpen(!isOpen);
-          setWasOpened(true);
-        }}
+        onClick={() => setIsOpen(!isOpen)}
         className="flex w-full items-center gap-space-12 px-space-14 py-space-10 text-left transition-colors duration-(--duration-fast) ease-out hover:bg-raised focus-visible:-outline-offset-2"
       >
         <span className="flex min-w-0 flex-1 items-center gap-space-12 phone:flex-col phone:items-start phone:gap-space-6">

@@ -82,7 +82,7 @@ export function TodoItem({ item, i18n, moment }: TodoItemProps) {
             variant="ghost"
             track="needsYou.todo.silentDismiss"
             disabled={busy}
-            className="ml-auto phone:ml-0"
+            className="ml-auto phone:ml-0 phone:px-0"
             onClick={() => closing.askSilent(true)}
           >
             {text("needsYou.todo.silentDismiss")}

@@ -6,12 +6,19 @@ interface Moment {
   readonly badge?: "working" | "done" | "stopped" | "paused" | null;
   readonly task?: "scheduled" | "manual";
   readonly helping?: boolean;
-  readonly asks?: readonly (readonly [id: string, at: number])[];
+  readonly asks?: readonly (readonly [id: string, at: number, type?: "removal"])[];
 }
 
 const boardAt = ({ badge = null, task, helping, asks = [] }: Moment) =>
   ({
-    approvals: asks.map(([requestId, at]) => ({ requestId, at, sessionId: "s", agent: "Ana", chat: "Trip" })),
+    approvals: asks.map(([requestId, at, type]) => ({
+      requestId,
+      at,
+      type,
+      sessionId: "s",
+      agent: "Ana",
+      chat: "Trip",
+    })),
     coworkers: [{ id: "ana", name: "Ana" }],
     chats: [
       {
@@ -37,6 +44,11 @@ const run = (...badges: readonly Moment["badge"][]) =>
 
 it.each<[name: string, moments: readonly Moment[], told: readonly string[]]>([
   ["a request, once", [{}, { asks: [["a", 100]] }, {}, { asks: [["a", 100]] }], ["approval"]],
+  [
+    "each time that a limit's removal is asked for",
+    [{ asks: [["l", 100, "removal"]] }, {}, { asks: [["l", 200, "removal"]] }],
+    ["approval", "approval"],
+  ],
   ["nothing of what waited before", [{ asks: [["a", 99]] }], []],
   ["a stop", [{ badge: "working" }, { badge: "stopped" }, { badge: "stopped" }], ["stopped"]],
   ["nothing of a stop that it finds", [{ badge: "stopped" }], []],

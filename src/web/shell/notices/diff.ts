@@ -6,7 +6,7 @@ import { type NOTIFICATION_TITLE_KEYS, shouldNotify } from "../../needs-you/noti
 /** What was seen before. */
 export interface NotificationMemory {
   readonly startedAt: number;
-  /** Requests, by their ids. */
+  /** What was asked, each as `askMark` tells it from the others. */
   readonly approvals: ReadonlySet<string>;
   /** Whether each chat had stopped before it was finished, and whether its task was done. */
   readonly stopped: ReadonlyMap<string, boolean>;
@@ -34,6 +34,10 @@ export const newNotificationMemory = (startedAt: number): NotificationMemory => 
   finished: new Map(),
 });
 
+/** A coworker may ask again to have the same limit removed. */
+const askMark = ({ type, requestId, at }: NeedsYouBoard["approvals"][number]): string =>
+  type === "removal" ? `${requestId} ${at}` : requestId;
+
 export function diffNotifications(
   memory: NotificationMemory,
   {
@@ -45,10 +49,12 @@ export function diffNotifications(
 ): NotificationDiff {
   const raise: NotificationItem[] = [];
   const seen = new Set(memory.approvals);
-  for (const { requestId, sessionId, agent, chat, at } of approvals) {
-    if (seen.has(requestId)) continue;
-    seen.add(requestId);
-    const request = { askedAt: at, observingFrom: memory.startedAt, eligible: true };
+  for (const approval of approvals) {
+    const mark = askMark(approval);
+    if (seen.has(mark)) continue;
+    seen.add(mark);
+    const { sessionId, agent, chat, at: askedAt } = approval;
+    const request = { askedAt, observingFrom: memory.startedAt, eligible: true };
     if (shouldNotify({ kind: "approval", ...request }))
       raise.push({ kind: "approval", sessionId, agent, chat });
   }

@@ -10,7 +10,7 @@ import { sessionChatHash } from "../../chat/open/needs-you/session-chat";
 import { askBridge, bridgeOf, featureOff, followBridge } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
 import { NOTIFICATION_TITLE_KEYS } from "../../needs-you/notification-rules";
-import { navigate } from "../../router/router";
+import { navigate, openNeedsYouAt } from "../../router/router";
 import { useAccount } from "../../stores/account";
 import { useAppApi } from "../../stores/connection";
 import { useRuntimeClient } from "../../stores/current-runtime";
@@ -54,7 +54,7 @@ export function useDesktopNotifications(): void {
   useEffect(
     () =>
       followBridge(bridgeOf(), windowPushes.onNotificationClick, ({ sessionId }) =>
-        navigate(sessionId.startsWith("limit:") ? "#/needs-you" : sessionChatHash(sessionId)),
+        sessionId.startsWith("limit:") ? openNeedsYouAt(sessionId) : navigate(sessionChatHash(sessionId)),
       ),
     [],
   );
