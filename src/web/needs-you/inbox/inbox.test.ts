@@ -6,7 +6,7 @@ import { sessionId } from "../../chat/open/needs-you/sample-board";
 import type { TodoRow } from "../../chat/open/needs-you/todos";
 import { setCurrentRuntime } from "../../stores/current-runtime";
 import { EMPTY_LOG, mergeEvents } from "../../stores/event-log";
-import { resetAppData } from "../../stores/lifecycle";
+import { notifyRecordGone, resetAppData } from "../../stores/lifecycle";
 import { call, done, eventsOf, result, text } from "../../stores/sample-session";
 import { clearToasts, toastStore } from "../../ui/toasts";
 import { inboxGroups } from "./groups";
@@ -133,22 +133,27 @@ it("tells the coworker once, however often a to-do has to be closed", async () =
       return { ok: false, error: { code: "internal_error", message: "" } };
     },
     resume: () => Promise.reject(new Error("The session is open")),
-    remove: async () => removals.shift() === true,
+    async remove(id) {
+      const isRemoved = removals.shift() === true;
+      if (isRemoved) notifyRecordGone("user_tasks", id);
+      return isRemoved;
+    },
     pick: async () => ({ ok: true, documents: [] }),
   });
   closing.open("done");
   closing.setNote("Two bags");
   const shown: unknown[] = [];
-  const tryAgain = async () => {
+  const shownToast = () => {
     const [toast] = toastStore.getSnapshot();
     shown.push(toast?.title.key);
-    toast?.action?.onClick();
-    await expect.poll(() => todoClosings.get("todo")?.busy ?? false).toBe(false);
+    return toast;
   };
   await closing.submit();
-  await tryAgain();
+  shownToast()?.action?.onClick();
+  await expect.poll(() => todoClosings.get("todo")?.busy).toBe(false);
   expect(todoClosings.get("todo")).toMatchObject({ delivered: true, note: "Two bags" });
-  await tryAgain();
+  shownToast();
+  await closing.submit();
   expect(shown).toEqual(["needsYou.todo.notSent", "needsYou.todo.saveFailedTitle"]);
   expect(new Set(keys).size).toBe(1);
   expect([keys.length, removals, todoClosings.get("todo"), toastStore.getSnapshot()]).toEqual([

@@ -32,8 +32,21 @@ const START: TodoClosingState = {
 export const todoClosings = createKeyedStore<TodoClosingState>();
 onAppDataReset(todoClosings.clear);
 onRecordGone((table, id) => {
-  if (table === "user_tasks") todoClosings.set(id, undefined);
+  if (table === "user_tasks") forget(id);
 });
+
+const stateOf = (id: string): TodoClosingState => todoClosings.get(id) ?? START;
+
+function clearToast(id: string): void {
+  const { toast } = stateOf(id);
+  if (toast !== null) dismissToast(toast);
+}
+
+/** The to-do is gone, and with it what was told of it. */
+function forget(id: string): void {
+  clearToast(id);
+  todoClosings.set(id, undefined);
+}
 
 export function todoFailureToast(agent: string, code: string | null, retry: () => void): number {
   if (code === null)
@@ -53,15 +66,9 @@ interface TodoClosingDeps extends TodoAnswerDeps {
 }
 const DEPS: TodoClosingDeps = { ...todoAnswerDeps, pick: pickDocuments };
 
-const stateOf = (id: string): TodoClosingState => todoClosings.get(id) ?? START;
-
 /** What the person can do with the to-do. Each step reads how far they are by then, also one that a toast offers later. */
 export function todoClosing({ id, task, agent }: TodoRow, deps: TodoClosingDeps = DEPS) {
   const set = (change: Partial<TodoClosingState>) => todoClosings.set(id, { ...stateOf(id), ...change });
-  const clearToast = () => {
-    const { toast } = stateOf(id);
-    if (toast !== null) dismissToast(toast);
-  };
 
   async function submit(): Promise<void> {
     const { form, note, files, busy, delivered, messageKey: earlierKey } = stateOf(id);
@@ -73,8 +80,8 @@ export function todoClosing({ id, task, agent }: TodoRow, deps: TodoClosingDeps 
     const result = delivered
       ? { ok: await deps.remove(id), error: { code: "save" } }
       : await answerTodo(id, task, answer, { earlierKey, keep }, deps);
-    clearToast();
-    if (result.ok) return todoClosings.set(id, undefined);
+    if (result.ok) return forget(id);
+    clearToast(id);
     const isDelivered = result.error.code === "save";
     const toast = todoFailureToast(agent, isDelivered ? null : result.error.code, () => void submit());
     set({ busy: false, delivered: isDelivered, toast });
@@ -84,8 +91,8 @@ export function todoClosing({ id, task, agent }: TodoRow, deps: TodoClosingDeps 
     if (stateOf(id).busy) return;
     set({ busy: true });
     const isRemoved = await deps.remove(id);
-    clearToast();
-    if (isRemoved) return todoClosings.set(id, undefined);
+    if (isRemoved) return forget(id);
+    clearToast(id);
     const retry = () => void dismissSilently();
     const toast = showErrorToast({ key: "needsYou.todo.saveFailedTitle" }, { retry });
     set({ busy: false, confirmingSilent: false, toast });
@@ -93,10 +100,11 @@ export function todoClosing({ id, task, agent }: TodoRow, deps: TodoClosingDeps 
 
   return {
     open(form: TodoClosingState["form"]): void {
-      clearToast();
+      clearToast(id);
       set({ ...START, form });
     },
-    setNote: (note: string) => set({ note }),
+    /** What is on its way stays as it is; the field keeps the keyboard in case that it fails. */
+    setNote: (note: string) => set(stateOf(id).busy ? {} : { note }),
     async addFiles(): Promise<void> {
       const picked = await deps.pick();
       if (!picked.ok) return set({ failure: "files" });

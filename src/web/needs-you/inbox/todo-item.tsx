@@ -144,7 +144,7 @@ function TodoCloseForm({ closing, text }: TodoCloseFormProps) {
           ref={focusOnce}
           label={text(form === "done" ? "needsYou.todo.note" : "needsYou.todo.reason")}
           value={note}
-          disabled={busy || delivered}
+          disabled={delivered}
           autoComplete="off"
           onChange={closing.setNote}
         />
