@@ -9,6 +9,7 @@ import { useLimitCompileState } from "../../limits/chat-gates";
 import { busyRetryIfWaiting, workingLabel } from "../../stores/session-status";
 import { useReadOnly } from "../../ui/read-only";
 import { useMovingTo } from "../delivery/continuation/under-way";
+import { connectorRuntimeStatus } from "../notices/connector-status";
 import type { WorkInProgress } from "../notices/working-indicator";
 import { useOpenChat } from "../open/open-chat";
 import { useOthersAtWork } from "./others-at-work";
@@ -44,14 +45,15 @@ export function useWorkingLine(): WorkInProgress | null {
         : text("chat.engineChip.switching", { engine: aiAppName(movingTo) })
       : waitsForLimits
         ? text("limits.compile.loading")
-        : workingLabel(
+        : ((source.status && connectorRuntimeStatus(text, source.status)) ??
+          workingLabel(
             text,
             agent,
             delivery.startCue,
             others.awaited !== null,
             others.awaited,
             open.writesText,
-          );
+          ));
   const { waitsForPerson } = open;
   const retry = useStableValue(busyRetryIfWaiting(open.activeEvents, open.running));
   const app = aiAppName(source.harness);
