@@ -83,7 +83,9 @@ export type Notice =
       readonly version: number;
       readonly created_at?: number;
     }
-  | { readonly type: "tools" };
+  | { readonly type: "tools" }
+  /** The application has said whose account is used on this computer. */
+  | { readonly type: "account" };
 
 export interface Notices {
   publish(notice: Notice): void;

@@ -135,7 +135,7 @@ export function createRelay(origin: string, state: State, authorize: Authorize):
           const { digest, userId } = findCaller(request);
           if (holderOf(userId)?.[0] !== digest) return "replaced";
           noteSeen(digest);
-          return { digest, onEnd: () => noteSeen(digest) };
+          return { digest, userId, onEnd: () => noteSeen(digest) };
         } catch {
           return "login_required";
         }

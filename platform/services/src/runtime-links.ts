@@ -16,6 +16,7 @@ type Refused = keyof typeof RELAY_CLOSE_CODES;
 interface Admission {
   /** Names the Runtime here. */
   readonly digest: string;
+  readonly userId: string;
   readonly onEnd: () => void;
 }
 
@@ -42,7 +43,7 @@ export function createRuntimeLinks() {
     else response.destroy();
   }
 
-  function open(socket: WebSocket, { digest, onEnd }: Admission): void {
+  function open(socket: WebSocket, { digest, userId, onEnd }: Admission): void {
     const link: Link = { socket, calls: new Map() };
     // One that lost its connection may be back before that was noticed here.
     links.get(digest)?.socket.terminate();
@@ -57,7 +58,7 @@ export function createRuntimeLinks() {
       links.delete(digest);
       onEnd();
     });
-    send(link, { type: "ready" });
+    send(link, { type: "ready", user_id: userId });
   }
 
   return {

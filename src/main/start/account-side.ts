@@ -64,7 +64,10 @@ export async function openAccountRecords(startup: Startup, parts: AccountSidePar
 
   // The account
   const writeScheduleAccount = createScheduleAccountWriter(runtime, runtimeFolder);
-  const clearScheduleAccount = () => void writeScheduleAccount(null);
+  const clearScheduleAccount = () => {
+    void writeScheduleAccount(null);
+    roots.select(null);
+  };
   const stored = vault.read().catch((error) => reportMainError(error, { site: "main.account.request" }));
   if ((await stored) === null) clearScheduleAccount();
 

@@ -176,6 +176,7 @@ function WebAccessCard() {
           <>
             <Diagram isOnline={isOnline} />
             <p>{text("settings.web.intro")}</p>
+            <p className="text-secondary">{text("settings.web.sameAccount")}</p>
             <StatusLine access={access} />
             {access.busy === "connect" && access.userCode && (
               <p className="self-center rounded-md border border-strong border-dashed px-space-20 py-space-10 font-mono text-title">

@@ -9,7 +9,7 @@ const CallIdSchema = z.int().min(1);
 
 export const RelayFrameSchema = z.discriminatedUnion("type", [
   /** The account is reached through this Runtime from now on. */
-  z.object({ type: z.literal("ready") }),
+  z.object({ type: z.literal("ready"), user_id: z.string().min(1) }),
   z.object({
     type: z.literal("request"),
     id: CallIdSchema,

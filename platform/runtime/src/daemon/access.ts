@@ -13,7 +13,11 @@ export const ownerProof = (token: string, challenge: string, port: number): stri
   createHmac("sha256", token).update(`${challenge}:${port}`).digest("hex");
 
 /** Who calls: the application, or the coworker of one session. */
-export type Caller = { readonly session: string | null };
+export interface Caller {
+  readonly session: string | null;
+  /** Whether the application's page runs elsewhere, and reaches this computer through the relay. */
+  readonly isElsewhere?: true;
+}
 
 /** The page's own origin, and the one under which a host that runs it in Chromium loads it. */
 export const PAGE_ORIGINS = ["mivo://app", "https://app.mivo"];
@@ -27,18 +31,23 @@ export function secretsEqual(one: string, other: string): boolean {
 }
 
 export interface Tokens {
+  /** For the application's pages elsewhere. */
+  readonly elsewhere: string;
   callerOf(token: string): Caller | null;
   forSession(session: string): string;
 }
 
 /** A coworker's token names its session and is worth nothing for another, nor after this daemon has ended. */
 export function createTokens(appToken: string): Tokens {
-  const forSession = (session: string) =>
-    `${session}.${createHmac("sha256", appToken).update(session).digest("hex")}`;
+  const derive = (name: string) => createHmac("sha256", appToken).update(name).digest("hex");
+  const forSession = (session: string) => `${session}.${derive(session)}`;
+  const elsewhere = derive(".elsewhere");
   return {
+    elsewhere,
     forSession,
     callerOf(token) {
       if (secretsEqual(token, appToken)) return { session: null };
+      if (secretsEqual(token, elsewhere)) return { session: null, isElsewhere: true };
       const session = token.slice(0, token.indexOf("."));
       return session !== "" && secretsEqual(token, forSession(session)) ? { session } : null;
     },

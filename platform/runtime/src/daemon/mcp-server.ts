@@ -34,19 +34,33 @@ export interface McpServer {
   close(): Promise<void>;
 }
 
-const isFor = (audience: ToolAudience, { session }: Caller) =>
-  audience === "everyone" || audience === (session === null ? "app" : "coworker");
+const AUDIENCES = {
+  own_app: ["everyone", "app", "own_app"],
+  app: ["everyone", "app"],
+  coworker: ["everyone", "coworker"],
+} as const satisfies Record<string, readonly ToolAudience[]>;
+
+function kindOf({ session, isElsewhere }: Caller): keyof typeof AUDIENCES {
+  if (session !== null) return "coworker";
+  return isElsewhere ? "app" : "own_app";
+}
+
+const isSame = (one: Caller, other: Caller) =>
+  one.session === other.session && one.isElsewhere === other.isElsewhere;
 
 /** Serves the tools over MCP; each client has a session of its own. */
 export function createMcpServer(context: RuntimeContext, tools: readonly Tool[]): McpServer {
   const sessions = new Map<string, McpSession>();
-  const offeredTo = (caller: Caller) => tools.filter(({ audience }) => isFor(audience, caller));
-  /** For the application and for coworkers, made when first asked for: most clients never list the tools. */
-  const listings = new Map<boolean, readonly McpTool[]>();
+  const offeredTo = (caller: Caller) => {
+    const audiences: readonly ToolAudience[] = AUDIENCES[kindOf(caller)];
+    return tools.filter(({ audience }) => audiences.includes(audience));
+  };
+  /** Made when first asked for: most clients never list the tools. */
+  const listings = new Map<string, readonly McpTool[]>();
   function listingFor(caller: Caller): readonly McpTool[] {
-    const isApp = caller.session === null;
-    const listing = listings.get(isApp) ?? describeTools(offeredTo(caller));
-    listings.set(isApp, listing);
+    const kind = kindOf(caller);
+    const listing = listings.get(kind) ?? describeTools(offeredTo(caller));
+    listings.set(kind, listing);
     return listing;
   }
 
@@ -145,7 +159,7 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
     async handle(request, response, caller) {
       const id = request.headers["mcp-session-id"];
       const known = typeof id === "string" ? sessions.get(id) : undefined;
-      if (id !== undefined && known?.caller.session !== caller.session) {
+      if (id !== undefined && !(known && isSame(known.caller, caller))) {
         const error = { code: -32_001, message: "Session not found" };
         response.writeHead(404, { "content-type": "application/json" });
         response.end(JSON.stringify({ jsonrpc: "2.0", error, id: null }));

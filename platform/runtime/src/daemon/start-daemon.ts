@@ -186,7 +186,7 @@ async function startLocked({
   });
   const mcp = createMcpServer(context, TOOLS);
   const phoneCalls = createPhoneCalls(directory, phoneCallHost ?? null);
-  const relay = createRelayLink(context, () => ({ origin: url, token }));
+  const relay = createRelayLink(context, () => ({ origin: url, token: tokens.elsewhere }));
   const health = { pid: process.pid, started_at, version: RUNTIME_VERSION, telemetry_off: true };
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

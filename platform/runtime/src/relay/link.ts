@@ -10,10 +10,11 @@ import type { RelayState } from "@mivo/shared/relay/presence";
 import { createBackoff } from "@mivo/shared/values/backoff";
 import { parseJson } from "@mivo/shared/values/json";
 import { WebSocket } from "ws";
+import { readLocalAccount } from "../account/local-account";
 import type { RuntimeContext } from "../context";
 import { errorText } from "../daemon/log";
 import { readRelayUrl } from "./configuration";
-import { relaySignIn } from "./relay";
+import { leaveRelay, relaySignIn } from "./relay";
 
 const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 60_000;
@@ -35,15 +36,36 @@ export interface RelayLink {
   stop(): void;
 }
 
-/** Keeps this Runtime connected to the relay while it is signed in there, and answers the calls that come from there. */
+/**
+ * Keeps this Runtime connected to the relay while it is signed in there, and answers the calls that come from there: those
+ * of the account that is used on this computer, and of no other.
+ */
 export function createRelayLink(
-  { directory, log }: Pick<RuntimeContext, "directory" | "log">,
+  { database, directory, log, notices }: Pick<RuntimeContext, "database" | "directory" | "log" | "notices">,
   runtime: () => Endpoint,
 ): RelayLink {
   const backoff = createBackoff(FIRST_RETRY_MS, LONGEST_RETRY_MS);
   let state: RelayState = "stopped";
   let disconnect = () => {};
   let settle = () => {};
+  /** Whose calls may come over the connection. */
+  let userId: string | undefined;
+  const currentUserId = () => readLocalAccount(database).account?.user_id;
+
+  /** Signs out of the relay, which would lead somebody else to what is here. */
+  function leave(): void {
+    disconnect();
+    enter("logged_out");
+    leaveRelay(directory).catch((error) =>
+      log("error", "The relay's sign-in cannot be removed", { error: errorText(error) }),
+    );
+  }
+
+  const stopListening = notices.subscribe(({ type }) => {
+    if (type !== "account" || currentUserId() === userId) return;
+    if (currentUserId() === undefined) leave();
+    else void renew();
+  });
 
   function enter(next: RelayState): void {
     if (next !== state) log("info", "The connection to the relay has changed", { state: next });
@@ -63,7 +85,8 @@ export function createRelayLink(
   function open(): void {
     const url = readRelayUrl(directory);
     const signIn = relaySignIn(directory);
-    if (url === null || signIn === null) {
+    userId = currentUserId();
+    if (url === null || signIn === null || userId === undefined) {
       enter(url === null ? "disabled" : "logged_out");
       return;
     }
@@ -94,7 +117,8 @@ export function createRelayLink(
     socket.on("message", (data) => {
       const frame = RelayFrameSchema.safeParse(parseJson(String(data))).data;
       if (!frame || !isCurrent) return;
-      if (frame.type !== "ready") return calls.take(frame);
+      if (frame.type !== "ready") return state === "online" ? calls.take(frame) : undefined;
+      if (frame.user_id !== userId) return leave();
       backoff.reset();
       enter("online");
     });
@@ -111,28 +135,31 @@ export function createRelayLink(
     });
   }
 
+  async function renew(): Promise<RelayState> {
+    disconnect();
+    backoff.reset();
+    state = "stopped";
+    const settled = new Promise<void>((resolve) => {
+      const patience = setTimeout(resolve, SETTLE_MS);
+      settle = () => {
+        clearTimeout(patience);
+        resolve();
+      };
+    });
+    connect();
+    await settled;
+    return state;
+  }
+
   return {
     state() {
       // The relay may have been set up since.
       if (state === "disabled") connect();
       return state;
     },
-    async renew() {
-      disconnect();
-      backoff.reset();
-      state = "stopped";
-      const settled = new Promise<void>((resolve) => {
-        const patience = setTimeout(resolve, SETTLE_MS);
-        settle = () => {
-          clearTimeout(patience);
-          resolve();
-        };
-      });
-      connect();
-      await settled;
-      return state;
-    },
+    renew,
     stop() {
+      stopListening();
       disconnect();
       settle();
     },

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -19,7 +19,7 @@ let home: string;
 let services: Services;
 beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), "mivo-relay-"));
-  services = await startServices();
+  services = await startServices({ folder: join(home, "services") });
 });
 afterEach(async () => {
   await services.close();
@@ -87,13 +87,32 @@ it("signs one computer in at a time, and asks before it takes the place of anoth
   expect(await stateOf(office)).toBe("backoff");
 });
 
+/** Ada signs in elsewhere, and is known from then on. */
+async function adaElsewhere(): Promise<{ token: string; account: object }> {
+  const token = await signInAtRelay(services.origin, (code) => {
+    void person(true)(code.verification_uri_complete ?? "");
+  });
+  const { users } = JSON.parse(readFileSync(join(home, "services", "services.json"), "utf8"));
+  return { token, account: { user_id: Object.keys(users)[0], organization_id: "o" } };
+}
+
+async function useAccount(daemon: Daemon, account: object | null): Promise<void> {
+  const { call } = await connectClient(daemon);
+  const { result } = await call("local_account", { action: { kind: "read" } });
+  const { version } = result as { version: number };
+  await call("local_account", { action: { kind: "select", account, if_version: version } });
+}
+
 it("reaches the Runtime of a computer that is signed in, until another takes its place", async () => {
   const relay = `${services.origin.replace("http", "ws")}/runtime`;
   const daemons: Daemon[] = [];
+  const { token, account } = await adaElsewhere();
   const withDaemon = async (name: string, answer = "") => {
     const mivo = computer(name, { onCode: person(true), answer });
     await mivo("__dev-relay", relay);
-    daemons.push((await startDaemon({ directory: join(home, name) })) as Daemon);
+    const daemon = (await startDaemon({ directory: join(home, name) })) as Daemon;
+    daemons.push(daemon);
+    await useAccount(daemon, account);
     return mivo;
   };
   try {
@@ -102,9 +121,6 @@ it("reaches the Runtime of a computer that is signed in, until another takes its
     await office(LOGIN);
     await vi.waitFor(async () => expect(await stateOf(office)).toBe("online"));
 
-    const token = await signInAtRelay(services.origin, (code) => {
-      void person(true)(code.verification_uri_complete ?? "");
-    });
     const elsewhere = await connectClient({ url: services.origin, token });
     const place = { collection: "marketplace_sources", id: "one" };
     // A text in which a letter may lie on the edge of two pieces.
@@ -125,6 +141,37 @@ it("reaches the Runtime of a computer that is signed in, until another takes its
     await expect(connectClient({ url: services.origin, token })).rejects.toThrow();
   } finally {
     await Promise.all(daemons.map((daemon) => daemon.stop()));
+  }
+});
+
+it.each([
+  ["nobody", null],
+  ["somebody else", { user_id: "bo", organization_id: "o" }],
+])("leads from elsewhere to nothing once %s uses the computer", async (_, next) => {
+  const { token, account } = await adaElsewhere();
+  const office = computer("office", { onCode: person(true) });
+  await office("__dev-relay", `${services.origin.replace("http", "ws")}/runtime`);
+  const daemon = (await startDaemon({ directory: join(home, "office") })) as Daemon;
+  try {
+    await useAccount(daemon, account);
+    await office(LOGIN);
+    await vi.waitFor(async () => expect(await stateOf(office)).toBe("online"));
+    const elsewhere = await connectClient({ url: services.origin, token });
+    // Whose computer this is can only be said here.
+    const select = { action: { kind: "select", account: null, if_version: 1 } };
+    await expect(elsewhere.call("local_account", select)).rejects.toThrow("Unknown tool");
+
+    await useAccount(daemon, next);
+    await vi.waitFor(async () => expect(await stateOf(office)).toBe("logged_out"));
+    await expect(elsewhere.call("records_list", { collection: "chats" })).rejects.toThrow();
+    // It is over for good, and not until the person is back.
+    await useAccount(daemon, account);
+    expect(await stateOf(office)).toBe("logged_out");
+    // Nor does the sign-in of somebody else lead here.
+    await useAccount(daemon, { user_id: "bo", organization_id: "o" });
+    expect((await office(LOGIN)).lines.at(-1)).toEqual({ type: "result", state: "logged_out" });
+  } finally {
+    await daemon.stop();
   }
 });
 

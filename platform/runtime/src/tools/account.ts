@@ -6,12 +6,16 @@ import { serveTools } from "./tool";
 export const accountHandlers = serveTools(accountTools, {
   local_account: {
     description: "Whose account is used on this computer, and the folders that belong to it",
-    run({ action }, { context: { database, directory, workFolders } }) {
+    audience: "own_app",
+    run({ action }, { context: { database, directory, notices, workFolders } }) {
       switch (action.kind) {
         case "read":
           return { result: readLocalAccount(database) };
-        case "select":
-          return { result: selectLocalAccount(database, action.account, action.if_version) };
+        case "select": {
+          const result = selectLocalAccount(database, action.account, action.if_version);
+          notices.publish({ type: "account" });
+          return { result };
+        }
         case "folders": {
           const own = accountFolders(database, directory, action.account);
           const folders =
@@ -25,6 +29,7 @@ export const accountHandlers = serveTools(accountTools, {
   },
   schedule_account: {
     description: "Whose scheduled tasks may run on this computer",
+    audience: "own_app",
     run({ account }, { context: { desktop } }) {
       desktop.tell({ scheduleAccount: account });
       return { ok: true };
@@ -33,6 +38,7 @@ export const accountHandlers = serveTools(accountTools, {
   app_machine_policy: {
     account: {
       description: "Whose settings say what coworkers may do on this computer",
+      audience: "own_app",
       run({ account }, { context: { machinePolicy } }) {
         machinePolicy.setAccount(account);
         return { reloaded: true };
@@ -46,6 +52,7 @@ export const accountHandlers = serveTools(accountTools, {
   },
   app_system_locale: {
     description: "How the person's computer writes dates and numbers",
+    audience: "own_app",
     run({ system_locale }, { context: { desktop, records } }) {
       desktop.tell({ systemLocale: system_locale });
       storeSystemLocale(records, system_locale);

@@ -2,8 +2,8 @@ import type { RuntimeTool, ToolAnswer, ToolInput } from "@mivo/shared/runtime/pr
 import type { z } from "zod";
 import type { RuntimeContext } from "../context";
 
-/** Who may call a tool: the application, a coworker in its session, or both. */
-export type ToolAudience = "app" | "coworker" | "everyone";
+/** Who may call a tool: the application, only where it runs on this computer, a coworker in its session, or everyone. */
+export type ToolAudience = "app" | "own_app" | "coworker" | "everyone";
 
 export interface ToolCall {
   readonly context: RuntimeContext;

@@ -101,6 +101,8 @@ export const EN_SETTINGS = {
   "settings.web.computer": "This computer",
   "settings.web.host": `${WEB_ADDRESS}`,
   "settings.web.intro": `Connect this computer to use Mivo at ${WEB_ADDRESS} from any browser. Your teammates keep working on this computer.`,
+  "settings.web.sameAccount":
+    "Sign in there with the same account. Signing out of Mivo on this computer also ends the connection.",
   "settings.web.open": `Open ${WEB_ADDRESS}`,
   "settings.preferences.title": "Preferences",
   "settings.performanceTraces.label": "Share performance traces for 3 days",

@@ -107,6 +107,8 @@ export const NB_SETTINGS: Translation<typeof EN_SETTINGS> = {
   "settings.web.computer": "Denne datamaskinen",
   "settings.web.host": `${WEB_ADDRESS}`,
   "settings.web.intro": `Koble til denne datamaskinen for å bruke Mivo på ${WEB_ADDRESS} fra hvilken som helst nettleser. Teamkollegene dine jobber videre på denne datamaskinen.`,
+  "settings.web.sameAccount":
+    "Logg inn der med samme konto. Når du logger ut av Mivo på denne datamaskinen, avsluttes også tilkoblingen.",
   "settings.web.open": `Åpne ${WEB_ADDRESS}`,
   "settings.preferences.title": "Preferanser",
   "settings.performanceTraces.label": "Del ytelsesspor i 3 dager",
