@@ -1,3 +1,4 @@
+import type { Chat } from "@mivo/shared/records/chat";
 import { type ReactNode, Suspense, useMemo } from "react";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
@@ -20,6 +21,12 @@ const BrainstormCall = lazyComponent(async () => (await import("./call/call")).B
 
 /** Nearly every message has arrived by then. */
 const SLOW_SENDING_MS = 5000;
+
+const HOLDS_FIRST: ReadonlySet<Chat["first_delivery_state"]> = new Set([
+  "quota",
+  "limits",
+  "claude_update_required",
+]);
 
 interface ChatComposerProps {
   /** Tells who answers; it must stay the same element. */
@@ -66,7 +73,12 @@ export function ChatComposer({ aside }: ChatComposerProps) {
     (): FocusRequest | null => wanted && { caret: draft.read().text.length },
     [wanted, draft],
   );
-  const sendDisabled = !history.ready || delivery.firstDeliveryPending || commands.inFlight;
+  // The Runtime takes no other message before the first one, which may wait for an AI app's quota.
+  const isFirstHeld =
+    status?.state === "done" &&
+    Boolean(chat?.pending_first_message) &&
+    HOLDS_FIRST.has(chat?.first_delivery_state);
+  const sendDisabled = !history.ready || delivery.firstDeliveryPending || isFirstHeld || commands.inFlight;
   const keyHint = history.ready && isEmpty;
   const composer = useMemo(
     () => ({
