@@ -89,6 +89,9 @@ it("sends a person's own report with a picture of the window, and without the se
   await page.keyboard.press("Control+Shift+B");
   const words = page.getByRole("textbox", { name: "What happened" });
   await words.fill("It broke with ghp_abcdefghijklmnopqrstuvwxyz0123456789");
+  await page.getByRole("button", { name: "See everything that is sent" }).click();
+  await page.getByRole("button", { name: /^report\.json/ }).click();
+  await page.getByText('"message": "It broke with ‹secret›"').waitFor();
   await page.getByRole("button", { name: "Send", exact: true }).click();
   const sent = page.getByText(/Your reference is [0-9A-F]{8}/);
   await sent.waitFor();

@@ -77,6 +77,7 @@ function bridgeMembers(host: BridgeHost): MivoBridge {
     crashEvent: send(channel.CRASH_EVENT_CHANNEL),
     reportInfo: ask(channel.REPORT_INFO_CHANNEL),
     healthSnapshot: ask(channel.HEALTH_SNAPSHOT_CHANNEL),
+    reportContents: send(channel.REPORT_CONTENTS_CHANNEL),
     reportDiscard: ask(channel.REPORT_DISCARD_CHANNEL),
     reportScreenshot: ask(channel.REPORT_SCREENSHOT_CHANNEL),
     buildStatus: ask(channel.BUILD_STATUS_CHANNEL),

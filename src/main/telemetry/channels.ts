@@ -20,6 +20,9 @@ export function registerTelemetryIpc(channels: HostChannels, telemetry: Telemetr
   });
   registerChannel(channels, reportRequests.reportInfo, { handle: () => telemetry.reportInfo() });
   registerChannel(channels, reportRequests.reportScreenshot, { handle: () => telemetry.reportPreview() });
+  registerChannel(channels, reportRequests.reportContents, {
+    handle: (request) => telemetry.reportContents(request),
+  });
   registerChannel(channels, reportRequests.reportDiscard, {
     handle() {
       telemetry.reportDiscard();

@@ -102,6 +102,33 @@ it("sends a problem report of somebody who has not signed in, but no crash", asy
   setRuntimeStartFailure([]);
 });
 
+it("shows a problem report before it leaves, and sends what was seen with the last words", async () => {
+  const { telemetry } = open();
+  telemetry.setAccount(ANA);
+  const files = await telemetry.reportContents({ type: "feedback", description: "…", settings: { a: "b" } });
+  expect(received("feedback")).toEqual([]);
+  expect(files?.map(({ name }) => name)).toEqual(["report.json", "runtime.log", "timeline.json"]);
+
+  await telemetry.handle({ type: "feedback", description: "It broke" });
+  const sent = received("feedback")[0]?.[0]?.payload as Event;
+  const seen = JSON.parse(files?.[0]?.content ?? "") as Event;
+  const { trace: _, ...contexts } = seen.contexts ?? {};
+  const feedback = { ...contexts.feedback, message: "It broke" };
+  const { event_id, tags, user } = seen;
+  expect(sent).toMatchObject({ event_id, tags, user, contexts: { ...contexts, feedback } });
+});
+
+it("keeps a report back that the person gives up while it is made", async () => {
+  const asked = vi.fn();
+  const { telemetry } = open({ health: () => new Promise<HealthSnapshot | null>(asked) });
+  const sending = telemetry.handle({ type: "feedback", description: "It broke" });
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  telemetry.reportDiscard();
+  asked.mock.calls[0]?.[0](null);
+  expect(await sending).toMatchObject({ ok: false });
+  expect(received("feedback")).toEqual([]);
+});
+
 it("reports each failure once, in the name of who is signed in", async () => {
   const { telemetry, native } = open();
   expect(telemetry.startNativeCrashReports()).toBe(true);

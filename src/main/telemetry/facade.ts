@@ -3,7 +3,13 @@ import type { ReportInfo } from "@mivo/shared/bridge/report-info";
 import type { ActivityBreadcrumb } from "@mivo/shared/report/activity";
 import type { ReportContext } from "@mivo/shared/report/contract";
 import type { HealthSnapshot } from "@mivo/shared/report/health";
-import { type CrashKind, TelemetryRequestSchema, type TelemetryResult } from "@mivo/shared/report/telemetry";
+import {
+  type CrashKind,
+  type FeedbackRequest,
+  type ReportContents,
+  TelemetryRequestSchema,
+  type TelemetryResult,
+} from "@mivo/shared/report/telemetry";
 import { causeChain } from "@mivo/shared/values/cause-chain";
 import type { Attachment, Event } from "@sentry/core";
 import type { ConfirmedAccount } from "../account/session";
@@ -11,7 +17,7 @@ import type { QuitDiagnostics } from "../app/quit";
 import type { HostCrashReporter } from "../host";
 import type { MainReportContext } from "../process/errors";
 import { type EarlySentryBootstrap, type NativeCrashReports, startNativeCrashReports } from "./bootstrap";
-import type { SentryClient } from "./client/client";
+import type { Delivery, SentryClient } from "./client/client";
 import { createSentryPolicy, type SentryPolicy } from "./client/policy";
 import { createSessionHolder, preflightSentry } from "./client/session";
 import { createWebStartupTrace, type WebStartupTrace } from "./client/traces";
@@ -33,7 +39,12 @@ import {
 } from "./event-reports";
 import { settleWithin } from "./health";
 import { readPageEvent } from "./page-events";
-import { scrubForReport, timelineAttachment } from "./report/problem-report";
+import {
+  type ReportDraft,
+  readReportContents,
+  scrubForReport,
+  timelineAttachment,
+} from "./report/problem-report";
 import type { ReportSources } from "./report/sources";
 import { fitEvent } from "./report-budget";
 import { handledPageContext } from "./report-context";
@@ -68,8 +79,11 @@ export interface Telemetry {
   readonly crash: (kind: CrashKind, process: "main" | "renderer", stack?: string) => Promise<TelemetryResult>;
   readonly quitBound: (details: QuitDiagnostics) => Promise<TelemetryResult>;
   readonly reportInfo: () => Promise<ReportInfo>;
+  /** The person's report as it would leave now. If they send it after that, it is this one that leaves. */
+  readonly reportContents: (request: FeedbackRequest) => Promise<ReportContents | null>;
   /** A fresh picture of the window as base64 of a JPEG, kept for the next problem report. */
   readonly reportPreview: () => Promise<string | null>;
+  /** Also keeps back a report that is on its way out. */
   readonly reportDiscard: () => void;
   /** Hears who is signed in, and null once nobody is. */
   readonly setAccount: (confirmed: ConfirmedAccount | null) => void;
@@ -100,6 +114,8 @@ export interface ReportDesk {
     report: MainReport,
     details?: Partial<MainReportContext>,
   ) => Promise<TelemetryResult>;
+  /** The report that the person is writing; another one once they gave it up. */
+  readonly draft: () => ReportDraft;
   readonly sendReport: (
     event: Event,
     allowed: () => boolean,
@@ -111,6 +127,7 @@ interface ReportParts {
   readonly attachments?: readonly Attachment[];
   /** Already being taken. */
   readonly health?: Promise<HealthSnapshot | null>;
+  readonly delivery?: Delivery;
 }
 
 /** Reports under way belong to the very value that they began with, and a person is confirmed again and again. */
@@ -130,6 +147,7 @@ export function createDisabledTelemetry(): Telemetry {
       ...{ appVersion: "unknown", runtimeVersion: "unknown", os: "unknown" },
       ...{ beta: false, sender: null, recentErrors: 0 },
     }),
+    reportContents: async () => null,
     reportPreview: async () => null,
     reportDiscard: () => {},
     setAccount: () => {},
@@ -153,6 +171,7 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
   let reporter: Reporter | null = null;
   let nativeReports: NativeCrashReports | undefined;
   let hasPreflight = false;
+  let draft: ReportDraft = {};
 
   const policy = createSentryPolicy({
     ...{ config, env, launch, limiter, client },
@@ -223,7 +242,7 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
       const { attachments = [] } = parts;
       const fitting = isFeedback ? fitEvent(whole) : whole;
       const files = isFeedback ? [...attachments, timelineAttachment(fitting)] : attachments;
-      const isAcknowledged = await client.sendSentryEvent(fitting, allowed, files);
+      const isAcknowledged = await client.sendSentryEvent(fitting, allowed, files, parts.delivery);
       return isAcknowledged ? { ok: true } : { ok: false, error: "failed" };
     } catch {
       return { ok: false, error: "failed" };
@@ -277,6 +296,7 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
     ...{ config, sources, policy, usage, webTrace, page },
     ...{ runtimeVersion, health, crash, reportEvent, sendReport },
     reporter: () => reporter,
+    draft: () => draft,
   };
   return {
     handle: (request) => handleTelemetryRequest(desk, request),
@@ -293,7 +313,11 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
       ...{ beta: config.beta, sender: reporter?.email ?? null, recentErrors: sources.appErrors().length },
     }),
     reportPreview: async () => (policy.reportAllowed() ? sources.preview() : null),
-    reportDiscard: sources.discard,
+    reportContents: (request) => readReportContents(desk, request),
+    reportDiscard() {
+      draft = {};
+      sources.discard();
+    },
     setAccount(confirmed) {
       if (!confirmed) return clearLaunchContext();
       const { account, name, telemetry, previousUserId } = confirmed;

@@ -52,6 +52,7 @@ export const TELEMETRY_CHANNEL = "mivo:telemetry";
 export const SAVE_DRAFTS_CHANNEL = "mivo:save-drafts";
 export const CRASH_EVENT_CHANNEL = "mivo:crash-event";
 export const REPORT_INFO_CHANNEL = "mivo:report-info";
+export const REPORT_CONTENTS_CHANNEL = "mivo:report-contents";
 export const REPORT_DISCARD_CHANNEL = "mivo:report-discard";
 export const REPORT_SCREENSHOT_CHANNEL = "mivo:report-screenshot";
 export const HEALTH_SNAPSHOT_CHANNEL = "mivo:health-snapshot";
@@ -129,6 +130,7 @@ export const CHANNELS = {
   // The page's crash-report client: errors and crashes take this way and no other.
   [CRASH_EVENT_CHANNEL]: { request: "crashEvent" },
   [REPORT_INFO_CHANNEL]: { request: "reportInfo" },
+  [REPORT_CONTENTS_CHANNEL]: { request: "reportContents" },
   [REPORT_DISCARD_CHANNEL]: { request: "reportDiscard" },
   [REPORT_SCREENSHOT_CHANNEL]: { request: "reportScreenshot" },
   [HEALTH_SNAPSHOT_CHANNEL]: { request: "healthSnapshot" },

@@ -176,6 +176,12 @@ export const FeedbackRequestSchema = z.strictObject({
 });
 export type FeedbackRequest = z.infer<typeof FeedbackRequestSchema>;
 
+/** The files that a report consists of, without secrets. A picture is base64. */
+export const ReportContentsSchema = z.array(
+  z.strictObject({ name: z.string(), kind: z.enum(["text", "picture"]), content: z.string() }),
+);
+export type ReportContents = z.infer<typeof ReportContentsSchema>;
+
 /** An uncaught error, a rejection that nobody handled, or a failure while drawing the page. */
 export const CrashKindSchema = z.enum(["error", "unhandledrejection", "render"]);
 export type CrashKind = z.infer<typeof CrashKindSchema>;

@@ -79,6 +79,9 @@ export interface SentrySession {
   readonly end: (status: "exited" | "crashed") => Promise<void>;
 }
 
+/** How one event leaves: not kept for later where it is volatile, and not at all where it is withheld. */
+export type Delivery = Pick<Permit, "volatile" | "withhold">;
+
 export interface SentryClient {
   /** Decides about everything from now on. */
   readonly configureSentryRuntime: (policy: SentryRuntimePolicy) => void;
@@ -90,6 +93,7 @@ export interface SentryClient {
     event: Event,
     allowed: () => boolean,
     attachments?: readonly Attachment[],
+    delivery?: Delivery,
   ) => Promise<boolean>;
   /** Takes an event that the program did not build itself: an uncaught error, or what a page reports. */
   readonly captureForeignEvent: (event: Event) => void;
@@ -104,6 +108,7 @@ interface Registration {
   readonly allowed: () => boolean;
   readonly expiresAt: number;
   readonly attachments: readonly Attachment[];
+  readonly delivery: Delivery;
   /** By which the library's hint leads back here. */
   readonly captureData: object;
   isAcknowledged: boolean;
@@ -183,7 +188,10 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
       registration.isAcknowledged = true;
       registrations.delete(registration.id);
     };
-    const permit: Permit = { kind: isFeedback ? "feedback" : "event", allowed, acknowledged };
+    const permit: Permit = {
+      ...{ kind: isFeedback ? "feedback" : "event", allowed, acknowledged },
+      ...registration?.delivery,
+    };
     const given: readonly Attachment[] = registration?.attachments ?? [];
     const attachments = await mapInPieces(given, (file) => scrubAttachment(file, redactBreadcrumb));
     hint.attachments = attachments;
@@ -280,6 +288,7 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
     id: string,
     allowed: () => boolean,
     attachments: readonly Attachment[],
+    delivery: Delivery,
   ): Registration => {
     const now = Date.now();
     for (const [known, { expiresAt }] of registrations) if (expiresAt <= now) registrations.delete(known);
@@ -287,17 +296,22 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
     if (oldest !== undefined && registrations.size >= MAX_REGISTRATIONS) registrations.delete(oldest);
     const registration: Registration = {
       ...{ id, allowed, expiresAt: now + REGISTRATION_MS, attachments: [...attachments] },
-      ...{ captureData: {}, isAcknowledged: false },
+      ...{ delivery, captureData: {}, isAcknowledged: false },
     };
     registrations.set(id, registration);
     byCaptureData.set(registration.captureData, registration);
     return registration;
   };
 
-  const sendSentryEvent: SentryClient["sendSentryEvent"] = async (event, allowed, attachments = []) => {
+  const sendSentryEvent: SentryClient["sendSentryEvent"] = async (
+    event,
+    allowed,
+    attachments = [],
+    delivery = {},
+  ) => {
     if (!allowed() || !startSentryClient(false) || !client) return false;
     const id = event.event_id ?? eventId();
-    const registration = registerSentryEvent(id, allowed, attachments);
+    const registration = registerSentryEvent(id, allowed, attachments, delivery);
     const hint: EventHint = {
       event_id: id,
       attachments: [...attachments],

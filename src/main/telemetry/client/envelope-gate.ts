@@ -15,6 +15,8 @@ export interface Permit {
   readonly acknowledged?: () => void;
   /** The permission ends with the process, so the report is never kept for later. */
   readonly volatile?: boolean;
+  /** Takes the report in the service's place: the person only looks at what it would carry. */
+  readonly withhold?: ((envelope: Envelope) => void) | undefined;
   /** The consent under which a transaction leaves. */
   readonly trace?: TraceCandidate;
 }

@@ -128,6 +128,10 @@ export function createOutboxTransport(outbox: OutboxOptions): (options: BaseTran
     const send = async (envelope: Envelope): Promise<TransportMakeRequestResponse> => {
       const permit = outbox.gate(envelope);
       if (!permit?.allowed()) return {};
+      if (permit.withhold) {
+        permit.withhold(envelope);
+        return {};
+      }
       const digest = digestOf(envelope);
       const copy = marked(envelope, permit.kind, digest);
       remember(digest, permit);

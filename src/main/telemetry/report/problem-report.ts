@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { redactJsonText } from "@mivo/shared/redaction/json-redact";
 import { type ActivityBreadcrumb, activityBreadcrumbs, forgetActivity } from "@mivo/shared/report/activity";
-import type { FeedbackRequest, TelemetryResult } from "@mivo/shared/report/telemetry";
-import type { Attachment, Event } from "@sentry/core";
+import type { HealthSnapshot } from "@mivo/shared/report/health";
+import type { FeedbackRequest, ReportContents, TelemetryResult } from "@mivo/shared/report/telemetry";
+import type { Attachment, Envelope, Event } from "@sentry/core";
 import type { StartupExit } from "../../runtime/daemon-connect";
 import { scrubBreadcrumb } from "../client/privacy";
-import { releaseOf } from "../config";
+import { type Reporter, releaseOf } from "../config";
 import type { ReportDesk } from "../facade";
 import { newestWithin } from "../report-budget";
 import { buildReportContext } from "../report-context";
@@ -60,13 +61,27 @@ function mergeActivity(own: readonly ActivityBreadcrumb[], sent: readonly Activi
   return [...own, ...added];
 }
 
-export async function sendFeedbackReport(desk: ReportDesk, sent: FeedbackRequest): Promise<TelemetryResult> {
+/** A report with all that goes along. */
+interface PreparedReport {
+  readonly event: Event;
+  readonly attachments: readonly Attachment[];
+  readonly health: Promise<HealthSnapshot | null>;
+  readonly reporter: Reporter | null;
+  /** What can be forgotten once the report has arrived. */
+  readonly activity: readonly ActivityBreadcrumb[];
+}
+
+/** What the person has looked at leaves as they saw it, only with their last words. */
+export interface ReportDraft {
+  seen?: PreparedReport;
+}
+
+async function prepareReport(desk: ReportDesk, sent: FeedbackRequest): Promise<PreparedReport> {
   const { config, sources, page } = desk;
   const health = desk.health(true);
   const ownActivity = activityBreadcrumbs();
   const request =
     ownActivity.length > 0 ? { ...sent, activity: mergeActivity(ownActivity, sent.activity ?? []) } : sent;
-  const pageActivity = page.activity;
   const reporter = desk.reporter();
   const event_id = randomUUID().replaceAll("-", "");
   const [runtimeVersion, screenshot] = await Promise.all([desk.runtimeVersion(), sources.screenshot()]);
@@ -123,12 +138,64 @@ export async function sendFeedbackReport(desk: ReportDesk, sent: FeedbackRequest
       ),
     },
   };
-  const result = await desk.sendReport(event, desk.policy.reportAllowed, { attachments, health });
+  return { event, attachments, health, reporter, activity: ownActivity };
+}
+
+const withWords = (prepared: PreparedReport, message: string): PreparedReport => {
+  const { contexts } = prepared.event;
+  const feedback = { ...contexts?.feedback, message };
+  return { ...prepared, event: { ...prepared.event, contexts: { ...contexts, feedback } } };
+};
+
+export async function sendFeedbackReport(desk: ReportDesk, sent: FeedbackRequest): Promise<TelemetryResult> {
+  const { sources, page } = desk;
+  const pageActivity = page.activity;
+  const draft = desk.draft();
+  const isWanted = () => desk.policy.reportAllowed() && desk.draft() === draft;
+  const seen = draft.seen?.reporter === desk.reporter() ? draft.seen : undefined;
+  const report = seen ? withWords(seen, sent.description) : await prepareReport(desk, sent);
+  const { event, attachments, health, activity } = report;
+  // The person hears whether it has arrived. One that has not must not arrive later.
+  const delivery = { volatile: true };
+  const result = await desk.sendReport(event, isWanted, { attachments, health, delivery });
   // Everything stays for another attempt.
   if (!result.ok) return result;
 
-  sources.discard();
-  forgetActivity(ownActivity);
+  if (desk.draft() === draft) sources.discard();
+  delete draft.seen;
+  forgetActivity(activity);
   if (page.activity === pageActivity) page.activity = undefined;
-  return { ok: true, reference: event_id.slice(0, 8).toUpperCase() };
+  return { ok: true, reference: String(event.event_id).slice(0, 8).toUpperCase() };
+}
+
+/** Makes the report and takes it back at the last moment, when nothing can be added to it any more. */
+export async function readReportContents(
+  desk: ReportDesk,
+  request: FeedbackRequest,
+): Promise<ReportContents | null> {
+  const draft = desk.draft();
+  const prepared = await prepareReport(desk, request);
+  const { event, attachments, health } = prepared;
+  const envelope = await new Promise<Envelope | null>((resolve) => {
+    const parts = { attachments, health, delivery: { withhold: resolve } };
+    void desk.sendReport(event, desk.policy.reportAllowed, parts).then(() => resolve(null));
+  });
+  if (!envelope) return null;
+  draft.seen = prepared;
+  return (envelope[1] as readonly EnvelopeFile[]).map(shownFile);
+}
+
+type EnvelopeFile = readonly [
+  header: { readonly filename?: string; readonly content_type?: string },
+  content: object | Uint8Array,
+];
+
+function shownFile([{ filename, content_type }, content]: EnvelopeFile): ReportContents[number] {
+  if (!(content instanceof Uint8Array))
+    return { name: "report.json", kind: "text", content: JSON.stringify(content, null, 2) };
+  const name = filename ?? "";
+  const bytes = Buffer.from(content);
+  return content_type?.startsWith("image/")
+    ? { name, kind: "picture", content: bytes.toString("base64") }
+    : { name, kind: "text", content: bytes.toString() };
 }

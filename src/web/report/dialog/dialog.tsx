@@ -1,3 +1,4 @@
+import type { FeedbackRequest } from "@mivo/shared/report/telemetry";
 import { useEffect, useRef, useState } from "react";
 import { changeChatKey, useChangeChat } from "../../chat/screen/change-chats";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
@@ -8,6 +9,7 @@ import { HeadedDialog } from "../../ui/dialog";
 import { Field } from "../../ui/field";
 import { focusElement } from "../../ui/focus";
 import { Icon } from "../../ui/icon";
+import { pushToast } from "../../ui/toasts";
 import {
   closeReportDialog,
   type ReportDialogState,
@@ -15,6 +17,7 @@ import {
   reportBrowserChat,
 } from "../dialog-state";
 import { useReportInfo } from "../info";
+import { ContentsToSend } from "./contents";
 import { feedbackRequest, prefillText, REPORT_TEXT_LIMIT } from "./request";
 import { type ReportOutcome, sendProblemReport } from "./send-problem";
 import { chatSummary, type DiagnosticSnapshot, diagnosticSnapshot } from "./snapshot";
@@ -86,6 +89,14 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
     else if (phase !== "sending") focusElement(field.current);
   }, [phase]);
 
+  const isOpen = useRef(true);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
+
   async function send() {
     const request = feedbackRequest(draft, dialog);
     if (!request) return;
@@ -93,6 +104,18 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
     const outcome = await sendProblemReport({ ...request, ...chat.read() });
     if (outcome.phase === "sent") setReference(outcome.reference);
     setPhase(outcome.phase);
+    // Closing keeps a report back, but not one that has left already.
+    if (!isOpen.current && outcome.phase === "sent" && outcome.reference !== null)
+      pushToast({
+        tone: "info",
+        title: { key: "report.sentAnyway", values: { reference: outcome.reference } },
+      });
+  }
+
+  /** Until there are words, the rest can be looked at without them. */
+  function readWhole(): FeedbackRequest | null {
+    const request = feedbackRequest(draft.trim() || "…", dialog);
+    return request && { ...request, ...chat.read() };
   }
 
   if (phase === "sent")
@@ -167,6 +190,7 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
       <div className="flex flex-col gap-space-4 text-pretty text-secondary text-small">
         {sender && <p className="wrap-anywhere">{text("report.sentAs", { email: sender })}</p>}
         <p>{text(chat.onChat ? "report.noticeChat" : "report.notice")}</p>
+        <ContentsToSend read={readWhole} />
       </div>
       <SendStatus phase={phase} />
     </HeadedDialog>

@@ -1,6 +1,11 @@
 import { z } from "zod";
 import { HealthSnapshotSchema } from "../../report/health";
-import { TelemetryRequestSchema, TelemetryResultSchema } from "../../report/telemetry";
+import {
+  FeedbackRequestSchema,
+  ReportContentsSchema,
+  TelemetryRequestSchema,
+  TelemetryResultSchema,
+} from "../../report/telemetry";
 import { ReportInfoSchema } from "../report-info";
 import { defineRequests, NO_REPLY } from "./define";
 
@@ -11,6 +16,9 @@ export const reportRequests = defineRequests({
   reportInfo: { reply: ReportInfoSchema },
   /** A picture of the window in base64. */
   reportScreenshot: { reply: z.string().max(2_000_000).nullable() },
+  /** All that a person's own report would carry, as it would leave; null when none may leave. */
+  reportContents: { payload: FeedbackRequestSchema, reply: ReportContentsSchema.nullable() },
+  /** The person gave their report up: nothing of it leaves any more. */
   reportDiscard: { reply: NO_REPLY },
   healthSnapshot: { reply: HealthSnapshotSchema.nullable() },
 });

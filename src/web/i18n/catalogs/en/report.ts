@@ -8,6 +8,10 @@ export const EN_REPORT = {
     "To help us fix this, Mivo sends your report to the Mivo team with a screenshot of this window, Mivo’s logs, and your setup. Passwords, keys and tokens are removed first.",
   "report.noticeChat":
     "To help us fix this, Mivo sends your report to the Mivo team with a screenshot of this window, this chat’s recent activity, Mivo’s logs, and your setup. Passwords, keys and tokens are removed first.",
+  "report.contents.show": "See everything that is sent",
+  "report.contents.loading": "Gathering what would be sent…",
+  "report.contents.failed": "Mivo couldn’t gather this. Close it and open it again to retry.",
+  "report.sentAnyway": "Your report had already left when you canceled. Your reference is {reference}",
   "report.gathering": "Gathering diagnostics and sending your report…",
   "report.feedback.body": "Share an idea or tell us what could be better.",
   "report.feedback.what": "Your feedback",

@@ -10,6 +10,10 @@ export const NB_REPORT: Translation<typeof EN_REPORT> = {
     "For å hjelpe oss med å fikse dette sender Mivo rapporten din til Mivo-teamet sammen med et skjermbilde av dette vinduet, loggene fra Mivo og oppsettet ditt. Passord, nøkler og tokener fjernes først.",
   "report.noticeChat":
     "For å hjelpe oss med å fikse dette sender Mivo rapporten din til Mivo-teamet sammen med et skjermbilde av dette vinduet, den siste aktiviteten i denne samtalen, loggene fra Mivo og oppsettet ditt. Passord, nøkler og tokener fjernes først.",
+  "report.contents.show": "Se alt som sendes",
+  "report.contents.loading": "Samler inn det som ville blitt sendt…",
+  "report.contents.failed": "Mivo kunne ikke samle inn dette. Lukk og åpne igjen for å prøve på nytt.",
+  "report.sentAnyway": "Rapporten din var allerede sendt da du avbrøt. Referansen din er {reference}",
   "report.gathering": "Samler inn diagnostikk og sender rapporten din…",
   "report.feedback.body": "Del en idé eller fortell oss hva som kan bli bedre.",
   "report.feedback.what": "Tilbakemeldingen din",
