@@ -65,7 +65,7 @@ export async function saveTrainedTask(
     target: SaveTaskRequest["target"],
   ): SchedulingPlace {
     if (!target) {
-      const here = placeOfSession(context, from);
+      const here = placeOfSession(context, from, skill);
       return here ?? refuse("invalid_params", "target: say where the task runs", { field: "target" });
     }
     if ("folder" in target) {

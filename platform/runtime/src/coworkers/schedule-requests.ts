@@ -15,19 +15,26 @@ import { tasksOf, writeTask } from "./trained-tasks";
 export type SchedulingPlace =
   { readonly project_id: string } | { readonly project_id: null; readonly folder: string };
 
-const FolderSchema = z.object({ folder: z.string().min(1) });
+const ChatPlaceSchema = z.object({ folder: z.string().min(1).optional(), training: z.string().nullish() });
 
+/** Where a task of the session's coworker is to run, unless somebody says otherwise. */
 export function placeOfSession(
-  { records, sessions }: RuntimeContext,
+  context: RuntimeContext,
   session: string,
+  skill: string,
 ): SchedulingPlace | null {
+  const { records, sessions } = context;
   const chat = sessions.placeOf(session);
   if (!chat) return null;
   if (chat.project_id !== null) return { project_id: chat.project_id };
-  const folder =
-    FolderSchema.safeParse(records.get("chats", chat.id)?.value).data?.folder ??
-    sessions.status(session)?.cwd;
-  return folder === undefined ? null : { project_id: null, folder };
+  const { folder, training } = ChatPlaceSchema.safeParse(records.get("chats", chat.id)?.value).data ?? {};
+  // A chat about a change works in the coworker's own folder, and a task gets another time there, not another place.
+  const known =
+    training === "change"
+      ? tasksOf(context, chat.coworker_id).find(({ value }) => value.skill === skill)?.value
+      : undefined;
+  const place = (known && scheduleIn(known, null)?.folder) ?? folder ?? sessions.status(session)?.cwd;
+  return place === undefined ? null : { project_id: null, folder: place };
 }
 
 /** A new schedule counts from now on, also where it replaces another. */
@@ -50,7 +57,7 @@ export function changeSchedule(
   const { id, skill } = request;
   const rejected = (reason: string): StateResult => ({ id, status: "rejected", reason });
   const coworker = context.sessions.placeOf(session)?.coworker_id;
-  const place = placeOfSession(context, session);
+  const place = placeOfSession(context, session, skill);
   if (coworker === undefined || !place) return rejected(REJECTED.task);
   const appliesHere = ({ project_id }: TrainedTask) => project_id === null || project_id === place.project_id;
   const task = tasksOf(context, coworker).find(({ value }) => value.skill === skill && appliesHere(value));

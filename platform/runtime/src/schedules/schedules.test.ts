@@ -188,7 +188,7 @@ it("never runs a time twice, and nothing that is paused, archived or somebody el
   await ended();
 });
 
-it("keeps a run that cannot begin until it can", async () => {
+it("keeps a run that cannot begin until it can, and its folder when it gets another time", async () => {
   await chatWith("bo", null, "learn Tidy notes at 30 7 * * *: say Tidy");
   const folder = join(home, "notes");
   expect(taskBy("tidy-notes").value.schedules).toMatchObject([{ folder, project_id: null, paused: false }]);
@@ -202,6 +202,18 @@ it("keeps a run that cannot begin until it can", async () => {
   expect(runsOf("tidy-notes").map(({ value }) => value)).toMatchObject([
     { folder, project_id: null, ran_late: true },
   ]);
+
+  const change = { task: "Tidy notes", skill: "tidy-notes", folder };
+  const { session_id } = await call("app_change_chat", {
+    ...{ coworker_id: "bo", change_context: change, locale: "en", app_scope },
+  });
+  const session = String(session_id);
+  const schedule = { cron: "0 8 * * *", label: "Daily" };
+  await (await coworkerClient(session))("state_set", {
+    key: requestKey("schedule", session),
+    value: { id: "later", skill: "tidy-notes", action: "set", schedule },
+  });
+  expect(taskBy("tidy-notes").value.schedules).toMatchObject([{ folder, ...schedule }]);
 });
 
 it("does what a coworker asks for, in the place where it works", async () => {
