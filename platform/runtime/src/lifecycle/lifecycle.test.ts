@@ -78,6 +78,14 @@ it("removes a chat with all that was said in it, but leaves its folder in the tr
   const { id, folder } = await startChat("write notes.txt: the aubergine is blue");
   await until(async () => expect(await stateOf(id)).toBe("done"));
   const { context } = daemon;
+  const file = await context.attachments.put("plan.txt", "text/plain", Buffer.from("More aubergine"));
+  await call("send", {
+    session_id: id,
+    message: "say thanks",
+    attachments: [{ attachment_id: file.id, kind: "document" }],
+  });
+  await until(async () => expect(await stateOf(id)).toBe("done"));
+  context.database.exec("UPDATE attachments SET uploaded_at = uploaded_at - 120000");
   const { group_id } = await call("status", { session_id: id });
   const helper = await context.sessions.spawnHelper(id, {
     ...{ cwd: folder, mode: "auto", group_id: String(group_id), harness: "claude" },

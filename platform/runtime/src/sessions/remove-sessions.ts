@@ -28,14 +28,21 @@ const REFERENCES = [
 ] as const;
 
 const attachedIn = (table: string, list: string) =>
-  `SELECT file.value ->> '$.attachment_id' AS id FROM ${table}, json_each(${list}) AS file`;
-const SENT = `${attachedIn("events", "payload_json, '$.attachments'")} WHERE events.type = 'user_message'`;
+  `SELECT file.value ->> '$.attachment_id' AS id FROM ${table}, json_each(${list}) AS file
+   WHERE file.type = 'object'`;
+const SENT = `${attachedIn("events", "payload_json, '$.attachments'")} AND events.type = 'user_message'`;
 
-/** A file that was sent elsewhere too, or is about to be, stays. */
+/** The draft for which a file has just arrived once more may not be stored yet. */
+const ARRIVING_MS = 60_000;
+
+/** A file that was sent elsewhere too, or is about to be, stays; the others go at the next cleaning. */
 const RELEASE_FILES = `
-  UPDATE attachments SET referenced = 0 WHERE id IN (SELECT value FROM json_each(?)) AND id NOT IN (
+  UPDATE attachments SET referenced = 0,
+    uploaded_at = iif(uploaded_at < unixepoch() * 1000 - ${ARRIVING_MS}, 0, uploaded_at)
+  WHERE id IN (SELECT value FROM json_each(?)) AND id NOT IN (
     ${SENT} UNION ALL ${attachedIn("outbox", "attachments_json")}
-    UNION ALL ${attachedIn("session_continuations", "accepted_cutoff_json, '$.start.attachments'")})`;
+    UNION ALL ${attachedIn("session_continuations", "accepted_cutoff_json, '$.start.attachments'")}
+  )`;
 
 /** Removes sessions that have ended, with all that was said in them, within the transaction of the caller. */
 export function removeSessions(database: Database, sessions: readonly string[]): void {
