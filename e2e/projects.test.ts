@@ -203,6 +203,7 @@ it("sets up what a teammate proposes once the person has approved it, and moves 
   await button("Move this chat to Garden").click();
   const project = page.getByRole("navigation").getByRole("listitem").filter({ hasText: "Garden" });
   await project.getByRole("link", { name: "propose a garden team" }).waitFor();
+  await page.getByText("Moved to Garden").waitFor();
   await project.getByRole("link", { name: "Plan the first bed" }).click();
   await page.getByText("The first bed gets beans, squash and corn.", { exact: true }).waitFor();
 });
@@ -217,7 +218,8 @@ it("has a teammate change itself as the person wishes, in a chat for that alone"
   await page.getByText("Ana updated its instructions").waitFor();
   await page.getByText("Your turn: reply to Ana").waitFor();
   const changes = page.getByRole("navigation").getByRole("link", { name: "Ask to change" });
-  await changes.click();
+  // The chat outlives the page, which would start another one at the address of the request.
+  await page.reload();
   await page.getByRole("textbox", { name: "Reply to Ana" }).waitFor();
   expect(await changes.count()).toBe(1);
 });

@@ -111,6 +111,16 @@ export function navigate(hash: string, state?: NavigationState): void {
 /** A chat that was just started takes the place of the screen it was started on, without an animation. */
 export const openStartedChat = (sessionId: string): void => navigate(chatHash(sessionId), STARTED_CHAT);
 
+/** Goes on in the chat that a screen has started, in the screen's place: the way back leads past both. */
+export function continueInStartedChat(sessionId: string): void {
+  const { history, location } = window;
+  history.replaceState(history.state, "", chatHash(sessionId));
+  navigation = { hash: location.hash, state: STARTED_CHAT };
+  acceptedHash = location.hash;
+  handledHash = acceptedHash;
+  notifyRouteListeners();
+}
+
 /** Opens a chat at what it asks of the person. */
 export const openChatAtTodo = (hash: string): void => navigate(hash, TODO_ANCHOR);
 

@@ -124,7 +124,7 @@ export function SidePanelTabs(props: SidePanelTabsProps) {
               setDrag(null);
             }}
             onDragEnd={() => setDrag(null)}
-            className={`group relative flex items-center rounded-md transition-colors duration-(--duration-fast) ease-out ${isSelected ? "shrink-0 bg-raised text-primary" : "min-w-space-52 text-secondary hover:bg-raised hover:text-primary"} ${bar ? "before:absolute before:inset-y-space-4 before:w-space-2 before:rounded-full before:bg-accent" : ""} ${bar === "before" ? "before:left-0" : "before:right-0"}`}
+            className={`group relative flex items-center rounded-md transition-colors duration-(--duration-fast) ease-out ${isSelected ? "max-w-full shrink-0 bg-raised text-primary" : "min-w-space-52 text-secondary hover:bg-raised hover:text-primary"} ${bar ? "before:absolute before:inset-y-space-4 before:w-space-2 before:rounded-full before:bg-accent" : ""} ${bar === "before" ? "before:left-0" : "before:right-0"}`}
           >
             <BaseButton
               role="tab"

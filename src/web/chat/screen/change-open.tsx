@@ -1,14 +1,16 @@
+import type { Chat } from "@mivo/shared/records/chat";
 import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import { type RuntimeErrorData, runnerFolderRefusal } from "@mivo/shared/runtime/protocol/errors";
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useState } from "react";
 import { featureOff } from "../../device/bridge";
 import type { WindowPlatform } from "../../device/platform";
 import { quotaNotice } from "../../engines/apps/quota-notice";
 import { rateLimitFromError } from "../../engines/apps/rate-limits";
 import { engineIneligibility } from "../../engines/eligibility";
 import { useI18n } from "../../i18n/use-i18n";
+import { continueInStartedChat } from "../../router/router";
 import { useHarnesses } from "../../stores/harnesses";
-import { useCoworkers, useSettings } from "../../stores/records";
+import { findChat, useChatValue, useCoworkers, useSettings } from "../../stores/records";
 import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { BannerSlot } from "../notices/banner-slot";
@@ -16,9 +18,11 @@ import { commandErrorBanner } from "../notices/command-error";
 import { chooseFolderAgainAction, nativeFoldersUnavailable } from "../notices/folder-again";
 import { WorkingIndicator } from "../notices/working-indicator";
 import { TrainingChat } from "./change-chat";
-import { changeChatKey, changeChatOnce, useChangeChat } from "./change-chats";
+import { changeChatKey, changeChatOnce, forgetChangeChat, useChangeChat } from "./change-chats";
 import { ChangeContextCard } from "./change-context";
 import { ChatLayout } from "./layout";
+
+const isChangeChat = ({ training, archived }: Chat) => training === "change" && !archived;
 
 interface ChangeChatProps {
   readonly coworkerId: string;
@@ -38,6 +42,17 @@ export function ChangeChatScreen({ coworkerId, change, platform, narrow }: Chang
   const [chosenApp, setChosenApp] = useState<string>();
   const isMissing = coworker === undefined || featureOff("coworkerFolders");
   const isOpen = chat !== undefined;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a chat of an earlier visit can be over.
+  useLayoutEffect(() => {
+    const earlier = chat && findChat(chat.sessionId)?.value;
+    if (chat && (!earlier || earlier.archived)) forgetChangeChat(key);
+  }, [key]);
+  // From then on the chat has an address of its own, which outlives the page.
+  const startedId = useChatValue(chat?.sessionId ?? "", isChangeChat) ? chat?.sessionId : undefined;
+  useEffect(() => {
+    if (startedId !== undefined) continueInStartedChat(startedId);
+  }, [startedId]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the change, and each attempt is a new one.
   useEffect(() => {

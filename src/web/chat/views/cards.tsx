@@ -156,11 +156,12 @@ export function ViewCard({ reference, controller, panel, grouped }: ViewCardProp
         onClick={open}
         className="flex w-full items-center gap-space-10 border-subtle px-space-12 py-space-10 text-start transition-colors duration-(--duration-fast) not-first:border-t enabled:hover:bg-raised"
       >
-        <span className={isFailed ? "text-danger" : "text-secondary"}>
+        <span className={`shrink-0 ${isFailed ? "text-danger" : "text-secondary"}`}>
           <Icon name={/\.csv$/i.test(entry) ? "rows" : "file"} />
         </span>
-        <span className="min-w-0 flex-1 truncate font-semibold text-small">{title}</span>
-        <span role="status" className="shrink-0 text-caption text-secondary">
+        <span className="min-w-0 grow truncate font-semibold text-small">{title}</span>
+        {/* Where there is little room, that is the title's. */}
+        <span role="status" className="min-w-0 shrink-[99] truncate text-caption text-secondary">
           {status}
         </span>
         <Icon name="panel-right-open" className="shrink-0 text-secondary" />

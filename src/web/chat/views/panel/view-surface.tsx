@@ -167,7 +167,8 @@ function ViewHeader(props: ViewHeaderProps) {
   const { text } = useI18n();
   return (
     <header className="flex h-header-phone shrink-0 items-center gap-space-8 border-subtle border-b px-space-12">
-      <h2 className="sr-only">{title}</h2>
+      {/* Else the tab shows it. */}
+      <h2 className={onClose ? "min-w-0 truncate font-semibold text-small" : "sr-only"}>{title}</h2>
       <span title={entry} className="min-w-0 flex-1 truncate font-mono text-secondary text-small">
         {entry}
       </span>
