@@ -1,5 +1,6 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useLayoutEffect, useState } from "react";
+import { useStore } from "../hooks/use-store";
 
 /** The modal dialogs on screen, the topmost last. */
 const openDialogs = createExternalStore<readonly HTMLDialogElement[]>([]);
@@ -9,6 +10,9 @@ export function noteOpenDialog(dialog: HTMLDialogElement): () => void {
   openDialogs.set([...openDialogs.getSnapshot(), dialog]);
   return () => openDialogs.set(openDialogs.getSnapshot().filter((other) => other !== dialog));
 }
+
+/** Whether a modal dialog keeps the person from everything else. */
+export const useHasOpenDialog = (): boolean => useStore(openDialogs).length > 0;
 
 /**
  * An element for a portal whose content stays usable whatever dialog opens. What stands outside an open dialog can be

@@ -6,6 +6,7 @@ import type { CurrentRoute } from "../../router/router";
 import { useStartupTraceEnd } from "../../telemetry/traces";
 import { IconButton } from "../../ui/button";
 import { MascotMark } from "../../ui/mascot/pictures";
+import { PortalSlot } from "../notice-slot";
 import { UpdateBanner } from "../updates";
 import { useSidebarModel } from "./destinations";
 import { AccountRow, NeedsYouEntry, NewChatEntry, ReportEntry, SectionLinks } from "./entries";
@@ -49,6 +50,7 @@ export function SidebarPanel({ route, platform, onToggle, toggle, onLeave }: Sid
       <div className="flex shrink-0 flex-col gap-space-2 px-space-10 pb-space-8">
         <NewChatEntry route={route} />
         <NeedsYouEntry route={route} />
+        <PortalSlot />
       </div>
       <Lists route={route} />
       <div className="flex shrink-0 flex-col gap-space-2 border-subtle border-t p-space-10">

@@ -7,6 +7,7 @@ import { BaseButton, IconButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { MascotMark } from "../../ui/mascot/pictures";
 import { initialOf } from "../../ui/page-classes";
+import { PortalSlot } from "../notice-slot";
 import { UpdateBanner } from "../updates";
 import { type SidebarProject, useSidebarModel } from "./destinations";
 import { AccountRow, NeedsYouEntry, NewChatEntry, ReportEntry, SectionLinks } from "./entries";
@@ -40,6 +41,7 @@ export function SidebarRail({ route, platform, onToggle, toggle, inert }: Sideba
       />
       <NewChatEntry route={route} tile />
       <NeedsYouEntry route={route} tile />
+      <PortalSlot rail />
       <RailProjectTiles route={route} />
       <UpdateBanner rail />
       <ReportEntry tile />
