@@ -58,6 +58,7 @@ export function ProjectThreadsTab({ threads }: ProjectThreadsTabProps) {
           label={text("project.channel.show")}
           track="project.channel.show"
           value={filter}
+          filters={filter !== "all"}
           availableReadOnly
           onChange={(value) => setFilter(threadFilterOf(value))}
         >

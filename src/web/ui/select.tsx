@@ -31,6 +31,8 @@ interface SelectProps extends ChoiceTracking {
   /** Stays usable while the page shows its read-only copy. */
   readonly availableReadOnly?: boolean;
   readonly look?: keyof typeof LOOKS;
+  /** What is chosen leaves something out that the person would see otherwise. */
+  readonly filters?: boolean;
   /** Stands before the chosen option; only a quiet list leaves room for it. */
   readonly icon?: IconName;
   /** For the box around the list, which is as wide as its longest option unless this says otherwise. */
@@ -39,7 +41,7 @@ interface SelectProps extends ChoiceTracking {
 
 /** The system's own list of options, in the looks of the page. */
 export function Select(props: SelectProps) {
-  const { look = "field", icon, invalid = false, className = "" } = props;
+  const { look = "field", icon, invalid = false, filters = false, className = "" } = props;
   const readOnly = useReadOnly();
   return (
     <span className={`relative inline-flex min-w-0 max-w-full items-center ${className}`}>
@@ -55,7 +57,7 @@ export function Select(props: SelectProps) {
           trackChoice(props, value);
           props.onChange(value);
         }}
-        className={`w-full min-w-0 cursor-pointer appearance-none truncate rounded-md border text-primary transition-colors duration-(--duration-fast) ease-out disabled:cursor-not-allowed disabled:opacity-50 ${LOOKS[look]} ${icon ? "pl-space-28" : ""} ${invalid ? "border-danger!" : ""}`}
+        className={`w-full min-w-0 cursor-pointer appearance-none truncate rounded-md border text-primary transition-colors duration-(--duration-fast) ease-out disabled:cursor-not-allowed disabled:opacity-50 ${LOOKS[look]} ${icon ? "pl-space-28" : ""} ${filters ? "border-accent! bg-accent-soft! font-semibold" : ""} ${invalid ? "border-danger!" : ""}`}
       >
         {props.children}
       </select>

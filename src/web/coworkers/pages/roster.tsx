@@ -156,6 +156,7 @@ function RosterFilters({ filter, onChange }: RosterFiltersProps) {
         track="coworkers.roster.showLabel"
         availableReadOnly
         value={filter.show}
+        filters={filter.show !== "everyone"}
         onChange={(chosen) =>
           onChange({ ...filter, show: ROSTER_SHOWS.find((show) => show === chosen) ?? "everyone" })
         }
@@ -173,6 +174,7 @@ function RosterFilters({ filter, onChange }: RosterFiltersProps) {
         // Names of projects may be long.
         className="w-illustration"
         value={filter.projectId ?? ""}
+        filters={filter.projectId !== null}
         onChange={(id) => onChange({ ...filter, projectId: id || null })}
       >
         <option value="">{text("coworkers.roster.allProjects")}</option>
