@@ -48,6 +48,11 @@ const WORDS = "the coworker looks at every page and writes down what it finds so
   " ",
 );
 
+const GREETINGS: Readonly<Record<string, string>> = {
+  Norwegian: "Hei! Hva vil du snakke om?",
+  Brazilian: "Olá! Sobre o que você quer conversar?",
+};
+
 const OUTPUT_LIMIT = 100_000;
 
 /** Runs a command as the person's shell would, and shows its output while it comes. */
@@ -666,6 +671,13 @@ const SCENES: readonly Scene[] = [
     pattern: /^In your opening reply, .*?(teach you)?\.$/,
     play: (turn, [, teach]) =>
       turn.say(teach ? "Which task would you like to teach me?" : "Hello! What can I do for you?"),
+  },
+  {
+    usage: "The person just started a Brainstorm voice chat …",
+    shows: "the greeting at the start of a call, in its language",
+    pattern: /^The person just started a Brainstorm voice chat\b.*\bSpeak (\w+)/,
+    play: (turn, [, language = ""]) =>
+      turn.say(GREETINGS[language] ?? "Hello! What would you like to talk about?"),
   },
   {
     usage: 'The rule is "<text>"',

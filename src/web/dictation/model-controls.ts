@@ -56,9 +56,11 @@ export function createDictationModelControls(
     const before = store.getSnapshot();
     const wasForCall = isForCall;
     applied += 1;
-    if (!isModelDownloadBusy(status)) isForCall = false;
     change({ status, failed: false });
-    if (status.phase !== "ready" || !before.status || !isModelDownloadBusy(before.status)) return;
+    // A download that was just asked for may not have begun yet.
+    if (isModelDownloadBusy(status) || !before.status || !isModelDownloadBusy(before.status)) return;
+    isForCall = false;
+    if (status.phase !== "ready") return;
     if (before.dialog === "download") open(null);
     else if (!wasForCall)
       pushToast({

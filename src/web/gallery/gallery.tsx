@@ -6,6 +6,7 @@ import { setTheme, useTheme } from "../ui/theme";
 import { AskSpecimens } from "./asks";
 import { AttachmentSpecimens } from "./attachments";
 import { ButtonSpecimens } from "./buttons";
+import { CallSpecimens } from "./calls";
 import { ChatSpecimens } from "./chat-preview";
 import { ChromeSpecimens } from "./chrome";
 import { ComposerSpecimens } from "./composer";
@@ -51,6 +52,7 @@ const SECTIONS = {
   transcript: TranscriptSpecimens,
   chat: ChatSpecimens,
   composer: ComposerSpecimens,
+  calls: CallSpecimens,
   "phone-calls": PhoneCallSpecimens,
   attachments: AttachmentSpecimens,
   panels: PanelSpecimens,

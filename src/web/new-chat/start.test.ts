@@ -2,6 +2,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
 import { connectClient } from "../../../platform/runtime/src/testing";
+import { takeChatOpenIntent } from "../chat/delivery/open-intent";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { PersonalChatStarter, Row } from "../chat/delivery/start/planner";
 import { createDraftActions } from "../chat/open/draft-actions";
@@ -157,6 +158,20 @@ it("runs a task once though the first answer was lost, and leaves what the perso
   const [chat] = ownChats();
   expect(chat?.value.trained_task_id).toBe("count");
   expect(currentRoute()).toMatchObject({ name: "chat", sessionId: chat?.id });
+  expect(currentDraft(draftId()).text).toBe("half a thought");
+});
+
+it("opens a chat in which the coworker speaks first, and leaves the draft alone", async () => {
+  const draft = createDraftActions(draftId());
+  draft.set("half a thought");
+  await openScreen().startBrainstorm();
+  const chatId = await until(() => {
+    expect(ownChats()).toHaveLength(1);
+    return ownChats()[0]?.id ?? "";
+  });
+  expect(currentRoute()).toMatchObject({ name: "chat", sessionId: chatId });
+  expect([takeChatOpenIntent(chatId), takeChatOpenIntent(chatId)]).toEqual([true, undefined]);
+  expect(await received()).toEqual([[]]);
   expect(currentDraft(draftId()).text).toBe("half a thought");
 });
 

@@ -6,6 +6,7 @@ import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo, useState } from "react";
 import { messageWithMentions } from "../chat/composer/mentions";
+import { setChatOpenIntent } from "../chat/delivery/open-intent";
 import { resumeChat } from "../chat/delivery/resume";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { PersonalChatStarter, Row, StartRequest } from "../chat/delivery/start/planner";
@@ -71,12 +72,23 @@ export function newChatStartStep(state: NewChatStartState, event: NewChatStartEv
   }
 }
 
+/** What starts a chat in place of the draft, which then stays as it is. */
+interface Errand {
+  /** What the person sees set out. */
+  readonly text: string;
+  readonly request: Pick<StartRequest, "key" | "prompt" | "taskId" | "kind" | "deferPrompt">;
+  /** The chat is about to open. */
+  readonly started?: (chatId: string) => void;
+}
+
 interface NewChatStart {
   readonly state: Pick<ExternalStore<NewChatStartState>, "getSnapshot" | "subscribe">;
   /** Starts the chat with what stands in the draft. */
   readonly send: () => Promise<void>;
   /** Starts it with a trained task. */
   readonly startWith: (run: TaskRun) => Promise<void>;
+  /** Starts it with a call, in which the coworker speaks first. */
+  readonly startBrainstorm: () => Promise<void>;
   /** Sends once more what could not be sent. */
   readonly again: () => Promise<void>;
   /** The same in a new folder, where the one made for the chat is gone. */
@@ -114,26 +126,25 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
   let earlier: { readonly key: string; readonly chatId: string } | null = null;
   /** The chat that takes this screen's place. */
   let next: string | null = null;
-  /** What sets out in place of the draft, which then stays as it is. */
-  let task: (TaskRun & { readonly key: string }) | null = null;
+  let errand: Errand | null = null;
 
   async function begin(inNewFolder: boolean): Promise<void> {
     if (state.getSnapshot().phase === "starting") return;
     const text = draft.read().text.trim();
-    const message = task?.prompt ?? draft.compose(text);
-    if (message === "") return;
+    const message = errand ? "" : draft.compose(text);
+    if (!errand && message === "") return;
     const client = currentRuntime();
     if (!client) return step({ type: "held" });
 
-    const start: Start = task
-      ? { text: withoutReplyLanguage(task.prompt), files: [] }
+    const start: Start = errand
+      ? { text: errand.text, files: [] }
       : { text, files: draft.read().attachments };
     latest = new AbortController();
     step({ type: "began", start });
     let failure: StartFailure | null;
     try {
-      failure = task
-        ? await startTask(client, task, latest.signal)
+      failure = errand
+        ? await startErrand(client, errand, latest.signal)
         : await startSession(client, text, message, latest.signal, inNewFolder);
     } catch (error) {
       reportHandledError(error, { site: "chat.start" });
@@ -181,17 +192,19 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     return null;
   }
 
-  async function startTask(
+  async function startErrand(
     client: RuntimeCaller,
-    { key, ...run }: TaskRun & { readonly key: string },
+    { request, started }: Errand,
     signal: AbortSignal,
   ): Promise<StartFailure | null> {
     await abandoner.settled();
     if (signal.aborted) return null;
-    const result = await runPlan(client, signal, { key, ...run });
+    const result = await runPlan(client, signal, request);
     if (!result?.ok) return result;
-    task = null;
-    if (isShown) openStartedChat(result.sessionId);
+    errand = null;
+    if (!isShown) return null;
+    started?.(result.sessionId);
+    openStartedChat(result.sessionId);
     return null;
   }
 
@@ -252,11 +265,19 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
   return {
     state,
     send() {
-      task = null;
+      errand = null;
       return begin(false);
     },
     startWith(run) {
-      task = { ...run, key: crypto.randomUUID() };
+      errand = { text: withoutReplyLanguage(run.prompt), request: { ...run, key: crypto.randomUUID() } };
+      return begin(false);
+    },
+    startBrainstorm() {
+      errand = {
+        text: "",
+        request: { kind: "brainstorm", deferPrompt: true, prompt: "", key: crypto.randomUUID() },
+        started: setChatOpenIntent,
+      };
       return begin(false);
     },
     again: () => begin(false),
@@ -270,7 +291,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     unblock() {
       const current = state.getSnapshot();
       if (current.phase !== "writing" || !current.failure) return;
-      if (task) void begin(false);
+      if (errand) void begin(false);
       else clearFailure();
     },
     show() {

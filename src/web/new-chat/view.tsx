@@ -29,6 +29,7 @@ import { useCompactHeader } from "../ui/page-chrome";
 import { initialOf, SCREEN_TITLE_CLASS } from "../ui/page-classes";
 import { useReadOnly } from "../ui/read-only";
 import { dismissToast, showErrorToast } from "../ui/toasts";
+import { useVoiceModel } from "../voice/model-controls";
 import { BelowTitleBar } from "../window/chrome";
 import { engineNote, type NewChatEngine } from "./engine-choice";
 import { NewChatEngineControl } from "./engine-control";
@@ -115,6 +116,8 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       ? text("chat.composer.loggedOut", { engine: aiAppName(engine) })
       : text("chat.composer.placeholder", { agent });
   };
+  const isBusy = isStarting || isHeld || isNotReady || engines.limit !== null;
+  const canCall = useVoiceModel()?.available === true && !isBusy && !isReadOnly && !isPhone;
   const composer = {
     label: text("chat.composer.label", { agent }),
     placeholder: placeholder(),
@@ -135,6 +138,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       />
     ),
     ...(isHeld && { pendingLabel: text("newChat.held") }),
+    ...(canCall && { voiceStart: { agent, onStart: () => void start.startBrainstorm() } }),
   };
   const notReady = notReadyBanner(i18n, engines, {
     ...{ agent, engine, isReadOnly, onOpenPicker },
@@ -159,7 +163,6 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   const run = useStableCallback(
     ({ id, name }: TaskItem) => void start.startWith({ taskId: id, prompt: runNowPrompt(text, name) }),
   );
-  const isBusy = isStarting || isHeld || isNotReady || engines.limit !== null;
   const runner = useMemo(() => ({ run, disabled: isBusy }), [run, isBusy]);
   const projectId = project?.id ?? null;
   return (
@@ -188,7 +191,9 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       >
         {isStarting ? (
           <>
-            <MessageBubble author="user" text={state.start.text} files={state.start.files} />
+            {(state.start.text !== "" || state.start.files.length > 0) && (
+              <MessageBubble author="user" text={state.start.text} files={state.start.files} />
+            )}
             <StartingStatus
               engine={engines.startEngine}
               waitsForLimits={waitsForLimits}

@@ -18,7 +18,10 @@ import { playDictationChime } from "./chime";
 import { captureMicrophone } from "./microphone";
 
 interface FromChat
-  extends Pick<BrainstormCollaborators, "send" | "open" | "failure" | "helperWorking" | "progress"> {
+  extends Pick<
+    BrainstormCollaborators,
+    "send" | "open" | "failure" | "helperWorking" | "waitsForPerson" | "progress"
+  > {
   /** From now on the person is heard. */
   readonly connected: () => void;
 }

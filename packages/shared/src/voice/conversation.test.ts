@@ -200,6 +200,17 @@ it("says now and then that the work goes on, and then only what is new", async (
   expect(state()).toBe("listening");
 });
 
+it("does not say that the work goes on while it waits for the person", async () => {
+  let waitsForPerson = true;
+  const { loop, told, pass } = startCall({ waitsForPerson: () => waitsForPerson });
+  await loop.start(true);
+  await pass(6000);
+  expect(told).toEqual([]);
+  waitsForPerson = false;
+  await pass(6000);
+  expect(told).toEqual(["first 1"]);
+});
+
 it("still awaits the reply when somebody coughs into a working cue", async () => {
   const { loop, told, keys, state, says, pass } = startCall();
   await loop.start();

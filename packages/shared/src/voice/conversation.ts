@@ -91,6 +91,8 @@ export interface BrainstormCollaborators {
   readonly cancelVoice: () => void;
   readonly prepareCues: (locale: VoiceLocale, helper: boolean) => CuePhrases & { readonly speak: SpeakText };
   readonly helperWorking?: () => boolean;
+  /** The coworker cannot go on without an answer, so nobody is told that it works. */
+  readonly waitsForPerson?: () => boolean;
   readonly progress?: () => readonly ProgressItem[];
   readonly now: () => number;
   /** Calls back once, unless the returned function is called first. */
@@ -261,7 +263,7 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
 
   async function speakCue(own: SpokenReply, wanted: number): Promise<void> {
     if (!mayTakeCues(own)) return;
-    const isFree = () => is("thinking") && !turn;
+    const isFree = () => is("thinking") && !turn && !collaborators.waitsForPerson?.();
     if (!isFree()) return armCue(own, nextCueDelay(own));
     let result: SpeechResult | undefined;
     try {

@@ -63,6 +63,7 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
       send: typing.send,
       open: (locale, key) => submit(openingPromptFor(locale), { key, appOwned: true }),
       helperWorking: () => helperActivity(chatId).working,
+      waitsForPerson: () => activity().approval,
       progress,
       failure,
       connected: () => setConnected(true),
