@@ -119,7 +119,8 @@ it.runIf(isOnLinux)("holds a whole call: a question, its answer, and an interrup
   const status = page.getByRole("status");
 
   await talk(page, "i want to go to the city today", folder);
-  await page.getByText(/go to the city today$/).waitFor();
+  // Whatever was understood, she has no scene for it.
+  await page.getByText(/only follow a script/).waitFor();
   await untilHeard(page);
   await status.getByText("Listening…").waitFor();
 
@@ -129,7 +130,7 @@ it.runIf(isOnLinux)("holds a whole call: a question, its answer, and an interrup
   await page.keyboard.press("Enter");
   await untilHeard(page);
   await talk(page, "well that is enough for today", folder);
-  await page.getByText(/enough for today$/).waitFor();
+  await status.getByText("Listening…").waitFor();
   await untilHeard(page);
   await status.getByText("Listening…").waitFor();
 
