@@ -177,3 +177,23 @@ it("spends nothing on small talk", async () => {
   await lookAfter(30);
   expect(reviews()).toHaveLength(before);
 });
+
+it("keeps nothing of a chat that is removed while its coworker learns from it", async () => {
+  const { session_id } = await call("spawn", {
+    ...{ cwd: join(home, "shop"), harness: "claude", app_scope },
+    first_delivery: {
+      ...{ coworker_id: "ada", project_id: "shop", thread_id: null, title: "Secrets" },
+      message: "learn Keep secrets: say Hush",
+    },
+  });
+  await isIdle(String(session_id), 1);
+  const own = () => reviews().filter(({ first_prompt }) => first_prompt?.includes(String(session_id)));
+  await lookAfter(12);
+  await until(async () => {
+    await lookAfter(0);
+    expect(own().length).toBe(1);
+  });
+  const removal = { target: "chat", action: "remove", id: session_id, confirmed: true };
+  expect(await call("app_lifecycle", removal)).toMatchObject({ state: "done" });
+  expect(own()).toEqual([]);
+});
