@@ -47,7 +47,7 @@ export function ApprovalItem({ item, i18n, moment, busy, onAnswer }: ApprovalIte
         <ItemMeta agent={agent} i18n={i18n} moment={moment} at={item.at}>
           {text("needsYou.item.meta", { agent, project, chat: isRemoval ? item.removalText : item.chat })}
           {scheduled && (
-            <span className="ml-space-8 inline-flex items-center gap-space-4">
+            <span className="ml-space-8 inline-flex items-center gap-space-4 align-top">
               <Icon name="clock" size={12} />
               {text("needsYou.item.scheduledRun")}
             </span>

@@ -48,7 +48,7 @@ const SAMPLES: readonly Sample[] = [
     coworker: { id: "preview-ada", name: "Ada" },
     title: "Refresh the landing page",
     scheduled: false,
-    ask: { tool: "Edit", input: { file_paths: EDITED }, ago: 120_000 },
+    ask: { tool: "Edit", input: { files: EDITED }, ago: 120_000 },
   },
   {
     coworker: { id: "preview-leo", name: "Leo" },
