@@ -40,10 +40,6 @@ export function shouldNotify(candidate: NotificationCandidate): boolean {
   }
 }
 
-export function learningTitleKey(fromScheduledRun: boolean) {
-  return fromScheduledRun ? "needsYou.item.learningFromScheduledRun" : "needsYou.item.learningFrom";
-}
-
 /** How long a coworker may take to answer its own helper before the person is asked. */
 export const HELPER_REQUEST_GRACE_MS = 60_000;
 

@@ -50,7 +50,3 @@ export function chatSchedule(
     chat.project_id === null ? folder !== undefined : folder === undefined && project_id === chat.project_id;
   return task?.schedules.find(isOfPlace) ?? null;
 }
-
-/** When the task of a chat runs, without its next time; null for a chat that no schedule started. */
-export const chatScheduleLabel = (...chatAndTask: Parameters<typeof chatSchedule>): string | null =>
-  chatSchedule(...chatAndTask)?.label ?? null;

@@ -5,7 +5,7 @@ import { useStoreSelector } from "../../hooks/use-store";
 import type { EventLog } from "../../stores/event-log";
 import { saveReadMark } from "../../stores/read-marks";
 import { saveRecord } from "../../stores/record-write";
-import { type getThreads, threadsStore } from "../../stores/records";
+import { findChat, type getThreads, threadsStore } from "../../stores/records";
 import { watchThread } from "../../sync/session-histories";
 import { useProjectThreads } from "./needs-you/board";
 import { isNews } from "./needs-you/session-digest";
@@ -89,13 +89,14 @@ export function useResultSeen(
     !chat.result_seen &&
     state === "done" &&
     events.findLast(({ type }) => type === "done") !== undefined;
-  const latest = useRef(chat);
   useEffect(() => {
-    latest.current = chat;
-  });
-  useEffect(() => {
-    const value = latest.current;
-    if (!isDue || chatId === null || !value) return;
-    void saveRecord("chats", chatId, { ...value, result_seen: true }, value, { operation: "result-seen" });
+    if (isDue && chatId !== null) markResultSeen(chatId);
   }, [isDue, chatId]);
+}
+
+/** What could not be stored is still to be seen. */
+export function markResultSeen(chatId: string): void {
+  const value = findChat(chatId)?.value;
+  if (!value || value.result_seen) return;
+  void saveRecord("chats", chatId, { ...value, result_seen: true }, value, { operation: "result-seen" });
 }

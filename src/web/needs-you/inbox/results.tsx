@@ -1,9 +1,9 @@
 import { useId, useMemo } from "react";
 import { type PreviewResult, useNeedsPreview } from "../../chat/open/needs-you/preview";
+import { markResultSeen } from "../../chat/open/read-marks";
 import type { I18n } from "../../i18n/use-i18n";
 import { chatHash } from "../../router/hashes";
-import { saveRecord } from "../../stores/record-write";
-import { findChat, useChatsView, useCoworkers, useProjects, useTrainedTasks } from "../../stores/records";
+import { useChatsView, useCoworkers, useProjects, useTrainedTasks } from "../../stores/records";
 import { useSessionEvents } from "../../stores/session-events";
 import { useStatusesOf } from "../../stores/sessions";
 import { useSessionHistories } from "../../sync/session-histories";
@@ -30,13 +30,6 @@ export function useScheduledResults(): readonly ShownResult[] {
     [runs, coworkers, projects, tasks, statuses],
   );
   return preview?.results ?? results;
-}
-
-/** The list follows the record; what could not be stored stays. */
-function markSeen(chatId: string): void {
-  const value = findChat(chatId)?.value;
-  if (!value || value.result_seen) return;
-  void saveRecord("chats", chatId, { ...value, result_seen: true }, value, { operation: "result-seen" });
 }
 
 interface ResultsSectionProps {
@@ -115,7 +108,7 @@ function ScheduledResultItem({ item, i18n, moment }: ScheduledResultItemProps) {
           href={chatHash(sessionId)}
           track="needsYou.openResult"
           className={LINK_BUTTON_CLASSES}
-          onClick={() => markSeen(sessionId)}
+          onClick={() => markResultSeen(sessionId)}
         >
           {text("needsYou.openResult")}
         </NavLink>
@@ -123,7 +116,7 @@ function ScheduledResultItem({ item, i18n, moment }: ScheduledResultItemProps) {
           icon="x"
           track="common.dismiss"
           label={text("common.dismiss")}
-          onClick={() => markSeen(sessionId)}
+          onClick={() => markResultSeen(sessionId)}
         />
       </div>
     </li>

@@ -5,7 +5,7 @@ import { projectFolderLabel } from "../../../coworkers/folders";
 import { compileHelperChats, helperRunsStore } from "../../../coworkers/helper-runs";
 import { getOpenProposals } from "../../../coworkers/open-proposals";
 import { pickCoworker } from "../../../coworkers/pick";
-import { useStore, useStoreSelector } from "../../../hooks/use-store";
+import { useStoreSelector } from "../../../hooks/use-store";
 import { regionStore } from "../../../i18n/region";
 import { subscribeTextLocale } from "../../../i18n/store";
 import { getI18n } from "../../../i18n/use-i18n";
@@ -498,8 +498,6 @@ function channelsOf(
 
 /** The one board of the page. */
 export const needsYouBoard = createNeedsYouBoard();
-
-export const useNeedsYouBoard = (): NeedsYouBoard => useStore(needsYouBoard);
 
 /** What `select` takes from the board; the view is drawn again only when that changes. */
 export const useNeedsYou = <T>(select: (board: NeedsYouBoard) => T): T =>
