@@ -7,6 +7,9 @@ import {
   type PhoneCallPhoneMessage,
   PhoneCallPhoneMessageSchema,
   type PhoneCallRequest,
+  type PhoneCallSetupAction,
+  type PhoneCallSetupReply,
+  PhoneCallSetupReplySchema,
   type PhoneCallSignal,
   type PhoneCallStarted,
 } from "@mivo/shared/phone/protocol";
@@ -18,11 +21,14 @@ const ARCHIVE = join(import.meta.dirname, "../platform/voice-engine/release/call
 const HEARD_RATE = 16_000;
 const WAV_HEADER_BYTES = 44;
 
-interface PhoneOptions {
+interface PhoneSignIn {
   /** Where the relay answers. */
   readonly services: string;
   /** What it gave the phone at its sign-in. */
   readonly token: string;
+}
+
+interface PhoneOptions extends PhoneSignIn {
   /** What the caller says as soon as Mivo listens: one channel of 16 bits. */
   readonly recording: string;
   readonly chat: string;
@@ -54,22 +60,38 @@ async function downloadPackages(services: string): Promise<CallPackages> {
   }
 }
 
-/** Calls a coworker as the app on a phone does, with a recording as the caller's voice. */
-export async function callFromPhone(options: PhoneOptions): Promise<PhoneCall> {
-  const { services, token, recording, chat, mode = "brainstorm", onMessage = () => {} } = options;
+/** The way from a phone to the person's computer. */
+async function reachComputer({ services, token }: PhoneSignIn) {
   const address = services + PHONE_CALLS_PATH;
   const authorization = `Bearer ${token}`;
-  const send = async (request: PhoneCallRequest): Promise<Response> => {
+  const found = await fetch(address, { headers: { authorization } });
+  if (!found.ok) throw new Error("No computer answers");
+  const { runtime_id, instance_id } = PhoneCallPlaceSchema.parse(await found.json());
+  async function send(request: PhoneCallRequest): Promise<Response> {
     const response = await fetch(address, {
       ...{ method: "POST", body: JSON.stringify(request) },
       headers: { authorization, "content-type": "application/json" },
     });
-    if (!response.ok) throw new Error(`The relay answers a ${request.type} with status ${response.status}`);
-    return response;
-  };
-  const found = await fetch(address, { headers: { authorization } });
-  if (!found.ok) throw new Error("No computer answers");
-  const { runtime_id, instance_id } = PhoneCallPlaceSchema.parse(await found.json());
+    // A call that has ended takes no signals; its last message says why.
+    if (response.ok || (request.type === "signal" && response.status === 404)) return response;
+    throw new Error(`The relay answers a ${request.type} with status ${response.status}`);
+  }
+  return { place: { runtime_id, instance_id }, send };
+}
+
+/** What calls lack on the computer, after it did what the phone asks. */
+export async function setUpFromPhone(
+  phone: PhoneSignIn,
+  request: PhoneCallSetupAction,
+): Promise<PhoneCallSetupReply> {
+  const { place, send } = await reachComputer(phone);
+  return PhoneCallSetupReplySchema.parse(await (await send({ type: "setup", ...place, request })).json());
+}
+
+/** Calls a coworker as the app on a phone does, with a recording as the caller's voice. */
+export async function callFromPhone(options: PhoneOptions): Promise<PhoneCall> {
+  const { services, recording, chat, mode = "brainstorm", onMessage = () => {} } = options;
+  const { place, send } = await reachComputer(options);
 
   const wav = readFileSync(recording);
   const heard: Buffer[] = [];
@@ -103,7 +125,7 @@ export async function callFromPhone(options: PhoneOptions): Promise<PhoneCall> {
     onMessage(message);
   }
 
-  const response = await send({ type: "start", runtime_id, instance_id, chat_id: chat, mode });
+  const response = await send({ type: "start", ...place, chat_id: chat, mode });
   async function follow(): Promise<PhoneCallPhoneMessage | null> {
     let rest = "";
     let last: PhoneCallPhoneMessage | null = null;

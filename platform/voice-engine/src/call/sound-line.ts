@@ -4,6 +4,8 @@ import type { CallPackages } from "./packages";
 const PACKET_MS = 20;
 const CLOCK_RATE = 48_000;
 const PAYLOAD_TYPE = 111;
+/** Sound comes as fast as it is heard: without some of it in hand, each late piece would leave a gap. */
+const IN_HAND_MS = 120;
 /** Silent ones behind the last sound: a phone that gets none goes on with the last tone for a quarter second. */
 const LAST_PACKETS = 10;
 
@@ -75,10 +77,12 @@ export function openSoundLine({ webrtc, opus }: CallPackages, options: LineOptio
     say(pcm: Uint8Array): void {
       waiting = Buffer.concat([waiting, pcm]);
       if (timer) return;
-      due = performance.now();
       silentPackets = 0;
-      pump();
-      sent?.();
+      due = performance.now() + IN_HAND_MS;
+      timer = setTimeout(() => {
+        pump();
+        sent?.();
+      }, IN_HAND_MS);
     },
     async close(): Promise<void> {
       clearTimeout(timer);
