@@ -14,6 +14,7 @@ import {
 } from "@mivo/shared/marketplace/package";
 import { isPrivateExportPath } from "@mivo/shared/marketplace/private-files";
 import type { TarFile } from "@mivo/shared/values/tar";
+import { isLicence, MIT_LICENCE } from "./licence";
 
 /** What AI apps read by themselves in the folder they work in: settings that may start programs. */
 const APP_SETTINGS = /^(?:\..*|opencode\.jsonc?)$/i;
@@ -47,7 +48,7 @@ export interface ItemFile {
   readonly content: Uint8Array | null;
 }
 
-/** The files in an item's folder that may be published, by their paths. Links are not followed. */
+/** The files of an item that may be published, by their paths. Links are not followed. */
 export async function readItemFiles(folder: string, kind: ItemKind): Promise<readonly ItemFile[]> {
   async function list(below: string): Promise<string[]> {
     const entries = await readdir(join(folder, below), { withFileTypes: true });
@@ -59,9 +60,15 @@ export async function readItemFiles(folder: string, kind: ItemKind): Promise<rea
     });
     return (await Promise.all(lists)).flat();
   }
-  const files: ItemFile[] = [];
-  for (const path of (await list("")).sort()) files.push(await readItemFile(folder, path));
-  return files;
+  const paths = await list("");
+  const files = paths.some(isLicence) ? [] : [licenceFile()];
+  for (const path of paths) files.push(await readItemFile(folder, path));
+  return files.sort((one, other) => (one.file.path < other.file.path ? -1 : 1));
+}
+
+function licenceFile(): ItemFile {
+  const content = Buffer.from(MIT_LICENCE);
+  return { file: toExportFile({ path: "LICENSE", content }), content };
 }
 
 async function readItemFile(folder: string, path: string): Promise<ItemFile> {

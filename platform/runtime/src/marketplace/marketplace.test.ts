@@ -219,14 +219,17 @@ describe("publishing", () => {
     await request(await submission(), "published");
   });
 
-  it("publishes a trained task from its own folder", async () => {
+  it("publishes a trained task from its own folder, with the licence that it lacks", async () => {
     await addCoworker();
     const value = { ...envelope, coworker_id: "juni", project_id: null, skill: "pack", schedules: [] };
     await call("records_put", { collection: "trained_tasks", id: "task", value });
     const task = { kind: "skill", id: "task" } as const;
     const { files, metadata } = await request({ action: "preview", item: task }, "selection");
-    expect(files.map(({ path }) => path)).toEqual(["SKILL.md", "list.py"]);
+    expect(files.map(({ path }) => path)).toEqual(["LICENSE", "SKILL.md", "list.py"]);
     expect(metadata).toMatchObject({ title: "Pack", description: "Pack light.", skill: "pack", skills: [] });
+    const expected = files.map(({ text: _, ...snapshot }) => snapshot);
+    const paths = files.map(({ path }) => path);
+    await request({ action: "prepare", item: task, files: paths, expected, metadata }, "ready");
   });
 
   it.each<[string, string, Files, object]>([

@@ -46,11 +46,11 @@ interface FoundConnectorsBannerProps {
 }
 
 export function FoundConnectorsBanner({ count, onReview }: FoundConnectorsBannerProps) {
-  const { text, formatNumber } = useI18n();
+  const { text } = useI18n();
   return (
     <StatusStrip
       icon="sparkles"
-      title={text("connectors.found.banner", { count: formatNumber(count) })}
+      title={text("connectors.found.banner", { count })}
       action={{
         label: text("connectors.found.review"),
         track: "connectors.found.review",
