@@ -131,6 +131,15 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
       const edit = { account_version, id, if_version: version, definition, keys };
       return (await request({ kind: "edit", ...edit }))?.entry ?? null;
     },
+    /** The address that the connector is reached at from now on; its other settings stay. */
+    async editAddress(account_version: number, { id, version, definition }: ConnectorEntry, url: string) {
+      const { transport } = definition;
+      if (transport.type === "stdio") return null;
+      const { type, headers } = transport;
+      const moved = { ...definition, transport: { type, url, ...(headers && { headers }) } };
+      const edit = { account_version, id, if_version: version, definition: moved };
+      return (await request({ kind: "edit", ...edit }))?.entry ?? null;
+    },
     async remove(account_version: number, { id, version }: Pick<ConnectorEntry, "id" | "version">) {
       const reply = await request({ kind: "remove", id, if_version: version, account_version });
       if (reply?.deleted) noteChange();

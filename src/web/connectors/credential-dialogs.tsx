@@ -199,7 +199,7 @@ export function ConnectorConfirmDialog(props: ConnectorConfirmDialogProps) {
 }
 
 /** The secret in the clipboard; null where what it holds cannot be one. */
-async function readCredential(mode: CredentialMode): Promise<string | null> {
+export async function readCredential(mode: CredentialMode): Promise<string | null> {
   const value = await readClipboardText();
   if (!value) return null;
   // An address without a secret belongs into the plain form.

@@ -1,13 +1,13 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { useStore } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
 import { type ConnectorClient, useConnectorsClient } from "./client";
-import { ConnectorKeyDialog } from "./credential-dialogs";
 import { setConnectorReportPrompt, useConnectorReportPrompt } from "./left-out";
-import { connectorName, keyDialogTitle } from "./names";
+import { connectorName } from "./names";
 import { useReading } from "./reading";
-import { connectorAccountStatus, saveConnectorKey } from "./rows";
+import { connectorAccountStatus, connectorKey } from "./rows";
+import { SavedConnectorKeyDialog } from "./saved-key-dialog";
 import { ConnectorSignInDialog } from "./sign-in-dialog";
 
 async function readConnector(client: ConnectorClient, id: string) {
@@ -31,15 +31,13 @@ export function ConnectorFixForChat({ chatId, onFixed }: ConnectorFixForChatProp
   const prompt = useConnectorReportPrompt(chatId);
   const client = useConnectorsClient();
   const connectorId = prompt?.connectorId ?? "";
-  const [busy, setBusy] = useState(false);
   const read = (reader: ConnectorClient) => readConnector(reader, connectorId);
   const revision = useStore(client?.revision ?? NO_REVISION);
   const readKey = `${connectorId} ${revision}`;
   const { value, status } = useReading(prompt && client, readKey, read, "connectors.rows");
   const known = value?.row.entry.id === connectorId ? value : null;
-  const keys = Object.keys(known?.row.keys ?? {});
-  const key = keys.find((name) => known?.row.keys[name] === false) ?? keys[0];
-  const cannotHelp = status === "failed" || (known !== null && prompt?.mode === "key" && key === undefined);
+  const hasNoKey = known !== null && !known.row.missingAddress && connectorKey(known.row) === null;
+  const cannotHelp = status === "failed" || (prompt?.mode === "key" && hasNoKey);
   useEffect(() => {
     if (prompt && cannotHelp) closePrompt();
   }, [prompt, cannotHelp]);
@@ -59,23 +57,13 @@ export function ConnectorFixForChat({ chatId, onFixed }: ConnectorFixForChatProp
         onSaved={onFixed}
       />
     );
-  if (key === undefined) return null;
   return (
-    <ConnectorKeyDialog
-      // There may be a further one.
-      key={key}
-      title={keyDialogTitle(text("connectors.detail.addKey"), key, row.keys)}
-      keyName={key}
-      busy={busy}
-      failed={false}
+    <SavedConnectorKeyDialog
+      client={client}
+      row={row}
+      accountVersion={accountVersion}
       onClose={closePrompt}
-      onSave={async (name, pasted) => {
-        setBusy(true);
-        const isSaved = await saveConnectorKey(client, accountVersion, row.entry, name, pasted);
-        setBusy(false);
-        if (isSaved) onFixed();
-        return isSaved;
-      }}
+      onSaved={onFixed}
     />
   );
 }

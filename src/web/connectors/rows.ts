@@ -115,6 +115,19 @@ export const needsConnectorSignIn = ({
   !missingAddress &&
   Object.keys(keys).length === 0;
 
+/** The key that the person can add or replace: one that is missing comes first. */
+export function connectorKey({ keys }: Pick<ConnectorRow, "keys">): ConnectorKey | null {
+  const names = Object.keys(keys);
+  const missing = names.find((name) => keys[name] === false);
+  const name = missing ?? names[0];
+  return name === undefined ? null : { name, isMissing: missing !== undefined };
+}
+
+interface ConnectorKey {
+  readonly name: string;
+  readonly isMissing: boolean;
+}
+
 /** Saves a key that the person pasted here or, without a value, the one in the clipboard, which the page never sees. */
 export async function saveConnectorKey(
   client: ConnectorClient,
@@ -131,9 +144,34 @@ export async function saveConnectorKey(
           connector: { kind: "edit", account_version, id, if_version, definition },
         })
       : (await client.editKeys(account_version, entry, { [name]: value })) !== null;
-  if (!isSaved) return false;
-  const left = (await client.status(id))?.keys ?? {};
+  if (isSaved) await noteKeySaved(client, id);
+  return isSaved;
+}
+
+/** The same for an address that holds the key. */
+export async function saveConnectorAddress(
+  client: ConnectorClient,
+  account_version: number,
+  entry: ConnectorEntry,
+  value: string | null,
+): Promise<boolean> {
+  const { id, version: if_version, definition } = entry;
+  if (definition.transport.type === "stdio") return false;
+  const { type: transport, headers } = definition.transport;
+  const isSaved =
+    value === null
+      ? await client.clipboard({
+          ...{ kind: "save", source: "clipboard" },
+          target: { mode: "address", transport, ...(headers && { headers }) },
+          connector: { kind: "edit", account_version, id, if_version, definition },
+        })
+      : (await client.editAddress(account_version, entry, value)) !== null;
+  if (isSaved) await noteKeySaved(client, id);
+  return isSaved;
+}
+
+async function noteKeySaved(client: ConnectorClient, id: string): Promise<void> {
+  const { keys = {}, address_set } = (await client.status(id)) ?? {};
   client.noteChange();
-  if (!Object.values(left).includes(false)) noteConnectorFixed(id, "missing_key");
-  return true;
+  if (address_set !== false && !Object.values(keys).includes(false)) noteConnectorFixed(id, "missing_key");
 }

@@ -12,15 +12,16 @@ const row = (more: Partial<ConnectorRow>): ConnectorRow => ({
 });
 
 it.each<[Partial<ConnectorRow>, boolean, object]>([
-  [{ keys: { A: true, B: false } }, false, { key: "B", missingKey: "B", signIn: null }],
-  [{ keys: { A: true } }, false, { key: "A", signIn: null }],
+  [{ keys: { A: true, B: false } }, false, { key: "missing", signIn: null }],
+  [{ keys: { A: true } }, false, { key: "saved", signIn: null }],
+  [{ missingAddress: true }, false, { key: "missing" }],
   [{ signIn: "signed_out" }, false, { signIn: "needed", signInFailed: false }],
   [{ signIn: "signed_out" }, true, { signIn: "needed", signInFailed: true }],
   [{ signIn: "expired" }, true, { signIn: "expired", signInFailed: true }],
   // It has worked since.
   [{ signIn: "signed_in" }, true, { signIn: "signedIn", signInFailed: false }],
   // Who has a key needs no sign-in.
-  [{ signIn: "signed_out", keys: { A: true } }, false, { key: "A", signIn: null }],
+  [{ signIn: "signed_out", keys: { A: true } }, false, { key: "saved", signIn: null }],
 ])("tells what a connector needs: %j, sign-in failed: %s", (more, hasFailed, expected) => {
   expect(connectorAccountState(row(more), hasFailed)).toMatchObject(expected);
 });

@@ -9,26 +9,29 @@ import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
 import { type ConnectorClient, useFailedConnectorSignIns } from "../client";
 import { connectorSignInRowKey } from "../names";
-import { type ConnectorRow, needsConnectorSignIn } from "../rows";
+import { type ConnectorRow, connectorKey, needsConnectorSignIn } from "../rows";
 import { connectorPackageLabel } from "../setup";
 
 /** What the connector needs of the person to be let in. */
 export interface AccountState {
-  /** The key that can be added or replaced. */
-  readonly key: string | undefined;
-  readonly missingKey: string | undefined;
+  /** Null where it has none. An address with a key in it can be missing too. */
+  readonly key: "saved" | "missing" | null;
   readonly signIn: "signedIn" | "expired" | "needed" | null;
   readonly signInFailed: boolean;
 }
 
 export function connectorAccountState(row: ConnectorRow, hasSignInFailed: boolean): AccountState {
-  const names = Object.keys(row.keys);
-  const missingKey = names.find((name) => row.keys[name] === false);
+  const key = connectorKey(row);
+  const isKeyMissing = row.missingAddress || key?.isMissing;
   const signIns = { signed_in: "signedIn", expired: "expired" } as const;
   const known = row.signIn === "signed_in" || row.signIn === "expired" ? signIns[row.signIn] : null;
   const signIn = needsConnectorSignIn(row) ? "needed" : known;
   const isWanted = signIn === "needed" || signIn === "expired";
-  return { key: missingKey ?? names[0], missingKey, signIn, signInFailed: hasSignInFailed && isWanted };
+  return {
+    key: isKeyMissing ? "missing" : key && "saved",
+    signIn,
+    signInFailed: hasSignInFailed && isWanted,
+  };
 }
 
 export const useAccountState = (client: ConnectorClient, row: ConnectorRow): AccountState =>
@@ -65,7 +68,7 @@ export function AccountBanners({ row, name, account, busy, onOpen }: AccountBann
           detail={text("connectors.detail.blockedPolicy", { app, name })}
         />
       )}
-      {account.missingKey !== undefined && (
+      {account.key === "missing" && (
         <Banner
           tone="error"
           icon="key"
@@ -124,16 +127,16 @@ export function ConnectorAside({ row, account, busy, onOpen, onSignOut }: Connec
         )}
       </AsideLine>
       {registry_package && <HiddenDetails value={connectorPackageLabel(registry_package, text)} />}
-      {account.key !== undefined && (
+      {account.key && (
         <div className="flex flex-col items-start gap-space-8">
           <AsideLine icon="key">
             {text(
-              account.missingKey
+              account.key === "missing"
                 ? "connectors.row.keyMissing"
                 : here("connectors.detail.keySaved", "connectors.detail.keySavedWeb"),
             )}
           </AsideLine>
-          {!account.missingKey && (
+          {account.key === "saved" && (
             <AsideButton track="connectors.detail.replaceKey" disabled={busy} onClick={() => onOpen("key")} />
           )}
         </div>

@@ -12,11 +12,11 @@ import { NavLink } from "../../ui/nav-link";
 import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
 import { BelowTitleBar } from "../../window/chrome";
 import { type ConnectorClient, useConnectorsClient, useRegistryAvatar } from "../client";
-import { ConnectorKeyDialog } from "../credential-dialogs";
 import { ConnectorRowTitle, RetryFailedLine } from "../display";
-import { browserToolName, connectorName, keyDialogTitle } from "../names";
+import { browserToolName, connectorName } from "../names";
 import { useReading } from "../reading";
-import { type ConnectorRow, connectorAccountStatus, saveConnectorKey } from "../rows";
+import { type ConnectorRow, connectorAccountStatus } from "../rows";
+import { SavedConnectorKeyDialog } from "../saved-key-dialog";
 import { useConnectorPlaces, useConnectorSwitches } from "../scopes";
 import { ConnectorSetupStatus, useConnectorSetup } from "../setup";
 import { ConnectorSignInDialog } from "../sign-in-dialog";
@@ -222,24 +222,15 @@ function ReadConnectorDetail(props: ReadConnectorDetailProps) {
           start="off"
         />
       </DetailColumns>
-      {open === "key" && account.key && (
-        <ConnectorKeyDialog
-          title={keyDialogTitle(
-            text(account.missingKey ? "connectors.detail.addKey" : "connectors.detail.replaceKey"),
-            account.key,
-            row.keys,
-          )}
-          keyName={account.key}
-          busy={busy}
-          failed={false}
+      {open === "key" && (
+        <SavedConnectorKeyDialog
+          client={client}
+          row={row}
+          accountVersion={accountVersion}
           onClose={closeDialog}
-          onSave={async (key, value) => {
-            const isSaved = await run(() => saveConnectorKey(client, accountVersion, entry, key, value));
-            if (isSaved) {
-              closeDialog();
-              readAgain();
-            }
-            return isSaved;
+          onSaved={() => {
+            closeDialog();
+            readAgain();
           }}
         />
       )}

@@ -4,7 +4,8 @@ export const EN_CONNECTORS = {
   "connectors.found.specificFolder":
     "Set up to run in a specific folder. In Mivo it runs in each chat’s folder, so it may not start.",
   "connectors.found.ignoredSettings": "Mivo doesn’t use these settings: {settings}",
-  "connectors.found.banner": "Mivo found {count, plural, one {# connector} other {# connectors}} in your AI apps.",
+  "connectors.found.banner":
+    "Mivo found {count, plural, one {# connector} other {# connectors}} in your AI apps.",
   "connectors.found.review": "Review",
   "connectors.found.title": "Found in your AI apps",
   "connectors.found.body":

@@ -7,7 +7,8 @@ export const NB_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.found.specificFolder":
     "Satt opp til å kjøre i en bestemt mappe. I Mivo kjører den i mappen til hver samtale, så det er ikke sikkert at den starter.",
   "connectors.found.ignoredSettings": "Mivo bruker ikke disse innstillingene: {settings}",
-  "connectors.found.banner": "Mivo fant {count, plural, one {# kobling} other {# koblinger}} i KI-appene dine.",
+  "connectors.found.banner":
+    "Mivo fant {count, plural, one {# kobling} other {# koblinger}} i KI-appene dine.",
   "connectors.found.review": "Se gjennom",
   "connectors.found.title": "Funnet i KI-appene dine",
   "connectors.found.body":

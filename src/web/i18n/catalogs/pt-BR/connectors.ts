@@ -7,7 +7,8 @@ export const PT_CONNECTORS: Translation<typeof EN_CONNECTORS> = {
   "connectors.found.specificFolder":
     "Configurado para rodar em uma pasta específica. No Mivo, ele roda na pasta de cada conversa, então pode não iniciar.",
   "connectors.found.ignoredSettings": "O Mivo não usa estas configurações: {settings}",
-  "connectors.found.banner": "O Mivo encontrou {count, plural, one {# conector} other {# conectores}} nos seus apps de IA.",
+  "connectors.found.banner":
+    "O Mivo encontrou {count, plural, one {# conector} other {# conectores}} nos seus apps de IA.",
   "connectors.found.review": "Revisar",
   "connectors.found.title": "Encontrados nos seus apps de IA",
   "connectors.found.body":
