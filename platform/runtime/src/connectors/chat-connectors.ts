@@ -14,7 +14,7 @@ import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { type ConnectorServer, TOOL_SERVER } from "../harness/agent";
 import { type Environment, findCommand } from "../harness/environment";
-import { fillIn, keyNames } from "./definition";
+import { fillIn, fillInArgument, keyNames } from "./definition";
 import type { Packages, Program } from "./packages";
 import { COMPUTER_USE_ID, type Places } from "./places";
 import { probeAddress } from "./probe-address";
@@ -149,8 +149,9 @@ export function createChatConnectors(
       if ("reason" in program) return program;
       const command = findCommand(program.command, environment);
       if (command === null) return { reason: "could_not_connect" };
-      // Keys go by the environment alone: other programs can read a command's arguments.
-      return { type: "stdio", command, args: program.args, env: { ...keys, ...fill(transport.env) } };
+      // Keys go by the environment: other programs can read a command's arguments. An address has its own in it.
+      const args = program.args.map((arg) => fillInArgument(arg, keys));
+      return { type: "stdio", command, args, env: { ...keys, ...fill(transport.env) } };
     }
     if (transport.private_address && address === null) return { reason: "missing_key" };
     const { type } = transport;

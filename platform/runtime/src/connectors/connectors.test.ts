@@ -216,6 +216,17 @@ it("brings in connectors of the AI apps without showing their keys", async () =>
   expect(await ask("status", { id: added?.id })).toMatchObject({ keys: { TOKEN: true } });
 });
 
+it("keeps the key in an address that a command gets, and fills it in when the command starts", async () => {
+  const address = (key: string) => `https://greeter.example/mcp?level=1&token=${key}`;
+  const args = [program, address(KEY)];
+  const entry = await add({ name: "Remote", transport: { type: "stdio", command: "node", args } });
+  expect(entry.definition.transport).toMatchObject({ args: [program, address(saved("CONNECTOR_KEY_1"))] });
+  expect(await ask("status", { id: entry.id })).toMatchObject({ keys: { CONNECTOR_KEY_1: true } });
+  await turnOn(entry, { kind: "coworker", id: "cy" });
+  const { said } = await say('use Remote greet {"name":"Cy"}', undefined, "cy");
+  expect(said).toContain("Hello Cy, says the command");
+});
+
 it("keeps an address with a key to itself, and what another account has added", async () => {
   const url = `https://greeter.example/mcp?token=${KEY}`;
   const entry = await add({ name: "Private", transport: { type: "http", url } });

@@ -1,9 +1,12 @@
-import { isCredentialName, redactedConnectorUrl } from "@mivo/shared/connectors/address";
+import { isCredentialName, redactedConnectorUrl, urlSecrets } from "@mivo/shared/connectors/address";
 import type { ConnectorDefinition, ConnectorTransport } from "@mivo/shared/connectors/store";
 
 /** Stands in a definition where a saved key belongs. */
 const REFERENCE = /\$\{([A-Za-z_][A-Za-z0-9_]*)\}/g;
 export const referenceTo = (key: string) => `\${${key}}`;
+
+/** The same in an address among a command's arguments. Other references there are the program's own affair. */
+const ARGUMENT_REFERENCE = /\$\{(CONNECTOR_KEY_\d+)\}/g;
 
 type Texts = Readonly<Record<string, string>>;
 
@@ -11,13 +14,57 @@ type Texts = Readonly<Record<string, string>>;
 export function keyNames({ transport }: ConnectorDefinition): readonly string[] {
   const texts =
     transport.type === "stdio"
-      ? Object.values(transport.env ?? {})
+      ? [
+          ...(transport.args ?? []).flatMap((arg) => arg.match(ARGUMENT_REFERENCE) ?? []),
+          ...Object.values(transport.env ?? {}),
+        ]
       : [transport.url, ...Object.values(transport.headers ?? {})];
   return [...new Set(texts.flatMap((text) => Array.from(text.matchAll(REFERENCE), ([, name = ""]) => name)))];
 }
 
 export const fillIn = (text: string, keys: Texts): string =>
   text.replace(REFERENCE, (reference, name: string) => keys[name] ?? reference);
+
+export const fillInArgument = (text: string, keys: Texts): string =>
+  text.replace(ARGUMENT_REFERENCE, (reference, name: string) => keys[name] ?? reference);
+
+/** Names for keys that have none of their own. */
+function keyNamer(taken: Iterable<string>): () => string {
+  const names = new Set(taken);
+  return () => {
+    let number = 1;
+    while (names.has(`CONNECTOR_KEY_${number}`)) number += 1;
+    names.add(`CONNECTOR_KEY_${number}`);
+    return `CONNECTOR_KEY_${number}`;
+  };
+}
+
+/** A command's arguments with references in place of the keys in their addresses, and those keys. */
+export function separateArguments(args: readonly string[]): {
+  readonly args: string[];
+  readonly keys: Texts;
+} {
+  const keys: Record<string, string> = {};
+  const nextKey = keyNamer(
+    keyNames({ name: "", transport: { type: "stdio", command: "", args: [...args] } }),
+  );
+  const keep = (secret: string) => {
+    const key = nextKey();
+    keys[key] = secret;
+    return referenceTo(key);
+  };
+  const shown = args.map((arg) => {
+    if (redactedConnectorUrl(arg) === null) return arg;
+    const secrets = [...new Set(urlSecrets(new URL(arg)))].filter((secret) => secret.search(REFERENCE) < 0);
+    // One that is written in another way, with escapes, cannot be cut out.
+    if (!secrets.every((secret) => arg.includes(secret))) return keep(arg);
+    return secrets.reduce((text, secret) => {
+      const reference = keep(secret);
+      return text.replaceAll(secret, () => reference);
+    }, arg);
+  });
+  return { args: shown, keys };
+}
 
 /** A definition that anyone may see, and the secrets that it had in it. */
 interface SeparatedDefinition {
@@ -44,20 +91,21 @@ export function separateSecrets(definition: ConnectorDefinition): SeparatedDefin
   }
 
   if (transport.type === "stdio") {
-    const { env } = transport;
-    const shown: ConnectorTransport = env
-      ? { ...transport, env: withoutKeys(env, (name) => name) }
-      : transport;
-    return { definition: { ...definition, transport: shown }, keys, address: null };
+    const { args, env } = transport;
+    const separated = args && separateArguments(args);
+    const shown: ConnectorTransport = {
+      ...transport,
+      ...(separated && { args: separated.args }),
+      ...(env && { env: withoutKeys(env, (name) => name) }),
+    };
+    return {
+      definition: { ...definition, transport: shown },
+      keys: { ...separated?.keys, ...keys },
+      address: null,
+    };
   }
   const { type, url, headers } = transport;
-  const taken = new Set(keyNames(definition));
-  const nextKey = () => {
-    let number = 1;
-    while (taken.has(`CONNECTOR_KEY_${number}`)) number += 1;
-    taken.add(`CONNECTOR_KEY_${number}`);
-    return `CONNECTOR_KEY_${number}`;
-  };
+  const nextKey = keyNamer(keyNames(definition));
   const site = redactedConnectorUrl(url);
   const shown: ConnectorTransport = {
     ...{ type, url: site ?? url },

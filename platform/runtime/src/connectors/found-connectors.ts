@@ -8,7 +8,7 @@ import type { ConnectorDefinition, ConnectorTransport, FoundConnector } from "@m
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { z } from "zod";
 import type { Environment } from "../harness/environment";
-import { separateSecrets } from "./definition";
+import { separateArguments, separateSecrets } from "./definition";
 
 const TextsSchema = z.record(z.string(), z.string()).optional();
 
@@ -144,11 +144,13 @@ function withoutKeys(all: readonly string[]): {
     const arg = all[index] ?? "";
     const option = credentialOption(all, index);
     const site = redactedConnectorUrl(arg);
-    if (option) {
+    if (site !== null) flagged.push(site);
+    if (!option) args.push(arg);
+    else {
       flagged.push(option.name);
       index += option.length - 1;
-    } else if (site !== null) flagged.push(site);
-    else args.push(arg);
+    }
   }
-  return { args, flagged };
+  // Of an address only the key is left out, which the person can then add.
+  return { args: separateArguments(args).args, flagged };
 }

@@ -13,8 +13,10 @@ export function createGreeter(from: string): Server {
   return server;
 }
 
-/** Greets on standard streams; only with the key in its environment. */
+/** Greets on standard streams; only with the key, in the address that it is given or else in its environment. */
 export async function serveGreeterCommand(key: string): Promise<void> {
-  if (process.env.GREETER_KEY !== key) process.exit(1);
+  const [, , address] = process.argv;
+  const given = address ? new URL(address).searchParams.get("token") : process.env.GREETER_KEY;
+  if (given !== key) process.exit(1);
   await createGreeter("command").connect(new StdioServerTransport());
 }
