@@ -254,17 +254,21 @@ const hasProxy = (environment: Environment) =>
  * The name under which an AI app knows the connector: a word, and no other's. Models take tools only with short
  * names in plain letters, and this becomes a part of each.
  */
-function serverName(name: string, others: readonly ConnectorServer[]): string {
-  const word =
+export function serverName(name: string, others: readonly Pick<ConnectorServer, "name">[]): string {
+  const given =
     name
       .replace(/[^A-Za-z0-9-]+/g, "_")
       .replace(/^_+|_+$/g, "")
       .slice(0, MAX_NAME_CHARACTERS) || "connector";
-  const isTaken = (candidate: string) =>
-    candidate === TOOL_SERVER ||
-    candidate === COMPUTER_SERVER ||
-    others.some((other) => other.name === candidate);
+  // Some apps join the names of server and tool: "mivo" with a tool "runtime_post" would pass for one of Mivo's own.
+  const word = [TOOL_SERVER, COMPUTER_SERVER].some((own) => beginsWith(own, given) || beginsWith(given, own))
+    ? `connector_${given}`
+    : given;
+  const isTaken = (candidate: string) => others.some((other) => other.name === candidate);
   let free = word;
   for (let number = 2; isTaken(free); number++) free = `${word}_${number}`;
   return free;
 }
+
+const beginsWith = (name: string, start: string): boolean =>
+  name.toLowerCase().startsWith(start.toLowerCase()) && /^(?:[-_]|$)/.test(name.slice(start.length));

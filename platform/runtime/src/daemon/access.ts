@@ -35,21 +35,34 @@ export interface Tokens {
   readonly elsewhere: string;
   callerOf(token: string): Caller | null;
   forSession(session: string): string;
+  /**
+   * With this an AI app can ask about the calls of its session, and do nothing else: apps name the address where they ask
+   * in arguments, which everybody on the computer can read.
+   */
+  forGate(session: string): string;
+  sessionAtGate(token: string): string | null;
 }
 
 /** A coworker's token names its session and is worth nothing for another, nor after this daemon has ended. */
 export function createTokens(appToken: string): Tokens {
   const derive = (name: string) => createHmac("sha256", appToken).update(name).digest("hex");
   const forSession = (session: string) => `${session}.${derive(session)}`;
+  const forGate = (session: string) => `${session}.${derive(`${session}.gate`)}`;
+  const sessionIn = (token: string, tokenFor: (session: string) => string): string | null => {
+    const session = token.slice(0, token.indexOf("."));
+    return session !== "" && secretsEqual(token, tokenFor(session)) ? session : null;
+  };
   const elsewhere = derive(".elsewhere");
   return {
     elsewhere,
     forSession,
+    forGate,
+    sessionAtGate: (token) => sessionIn(token, forGate),
     callerOf(token) {
       if (secretsEqual(token, appToken)) return { session: null };
       if (secretsEqual(token, elsewhere)) return { session: null, isElsewhere: true };
-      const session = token.slice(0, token.indexOf("."));
-      return session !== "" && secretsEqual(token, forSession(session)) ? { session } : null;
+      const session = sessionIn(token, forSession);
+      return session === null ? null : { session };
     },
   };
 }

@@ -2,7 +2,7 @@ import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 
-/** The addresses under which AI apps ask, with the token of their session behind it. */
+/** The addresses under which AI apps ask, with a token of its own for each session behind it. */
 export const GATE_PATH = "/calls/";
 
 /** What the apps' hooks tell of a call. Claude Code runs the commands in a skill's text without a tool. */

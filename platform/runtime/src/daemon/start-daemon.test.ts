@@ -51,7 +51,8 @@ const INITIALIZE = {
 describe("the server", () => {
   it("admits the page and programs of this computer, with the token", async () => {
     const authorization = `Bearer ${daemon.token}`;
-    const coworker = `Bearer ${daemon.context.coworkerEndpoint("ses_1").token}`;
+    const { token, gate } = daemon.context.coworkerEndpoint("ses_1");
+    const coworker = `Bearer ${token}`;
     const cases: readonly [number, string, Record<string, string>][] = [
       [200, "/health", { authorization }],
       [200, "/health", { authorization, origin: "mivo://app" }],
@@ -63,6 +64,8 @@ describe("the server", () => {
       [401, "/health", { authorization: `${authorization}0` }],
       [401, "/mcp", { authorization: `${coworker.replace("ses_1", "ses_2")}` }],
       [403, "/health", { authorization: coworker }],
+      // The address where its AI app asks stands in the arguments of processes, for everybody to read.
+      [401, "/mcp", { authorization: `Bearer ${gate.split("/").at(-1)}` }],
       [404, "/mcp", { authorization, "mcp-session-id": "unknown" }],
       [404, "/nowhere", { authorization }],
       [404, "//", { authorization }],

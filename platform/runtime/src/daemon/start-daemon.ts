@@ -152,7 +152,8 @@ async function startLocked({
     environment: appEnvironment(environment),
     coworkerEndpoint(session: string) {
       const own = tokens.forSession(session);
-      return { url: `${url}/mcp`, token: own, screen: url + SCREEN_PATH, gate: url + GATE_PATH + own };
+      const gate = url + GATE_PATH + tokens.forGate(session);
+      return { url: `${url}/mcp`, token: own, screen: url + SCREEN_PATH, gate };
     },
   };
   // Sessions and AI apps use each other and the rest of the context, but only once the daemon has started.
@@ -215,8 +216,8 @@ async function startLocked({
       return;
     }
     if (pathname.startsWith(GATE_PATH) && request.method === "POST") {
-      const session = tokens.callerOf(pathname.slice(GATE_PATH.length))?.session;
-      if (!session) return end(401);
+      const session = tokens.sessionAtGate(pathname.slice(GATE_PATH.length));
+      if (session === null) return end(401);
       return end(200, await answerHook(context, session, await readJson(request, MAX_CALL_BYTES)));
     }
     const key = bearerToken(request);
@@ -253,7 +254,9 @@ async function startLocked({
 
   const server = createServer((request, response) => {
     answer(request, response).catch((error: unknown) => {
-      log("error", "A request failed", { path: pathOf(request), error: errorText(error) });
+      // What follows the first part of a path may be a key.
+      const path = pathOf(request).split("/", 2).join("/");
+      log("error", "A request failed", { path, error: errorText(error) });
       if (!response.headersSent) response.writeHead(500);
       response.end();
     });

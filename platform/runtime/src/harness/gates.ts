@@ -39,9 +39,13 @@ function placeFile({ folder }: Gate, name: string, text: string): string {
   return file;
 }
 
-/** Any other end than 0 and 2 would let the call run. */
+/**
+ * The same for every session, since apps read it from files that their sessions share. The environment has the address.
+ * Any other end than 0 and 2 would let the call run.
+ */
 const askCommand = (gate: Gate) =>
-  `"${process.execPath}" "${placeFile(gate, "ask.mjs", ASK_PROGRAM)}" ${gate.url} || { echo "Mivo refused" >&2; exit 2; }`;
+  `"${process.execPath}" "${placeFile(gate, "ask.mjs", ASK_PROGRAM)}" || { echo "Mivo refused" >&2; exit 2; }`;
+const addressFor = ({ url }: Gate) => ({ RUNTIME_GATE: url });
 
 /** Claude Code's way to name commands. */
 const DELETING = ["Bash(rm *)", "Bash(rmdir *)", "Bash(mv *)"];
@@ -76,7 +80,7 @@ export const codexGate: MakeGate = (gate) => {
     // Its maker searches the web without asking anyone here.
     ...(gate.keepsOffWeb && { web_search: "disabled" }),
   };
-  return { env: { CODEX_CONFIG: JSON.stringify(config) } };
+  return { env: { CODEX_CONFIG: JSON.stringify(config), ...addressFor(gate) } };
 };
 
 export const copilotGate: MakeGate = (gate) => {
@@ -88,7 +92,7 @@ export const copilotGate: MakeGate = (gate) => {
     JSON.stringify({ name: "mivo-limits", version: "1.0.0", hooks: "hooks.json" }),
   );
   placeFile(plugin, "hooks.json", JSON.stringify({ version: 1, hooks: { PreToolUse: [hook] } }));
-  return { args: ["--plugin-dir", plugin.folder] };
+  return { args: ["--plugin-dir", plugin.folder], env: addressFor(gate) };
 };
 
 export const openCodeGate: MakeGate = (gate, { OPENCODE_CONFIG_CONTENT = "{}" }) => {
@@ -97,7 +101,7 @@ export const openCodeGate: MakeGate = (gate, { OPENCODE_CONFIG_CONTENT = "{}" })
   return {
     env: {
       OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...config, plugin: [...(config.plugin ?? []), plugin] }),
-      RUNTIME_GATE: gate.url,
+      ...addressFor(gate),
     },
   };
 };

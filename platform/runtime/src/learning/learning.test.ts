@@ -4,10 +4,12 @@ import { join } from "node:path";
 import { parseLearnedChanges } from "@mivo/shared/coworkers/learned";
 import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
 import { chatDraftKey } from "@mivo/shared/records/draft";
+import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
+import { startHelper } from "../sessions/team";
 import { connectClient, type TestClient } from "../testing";
 import { whenToLearn } from "./due";
 
@@ -196,4 +198,19 @@ it("keeps nothing of a chat that is removed while its coworker learns from it", 
   const removal = { target: "chat", action: "remove", id: session_id, confirmed: true };
   expect(await call("app_lifecycle", removal)).toMatchObject({ state: "done" });
   expect(own()).toEqual([]);
+});
+
+it("holds its helpers to the limits of the chat that it learns from", async () => {
+  const policy = LimitPolicySchema.parse({ kind: "readFiles", read_paths: ["secret/"] });
+  const limit = { project_id: null, text: "Keep out of secret", mode: "enforced", policy };
+  const { records, sessions } = daemon.context;
+  records.put("hard_limits", "secret", { version: 1, ...owner, coworker_id: "ada", ...limit } as JsonValue);
+  const [review] = reviews();
+  if (!review) throw new Error("Nothing was learned from");
+  const { session_id, cwd } = review;
+  const helper = await startHelper(daemon.context, session_id, { prompt: "say Hello" });
+  for (const id of [session_id, helper.session_id]) {
+    const input = { file_path: join(cwd, "secret/plan.txt") };
+    expect(await sessions.checkCall(id, { id: null, tool: "Read", input, cwd })).toBe(limit.text);
+  }
 });

@@ -229,7 +229,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     spawn: (request, occasion) => spawn(request, occasion),
     async spawnHelper(parent, request) {
       const row = find(parent);
-      const place = store.workplaceOf(parent);
+      const place = store.limitsPlaceOf(parent);
       const app = EngineIdSchema.safeParse(request.harness);
       const obstacle = place && app.success ? context.limits.obstacleFor(place, app.data) : null;
       if (obstacle !== null) refuse("forbidden", obstacle);

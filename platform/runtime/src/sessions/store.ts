@@ -257,6 +257,14 @@ export function createSessionStore(database: Database, now: () => number) {
     return null;
   }
 
+  /** The place whose limits bind the session and its helpers. One that learns from a chat keeps to those of that chat. */
+  function limitsPlaceOf(id: string): ChatPlace | null {
+    const place = chatOf(id) ?? workplaceOf(sql.reviewed.get(id)?.session ?? "");
+    if (place) return place;
+    const parent = sql.session.get(id)?.parent_session_id ?? null;
+    return parent === null ? null : limitsPlaceOf(parent);
+  }
+
   const keepSendKey = (id: string, { key, text }: Outgoing) =>
     void sql.insertSendKey.run(id, key, hashOf(text));
 
@@ -313,9 +321,7 @@ export function createSessionStore(database: Database, now: () => number) {
     chatOf,
     /** The chat whose connectors the session has: a helper works for the chat that it came from. */
     workplaceOf,
-    /** The place whose limits bind the session. One that learns from a chat keeps to those of that chat. */
-    limitsPlaceOf: (id: string): ChatPlace | null =>
-      workplaceOf(id) ?? workplaceOf(sql.reviewed.get(id)?.session ?? ""),
+    limitsPlaceOf,
 
     askPathsOf,
 
