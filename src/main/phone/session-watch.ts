@@ -20,7 +20,7 @@ import {
   spokenStepText,
   type ToolCallEvent,
 } from "@mivo/shared/voice/chat-progress";
-import type { ProgressItem } from "@mivo/shared/voice/working-cues";
+import type { ProgressItem } from "@mivo/shared/voice/cues";
 import { WebSocket } from "ws";
 import { reportMainError } from "../process/errors";
 

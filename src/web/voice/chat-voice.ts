@@ -10,6 +10,7 @@ import {
   type VoiceRequest,
   voiceLocaleOf,
 } from "@mivo/shared/voice/contract";
+import type { SpeakText, SpeechResult } from "@mivo/shared/voice/conversation";
 import { type WorkingCuePhrases, workingCuePhrases } from "@mivo/shared/voice/cues";
 import { bridgeOf } from "../device/bridge";
 import { createPcmPlayer } from "./pcm-player";
@@ -21,9 +22,6 @@ export type ChatVoiceRecovery =
   /** The chosen voice is missing; with "download" all of the language are. */
   | { readonly kind: "missing" | "download"; readonly locale: VoiceLocale; readonly voice: VoiceId }
   | { readonly kind: "stopped"; readonly retry: () => void };
-
-export type SpeechResult = VoiceReply | { readonly ok: false; readonly error: "missing-model" };
-export type SpeakText = (text: string) => Promise<SpeechResult>;
 
 interface Utterance {
   readonly id: string;

@@ -3,7 +3,7 @@ import type { SessionStatus } from "../runtime/protocol/status";
 import { parseMcpToolName, type ToolActivity, toolActivity, toolKind } from "../tools/classify";
 import type { ToolKind } from "../tools/tables";
 import type { BrainstormLoop } from "./conversation";
-import type { ProgressStep } from "./working-cues";
+import type { ProgressStep } from "./cues";
 
 // What a chat does, as far as a call with its coworker has to know.
 

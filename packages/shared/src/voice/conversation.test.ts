@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { type BrainstormCollaborators, createBrainstormLoop, type SpeechResult } from "./conversation";
-import type { ProgressItem } from "./working-cues";
+import type { ProgressItem } from "./cues";
 
 const FRAME = 512;
 const SILENT_FRAMES = 47;

@@ -3,10 +3,7 @@ import type { CallFailureData } from "../report/breadcrumbs";
 import { type HandledReporter, reportHandledError } from "../report/handled";
 import { createExternalStore, type ExternalStore } from "../stores/external-store";
 import { type VoiceLocale, type VoiceReply, voiceLocaleOf } from "./contract";
-import { SPECTRUM_FLOOR, type Spectrum } from "./spectrum";
-import { replyLocale, speakableSentences } from "./spoken-text";
 import {
-  type CuePhrases,
   type CueState,
   createStillPhrasePicker,
   cueReadyAt,
@@ -18,7 +15,10 @@ import {
   progressCueText,
   STILL_CUE_LIMIT,
   untoldProgress,
-} from "./working-cues";
+  type WorkingCuePhrases,
+} from "./cues";
+import { SPECTRUM_FLOOR, type Spectrum } from "./spectrum";
+import { replyLocale, speakableSentences } from "./spoken-text";
 
 // One spoken conversation with a coworker, on the computer or from a phone. Each step that has waited looks whether the
 // call, the capture or the reply for which it began is still the current one, and does nothing if not.
@@ -89,7 +89,10 @@ export interface BrainstormCollaborators {
   readonly dictate?: (text: string) => void;
   readonly prepareVoice: (locale: VoiceLocale) => SpeakText;
   readonly cancelVoice: () => void;
-  readonly prepareCues: (locale: VoiceLocale, helper: boolean) => CuePhrases & { readonly speak: SpeakText };
+  readonly prepareCues: (
+    locale: VoiceLocale,
+    helper: boolean,
+  ) => WorkingCuePhrases & { readonly speak: SpeakText };
   readonly helperWorking?: () => boolean;
   /** The coworker cannot go on without an answer, so nobody is told that it works. */
   readonly waitsForPerson?: () => boolean;

@@ -7,7 +7,7 @@ import {
   pendingToolCalls,
   spokenStepText,
 } from "@mivo/shared/voice/chat-progress";
-import type { ProgressItem } from "@mivo/shared/voice/working-cues";
+import type { ProgressItem } from "@mivo/shared/voice/cues";
 import { findChat } from "../../../stores/records";
 import { getSessionEvents, isCopiedEvent } from "../../../stores/session-events";
 import {
