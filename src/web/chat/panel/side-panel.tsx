@@ -45,6 +45,8 @@ export function ChatSidePanel({ panel, views, details, tasks }: ChatSidePanelPro
     );
   const selected = state.tabs.find(({ id }) => id === state.selected);
   if (!panel.visible || !selected) return null;
+  // A finger has no use for the strip of the chat that would be left beside a view.
+  const isWhole = isPhone || (panel.tablet && selected.kind === "view");
   const tabs = state.tabs.map((tab) => ({
     ...tab,
     title: tab.title ?? (tab.kind === "details" ? details : tasks).title,
@@ -52,7 +54,7 @@ export function ChatSidePanel({ panel, views, details, tasks }: ChatSidePanelPro
   return (
     <SidePanelFrame
       panel={panel}
-      fullWidth={isPhone}
+      fullWidth={isWhole}
       widened={widened}
       label={selected.title ?? (selected.kind === "details" ? details.title : tasks.label)}
       header={
@@ -60,7 +62,7 @@ export function ChatSidePanel({ panel, views, details, tasks }: ChatSidePanelPro
           ref={header}
           className="flex h-header-phone shrink-0 items-center gap-space-4 border-subtle border-b px-space-8"
         >
-          <PanelHeader panel={panel} views={views} tabs={tabs} canWiden={!isPhone} />
+          <PanelHeader panel={panel} views={views} tabs={tabs} canWiden={!isWhole} />
         </div>
       }
     >

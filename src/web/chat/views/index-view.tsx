@@ -5,6 +5,7 @@ import type { RecordRow } from "../../stores/records";
 import { parseMarkdown } from "../markdown/parse";
 import { type CardsOfMessage, MessageCardsContext } from "../transcript/message-cards";
 import type { TranscriptTurn } from "../transcript/model/model";
+import { mayHold } from "../transcript/model/session-turns";
 import { useOpenParts } from "../transcript/parts";
 import type { ParticipantReply } from "../transcript/thread-team/lists";
 import { ViewCardGroup } from "./cards";
@@ -148,6 +149,7 @@ function linksOf(written: Written, source: Omit<ViewLinkSource, "seq">): readonl
     const { sessionId, seq, text } = written;
     return linksIn(text, { ...source, sessionId, seq });
   }
+  if (!mayHold(written, LINK_TO_FILE)) return [];
   const { items, origin } = written;
   const place = { ...source, ...(origin && { sessionId: origin.sessionId }) };
   return items.flatMap((item) =>

@@ -136,6 +136,7 @@ export function createSessionBuilder(segmentId: string | null) {
           contentOf(parse(), own, !showsReplies && firstRelayedMessage(events) !== undefined, key),
         ),
       );
+      turnEvents.set(turn, events);
       memory.turns.set(key, { events, sources, parse, facts, parts, turn });
       return turn;
     }
@@ -201,6 +202,12 @@ export function createSessionBuilder(segmentId: string | null) {
 
   return { read, build };
 }
+
+const turnEvents = new WeakMap<TranscriptTurn, readonly SessionEvent[]>();
+
+/** Whether the coworker may have written this in the turn. Asking costs far less than reading the turn's items. */
+export const mayHold = (turn: TranscriptTurn, words: RegExp): boolean =>
+  turnEvents.get(turn)?.some((event) => event.type === "text" && words.test(event.payload.text)) ?? true;
 
 /** Computes when first called, and once. */
 function lazily<Value>(compute: () => Value): () => Value {
