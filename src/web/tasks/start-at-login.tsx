@@ -1,3 +1,4 @@
+import type { ConnectionResult } from "@mivo/shared/bridge/contract";
 import { windowRequests } from "@mivo/shared/bridge/requests/window";
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import type { Settings } from "@mivo/shared/records/settings";
@@ -6,8 +7,10 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo, useRef } from "react";
 import { askBridge, bridgeOf, featureOff } from "../device/bridge";
+import { isConnection } from "../device/connection";
 import { useStore, useStoreSelector } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
+import { getConnectionResult, useConnectionResult } from "../stores/connection";
 import { onAppDataReset } from "../stores/lifecycle";
 import { useTablesLoaded } from "../stores/loaded";
 import { saveRecord } from "../stores/record-write";
@@ -40,30 +43,39 @@ export function useLoginItemSync(): void {
   }, [isKnown, openAtLogin]);
 }
 
-const isOffered = createExternalStore(false);
-onAppDataReset(() => isOffered.set(false));
-const offer = () => isOffered.set(true);
+/** The computer that tasks run on, where the page is shown elsewhere; null on the computer itself. */
+function remoteComputer(connection: ConnectionResult | null) {
+  return featureOff("loginItem") && isConnection(connection) ? (connection.computer ?? null) : null;
+}
+
+/** For which computer the person is asked; null while they are not. */
+const offerStore = createExternalStore<{ readonly computerId: string | undefined } | null>(null);
+onAppDataReset(() => offerStore.set(null));
+const offer = () => offerStore.set({ computerId: remoteComputer(getConnectionResult())?.id });
 
 /** Asks the person whether Mivo shall start at login; null where there is nothing to ask. */
 export function useLoginPromptTrigger(): (() => void) | null {
   const { start_at_login } = useSettings();
   const readOnly = useReadOnly();
-  return start_at_login || readOnly || featureOff("loginItem") ? null : offer;
+  return start_at_login || readOnly ? null : offer;
 }
 
 export function StartAtLoginPrompt() {
   const { text } = useI18n();
-  const isOpen = useStore(isOffered);
-  const canAsk = useLoginPromptTrigger() !== null;
+  const offered = useStore(offerStore);
+  const remote = remoteComputer(useConnectionResult());
+  const canAsk = useLoginPromptTrigger() !== null && offered?.computerId === remote?.id;
   useEffect(() => {
-    if (!canAsk) isOffered.set(false);
+    if (!canAsk) offerStore.set(null);
   }, [canAsk]);
-  const close = () => isOffered.set(false);
+  const close = () => offerStore.set(null);
+  const values = { computer: remote?.name ?? "" };
+  const isRemote = featureOff("loginItem");
   return (
     <ConfirmDialog
-      open={isOpen && canAsk}
-      title={text("skills.login.title")}
-      body={text("skills.login.body")}
+      open={offered !== null && canAsk}
+      title={isRemote ? text("skills.login.remoteTitle", values) : text("skills.login.title")}
+      body={isRemote ? text("skills.login.remoteBody", values) : text("skills.login.body")}
       cancelLabel={text("skills.login.decline")}
       cancelTrack="skills.login.decline"
       confirmLabel={text("skills.login.accept")}

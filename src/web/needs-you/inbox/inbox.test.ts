@@ -165,7 +165,12 @@ it("tells the coworker once, however often a to-do has to be closed", async () =
 });
 
 it.each([
-  ["its last words", [text("I look."), call("1"), result("1"), text("\n## Sold\nTwelve"), done], "Sold"],
+  [
+    "its last words",
+    [text("I look."), call("1"), result("1"), text("\n## Sold\nTwelve"), text("Bye"), done],
+    "Sold",
+  ],
+  ["what it said first of several things", [text("Sold twelve."), text("Bye"), done], "Sold twelve."],
   ["nothing where it only worked", [text("I look."), call("1"), result("1"), done], ""],
 ])("sums up a run by %s", (_, steps, summary) => {
   expect(runSummary(mergeEvents(EMPTY_LOG, eventsOf(steps)).log)).toBe(summary);

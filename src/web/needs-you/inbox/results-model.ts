@@ -66,7 +66,9 @@ const NOTHING = { said: "", summary: "" };
 const readSummary = logReducer(NOTHING, (before, event) => {
   switch (event.type) {
     case "text":
-      return { ...before, said: before.said + event.payload.text };
+      // What its helpers write is not for the person.
+      if (event.payload.parent_tool_use_id) return before;
+      return { ...before, said: `${before.said}\n\n${event.payload.text}` };
     case "tool_call":
       return { ...before, said: "" };
     case "done":
