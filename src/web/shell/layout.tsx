@@ -2,6 +2,7 @@ import { type ComponentProps, memo, Suspense, useEffect, useRef, useState } from
 import { AccountOfflineBar } from "../account/offline-bar";
 import { isAlphaBuild } from "../device/bridge";
 import { openOutside } from "../device/open-outside";
+import { useOutlasts } from "../hooks/outlasts";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useOfferedProject } from "../projects/reuse-offers";
 import { openFeedback, openReportDialog } from "../report/dialog-state";
@@ -33,6 +34,7 @@ import {
   AppDataScreen,
   RuntimeOutdatedScreen,
   RuntimeUnreachableScreen,
+  SplashScreen,
   StartingScreen,
 } from "./start-screens";
 import { UpdateCard } from "./updates";
@@ -65,12 +67,17 @@ function useSidebarState(): SidebarState {
   };
 }
 
+/** A start that takes longer is put into words; until then the window stays as it opened. */
+const QUIET_START_MS = 1000;
+
 /** All of the window while somebody is signed in. */
 export function MainLayout() {
   const route = useRoute();
   const screen = appScreen(useShellState());
   const sidebar = useSidebarState();
   const showsApp = useFirstScreenReady() && screen.kind === "app";
+  const isStarting = !showsApp && (screen.kind === "starting" || screen.kind === "app");
+  const isSlow = useOutlasts(isStarting, QUIET_START_MS);
   const notice = useRef<HTMLDivElement>(null);
   useKeptFocus(screen.kind, () => focusableElements(notice.current)[0]);
   useScreenKeyUsage(shellTitleKey(screen, route.name), route);
@@ -94,6 +101,8 @@ export function MainLayout() {
           overlay={sidebar.overlay}
           onToggle={sidebar.toggle}
         />
+      ) : isStarting && !isSlow ? (
+        <SplashScreen />
       ) : (
         <>
           <TitleBarDragArea platform={platform} />
