@@ -46,8 +46,8 @@ interface ToolsOpenerOptions {
 
 export type ToolsOpener = ReturnType<typeof createToolsOpener>;
 
-/** The client and its many schemas: the first screen is drawn without them. */
-const loadClient = () => guardLazyImport(() => import("@mivo/shared/runtime/calling/mcp-client"));
+/** The client and its many schemas. The page loads them while it learns who is signed in and where the Runtime is. */
+export const loadClient = () => guardLazyImport(() => import("@mivo/shared/runtime/calling/mcp-client"));
 
 /** Opens the tools of one connection at a time. */
 export function createToolsOpener(options: ToolsOpenerOptions) {
