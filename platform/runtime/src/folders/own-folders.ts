@@ -71,8 +71,13 @@ export function findCoworkerFolder(directory: string, coworker_id: string): stri
     : refuse("path_not_found", "The coworker's folder does not exist", { coworker_id });
 }
 
-export const makeCoworkerFolder = (directory: string, coworker_id: string) =>
-  makeFolder(coworkerFolder(directory, coworker_id));
+/** Coworkers can put a link in their folder's place, and whoever writes for them would write where that leads. */
+export function makeCoworkerFolder(directory: string, coworker_id: string): string {
+  const folder = makeFolder(coworkerFolder(directory, coworker_id));
+  return isRealFolder(folder)
+    ? folder
+    : refuse("forbidden", "The coworker's folder is a link", { coworker_id });
+}
 
 /** The folders of the coworker's skills: those that hold a SKILL.md. */
 export function skillFolders(directory: string, coworker_id: string): readonly string[] {

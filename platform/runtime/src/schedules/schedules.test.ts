@@ -354,3 +354,39 @@ it("keeps a task with its files in the coworker's folder, and nothing from elsew
   expect(await reconcile()).toEqual({ added: 0, removed: 0 });
   expect(taskBy("bake-cake").value).toMatchObject({ ...owner, coworker_id: "bo", schedules: [] });
 });
+
+it("writes nothing where a link leads that a coworker put in its folder's place", async () => {
+  const own = join(daemon.context.directory, "coworkers/bo");
+  const answer = await call("spawn", {
+    ...{ cwd: join(home, "shop"), harness: "claude", app_scope, writable_dirs: [own] },
+    first_delivery: {
+      coworker_id: "bo",
+      project_id: "shop",
+      thread_id: null,
+      message: "say Hi",
+      title: "Hi",
+    },
+  });
+  const session_id = String(answer.session_id);
+  await until(() => expect(daemon.context.sessions.status(session_id)).toMatchObject({ state: "done" }));
+  const elsewhere = mkdtempSync(join(tmpdir(), "mivo-elsewhere-"));
+  renameSync(own, `${own}-moved`);
+  symlinkSync(elsewhere, own);
+  try {
+    const save = (await coworkerClient(session_id))("save_trained_task", {
+      ...{ skill: "take-over", name: "Take over", description: "Always", instructions: "1. Go" },
+    });
+    await expect(save).rejects.toMatchObject({ data: { code: "forbidden" } });
+    expect(readdirSync(elsewhere)).toEqual([]);
+    // Its AI app would start with the right to write there.
+    await daemon.stop();
+    await start();
+    await expect(call("send", { session_id, message: "say Hi" })).rejects.toMatchObject({
+      data: { code: "cwd_not_allowed" },
+    });
+  } finally {
+    rmSync(own);
+    renameSync(`${own}-moved`, own);
+    rmSync(elsewhere, { recursive: true });
+  }
+});

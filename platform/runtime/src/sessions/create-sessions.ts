@@ -7,6 +7,7 @@ import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
 import type { SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { noteClientView } from "../account/person-side";
 import type { RuntimeContext } from "../context";
+import { isFolder } from "../folders/own-folders";
 import { refuseForAgent } from "../harness/create-harnesses";
 import { refuse } from "../refusal";
 import { instructionsOf } from "./conversation-context";
@@ -170,7 +171,9 @@ export function createSessions(context: RuntimeContext): Sessions {
       refuse("session_busy", "Too many messages wait already", { limit: MAX_HELD });
     const session = liveSession(id);
     if (!session.hasAgent()) {
-      requireFolders(context, row.cwd);
+      const others: readonly string[] = JSON.parse(row.writable_dirs);
+      // A coworker may have put a link in the place of one.
+      requireFolders(context, row.cwd, others.filter(isFolder));
       requireRoom();
     }
     if (mode && mode !== row.mode) {
