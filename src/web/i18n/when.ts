@@ -18,7 +18,10 @@ export function formatWhen(date: Date, now: Date, locale: Locale, formatLocale: 
   return formatDate(date, formatLocale);
 }
 
-const shortAges = keptPer((locale: Locale) => new Intl.RelativeTimeFormat(locale, { style: "narrow" }));
+/** The narrowest Norwegian form is a negative number, which nobody says. */
+const shortAges = keptPer(
+  (locale: Locale) => new Intl.RelativeTimeFormat(locale, { style: locale === "nb-NO" ? "short" : "narrow" }),
+);
 
 /** How long something has waited, in short; null for what is newer than a minute or older than a day. */
 export function formatShortAge(date: Date, now: Date, locale: Locale): string | null {

@@ -69,8 +69,16 @@ export async function giveAnswer(
     if (open) void giveAnswer(open, decision, instead);
   };
   const isClosed = code === "permission_not_found";
-  failureToasts.set(
-    mark,
-    showErrorToast(title, { detail, report: { code }, ...(!isClosed && { retry: again }) }),
-  );
+  const toast = showErrorToast(title, { detail, report: { code }, ...(!isClosed && { retry: again }) });
+  failureToasts.set(mark, toast);
+  if (!isClosed) dismissOnceSettled(mark, toast);
+}
+
+/** What nobody waits for any more needs no other try. */
+function dismissOnceSettled(mark: string, toast: number): void {
+  const stop = needsYouBoard.subscribe(() => {
+    if (findOpen(mark)) return;
+    stop();
+    dismissToast(toast);
+  });
 }
