@@ -141,6 +141,7 @@ it.each([
   ["mcp__cua-driver__click", { kind: "computer" }],
   ["mcp__mivo_runtime__spawn", { kind: "askHelper" }],
   ["mcp__mivo_runtime__records_list", null],
+  ["mcp__mivo_runtime__state_set", null],
   ["mcp__claude_ai_Gmail__send_email", { kind: "sendMessage" }],
   ["mcp__claude_ai_Gmail__search_threads", { kind: "app", app: "Gmail" }],
   ["mcp__notes__send_email", null],

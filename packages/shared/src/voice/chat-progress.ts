@@ -1,7 +1,7 @@
 import type { SessionEvent } from "../runtime/protocol/events";
 import type { SessionStatus } from "../runtime/protocol/status";
 import { parseMcpToolName, type ToolActivity, toolActivity, toolKind } from "../tools/classify";
-import type { ToolKind } from "../tools/tables";
+import type { RuntimeToolStep, ToolKind } from "../tools/tables";
 import type { BrainstormLoop } from "./conversation";
 import type { ProgressStep } from "./cues";
 
@@ -190,6 +190,9 @@ export const CONNECTOR_APP_NAMES: ReadonlyMap<string, string> = new Map([
   ["claude_ai_Google_Drive", "Google Drive"],
 ]);
 
+/** What a coworker does with the Runtime's tools without any helper. */
+const NO_HELPERS: ReadonlySet<RuntimeToolStep> = new Set(["proposed", "askedMivo", "other"]);
+
 /** How a tool call is put into spoken words; null where it is not worth any. */
 export function toolCueKind(kind: ToolKind, target: ToolActivity | null, tool = ""): ProgressStep | null {
   switch (target?.type) {
@@ -198,7 +201,7 @@ export function toolCueKind(kind: ToolKind, target: ToolActivity | null, tool = 
     case "helper":
       return { kind: "askHelper" };
     case "runtime":
-      return target.action === "other" ? null : { kind: "askHelper" };
+      return NO_HELPERS.has(target.action) ? null : { kind: "askHelper" };
     case "mcp": {
       const app = CONNECTOR_APP_NAMES.get(parseMcpToolName(tool)?.server ?? "");
       if (app === undefined) return null;
