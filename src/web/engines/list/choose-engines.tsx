@@ -32,8 +32,9 @@ export function ChooseEngines({ refresh = refreshHarnesses, onContinue }: Choose
           <h1 className="text-balance font-strong text-display">{text(copy.title)}</h1>
           <p className="text-pretty text-secondary">{text(copy.body)}</p>
         </div>
-        {phase === "detected" && (
-          <span className="shrink-0 phone:hidden">
+        {/* Its room is there from the start, so that the list does not move when the first app is found. */}
+        {(phase === "detected" || phase === "checking") && (
+          <span className={`shrink-0 phone:hidden ${phase === "checking" ? "invisible" : ""}`}>
             <MascotIllustration pose="trioTeam" size="sm" />
           </span>
         )}
