@@ -135,6 +135,30 @@ describe("the daemon", () => {
     expect((await connectDaemon()).key.length).toBe(0);
   });
 
+  it.runIf(process.platform === "linux")(
+    "asks the application about phone calls, with a secret that only it knows",
+    async () => {
+      const socket = join(root, "phone");
+      const secret = "5".repeat(64);
+      const phone_call = { desktop_running: true, dictation_ready: true, voice_ready: false };
+      const application = createServer((client) => {
+        client.once("data", (line) => {
+          const isKnown = JSON.parse(String(line)).secret === secret;
+          client.end(isKnown ? `${JSON.stringify({ type: "phone_call_readiness", phone_call })}\n` : "");
+        });
+      }).listen(socket);
+      const environment = { MIVO_PHONE_CALL_SOCKET: socket, MIVO_PHONE_CALL_SECRET: secret };
+      const { url, token } = json(await connectDaemon(environment));
+      const headers = { authorization: `Bearer ${token}` };
+      const answer = await fetch(`${url}/phone-calls`, { headers });
+      expect(await answer.json()).toMatchObject({ phone_call });
+      application.close();
+      // Coworkers can read the environment of every program of the person.
+      const { pid } = json(await mivo("daemon", "status", "--json"));
+      expect(await readFile(`/proc/${pid}/environ`, "utf8")).not.toContain(secret);
+    },
+  );
+
   it("says why it cannot start", async () => {
     await mkdir(directory, { recursive: true });
     await writeFile(join(directory, "store.db"), "no database");
