@@ -5,6 +5,7 @@ import {
   readFileSync,
   realpathSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { createRequire } from "node:module";
@@ -162,6 +163,26 @@ describe("a limit that was just written", () => {
     const standard = readFileSync(join(chat.daemon.context.directory, adr_path), "utf8");
     expect(standard).toContain("Never send mail to customers");
     expect(typesIn(await chat.say("run cat plain.txt"))).not.toContain("permission_request");
+  });
+
+  it("is worked out and written down beyond what its coworker has laid out for that", async () => {
+    const { directory, sessions } = chat.daemon.context;
+    const standards = join(directory, "coworkers/ada/adrs");
+    const own = join(home, "own.txt");
+    writeFileSync(own, "mine");
+    mkdirSync(standards, { recursive: true });
+    symlinkSync(own, join(standards, "hard-limit-trap.md"));
+    await chat.limit("trap", "Never send gifts to customers", null);
+    await vi.waitFor(async () =>
+      expect(await limitNow("trap")).toMatchObject({ compile: { state: "done" } }),
+    );
+    expect(readFileSync(own, "utf8")).toBe("mine");
+    // AI apps follow the instructions in the folder where they work.
+    const asked = sessions
+      .list({ open: false, limit: 100 })
+      .sessions.find(({ first_prompt }) => first_prompt?.startsWith("A person has set a rule"));
+    expect(asked?.cwd).toBe(join(directory, "scratch", asked?.session_id ?? ""));
+    expect(existsSync(asked?.cwd ?? "")).toBe(false);
   });
 
   it("is in force for a running chat once it is worked out", async () => {
