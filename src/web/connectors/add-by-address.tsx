@@ -173,6 +173,16 @@ function isConnectorAddress(text: string): boolean {
   return protocol === "https:" && username === "" && password === "";
 }
 
+/**
+ * The address after an edit of what the field shows. In place of a secret that is no address to go on from, unless the
+ * person is still typing at its end.
+ */
+export function editedAddress(before: string, edited: string): string {
+  const shown = redactedConnectorUrl(before);
+  if (shown === null) return edited;
+  return edited.startsWith(shown) ? before + edited.slice(shown.length) : "";
+}
+
 interface AddressFormProps {
   readonly typed: Typed;
   readonly busy: boolean;
@@ -255,8 +265,7 @@ function AddressForm({ typed, busy, failed, onChange, onClose, onConfirm }: Addr
             autoComplete="off"
             value={shownAddress ?? typed.address}
             disabled={busy}
-            // What is shown in place of a secret is no address to go on from.
-            onChange={(address) => onChange({ ...typed, address: shownAddress === null ? address : "" })}
+            onChange={(address) => onChange({ ...typed, address: editedAddress(typed.address, address) })}
           />
           <Note>{text("connectors.confirm.startsOff")}</Note>
         </>

@@ -1,6 +1,6 @@
 import type { ConnectorBuiltIn } from "@mivo/shared/connectors/store";
 import { BROWSER_EXTENSION } from "@mivo/shared/coworkers/instructions/fixed-blocks";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
 import { SETTINGS_HASH } from "../../router/hashes";
 import { navigate } from "../../router/router";
@@ -8,6 +8,7 @@ import { Avatar } from "../../ui/avatar";
 import { LINK_BUTTON_CLASSES } from "../../ui/button";
 import { ConfirmDialog } from "../../ui/dialog";
 import { EmptyState } from "../../ui/empty-state";
+import { useKeptFocus } from "../../ui/kept-focus";
 import { NavLink } from "../../ui/nav-link";
 import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
 import { BelowTitleBar } from "../../window/chrome";
@@ -164,6 +165,9 @@ function ReadConnectorDetail(props: ReadConnectorDetailProps) {
   const avatar = useRegistryAvatar(client, definition.registry_id);
   const account = useAccountState(client, row);
   const closeDialog = () => setOpen(null);
+  const heading = useRef<HTMLHeadingElement>(null);
+  // What the person has seen to goes, and with it the button that led there.
+  useKeptFocus(`${account.key} ${account.signIn}`, () => heading.current);
 
   /** Runs one change of the connector itself. */
   async function run(change: () => Promise<boolean>): Promise<boolean> {
@@ -190,6 +194,7 @@ function ReadConnectorDetail(props: ReadConnectorDetailProps) {
     <ConnectorPage name={name}>
       <PageHeader
         title={name}
+        heading={heading}
         icon={transport.type === "stdio" ? "monitor" : "globe"}
         avatar={avatar === null ? undefined : <Avatar size="header" initial="" picture={avatar} />}
       />

@@ -27,7 +27,7 @@ import type { RegistryList } from "./registry-browse";
 const COLUMNS =
   "grid gap-space-12 grid-cols-[repeat(auto-fill,minmax(max(var(--spacing-card-min),calc((100%-3*var(--spacing-space-12))/4)),1fr))]";
 const ESTIMATED_HEIGHT = 220;
-const OVERSCAN = 3;
+const OVERSCAN = 1;
 const INITIAL_RECT = { width: 960, height: 800 };
 /** How near to the end the person is when more is loaded. */
 const NEAR_END = "0px 0px 48px 0px";

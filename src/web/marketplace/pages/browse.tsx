@@ -136,7 +136,7 @@ export function MarketplaceBrowse({ listings, visible, onOpen }: MarketplaceBrow
 }
 
 /** A multiple of every number of columns that there may be, so that no row of a group stays open. */
-const GROUP_CARDS = 60;
+const GROUP_CARDS = 12;
 
 interface MarketplaceGridProps {
   readonly items: readonly ExactVersion[];
@@ -158,7 +158,7 @@ const MarketplaceGrid = memo(function MarketplaceGrid({ items, onOpen }: Marketp
 const MarketplaceCards = memo(
   function MarketplaceCards({ items, onOpen }: MarketplaceGridProps) {
     return (
-      <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,var(--spacing-aside)),1fr))] gap-space-16 [contain-intrinsic-size:auto_4000px] [content-visibility:auto]">
+      <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,var(--spacing-aside)),1fr))] gap-space-16 [contain-intrinsic-size:auto_1000px] [content-visibility:auto]">
         {items.map((item) => (
           <MarketplaceCard key={item.listing.listing_id} item={item} onOpen={onOpen} />
         ))}
