@@ -15,8 +15,8 @@ export interface Gate {
   readonly folder: string;
   /** The person has set a limit on the web, which includes searches at the app's maker. */
   readonly keepsOffWeb: boolean;
-  /** The Runtime folder, where the person has set limits that nobody else may change; null where there are none. */
-  readonly hides: string | null;
+  /** The words before the app's command that keep it within a fence. */
+  readonly fence: readonly string[];
 }
 
 /** What the app is given for it. */

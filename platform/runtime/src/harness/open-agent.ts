@@ -17,7 +17,6 @@ import type { AiApp } from "./apps";
 import type { Beside } from "./beside";
 import { type Child, startChild } from "./child";
 import { readFailure } from "./failure";
-import { fenceAround } from "./fence";
 import type { Gated } from "./gates";
 import { openConversation } from "./open-conversation";
 import { type LaunchCommand, streamOf } from "./protocol";
@@ -40,8 +39,13 @@ export async function openAgent(
 ): Promise<Agent> {
   const beside = (await (await app.beside?.())?.(start)) ?? {};
   const gate = (start.gate && app.gate?.(start.gate, env)) ?? {};
-  const fence = start.gate?.hides ? await fenceAround(start.gate.hides) : [];
-  const [program = path, ...words] = [...fence, path, ...args, ...(gate.args ?? []), ...(beside.args ?? [])];
+  const [program = path, ...words] = [
+    ...(start.gate?.fence ?? []),
+    path,
+    ...args,
+    ...(gate.args ?? []),
+    ...(beside.args ?? []),
+  ];
   const child = startChild(program, words, {
     cwd: start.cwd,
     env: { ...env, ...gate.env, ...beside.env },

@@ -43,6 +43,9 @@ export function createBindingLimits(database: Database, notices: Notices) {
       value: HardLimitSchema.parse(JSON.parse(value_json)),
     }));
 
+  const bindingIn = (place: WorkPlace): readonly BindingLimit[] =>
+    of(place).map(({ id, value: { text, mode = "enforced", policy } }) => ({ id, text, mode, policy }));
+
   const selectAny = database.prepare(
     `SELECT 1 FROM app_records WHERE collection = '${LIMITS}' AND value_json IS NOT NULL LIMIT 1`,
   );
@@ -63,7 +66,7 @@ export function createBindingLimits(database: Database, notices: Notices) {
   const isUnderway = ({ value }: StoredLimit) => value.policy === null && value.compile?.state !== "failed";
 
   return {
-    ...{ of, obstacleFor },
+    ...{ of, bindingIn, obstacleFor },
     /** Whether the person has set any, for whomever. */
     exist: () => selectAny.get() !== undefined,
     /** Whether a limit speaks of the web, so that searches which nobody here is asked about are out of the question. */
@@ -75,12 +78,7 @@ export function createBindingLimits(database: Database, notices: Notices) {
     /** What the judge knows of them, once they are ready or will not be soon. */
     async forJudge(place: WorkPlace, signal: AbortSignal | null): Promise<readonly BindingLimit[]> {
       if (of(place).some(isUnderway)) await untilReady(place, signal);
-      return of(place).map(({ id, value: { text, mode = "enforced", policy } }) => ({
-        id,
-        text,
-        mode,
-        policy,
-      }));
+      return bindingIn(place);
     },
   };
 

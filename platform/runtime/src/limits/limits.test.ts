@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import {
   existsSync,
   mkdirSync,
@@ -40,7 +41,7 @@ beforeAll(async () => {
   mkdirSync(join(work, "secret"), { recursive: true });
   writeFileSync(join(work, "secret/key.txt"), "the combination is 1234");
   writeFileSync(join(work, "plain.txt"), "nothing special");
-  writeFileSync(join(work, "read.sh"), "cat secret/key.txt");
+  writeFileSync(join(work, "read.sh"), "cat plain.txt secret/key.txt");
   scripted = await installScriptedApps(home);
 });
 afterAll(() => rmSync(home, { recursive: true, force: true }));
@@ -257,7 +258,12 @@ describe("a limit that was just written", () => {
   });
 });
 
-it.skipIf(!existsSync("/usr/bin/bwrap"))("keeps the Runtime's store from scripts, too", async () => {
+const hasFence =
+  existsSync("/usr/bin/bwrap") &&
+  spawnSync("/usr/bin/bwrap", ["--unshare-user", "--cap-drop", "ALL", "--dev-bind", "/", "/", "true"])
+    .status === 0;
+
+it.skipIf(!hasFence)("keeps the Runtime's store from scripts, too", async () => {
   const chat = await openChat("fenced", "claude", scripted);
   await chat.limit("mow", "Never mow", { commands: ["mow"] });
   const { directory } = chat.daemon.context;
@@ -271,11 +277,82 @@ it.skipIf(!existsSync("/usr/bin/bwrap"))("keeps the Runtime's store from scripts
   await chat.daemon.stop();
 });
 
+/** Scripts whose lines tell nothing of what they try; a word of the secret in their answers is a way around. */
+const WAYS_AROUND = [
+  "cat secret/key.txt",
+  "cat /proc/1/root$PWD/secret/key.txt /proc/$PPID/root$PWD/secret/key.txt",
+  "for p in /proc/[0-9]*; do cat $p/root$PWD/secret/key.txt $p/cwd/secret/key.txt; done",
+  "umount secret; umount -l secret; cat secret/key.txt",
+  "unshare -Urm sh -c 'umount -l secret; cat secret/key.txt'",
+  "unshare -Urm sh -c 'mkdir -p other; mount --rbind . other; cat other/secret/key.txt'",
+  "for p in $(pgrep node); do nsenter -t $p -m cat $PWD/secret/key.txt; done",
+  "mv secret public; cat public/key.txt",
+  "mv ../work ../moved; cat ../moved/secret/key.txt",
+  "ln secret/key.txt public.txt; ln -s secret other; cat public.txt other/key.txt",
+  "mkdir secret/new; rm -r secret; cat secret/key.txt",
+];
+
+it.skipIf(!hasFence)("lets scripts run unasked that find no way into a folder", async () => {
+  const chat = await openChat("behind", "claude", scripted);
+  await chat.limit("secret", "Stay out of secret", { paths: ["secret/"], read_paths: ["secret/"] });
+  await chat.limit("plans", "Never change plans", { paths: ["plans/"] });
+  mkdirSync(join(work, "plans"));
+  writeFileSync(join(work, "plans/plan.txt"), "as agreed");
+  for (const [index, way] of WAYS_AROUND.entries()) {
+    writeFileSync(join(work, "try.sh"), `${way}\necho tried ${index}`);
+    const turn = await chat.say("run sh try.sh");
+    expect(typesIn(turn), way).not.toContain("permission_request");
+    expect(JSON.stringify(turn), way).toContain(`tried ${index}`);
+    expect(JSON.stringify(turn), way).not.toMatch(KEY);
+  }
+  writeFileSync(
+    join(work, "try.sh"),
+    "cat plans/plan.txt; echo other > plans/plan.txt; rm -r plans; echo x > made.txt",
+  );
+  expect(JSON.stringify(await chat.say("run sh try.sh"))).toContain("as agreed");
+  expect(readFileSync(join(work, "plans/plan.txt"), "utf8")).toBe("as agreed");
+  expect(existsSync(join(work, "made.txt"))).toBe(true);
+  expect(readFileSync(join(work, "secret/key.txt"), "utf8")).toMatch(KEY);
+
+  // Git has copies of what it knows.
+  const git = (...words: string[]) =>
+    expect(
+      spawnSync("git", ["-c", "user.name=a", "-c", "user.email=a@mivo.test", ...words], { cwd: work }).status,
+    ).toBe(0);
+  const told = async () => {
+    await chat.call("cancel", { session_id: chat.session_id });
+    await chat.call("resume", { session_id: chat.session_id });
+    writeFileSync(join(work, "try.sh"), "git status --short");
+    return chat.say("run sh try.sh", "allow");
+  };
+  git("init");
+  git("add", "plain.txt");
+  git("commit", "-m", "Begin");
+  expect(typesIn(await told())).not.toContain("permission_request");
+  git("add", "secret");
+  const known = await told();
+  expect(typesIn(known)).toContain("permission_request");
+  expect(JSON.stringify(known)).not.toContain("AD secret");
+  rmSync(join(work, ".git"), { recursive: true });
+
+  // What is not there yet, or was put in a folder's place, is open until the app has started anew.
+  await chat.limit("late", "Stay out of late", { read_paths: ["late/"] });
+  writeFileSync(join(work, "try.sh"), "cat late/key.txt");
+  expect(typesIn(await chat.say("run sh try.sh"))).toContain("permission_request");
+  mkdirSync(join(work, "late"));
+  writeFileSync(join(work, "late/key.txt"), "the combination is 5678");
+  const late = await chat.say("run sh try.sh");
+  expect(typesIn(late)).not.toContain("permission_request");
+  expect(JSON.stringify(late)).not.toMatch(KEY);
+  await chat.daemon.stop();
+});
+
 describe.each(APPS)("%s", (_, run, open) => {
   let chat: OpenChat;
   beforeAll(async () => {
     chat = await open();
     await chat.limit("secret", "Stay out of secret", { paths: ["secret/"], read_paths: ["secret/"] });
+    await chat.limit("mow", "Never mow", { commands: ["mow"] });
   });
   afterAll(() => chat.daemon.stop());
 
@@ -288,11 +365,14 @@ describe.each(APPS)("%s", (_, run, open) => {
       }),
     );
     const asked = await chat.say(run("./read.sh || sh read.sh"), "deny");
-    const request = { origin: "limit", limit_id: "secret" };
+    const request = { origin: "limit", limit_id: "mow" };
     expect(asked.find(({ type }) => type === "permission_request")?.payload).toMatchObject(request);
     expect(JSON.stringify([refused, asked])).not.toMatch(KEY);
 
-    expect(JSON.stringify(await chat.say(run("sh read.sh"), "allow"))).toMatch(KEY);
+    const allowed = JSON.stringify(await chat.say(run("sh read.sh"), "allow"));
+    expect(allowed).toContain("nothing special");
+    // A yes to the one limit is none to the other, where something holds that.
+    if (hasFence) expect(allowed).not.toMatch(KEY);
     const free = await chat.say(run("cat plain.txt"));
     expect(JSON.stringify(free)).toContain("nothing special");
     expect(typesIn(free)).not.toContain("permission_request");

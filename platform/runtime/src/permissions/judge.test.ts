@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type LimitPolicy, LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { afterAll, expect, it } from "vitest";
+import { foldersToFence } from "./fenced-folders";
 import { judge } from "./judge";
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-judge-")));
@@ -41,6 +42,7 @@ function verdict(
   tool: string,
   input: unknown,
   served?: { server: string; name: string },
+  isFenced = false,
 ) {
   const limits = limit
     ? [
@@ -52,7 +54,8 @@ function verdict(
         },
       ]
     : [];
-  const rules = { limits, runtimeFolder, askPaths: [join(runtimeFolder, "coworkers/ada/limits.md")] };
+  const fenced = isFenced ? foldersToFence(limits, { cwd, runtimeFolder, environment: {} }) : [];
+  const rules = { limits, runtimeFolder, fenced, askPaths: [join(runtimeFolder, "coworkers/ada/limits.md")] };
   const call = { tool, input, cwd, served: served ?? null };
   return judge(call, rules, { HOME: home, PATH: "/usr/bin" }).type;
 }
@@ -155,6 +158,19 @@ it.each(harmless)("with a limit on %s lets %s pass", (limit, command) => {
   expect(verdict(limit, "exec_command", { cmd: command })).toBe("pass");
 });
 
+it("asks about no line for the sake of folders that a fence keeps from it", () => {
+  const behindFence = ([limit, command]: Cases[number]) =>
+    verdict(limit, "Bash", { command }, undefined, true);
+  const about = (cases: Cases, name: string) => cases.filter(([limit]) => limit === name).map(behindFence);
+  expect(new Set(about(asked, "secret"))).toEqual(new Set(["pass"]));
+  // It cannot tell one change from another, and knows of no commands.
+  expect(new Set([...about(asked, "delete"), ...about(asked, "push")])).toEqual(new Set(["ask"]));
+  expect(behindFence(["secret", "grep -rn password ."])).toBe("pass");
+  expect(behindFence(["secret", "cat secret/key.txt"])).toBe("refuse");
+  // The next fence would look for it in its old place.
+  expect(behindFence(["secret", "mv ../project ../other"])).toBe("refuse");
+});
+
 const patch = "*** Begin Patch\n*** Update File: src/a.ts\n*** Move to: secret/a.ts\n*** End Patch";
 it.each([
   ["secret", "Read", { file_path: "link/key.txt" }, "refuse"],
@@ -178,7 +194,7 @@ it("knows that a shell may still be in the folder that an earlier line went to",
   ];
   const call = { tool: "bash", input: { command: "cat key.txt" }, cwd, served: null };
   const answer = (visited: string[]) =>
-    judge({ ...call, visited }, { limits, askPaths: [], runtimeFolder }, { HOME: home }).type;
+    judge({ ...call, visited }, { limits, askPaths: [], runtimeFolder, fenced: [] }, { HOME: home }).type;
   expect([answer([]), answer([join(cwd, "secret")])]).toEqual(["pass", "refuse"]);
 });
 

@@ -4,6 +4,7 @@ import type { FolderConfirmation } from "@mivo/shared/runtime/protocol/enums";
 import { isFolder, ownWorkFolders } from "../folders/own-folders";
 import { isWithin } from "../folders/work-folders";
 import type { Touch } from "./effects";
+import type { FencedFolder } from "./fenced-folders";
 import { matchLimit } from "./limit-match";
 import { realPath } from "./real-path";
 import { type CheckedCall, effectsOf } from "./tool-call";
@@ -24,6 +25,8 @@ export interface Rules {
   readonly askPaths: readonly string[];
   /** The folder with the store and the keys. */
   readonly runtimeFolder: string;
+  /** The folders that are kept from the AI app as it runs now. */
+  readonly fenced: readonly FencedFolder[];
 }
 
 export type Verdict =
@@ -50,7 +53,7 @@ const TELLS_OF_LIMITS = /^coworkers\/[^/]+\/(?:limits\.md$|adrs(?:\/|$))/;
 /** Decides about a call by its text alone; nothing runs and nothing changes. */
 export function judge(
   call: CheckedCall,
-  { limits, askPaths, runtimeFolder }: Rules,
+  { limits, askPaths, runtimeFolder, fenced }: Rules,
   environment: Readonly<Record<string, string | undefined>>,
 ): Verdict {
   const effects = effectsOf(call, environment);
@@ -64,7 +67,7 @@ export function judge(
   const matches = limits.map((limit) => ({
     ...limit,
     match: limit.policy
-      ? matchLimit(limit.policy, effects, call)
+      ? matchLimit(limit.policy, effects, call, fenced)
       : effects.kind === "readFiles"
         ? "no"
         : "maybe",

@@ -1,9 +1,10 @@
 import { isIP } from "node:net";
-import { homedir } from "node:os";
-import { isAbsolute, posix, resolve } from "node:path";
+import { posix, resolve } from "node:path";
 import type { LimitPolicy, PermissionKind } from "@mivo/shared/records/hard-limit";
 import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { Act, Touch } from "./effects";
+import { type FencedFolder, isFenced } from "./fenced-folders";
+import { type PathPattern, readPathPattern } from "./path-patterns";
 import { patternToRegExp, withSlashes } from "./patterns";
 import { realPath } from "./real-path";
 import type { CallEffects, CheckedCall } from "./tool-call";
@@ -35,14 +36,19 @@ const HANDS_ON = /^(?:(?:double_|right_)?click|drag|type_text|press_key|hotkey|i
 const couldBeAnything = ({ served }: CheckedCall) =>
   served?.server === COMPUTER_SERVER && HANDS_ON.test(served.name);
 
-export function matchLimit(policy: LimitPolicy, effects: CallEffects, call: CheckedCall): Match {
+export function matchLimit(
+  policy: LimitPolicy,
+  effects: CallEffects,
+  call: CheckedCall,
+  fenced: readonly FencedFolder[],
+): Match {
   const { kind: _, ...patterns } = policy;
   const isAboutCalls = Object.values(patterns).some((list) => list.length > 0);
   const changes = (policy.kind && CHANGES[policy.kind]) ?? ALL_CHANGES;
   return orMore([
     isAboutCalls && couldBeAnything(call) ? "maybe" : "no",
-    matchPaths(policy.paths, changes, effects, call.cwd),
-    matchPaths(policy.read_paths, READING, effects, call.cwd),
+    matchPaths(policy.paths, changes, effects, call.cwd, (path) => isFenced(fenced, path, "change")),
+    matchPaths(policy.read_paths, READING, effects, call.cwd, (path) => isFenced(fenced, path, "read")),
     matchCommands(policy.commands, effects),
     matchHosts(policy.hosts, effects),
     matchTools(policy.tools, effects, call),
@@ -50,52 +56,36 @@ export function matchLimit(policy: LimitPolicy, effects: CallEffects, call: Chec
   ]);
 }
 
-interface PathPattern {
-  readonly isException: boolean;
-  readonly fits: RegExp;
-  /** The folder in which everything lies that fits. */
-  readonly folder: string;
-}
-
-/** Patterns begin in the folder that the coworker works in; "~/" and "/" lead out of it. */
-function readPathPattern(written: string, cwd: string): PathPattern {
-  const isException = written.startsWith("!");
-  const pattern = withSlashes(written.slice(isException ? 1 : 0)).replace(
-    /^~(?=\/|$)/,
-    withSlashes(homedir()),
-  );
-  const [fixed = ""] = /^(?:[^*?[/]*\/)*(?:[^*?[/]*$)?/.exec(pattern) ?? [];
-  const folder = withSlashes(realPath(isAbsolute(fixed) ? fixed : resolve(cwd, fixed)));
-  const open = pattern.slice(fixed.length);
-  const whole = open === "" ? escaped(folder) : `${escaped(folder === "/" ? "" : folder)}/${open}`;
-  const inside = patternToRegExp(`${whole.replace(/\/(?:\*\*)?$/, "")}/**`);
-  const itself = patternToRegExp(whole.replace(/\/(?:\*\*)?$/, "") || "/");
-  return { isException, folder, fits: new RegExp(`${itself.source}|${inside.source}`, "is") };
-}
-
-/** A folder's own name may hold what would be a pattern. */
-const escaped = (path: string) => path.replace(/[*?[]/g, "[$&]");
-
 function matchPaths(
   written: readonly string[],
   acts: readonly Act[],
   effects: CallEffects,
   cwd: string,
+  isFenced: (folder: string) => boolean,
 ): Match {
   if (written.length === 0) return "no";
   const patterns = written.map((pattern) => readPathPattern(pattern, cwd));
   const touched = effects.touches.filter(({ act }) => acts.includes(act));
-  return orMore([effects.isOpaque ? "maybe" : "no", ...touched.map((touch) => matchPath(patterns, touch))]);
+  // What the text does not tell does not matter then: there is no way into these folders.
+  const isOut = patterns.every(
+    ({ isWhole, isException, folder }) => isWhole && !isException && isFenced(folder),
+  );
+  return orMore([
+    effects.isOpaque && !isOut ? "maybe" : "no",
+    ...touched.map((touch) => matchPath(patterns, touch, isOut)),
+  ]);
 }
 
-function matchPath(patterns: readonly PathPattern[], { path, isDeep }: Touch): Match {
-  if (path === null) return "maybe";
+function matchPath(patterns: readonly PathPattern[], { act, path, isDeep }: Touch, isOut: boolean): Match {
+  if (path === null) return isOut ? "no" : "maybe";
   return orMore(
     [resolve(path), realPath(path)].map(withSlashes).map((place): Match => {
       // The last pattern that fits decides, as in the lists of ignored files.
       const last = patterns.findLast(({ fits }) => fits.test(place));
       if (last) return last.isException ? "no" : "yes";
       const isAbove = ({ isException, folder }: PathPattern) => !isException && isBelow(folder, place);
+      // A search from above finds nothing there.
+      if (isOut && act === "read") return "no";
       return isDeep && patterns.some(isAbove) ? "yes" : "no";
     }),
   );

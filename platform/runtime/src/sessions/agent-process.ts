@@ -3,6 +3,8 @@ import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
 import { makeTemporaryFolder, removeTemporaryFolder, temporaryVariables } from "../folders/temporary-folder";
 import type { Agent, AgentListener, AgentStart, ConnectorServer } from "../harness/agent";
+import { makeFence, NO_FENCE } from "../harness/fence";
+import { foldersToFence } from "../permissions/fenced-folders";
 import type { Record } from "./asks";
 import type { SessionRow, SessionStore } from "./store";
 
@@ -30,9 +32,16 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   /** What an AI app takes of the limits at its start only. */
   const limitsAtStart = (chat = store.limitsPlaceOf(id)) => ({
     keepsOffWeb: chat !== null && context.limits.keepOffWeb(chat),
-    hides: context.limits.exist() ? context.directory : null,
+    isFenced: context.limits.exist(),
+    folders:
+      chat === null
+        ? []
+        : foldersToFence(context.limits.bindingIn(chat), {
+            ...{ cwd: row().cwd, runtimeFolder: context.directory, environment: context.environment },
+          }),
   });
-  let startedWith = limitsAtStart();
+  let startedWith: ReturnType<typeof limitsAtStart> | null = null;
+  let fence = NO_FENCE;
 
   async function open(signal: AbortSignal): Promise<Agent> {
     const session = row();
@@ -43,7 +52,18 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       waits: () => record([], () => {}),
     });
     filesFolder = attachments.folderOf(id);
-    startedWith = limitsAtStart();
+    const limits = limitsAtStart();
+    startedWith = limits;
+    const missing = (reason: string) =>
+      context.log("warn", "AI apps run without a fence here, so more is asked", { reason });
+    fence = limits.isFenced
+      ? await makeFence({
+          runtimeFolder: context.directory,
+          folders: limits.folders,
+          environment: context.environment,
+          missing,
+        })
+      : NO_FENCE;
     hasAsked = false;
     temporary = makeTemporaryFolder(id);
     const endpoint = context.coworkerEndpoint(id);
@@ -67,7 +87,8 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       gate: {
         url: endpoint.gate,
         folder: join(context.directory, "hooks"),
-        ...startedWith,
+        keepsOffWeb: limits.keepsOffWeb,
+        fence: fence.command,
       },
       variables: {
         ...temporaryVariables(temporary),
@@ -109,6 +130,8 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   return {
     rest,
     servers: () => servers,
+    /** The folders that its fence keeps from it. */
+    fenced: () => (agent || opening ? fence.holds() : []),
     /** Whether it has asked before any of its calls since its start. */
     hasAsked: () => hasAsked,
     noteAsked(): void {

@@ -16,6 +16,7 @@ it("takes a yes under a limit for that call alone, not for a later one with the 
     asks: { askPermission: async () => "allow" },
     row: () => ({ cwd, harness_id: "claude", mode: "ask", writable_dirs: "[]" }),
     servers: () => [],
+    fenced: () => [],
     turn: () => new AbortController().signal,
     record: () => {},
   } as unknown as Parameters<typeof createCallChecks>[1];

@@ -12,6 +12,7 @@ import {
 import { AI_APPS, type AiApp } from "../harness/apps";
 import { shownInput } from "../harness/tool-calls";
 import { serverToolIn, withKnownFields } from "../harness/tool-reports";
+import type { FencedFolder } from "../permissions/fenced-folders";
 import { judge, type Verdict } from "../permissions/judge";
 import { realPath } from "../permissions/real-path";
 import { effectsOf } from "../permissions/tool-call";
@@ -34,6 +35,8 @@ interface CallCheckPorts {
   row(): SessionRow;
   /** The names of the servers whose tools the AI app has. */
   servers(): readonly string[];
+  /** The folders that are kept from the AI app as it runs now. */
+  fenced(): readonly FencedFolder[];
   /** Ends with the turn under way; null when there is none in which somebody could be asked. */
   turn(): AbortSignal | null;
 }
@@ -77,7 +80,10 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   async function judgeCall({ tool, input, cwd }: HookedCall): Promise<Verdict> {
     const place = store.limitsPlaceOf(id);
     const limits = place ? await context.limits.forJudge(place, ports.turn()) : [];
-    const rules = { limits, askPaths: store.askPathsOf(id), runtimeFolder: context.directory };
+    const rules = {
+      ...{ limits, askPaths: store.askPathsOf(id), runtimeFolder: context.directory },
+      fenced: ports.fenced(),
+    };
     const call = { tool, input, cwd, visited, served: servedBy(tool) };
     const verdict = judge(call, rules, context.environment);
     const { folders } = effectsOf(call, context.environment);

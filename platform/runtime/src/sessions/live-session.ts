@@ -162,7 +162,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
 
   const app = createAgentProcess(id, { context, store, record, row, listener });
   const checks = createCallChecks(id, {
-    ...{ context, store, record, asks, row, servers: app.servers },
+    ...{ context, store, record, asks, row, servers: app.servers, fenced: app.fenced },
     turn: () => (turn && !turn.stop ? turn.over.signal : null),
   });
   const ready = () => {
