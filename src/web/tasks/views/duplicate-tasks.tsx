@@ -1,8 +1,10 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { featureOff } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
 import { useProjects } from "../../stores/records";
 import { Button } from "../../ui/button";
+import { focusableElements } from "../../ui/focus";
+import { useKeptFocus } from "../../ui/kept-focus";
 import { toggleErrorToast } from "../../ui/toasts";
 import type { TaskItem } from "../coworker-tasks";
 import { findDuplicateTasks, keptBothKey, keptBothPairs, rememberKeptBoth } from "../duplicates";
@@ -15,6 +17,16 @@ export function DuplicateTaskDialog({ items }: { readonly items: readonly TaskIt
   const [keptBoth, setKeptBoth] = useState(keptBothPairs);
   const [isRemoving, setRemoving] = useState(false);
   const pair = featureOff("skills") ? null : findDuplicateTasks(items, keptBoth);
+  /** Where the question stands, once the person has answered it: the keyboard goes on there. */
+  const answeredIn = useRef<HTMLElement | null>(null);
+  useKeptFocus(pair && keptBothKey(pair[0].id, pair[1].id), () => {
+    const [next] = focusableElements(answeredIn.current);
+    answeredIn.current = null;
+    return next;
+  });
+  const noteAnswer = ({ currentTarget }: { readonly currentTarget: HTMLElement }) => {
+    answeredIn.current = currentTarget.parentElement;
+  };
   if (!pair) return null;
   const [first, second] = pair;
 
@@ -39,7 +51,10 @@ export function DuplicateTaskDialog({ items }: { readonly items: readonly TaskIt
   }
   const title = text("skills.duplicate.title", { first: first.name, second: second.name });
   return (
-    <fieldset className="flex min-w-0 flex-col gap-space-12 rounded-lg border border-subtle bg-raised p-space-14 text-small">
+    <fieldset
+      onClickCapture={noteAnswer}
+      className="flex min-w-0 flex-col gap-space-12 rounded-lg border border-subtle bg-raised p-space-14 text-small"
+    >
       <legend className="sr-only">{title}</legend>
       <p aria-hidden="true" className="wrap-anywhere text-pretty">
         {title}
