@@ -140,11 +140,10 @@ it("lets the person edit a note that its coworker writes too", async () => {
   const shown = (text: string) => page.locator("[data-view-document]:visible").getByText(text).waitFor();
   await writeOn("A line of mine");
   await mivo.killRuntime();
-  const held = page.getByText("Save or discard them, and Mivo reconnects");
-  await held.waitFor();
+  await page.getByText("Save or discard them, and Mivo reconnects").waitFor();
   await press("Save");
   await shown("A line of mine");
-  await held.waitFor({ state: "detached" });
+  await page.getByText(/Mivo reconnects|Reconnecting to/).waitFor({ state: "detached" });
   expect(await readFile(join(folder, "sales.md"), "utf8")).toMatch(/\|\nA line of mine$/);
 
   await writeOn(", and more");
