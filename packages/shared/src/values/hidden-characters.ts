@@ -6,5 +6,14 @@ const HIDDEN =
 export const withHiddenShown = (text: string): string =>
   text.replace(HIDDEN, (character) => `\\u{${character.codePointAt(0)?.toString(16)}}`);
 
+/** Does so in every text of a plain value. */
+export function withAllHiddenShown<Value>(value: Value): Value;
+export function withAllHiddenShown(value: unknown): unknown {
+  if (typeof value === "string") return withHiddenShown(value.replaceAll("\r\n", "\n"));
+  if (Array.isArray(value)) return value.map(withAllHiddenShown);
+  if (typeof value !== "object" || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, withAllHiddenShown(part)]));
+}
+
 /** The text without such characters and in one line, for a name. */
 export const withoutHidden = (text: string): string => text.replace(/\s+/g, " ").replace(HIDDEN, "").trim();

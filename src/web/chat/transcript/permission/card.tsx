@@ -1,3 +1,4 @@
+import { withAllHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { useContext, useEffect, useRef } from "react";
 import { isOwnFolderLabel } from "../../../coworkers/folders";
 import type { I18n } from "../../../i18n/use-i18n";
@@ -42,7 +43,12 @@ function homeOf(place: string) {
 
 /** Says what is asked for; `asker` is who asks. */
 function requestContent(item: AskedThing, asker: string, text: Text) {
-  const { kind, facts, ask, folderConfirmation, limitId, tool = "", input } = item;
+  const { kind, limitId } = item;
+  // What the person says yes to is a stranger's words, and has to read as it is.
+  const { facts, ask, folderConfirmation, tool, input } = withAllHiddenShown({
+    ...{ facts: item.facts, ask: item.ask, folderConfirmation: item.folderConfirmation },
+    ...{ tool: item.tool ?? "", input: item.input },
+  });
   const details: Details | undefined =
     input === ""
       ? undefined
