@@ -92,18 +92,20 @@ function ScheduledResultItem({ item, i18n, moment }: ScheduledResultItemProps) {
       data-needs-result
       className="flex items-center gap-space-12 py-space-10 pr-space-8 pl-space-14 phone:flex-wrap"
     >
-      <span className="text-success">
-        <Icon name="check" />
-      </span>
-      <div className="flex min-w-0 flex-1 basis-aside flex-col">
-        <p title={title} className="truncate font-semibold text-small">
-          {title}
-        </p>
-        <p className="wrap-anywhere text-caption text-secondary">
-          {late ? [meta, text("skills.runs.late")].join(" · ") : meta}
-        </p>
+      <div className="flex min-w-0 flex-1 basis-aside items-center gap-space-12">
+        <span className="text-success">
+          <Icon name="check" />
+        </span>
+        <div className="flex min-w-0 flex-1 flex-col">
+          <p title={title} className="truncate font-semibold text-small">
+            {title}
+          </p>
+          <p className="wrap-anywhere text-caption text-secondary">
+            {late ? [meta, text("skills.runs.late")].join(" · ") : meta}
+          </p>
+        </div>
       </div>
-      <div className="flex items-center gap-space-8 phone:ml-space-24">
+      <div className="flex items-center gap-space-8 phone:ml-space-28">
         <NavLink
           href={chatHash(sessionId)}
           track="needsYou.openResult"
