@@ -9,6 +9,7 @@ import { onAppDataReset } from "../../stores/lifecycle";
 import { saveRecord } from "../../stores/record-write";
 import { findChat, getThreads, type RecordRow, subscribeChats } from "../../stores/records";
 import { getAllSessionEvents, onNewSessionEvents } from "../../stores/session-events";
+import { toggleErrorToast } from "../../ui/toasts";
 
 // A chat is called by its first message, then as its session calls itself. What the person typed wins over both.
 
@@ -51,11 +52,14 @@ export async function renameChat(
   return latest === title || renameThread(value.thread_id, latest);
 }
 
-/** Names a chat as the person typed it. */
+/** Names a chat as the person typed it, and keeps the title for another try where it cannot be saved. */
 export async function renameChatByText(chatId: string, typed: string): Promise<void> {
   const chat = findChat(chatId);
   const title = firstLineTitle(typed);
-  if (chat && title !== "") await renameChat(chat, title, { title_renamed: true });
+  if (!chat || title === "") return;
+  const ok = await renameChat(chat, title, { title_renamed: true });
+  const retry = () => void renameChatByText(chatId, typed);
+  toggleErrorToast(ok, { key: "common.renameSaveFailed" }, { key: `rename:${chatId}`, retry });
 }
 
 /** Scheduled chats and those that teach a coworker have titles of their own. */
