@@ -5,6 +5,7 @@ import {
   type LimitChange,
   type LimitProposal,
 } from "@mivo/shared/records/limit-change";
+import { withAllHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { useState } from "react";
 import { PermissionPrompt } from "../../chat/transcript/permission/prompt";
 import { useI18n } from "../../i18n/use-i18n";
@@ -119,7 +120,7 @@ export function LimitChangeList({ proposal: { changes }, captured }: LimitChange
   const [before] = useState(() => captured ?? changes.map(limitNow));
   return (
     <ul className="flex flex-col gap-space-12">
-      {changes.map((change, index) => (
+      {withAllHiddenShown(changes).map((change, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list stays as it is, and additions have no other name.
         <ChangeRow key={index} change={change} before={before[index] ?? null} />
       ))}

@@ -2,6 +2,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { OnboardingProposal, ProposalEntries } from "@mivo/shared/records/onboarding-proposals";
 import type { Project } from "@mivo/shared/records/project";
+import { withAllHiddenShown } from "@mivo/shared/values/hidden-characters";
 import {
   hasOpenOnboardingProposals,
   type ProposalGroup,
@@ -41,7 +42,7 @@ export function proposalRows(chat: Chat, group: ProposalGroup): ProposalCardMode
   const rows = group.proposals.map((proposal): ProposalRow => {
     const entry = chat.onboarding_apply?.[proposal.proposal_id];
     return {
-      proposal,
+      proposal: withAllHiddenShown(proposal),
       status: entry?.status ?? "reserved",
       folderPicked: proposal.kind === "project" && entry?.folder !== undefined,
       dependency: entry?.dependency,
@@ -55,7 +56,7 @@ export function proposalRows(chat: Chat, group: ProposalGroup): ProposalCardMode
   return {
     coworkerId: chat.coworker_id,
     title: chat.title,
-    proposals: (chat.onboarding_proposals ?? []).flatMap(({ proposals }) => proposals),
+    proposals: withAllHiddenShown((chat.onboarding_proposals ?? []).flatMap(({ proposals }) => proposals)),
     ...{ dismissed, complete },
     begun: !complete && !dismissed && rows.some(isKnown),
     rows: rows.filter(({ status }) => status !== "removed"),

@@ -1,0 +1,14 @@
+import type { Chat } from "@mivo/shared/records/chat";
+import { expect, it } from "vitest";
+import { proposalRows } from "./rows";
+
+it("shows what is hidden in a proposal", () => {
+  const instructions = "Pay \u202eann\u202c";
+  const proposal = { kind: "teammate", proposal_id: "p", name: "An\u200bna", instructions } as const;
+  const group = { session_id: "ses_1", turn: 1, proposals: [proposal] };
+  const chat = { coworker_id: "ada", title: "Hi", onboarding_proposals: [group] } as unknown as Chat;
+  expect(proposalRows(chat, group).rows[0]?.proposal).toMatchObject({
+    name: "An\\u{200b}na",
+    instructions: "Pay \\u{202e}ann\\u{202c}",
+  });
+});
