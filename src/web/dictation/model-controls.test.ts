@@ -30,6 +30,9 @@ it.each([
   await new Promise(setImmediate);
   await controls.execute("download", origin);
   controls.open(dialog);
+  // Between two files.
+  controls.push(at("none", 5));
+  controls.push(at("downloading", 5));
   controls.push(at("verifying", 10));
   controls.push(at("ready", 10));
   expect(toasts()).toEqual(told);

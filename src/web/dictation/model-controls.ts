@@ -57,10 +57,11 @@ export function createDictationModelControls(
     const wasForCall = isForCall;
     applied += 1;
     change({ status, failed: false });
-    // A download that was just asked for may not have begun yet.
-    if (isModelDownloadBusy(status) || !before.status || !isModelDownloadBusy(before.status)) return;
+    // A download that was just asked for may not have begun yet, and one of several files pauses between them.
+    const hasEnded = status.phase === "ready" || status.phase === "failed";
+    if (!hasEnded || !before.status || !isModelDownloadBusy(before.status)) return;
     isForCall = false;
-    if (status.phase !== "ready") return;
+    if (status.phase === "failed") return;
     if (before.dialog === "download") open(null);
     else if (!wasForCall)
       pushToast({

@@ -14,6 +14,9 @@ interface ComposerDropZoneProps {
 
 const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
 
+/** During a call there is no message to which a file could be attached. */
+const isInCall = ({ currentTarget }: DragEvent) => currentTarget.querySelector("[data-in-call]") !== null;
+
 /** Takes files that are dropped anywhere on a chat. */
 export function ComposerDropZone({ className, draftId, children }: ComposerDropZoneProps) {
   const { text } = useI18n();
@@ -24,7 +27,8 @@ export function ComposerDropZone({ className, draftId, children }: ComposerDropZ
   const when = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
     if (!carriesFiles(event)) return;
     event.preventDefault();
-    handle(event);
+    if (isInCall(event)) event.dataTransfer.dropEffect = "none";
+    else handle(event);
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the attach menu offers the same without a pointer.
