@@ -41,18 +41,10 @@ export const talk = (page: Page, words: string, folder: string): Promise<void> =
 
 /** Calls the open chat's coworker, and downloads what that takes. Settles once the person is heard. */
 export async function beginCall(page: Page): Promise<void> {
-  const call = page.getByRole("button", { name: /^Call / });
-  const hangUp = page.getByRole("button", { name: "End call" });
+  await page.getByRole("button", { name: /^Call / }).click();
   const dialog = page.getByRole("dialog");
-  for (;;) {
-    await call.or(hangUp).first().waitFor();
-    if (await hangUp.isVisible()) break;
-    await call.click();
-    await hangUp.or(dialog).first().waitFor();
-    if (await hangUp.isVisible()) break;
-    await dialog.getByRole("button", { name: /^Download/ }).click();
-    await dialog.waitFor({ state: "detached" });
-  }
+  await page.getByRole("button", { name: "End call" }).or(dialog).first().waitFor();
+  if (await dialog.isVisible()) await dialog.getByRole("button", { name: /^Download/ }).click();
   await page.getByRole("status").getByText("Listening…").waitFor();
 }
 
