@@ -30,7 +30,17 @@ export function moveFocus(menu: Element | null, key: string): boolean {
   };
   const target = targets[key];
   focusInPlace(target);
+  if (target) scrollTo(menu, target);
   return target !== undefined;
+}
+
+/** Brings an item into sight, and moves nothing but the menu. */
+function scrollTo(menu: Element | null, item: Element): void {
+  if (!menu) return;
+  const seen = menu.getBoundingClientRect();
+  const { top, bottom } = item.getBoundingClientRect();
+  if (top < seen.top + GAP) menu.scrollTop -= seen.top + GAP - top;
+  else if (bottom > seen.bottom - GAP) menu.scrollTop += bottom - seen.bottom + GAP;
 }
 
 export interface MenuPlacement {
@@ -86,7 +96,9 @@ export function MenuPopup({
   useLayoutEffect(() => {
     const menu = popup.current;
     const items = itemsIn(menu);
-    focusInPlace(items.find((item) => item.ariaChecked === "true") ?? items[0] ?? menu);
+    const first = items.find((item) => item.ariaChecked === "true") ?? items[0];
+    focusInPlace(first ?? menu);
+    if (first) scrollTo(menu, first);
     return () => {
       const { activeElement: active, body } = document;
       if (active === body || menu?.contains(active)) focusInPlace(opener());
@@ -138,13 +150,19 @@ function focusItemUnder({ target }: PointerEvent) {
   if (item !== document.activeElement) focusInPlace(item);
 }
 
-/** How far a menu stays from what opened it. */
+/** How far a menu stays from what opened it, and its items from its edges. */
 const GAP = 2;
+/** A longer menu scrolls. */
+const TALLEST = 480;
+/** With less room than that beside its opener, a menu covers it. */
+const ENOUGH = 200;
 
 function besideOpener(menu: HTMLElement, opener: HTMLElement | null, { above, align }: MenuPlacement): Point {
   const anchor = above === "container" ? opener?.offsetParent : opener;
   if (!anchor) return { left: 0, top: 0 };
   const edges = anchor.getBoundingClientRect();
+  const room = (above ? edges.top : window.innerHeight - edges.bottom) - 2 * GAP;
+  menu.style.maxHeight = `${Math.min(room < ENOUGH ? window.innerHeight : room, TALLEST)}px`;
   return {
     left: align === "right" ? edges.right - menu.offsetWidth : edges.left,
     top: above ? edges.top - GAP - menu.offsetHeight : edges.bottom + GAP,

@@ -281,11 +281,16 @@ export function createSessions(context: RuntimeContext): Sessions {
     cancelSend(id, key) {
       find(id);
       const message = store.held(id).find((held) => held.key === key);
-      // The first one belongs to the start of the session, which is under way.
-      if (!message || message.isFirst) return { state: "uncertain" };
+      // Unless it waits for quota, the first one belongs to the start of the session, which is under way.
+      const isStarting =
+        message?.isFirst && (deliveries.waitsUntil(id) === null || live.get(id)?.isRunning());
+      if (!message || isStarting) return { state: "uncertain" };
       recorder(id)(
         [{ type: "message_delivery", payload: { session_id: id, key, state: "cancelled", at: now() } }],
-        () => store.release(id, key, "cancelled"),
+        () => {
+          store.release(id, key, "cancelled");
+          if (message.isFirst) deliveries.takeBack(id);
+        },
       );
       return { key, state: "cancelled" };
     },

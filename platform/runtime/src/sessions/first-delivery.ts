@@ -24,6 +24,17 @@ function ownerOf(scope: string | undefined) {
   }
 }
 
+function withoutDelivery(chat: Chat): Chat {
+  const {
+    pending_first_message_key: _key,
+    pending_first_attachments: _attachments,
+    first_delivery_state: _state,
+    first_delivery_resets_at: _resets,
+    ...rest
+  } = chat;
+  return { ...rest, pending_first_message: null };
+}
+
 type FirstMessage = Pick<Outgoing, "key" | "attachments">;
 
 const referenceTo = ({ kind, attachment_id }: MessageFile): UploadedReference => ({ kind, attachment_id });
@@ -127,6 +138,11 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       if (resetsAt !== null) wait(id, resetsAt);
     },
 
+    /** The chat is as one that has begun without a message. */
+    takeBack(id: string): void {
+      changeChat(id, (chat) => ({ ...withoutDelivery(chat), first_message: null }));
+    },
+
     waitsUntil(id: string): number | null {
       return (
         CurrentChatSchema.safeParse(records.get("chats", id)?.value).data?.first_delivery_resets_at ?? null
@@ -148,14 +164,7 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
 
     settle(id: string, { key, text, attachments }: Outgoing, failure: AgentFailure | null): void {
       changeChat(id, (chat) => {
-        const {
-          pending_first_message_key: _key,
-          pending_first_attachments: _attachments,
-          first_delivery_state: _state,
-          first_delivery_resets_at: _resets,
-          ...rest
-        } = chat;
-        const settled = { ...rest, pending_first_message: null };
+        const settled = withoutDelivery(chat);
         if (!failure) return settled;
         const app_owned = chat.first_message_app_owned === true;
         const retry = { key, message: text, attachments: attachments.map(referenceTo), app_owned };

@@ -514,6 +514,27 @@ describe("a new chat", () => {
     expect(await chat()).not.toHaveProperty("first_delivery_state");
   });
 
+  it("takes back a first message that waits for quota, and answers the next one instead", async () => {
+    const { database, now } = daemon.context;
+    const message = { harness: "cursor", message: "Limit", resets_at: now() + 3_600_000 };
+    insertEvents(database, insertSession(database), [{ type: "rate_limited", payload: message }]);
+    const key = randomUUID();
+    const first_delivery = {
+      ...{ coworker_id: "ada", project_id: null, thread_id: null, title: "Hi" },
+      ...{ message: "say hi", message_key: key },
+    };
+    const spawned = await client.call("spawn", { cwd: home, harness: "cursor", first_delivery });
+    const session_id = String(spawned.session_id);
+    expect(await client.call("cancel_send", { session_id, key })).toEqual({ key, state: "cancelled" });
+    const { value } = (await client.call("records_get", { collection: "chats", id: session_id })) as {
+      value: object;
+    };
+    expect(value).toMatchObject({ pending_first_message: null, first_message: null });
+    expect(value).not.toHaveProperty("first_delivery_state");
+    await client.call("send", { session_id, message: "say bye" });
+    await until(async () => expect(await saidIn(session_id)).toEqual(["bye"]));
+  });
+
   it("gives a first message that waits for quota to another AI app", async () => {
     const { database, now } = daemon.context;
     const message = { harness: "cursor", message: "Limit", resets_at: now() + 3_600_000 };

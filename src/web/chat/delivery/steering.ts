@@ -6,7 +6,7 @@ import type { I18n } from "../../i18n/use-i18n";
 import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
 import { type OutgoingEntry, setDeliveryState } from "../../stores/send-queue";
-import { chatCommandFailed, offlineFailure, type SendResult } from "./outcome";
+import { chatCommandFailed, offlineFailure } from "./outcome";
 
 const STEERING_REASON_KEYS = {
   waiting_for_turn_end: "chat.steering.reasonTurnEnd",
@@ -50,17 +50,17 @@ export function steeringLabels(
   };
 }
 
-/** Takes back a message that the Runtime still holds. */
+/** Takes back a message that the Runtime still holds; false where that did not work, or came too late. */
 export async function cancelQueuedSend(
   chatId: string,
   key: string,
   sessionId = activeSessionOf(chatId),
-): Promise<SendResult> {
+): Promise<boolean> {
   const runtime = currentRuntime();
-  if (!runtime) return offlineFailure(chatId);
+  if (!runtime) return offlineFailure(chatId).ok;
   const args = { session_id: sessionId, key };
   const reply = await callRuntimeTool(runtime, sessionTools.cancel_send, args);
-  if (!reply.ok) return chatCommandFailed(chatId, reply.error);
+  if (!reply.ok) return chatCommandFailed(chatId, reply.error).ok;
   setDeliveryState(chatId, key, reply.data.state);
-  return { ok: true };
+  return reply.data.state === "cancelled";
 }

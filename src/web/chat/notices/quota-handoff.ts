@@ -13,6 +13,29 @@ export const chooseAppAction = (text: I18n["text"], onClick: () => void): Banner
   onClick,
 });
 
+type WaitingChat = Pick<Chat, "archived" | "first_delivery_state" | "first_delivery_resets_at">;
+
+/** When the first message goes out that waits for its AI app's quota; null where none does. */
+const firstMessageResumesAt = (chat: WaitingChat | null): number | null =>
+  (chat?.first_delivery_state === "quota" && !chat.archived && chat.first_delivery_resets_at) || null;
+
+export interface HeldFirstMessage {
+  readonly key: string;
+  /** Why it waits. */
+  readonly note: string;
+}
+
+/** The first message that waits for its AI app's quota, and can be taken back. */
+export function heldFirstMessage(
+  text: I18n["text"],
+  chat: (WaitingChat & Pick<Chat, "pending_first_message_key">) | null,
+  engine: string,
+): HeldFirstMessage | null {
+  const key = chat?.pending_first_message_key;
+  if (key === undefined || firstMessageResumesAt(chat) === null) return null;
+  return { key, note: text("chat.steering.reasonQuota", { engine: aiAppName(engine) }) };
+}
+
 interface WaitingFor {
   /** The coworker's name. */
   readonly agent: string;
@@ -23,12 +46,12 @@ interface WaitingFor {
 /** Says when the first message goes out that waits for its AI app's quota. */
 export function limitResumeNotice(
   { text, formatTime, formatDate }: I18n,
-  chat: Pick<Chat, "archived" | "first_delivery_state" | "first_delivery_resets_at"> | null,
+  chat: WaitingChat | null,
   { agent, engine, chooseApp }: WaitingFor,
   now = new Date(),
 ): BannerSpec | null {
-  const resetsAt = chat?.first_delivery_state === "quota" && !chat.archived && chat.first_delivery_resets_at;
-  if (!resetsAt) return null;
+  const resetsAt = firstMessageResumesAt(chat);
+  if (resetsAt === null) return null;
   const reset = new Date(resetsAt);
   const values = { agent, time: formatTime(reset), date: formatDate(reset) };
   return {

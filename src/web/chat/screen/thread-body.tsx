@@ -7,6 +7,7 @@ import { editMessageButton } from "../composer/quote-reply";
 import type { PermissionAnswers } from "../delivery/permission-reply";
 import { LocalPathBaseContext } from "../markdown/local-links";
 import { ContinuationHandoff } from "../notices/continuation-handoff";
+import type { HeldFirstMessage } from "../notices/quota-handoff";
 import type { WorkInProgress } from "../notices/working-indicator";
 import { DeliveredMessage } from "../transcript/delivered-message";
 import type { ItemContext } from "../transcript/item-list";
@@ -38,6 +39,10 @@ interface ThreadBodyProps {
   readonly answers: PermissionAnswers;
   readonly work: WorkInProgress | null;
   readonly onCancelMessage?: ThreadContext["onCancelMessage"];
+  /** The chat's first message, where that waits. */
+  readonly heldFirst?: HeldFirstMessage | null;
+  /** Takes that message back into the composer. */
+  readonly onTakeBack?: ((message: TurnUserMessage, turn: TranscriptTurn) => Promise<unknown>) | undefined;
   readonly limitResumeKeys?: ThreadContext["limitResumeKeys"];
   /** Where a limit stands, by its text. */
   readonly limitsHref?: ItemContext["limitsHref"];
@@ -123,7 +128,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
   );
   const isLead = useOpenParts().team.lead !== null;
   const { onCancelMessage, onSendNow, onEditStopped, modelChanges, limitResumeKeys, historyRange } = props;
-  const { beforeTurns, savedCards } = props;
+  const { beforeTurns, savedCards, heldFirst = null, onTakeBack } = props;
   const thread = useMemo(
     (): ThreadContext => ({
       initial: initialOf(agent),
@@ -166,6 +171,8 @@ export function ChatThreadBody(props: ThreadBodyProps) {
                 items={isLast ? items : settledItems}
                 thread={thread}
                 focus={index === focus.focusTurn ? turnFocus : null}
+                held={index === 0 ? heldFirst : null}
+                onTakeBack={index === 0 ? onTakeBack : undefined}
                 onEditStopped={isLast && canEdit ? onEditStopped : undefined}
               />
             </TurnNeighbours>
@@ -205,6 +212,8 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       onEditStopped,
       modelChanges,
       beforeTurns,
+      heldFirst,
+      onTakeBack,
     ],
   );
   return (
@@ -231,6 +240,8 @@ interface TurnProps {
   readonly items: ItemContext;
   readonly thread: ThreadContext;
   readonly focus: ComponentProps<typeof TurnFrame>["focus"];
+  readonly held: HeldFirstMessage | null;
+  readonly onTakeBack: ThreadBodyProps["onTakeBack"];
   readonly onEditStopped: ThreadBodyProps["onEditStopped"];
 }
 
@@ -238,8 +249,10 @@ interface TurnProps {
 const stoppedMessage = ({ stoppedByPerson, items, user }: TranscriptTurn): TurnUserMessage | undefined =>
   stoppedByPerson && (items.findLast((item) => item.type === "input")?.message ?? user ?? undefined);
 
-const Turn = memo(function Turn({ turn, index, items, thread, focus, onEditStopped }: TurnProps) {
+const Turn = memo(function Turn(props: TurnProps) {
+  const { turn, index, items, thread, focus, held, onTakeBack, onEditStopped } = props;
   const { user } = turn;
+  const isHeld = held !== null && user?.key === held.key && !user.delivery;
   const editing = onEditStopped && stoppedMessage(turn);
   const editAction = (message: TurnUserMessage) =>
     editMessageButton(items.text, () => onEditStopped?.(message, turn));
@@ -248,13 +261,14 @@ const Turn = memo(function Turn({ turn, index, items, thread, focus, onEditStopp
       {user &&
         (promptBubbleFor(user, thread, items.text) ?? (
           <DeliveredMessage
-            message={user}
+            message={isHeld ? { ...user, delivery: { key: held.key, state: "held" } } : user}
+            queued={isHeld ? held.note : undefined}
             running={items.running}
             agent={items.agent}
             text={items.text}
             formatTime={items.formatTime}
             locked={items.locked}
-            onCancel={thread.onCancelMessage}
+            onCancel={isHeld ? onTakeBack && (() => onTakeBack(user, turn)) : thread.onCancelMessage}
             editAction={user === editing && editAction(user)}
           />
         ))}

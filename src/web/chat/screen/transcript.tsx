@@ -1,14 +1,18 @@
 import { useCallback, useMemo } from "react";
+import { useStableCallback } from "../../hooks/stable-callback";
+import { useStableValue } from "../../hooks/stable-value";
 import { useI18n } from "../../i18n/use-i18n";
 import { stopKind } from "../../stores/session-status";
 import { useNoSavedEvents } from "../../sync/copied-sessions";
 import { useReadOnly } from "../../ui/read-only";
 import { useQuoteReply } from "../composer/quote-reply";
 import { cancelQueuedSend } from "../delivery/steering";
+import { heldFirstMessage } from "../notices/quota-handoff";
 import type { WorkInProgress } from "../notices/working-indicator";
 import { useOpenChat } from "../open/open-chat";
 import { chatSessionIds } from "../open/view-source";
 import { transcriptFocus } from "../transcript/model/focus";
+import type { TranscriptTurn, TurnUserMessage } from "../transcript/model/model";
 import { RovingFocusProvider } from "../transcript/quote/roving-focus";
 import { SendAgainContext } from "../transcript/send-again";
 import { ComputerUseNotice } from "./computer-use-note";
@@ -34,6 +38,11 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
     (key: string, sessionId?: string) => cancelQueuedSend(chatId, key, sessionId),
     [chatId],
   );
+  const onTakeBack = useStableCallback(async (message: TurnUserMessage, turn: TranscriptTurn) => {
+    // The person wrote it for nothing otherwise.
+    if (message.key !== undefined && (await onCancelMessage(message.key))) edit(message, turn);
+  });
+  const heldFirst = useStableValue(heldFirstMessage(text, chat, source.harness));
   const { model, cards, slots, taskNames, dialog: removal } = useSavedTasks(useProposalSlots());
   const modelChanges = useModelChanges(chat, source, model.turns);
   const sendNow = useSteeringAction();
@@ -71,6 +80,8 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
           answers={answers}
           work={work}
           onCancelMessage={onCancelMessage}
+          heldFirst={heldFirst}
+          onTakeBack={canWrite ? onTakeBack : undefined}
           modelChanges={modelChanges}
           beforeTurns={slots}
           savedCards={cards}
