@@ -60,7 +60,8 @@ export function useEngineChoice(candidates: readonly EngineId[], kind: "engines"
     setSaving(true);
     const isSaved = await saveOrTell(ENGINE_IDS.filter((id) => engines.has(id)));
     setSaving(false);
-    if (!isSaved) setEdit({ storedKey, changes: NO_CHANGES });
+    // The settings show what is in force. In the first steps the person goes on with what they chose.
+    if (!isSaved && kind === "engines") setEdit({ storedKey, changes: NO_CHANGES });
     return isSaved;
   }
   return {
