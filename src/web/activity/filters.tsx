@@ -4,6 +4,8 @@ import { useI18n } from "../i18n/use-i18n";
 import { Button, IconButton } from "../ui/button";
 import { DIALOG_TITLE_CLASSES, DialogFrame } from "../ui/dialog";
 import { SearchField } from "../ui/field";
+import { focusableElements } from "../ui/focus";
+import { useKeptFocus } from "../ui/kept-focus";
 import { SegmentedControl } from "../ui/segmented";
 import { Select } from "../ui/select";
 import {
@@ -120,16 +122,21 @@ export function ActivityFilters({ choice, onChange, options, phone, filtered }: 
   );
 }
 
-export function ActivitySearchField({ choice, onChange }: Pick<ActivityFilterProps, "choice" | "onChange">) {
+export function ActivitySearchField({ choice, onChange, phone, filtered }: ActivityFilterProps) {
   const { text } = useI18n();
+  const place = useRef<HTMLSpanElement>(null);
+  // The button that clears the filters goes with them.
+  useKeptFocus(filtered, () => focusableElements(place.current)[0]);
   return (
-    <SearchField
-      label={text("activity.search.placeholder")}
-      value={choice.query}
-      onChange={(query) => onChange({ query })}
-      clearOnEscape
-      full
-    />
+    <span ref={place} className={phone ? "flex" : "flex min-w-aside flex-1"}>
+      <SearchField
+        label={text("activity.search.placeholder")}
+        value={choice.query}
+        onChange={(query) => onChange({ query })}
+        clearOnEscape
+        full
+      />
+    </span>
   );
 }
 
@@ -159,9 +166,7 @@ export function ActivityFilterPanel({ onClose, ...filters }: FilterPanelProps): 
           onClick={onClose}
         />
       </div>
-      <span className="flex">
-        <ActivitySearchField {...filters} />
-      </span>
+      <ActivitySearchField {...filters} />
       <SegmentedControl
         label={text("activity.scope.label")}
         options={SCOPES.map((scope) => ({ value: scope, label: text(`activity.scope.${scope}`) }))}

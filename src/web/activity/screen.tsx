@@ -108,9 +108,7 @@ export function ActivityScreen() {
             <div className={`gap-space-20 pt-space-16 pb-space-16 ${COLUMN_CLASS}`}>
               {header}
               <div className="flex flex-wrap items-center gap-space-8">
-                <span className="flex min-w-aside flex-1">
-                  <ActivitySearchField {...filters} />
-                </span>
+                <ActivitySearchField {...filters} />
                 <ActivityFilters {...filters} />
               </div>
             </div>
