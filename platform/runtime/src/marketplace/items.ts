@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { ExportItem, MarketplacePublisher } from "@mivo/shared/marketplace/export";
+import { PackageFault } from "@mivo/shared/marketplace/package";
 import { type Coworker, CoworkerSchema } from "@mivo/shared/records/coworker";
 import { type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/trained-task";
 import type { JsonValue } from "@mivo/shared/values/json";
@@ -20,7 +21,7 @@ const collectionOf = ({ kind }: ExportItem) => (kind === "coworker" ? "coworkers
 
 type Sources = Pick<RuntimeContext, "directory" | "records">;
 
-/** Null for an item that is not there, or not this person's. */
+/** Null for an item that is not there, or not this person's. Fails with a `PackageFault` where it has no files. */
 export function findItem(
   { directory, records }: Sources,
   item: ExportItem,
@@ -35,7 +36,7 @@ export function findItem(
   const coworker = coworkerFolder(directory, "skill" in record ? record.coworker_id : item.id);
   const path =
     skill === null ? [coworker] : [coworker, join(coworker, "skills"), join(coworker, "skills", skill)];
-  if (!path.every(isRealFolder)) return null;
+  if (!path.every(isRealFolder)) throw new PackageFault("package_content", "Nothing is written about it yet");
   return {
     ...{ kind: item.kind, id: item.id, skill },
     folder: path.at(-1) ?? coworker,

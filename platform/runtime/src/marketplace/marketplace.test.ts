@@ -243,6 +243,12 @@ describe("publishing", () => {
     await request(await prepare((chosen) => chosen.path !== path), "ready");
   });
 
+  it("says at once what a coworker lacks about whom nothing is written", async () => {
+    const value = { ...envelope, name: "Juni", engine: null, model: null };
+    await call("records_put", { collection: "coworkers", id: "juni", value });
+    expect(await request({ action: "preview", item }, "failed")).toMatchObject({ error: "package_content" });
+  });
+
   it("publishes only what is complete, its owner's and as the person saw it", async () => {
     await addCoworker();
     const incomplete = await prepare(({ path }) => path !== "LICENSE");

@@ -96,6 +96,8 @@ export function createPublications(
   async function preview(item: Item): Promise<ExportReply> {
     const files = (await readItemFiles(item.folder, item.kind)).map(({ file }) => file);
     if (files.length > SELECTION_FILES) return failed("value_too_large");
+    // Nobody should write about an item that cannot be published yet.
+    requireFiles(files, item.kind);
     const last = MetadataSchema.safeParse(records.get(LAST_METADATA, keyOf(item))?.value).data ?? null;
     const metadata = proposeMetadata(item, files, last);
     return { state: "selection", files, metadata, published: item.published ?? null };
