@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { correlationIdOf } from "@mivo/shared/report/call-diagnostics";
+import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import { RUNTIME_ERROR_CODES, type RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
 import { NodeStreamableHTTPServerTransport } from "@modelcontextprotocol/node";
 import { type Tool as McpTool, ProtocolError, Server } from "@modelcontextprotocol/server";
@@ -71,6 +72,10 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
     signal: AbortSignal,
   ): Promise<{ content: { type: "text"; text: string }[]; structuredContent: Record<string, unknown> }> {
     const { caller, server, gone } = session;
+    // What a coworker left running must not go on in its name.
+    const state = caller.session === null ? undefined : context.sessions.status(caller.session)?.state;
+    if (state && !isOpenSessionState(state))
+      throw toProtocolError(new Refusal("invalid_state", "The session has ended", { state }));
     const offered = offeredTo(caller).filter((tool) => tool.name === name);
     if (offered.length === 0) {
       throw new ProtocolError(RUNTIME_ERROR_CODES.invalid_params, `Unknown tool: ${name}`);

@@ -65,6 +65,17 @@ it("starts a helper that works for its session, and gives that its result", asyn
   await until(async () => expect(await saidIn(parent)).toContain("Thank you, I have read it."));
 });
 
+it("takes nothing from a session that has ended", async () => {
+  const { session_id } = await client.call("spawn", { cwd: home, harness: "claude", prompt: "say Hello" });
+  const { token } = daemon.context.coworkerEndpoint(String(session_id));
+  const own = await connectClient({ url: daemon.url, token });
+  await until(async () => expect(await saidIn(String(session_id))).toContain("Hello"));
+  await daemon.context.sessions.cancel(String(session_id), true);
+  await expect(own.call("spawn", { prompt: "say I am still here" })).rejects.toMatchObject({
+    data: { code: "invalid_state" },
+  });
+});
+
 const owner = { organization_id: "o", user_id: "u" };
 const app_scope = '["o","u","local"]';
 
