@@ -33,7 +33,7 @@ export function useViewSources(): SourceList {
 }
 
 /** Sources that `order` does not name come first, as they were. */
-export function reconciled(
+function reconciled(
   before: readonly ViewSource[],
   removed: readonly ViewSource[],
   added: readonly ViewSource[],

@@ -15,7 +15,7 @@ import { setSendRecovered } from "../../stores/send-queue";
 // Chats in which a person has a coworker change something about itself. One request has one chat for as long as the
 // page lives.
 
-export interface ChangeChat {
+interface ChangeChat {
   readonly sessionId: string;
   readonly change: ChangeContext;
 }
@@ -43,8 +43,7 @@ interface ChangeRequest {
   readonly harness?: string | undefined;
 }
 
-export type OpenedChangeChat =
-  { readonly ok: true } | { readonly ok: false; readonly error: RuntimeErrorData };
+type OpenedChangeChat = { readonly ok: true } | { readonly ok: false; readonly error: RuntimeErrorData };
 
 async function openChangeChat(request: ChangeRequest): Promise<OpenedChangeChat> {
   const client = currentRuntime();

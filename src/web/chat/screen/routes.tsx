@@ -35,7 +35,7 @@ interface ChatRouteScreenProps extends ChatFrame {
   readonly searchQuery?: string;
 }
 
-export function ChatRouteScreen({ sessionId, at, searchQuery, platform, narrow }: ChatRouteScreenProps) {
+function ChatRouteScreen({ sessionId, at, searchQuery, platform, narrow }: ChatRouteScreenProps) {
   const chatId = useStoreSelector(
     chatsStore,
     (chats) =>

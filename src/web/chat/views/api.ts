@@ -24,7 +24,7 @@ import { recordViewActivity, resolveViewRoot } from "./root";
 
 export type ViewCallFailure = "missing" | "revoked" | "too_large" | "error" | "offline" | "unsupported";
 
-export type ViewCallResult<T> =
+type ViewCallResult<T> =
   | { readonly ok: true; readonly value: T }
   | { readonly ok: false; readonly reason: ViewCallFailure; readonly retryAfterMs?: number };
 

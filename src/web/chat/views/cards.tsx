@@ -71,7 +71,7 @@ export function ViewCardGroup({ references, controller }: ViewCardGroupProps) {
 }
 
 /** A file that the chat links elsewhere too has a card of its own; the others stand together. */
-export function joinCards<View>(
+function joinCards<View>(
   views: readonly View[],
   standsAlone: (view: View) => boolean,
 ): readonly (readonly View[])[] {
@@ -101,7 +101,7 @@ const isSuperseded = (latest: ViewSource | undefined, { sessionId, seq }: ViewRe
   latest !== undefined && (latest.sessionId !== sessionId || latest.seq !== seq);
 
 /** Stands in a message for a file that can be shown beside the chat. */
-export function ViewCard({ reference, controller, panel, grouped }: ViewCardProps) {
+function ViewCard({ reference, controller, panel, grouped }: ViewCardProps) {
   const { text } = useI18n();
   const key = viewKey(reference);
   const subscribe = useCallback(

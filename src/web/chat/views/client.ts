@@ -34,7 +34,7 @@ function nextRuntime(failed: RuntimeCaller | null): Promise<RuntimeCaller | null
 }
 
 /** Replaces the page's controller by one over this API. */
-export function setViewsClient(api: ViewsApi | null): void {
+function setViewsClient(api: ViewsApi | null): void {
   void disposeViewsClient(api && createChatViewsController(api));
 }
 

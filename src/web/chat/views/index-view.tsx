@@ -77,7 +77,7 @@ interface ViewIndexProps {
 type Written = TranscriptTurn | ParticipantReply;
 
 /** Keeps the panel's sources in step with the transcript, of which only finished turns count. */
-export function ViewIndex({ turns, sessionId, folder, views, panel }: ViewIndexProps) {
+function ViewIndex({ turns, sessionId, folder, views, panel }: ViewIndexProps) {
   const { scope: chat, reconcileSources } = panel;
   const { replies } = useOpenParts().team;
   const finishedReplies = useStableValue(replies.filter(({ completed }) => completed));

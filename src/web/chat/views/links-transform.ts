@@ -74,10 +74,7 @@ function cut(element: MarkupElement, children: readonly (readonly MarkupNode[])[
 }
 
 /** Joins neighbouring blocks into one, unless the text links one of the files several times. */
-export function groupViewLinks(
-  nodes: readonly MarkupNode[],
-  references: ViewReferences,
-): readonly MarkupNode[] {
+function groupViewLinks(nodes: readonly MarkupNode[], references: ViewReferences): readonly MarkupNode[] {
   const entries = [...references.values()].map(({ entry }) => entry);
   const isGroupable = (node: MarkupNode) => {
     const entry = references.get(numbersOf(node) ?? "")?.entry;

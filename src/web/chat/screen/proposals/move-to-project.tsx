@@ -24,7 +24,7 @@ interface MoveOffer {
 }
 
 /** The new projects into which the chat can move; null where that is decided. */
-export function moveToProjectModel(chat: Chat, group: ProposalGroup): MoveOffer | null {
+function moveToProjectModel(chat: Chat, group: ProposalGroup): MoveOffer | null {
   const key = turnKey(group);
   const isDismissed = [chat.onboarding_dismissed, chat.onboarding_move_dismissed].some((keys) =>
     keys?.includes(key),
@@ -44,7 +44,7 @@ export function moveToProjectModel(chat: Chat, group: ProposalGroup): MoveOffer 
 type StartContinuation = (chatId: string, start: ContinuationStart) => Promise<void>;
 
 /** Has the chat go on in the folder of the project; true once that has begun. */
-export async function moveChatToProject(
+async function moveChatToProject(
   chatId: string,
   group: ProposalGroup,
   proposalId: string,
@@ -92,7 +92,7 @@ export async function moveChatToProject(
 }
 
 /** The person does not want to move the chat. */
-export async function dismissOnboardingMove(chatId: string, group: ProposalGroup): Promise<boolean> {
+async function dismissOnboardingMove(chatId: string, group: ProposalGroup): Promise<boolean> {
   const chat = findChat(chatId)?.value;
   if (!chat) return false;
   const onboarding_move_dismissed = [...(chat.onboarding_move_dismissed ?? []), turnKey(group)];

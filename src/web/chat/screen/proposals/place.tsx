@@ -20,7 +20,7 @@ interface PlacedGroup {
 
 const NO_GROUPS: readonly PlacedGroup[] = [];
 
-export const placedGroups = ({ onboarding_proposals, onboarding_apply }: Chat): readonly PlacedGroup[] =>
+const placedGroups = ({ onboarding_proposals, onboarding_apply }: Chat): readonly PlacedGroup[] =>
   onboarding_proposals?.map((group) => ({
     group,
     keys: group.proposals.flatMap(({ proposal_id }) => {
@@ -48,7 +48,7 @@ function answeredTurn(keys: readonly string[], turns: readonly TranscriptTurn[],
 }
 
 /** Adds each card behind the turn that proposed it, and the offer to move behind the coworker's word on it. */
-export function placeProposalGroups(
+function placeProposalGroups(
   chatId: string,
   groups: readonly PlacedGroup[],
   turns: readonly TranscriptTurn[],
@@ -78,7 +78,7 @@ export function placeProposalGroups(
 }
 
 /** Where the turn stands that made the proposals; -1: it is not shown. `begun`: how many turns the session had. */
-export function proposingTurn(
+function proposingTurn(
   { session_id, turn }: ProposalGroup,
   turns: readonly TranscriptTurn[],
   { events, begun }: { readonly events: EventLog; readonly begun: number },

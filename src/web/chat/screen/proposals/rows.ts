@@ -104,7 +104,9 @@ export function rowText(proposal: OnboardingProposal, names: NameSources, text: 
         : text("chat.proposal.project", { folder });
     }
     case "teammate": {
-      const { instructions, limits = [] } = proposal;
+      const { limits = [] } = proposal;
+      // The line goes on behind them.
+      const instructions = proposal.instructions.replace(/\.$/, "");
       return limits.length > 0
         ? text("chat.proposal.teammateLimits", { instructions, count: limits.length })
         : text("chat.proposal.teammate", { instructions });

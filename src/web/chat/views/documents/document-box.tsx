@@ -21,7 +21,7 @@ export function DocumentBox({ ref, reference, children }: DocumentBoxProps) {
 }
 
 /** The path, from the coworker's folder, to which a link in the document leads; null where it is no such link. */
-export function viewHrefResolver({ entry }: ViewReference, href: string): string | null {
+function viewHrefResolver({ entry }: ViewReference, href: string): string | null {
   if (/^(?:[a-z][a-z\d+.-]*:|[/#\\])/i.test(href)) return null;
   const folder = entry.slice(0, entry.lastIndexOf("/") + 1);
   return folder + href;

@@ -1,7 +1,7 @@
 import { MAX_EDIT_BYTES } from "@mivo/shared/runtime/views";
 
 /** The most that is read of a document. */
-export const VIEW_BODY_LIMIT_BYTES = MAX_EDIT_BYTES;
+const VIEW_BODY_LIMIT_BYTES = MAX_EDIT_BYTES;
 
 /** The text of an answer; null, without reading on, for one that is too large. */
 export async function readViewBody(response: Response): Promise<string | null> {

@@ -63,7 +63,7 @@ export interface ViewEditTarget {
 export const sameViewEditSession = (one: ViewEditTarget | null, other: ViewEditTarget | null): boolean =>
   one !== null && other !== null && one.edit === other.edit && one.mountId === other.mountId;
 
-export const viewEditFromSnapshot = (outcome: EditSnapshotOutcome): ViewEditState =>
+const viewEditFromSnapshot = (outcome: EditSnapshotOutcome): ViewEditState =>
   outcome.state === "ready"
     ? { ...INITIAL_VIEW_EDIT, status: "ready", base: outcome.snapshot, draft: outcome.snapshot.text }
     : { ...INITIAL_VIEW_EDIT, status: "unavailable", unavailable: outcome.reason };
@@ -157,7 +157,7 @@ function withLatestFile(before: ViewEditState, outcome: EditSnapshotOutcome): Vi
   return { ...state, base: snapshot, draft: snapshot.text, conflict: false, notice: null };
 }
 
-export function applyViewPublishOutcome(state: ViewEditState, outcome: EditPublishOutcome): ViewEditState {
+function applyViewPublishOutcome(state: ViewEditState, outcome: EditPublishOutcome): ViewEditState {
   const ready = { ...state, status: "ready" } as const;
   switch (outcome.state) {
     case "saved":
