@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import type { Socket } from "node:net";
 import { join } from "node:path";
 import { type Child, startChild } from "./child";
 
@@ -58,8 +59,6 @@ async function startFilter(socket: string): Promise<Child | null> {
   const child = startChild(BUS_FILTER, ["--fd=1", `unix:path=${BUS}`, socket, "--filter", ...names], {
     ...{ cwd: "/", env: {} },
   });
-  // It ends with this process and does not keep it.
-  child.process.unref();
   const isReady = await Promise.race([
     once(child.process.stdout, "data").then(() => true),
     child.ended.then(() => false),
@@ -67,6 +66,9 @@ async function startFilter(socket: string): Promise<Child | null> {
   void child.ended.then(() => {
     filter = undefined;
   });
+  // It ends with this process and does not keep it.
+  child.process.unref();
+  for (const stream of child.process.stdio) (stream as Socket | null)?.unref();
   return isReady ? child : null;
 }
 

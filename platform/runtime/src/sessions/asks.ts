@@ -84,7 +84,8 @@ export function createAsks(id: string, store: SessionStore, record: Record, now:
     question: () => questions.values().next().value?.request ?? null,
 
     askPermission(
-      asked: PermissionQuestion & Pick<PermissionRequestPayload, "limit_id" | "folder_confirmation">,
+      asked: PermissionQuestion &
+        Pick<PermissionRequestPayload, "limit_id" | "folder_confirmation" | "bundled_server">,
       mode: SessionMode,
       origin: "engine" | "limit" = "engine",
     ): Promise<PermissionDecision> {

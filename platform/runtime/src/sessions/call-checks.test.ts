@@ -2,25 +2,35 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
-import { expect, it, vi } from "vitest";
+import { afterAll, expect, it, vi } from "vitest";
 import { createCallChecks } from "./call-checks";
 
-it("takes a yes under a limit for that call alone, not for a later one with the same input", async () => {
-  const cwd = mkdtempSync(join(tmpdir(), "mivo-call-checks-"));
-  const policy = LimitPolicySchema.parse({ commands: ["git push"] });
+const cwd = mkdtempSync(join(tmpdir(), "mivo-call-checks-"));
+afterAll(() => rmSync(cwd, { recursive: true }));
+
+/** The checks of a session under one limit, whose person says yes to everything. */
+function underLimit(commands: readonly string[]) {
+  const policy = LimitPolicySchema.parse({ commands });
   const limit = { id: "l", text: "Ask before you push", mode: "ask_first", policy };
   const forJudge = vi.fn(async () => [limit]);
+  const askPermission = vi.fn(async () => "allow");
+  const turn = vi.fn(() => first);
+  const first = new AbortController().signal;
   const ports = {
     context: { limits: { forJudge }, directory: join(cwd, "runtime"), environment: {}, log: () => {} },
     store: { limitsPlaceOf: () => ({}), askPathsOf: () => [] },
-    asks: { askPermission: async () => "allow" },
+    asks: { askPermission },
     row: () => ({ cwd, harness_id: "claude", mode: "ask", writable_dirs: "[]" }),
     servers: () => [],
     fenced: () => [],
-    turn: () => new AbortController().signal,
+    turn,
     record: () => {},
   } as unknown as Parameters<typeof createCallChecks>[1];
-  const checks = createCallChecks("s", ports);
+  return { limit, forJudge, askPermission, turn, checks: createCallChecks("s", ports) };
+}
+
+it("takes a yes under a limit for that call alone, not for a later one with the same input", async () => {
+  const { checks, forJudge } = underLimit(["git push"]);
   const input = { command: "git push" };
   const push = async (id: string) => {
     const reason = await checks.hooked({ id, tool: "Bash", input, cwd });
@@ -31,5 +41,23 @@ it("takes a yes under a limit for that call alone, not for a later one with the 
   forJudge.mockResolvedValue([]);
   // Null leaves it to the chat's mode, in which the person is asked.
   expect(await push("second")).toEqual({ reason: null, answer: null });
-  rmSync(cwd, { recursive: true });
+});
+
+it("takes a yes to a step on the person's screen for the turn, as long as the limits stay the same", async () => {
+  const { checks, limit, forJudge, askPermission, turn } = underLimit(["git push"]);
+  let steps = 0;
+  const click = async () => {
+    const call = { id: `call ${++steps}`, tool: "mcp__cua-driver__click", input: { x: steps, y: 1 }, cwd };
+    expect(await checks.hooked(call)).toBeNull();
+    return askPermission.mock.calls.length;
+  };
+  expect([await click(), await click(), await click()]).toEqual([1, 1, 1]);
+  forJudge.mockResolvedValue([{ ...limit, text: "Ask before you push anything" }]);
+  expect([await click(), await click()]).toEqual([2, 2]);
+  const next = new AbortController().signal;
+  turn.mockReturnValue(next);
+  expect([await click(), await click()]).toEqual([3, 3]);
+  // A command has a question of its own.
+  await checks.hooked({ id: "push", tool: "Bash", input: { command: "git push" }, cwd });
+  expect(askPermission).toHaveBeenCalledTimes(4);
 });

@@ -1,5 +1,6 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { parseMcpToolName } from "@mivo/shared/tools/classify";
+import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
 import { isWithin } from "../folders/work-folders";
 import {
@@ -77,7 +78,14 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   /** The shells of some apps stay open, and in the folder that a line before went to. */
   let visited: readonly string[] = [];
 
-  async function judgeCall({ tool, input, cwd }: HookedCall): Promise<Verdict> {
+  /** The limits under which the person has said yes to a step on their screen, and the turn for which that counts. */
+  let screenYes: { readonly turn: AbortSignal; readonly limits: string } | null = null;
+
+  async function judgeCall({
+    tool,
+    input,
+    cwd,
+  }: HookedCall): Promise<{ readonly verdict: Verdict; readonly limits: string }> {
     const place = store.limitsPlaceOf(id);
     const limits = place ? await context.limits.forJudge(place, ports.turn()) : [];
     const rules = {
@@ -88,7 +96,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     const verdict = judge(call, rules, context.environment);
     const { folders } = effectsOf(call, context.environment);
     visited = [...new Set([...visited, ...folders])].slice(-KEPT_FOLDERS);
-    return verdict;
+    return { verdict, limits: JSON.stringify(limits) };
   }
 
   /** Null where no rule speaks against the call. */
@@ -99,26 +107,34 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
       record([{ type: "tool_refused", payload }]);
       return { decision: "deny", reason };
     };
-    let verdict: Verdict;
+    let judged: Awaited<ReturnType<typeof judgeCall>>;
     try {
-      verdict = await judgeCall(call);
+      judged = await judgeCall(call);
     } catch (error) {
       context.log("error", "Limits could not be read", { session_id: id, error: String(error) });
       return refuse(UNREADABLE);
     }
+    const { verdict, limits } = judged;
     if (verdict.type === "pass") return null;
     if (verdict.type === "refuse") return refuse(verdict.reason, verdict.limit);
-    if (!ports.turn()) return refuse(UNASKED);
+    const turn = ports.turn();
+    if (!turn) return refuse(UNASKED);
     const { limit, folder_confirmation } = verdict;
+    const isOnScreen = limit !== null && servedBy(call.tool)?.server === COMPUTER_SERVER;
+    // Such work takes dozens of steps a minute.
+    if (isOnScreen && screenYes?.turn === turn && screenYes.limits === limits)
+      return { decision: "allow", reason: "" };
     const decision = await asks.askPermission(
       {
         ...question,
         ...(limit && { limit_id: limit }),
         ...(folder_confirmation && { folder_confirmation }),
+        ...(isOnScreen && { bundled_server: COMPUTER_SERVER }),
       },
       row().mode,
       "limit",
     );
+    if (isOnScreen && decision === "allow") screenYes = { turn, limits };
     return { decision, reason: decision === "deny" ? DENIED : UNASKED };
   }
 

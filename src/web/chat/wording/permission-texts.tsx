@@ -11,10 +11,27 @@ type Text = I18n["text"];
 
 const NOTE = "m-0 wrap-anywhere text-secondary";
 
-/** Names the hard limit that asked. */
-export function PermissionLimitNote({ limitId, text }: { readonly limitId: string; readonly text: Text }) {
-  const limit = useHardLimits().find(({ id }) => id === limitId);
-  return limit ? <p className={NOTE}>{text("chat.permission.limit", { limit: limit.value.text })}</p> : null;
+/** Under a limit, one yes to a step on the person's screen covers those that follow in the same turn. */
+const coversTurn = ({ ask, limitId }: Pick<PermissionRecord, "ask" | "limitId">) =>
+  limitId !== undefined && ask.type === "computer";
+
+/** Names the hard limit that asked, and says how far a yes goes. */
+export function PermissionLimitNote({
+  asked,
+  agent,
+  text,
+}: {
+  readonly asked: Pick<PermissionRecord, "ask" | "limitId">;
+  readonly agent: string;
+  readonly text: Text;
+}) {
+  const limit = useHardLimits().find(({ id }) => id === asked.limitId);
+  return (
+    <>
+      {limit && <p className={NOTE}>{text("chat.permission.limit", { limit: limit.value.text })}</p>}
+      {coversTurn(asked) && <p className={NOTE}>{text("chat.permission.coversTurn", { agent })}</p>}
+    </>
+  );
 }
 
 export const folderConfirmationTitle = ({ action, folder }: FolderConfirmation, text: Text): string =>

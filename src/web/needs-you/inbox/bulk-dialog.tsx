@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { AskPreviewBox } from "../../chat/wording/ask-text";
+import { PermissionLimitNote } from "../../chat/wording/permission-texts";
 import type { I18n } from "../../i18n/use-i18n";
-import { useHardLimits } from "../../stores/records";
 import { ConfirmDialog } from "../../ui/dialog";
 import { type BulkAction, type InboxGroup, type InboxRow, rowsFor } from "./groups";
 import { type BulkAttempt, canTryAgain, settleTogether } from "./settle-together";
@@ -97,12 +97,10 @@ interface BulkLineProps {
 
 function BulkLine({ row, i18n, children }: BulkLineProps) {
   const { text } = i18n;
-  const limits = useHardLimits();
   const asked = row.subject.type === "approval" ? row.subject.approval : null;
   const approval = asked?.type === "request" ? asked : null;
   // Nobody should say yes to what they cannot see.
   const preview = approval && approval.ask.type !== "count" && approval.ask.preview;
-  const limit = approval && limits.find(({ id }) => id === approval.limitId)?.value.text;
   return (
     <li className="flex flex-col gap-space-4 px-space-12 py-space-8">
       <span className="wrap-anywhere">
@@ -110,9 +108,7 @@ function BulkLine({ row, i18n, children }: BulkLineProps) {
         {approval?.askFirst && ` ${text("needsYou.group.askFirst")}`}
       </span>
       {preview && <AskPreviewBox preview={preview} text={text} />}
-      {limit && (
-        <span className="wrap-anywhere text-secondary">{text("chat.permission.limit", { limit })}</span>
-      )}
+      {approval && <PermissionLimitNote asked={approval} agent={approval.agent} text={text} />}
       {children !== null && <span className="text-secondary">{children}</span>}
     </li>
   );

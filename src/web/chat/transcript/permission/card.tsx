@@ -63,7 +63,7 @@ function requestContent(item: AskedThing, asker: string, text: Text) {
       note: <FolderConfirmationBody confirmation={folderConfirmation} text={text} />,
       details,
     };
-  const note = limitId !== undefined && <PermissionLimitNote limitId={limitId} text={text} />;
+  const note = limitId !== undefined && <PermissionLimitNote asked={item} agent={asker} text={text} />;
   if (ask.type === "count")
     return {
       headline: text(permissionAskKey(kind), kindTextValues(kind, asker, facts)),

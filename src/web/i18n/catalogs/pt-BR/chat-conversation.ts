@@ -203,6 +203,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.mcp.object":
     "{item, select, thread {uma conversa do {service}} message {uma mensagem do {service}} email {um e-mail do {service}} draft {um rascunho do {service}} event {um evento do {service}} file {um arquivo do {service}} document {um documento do {service}} other {algo no {service}}}",
   "chat.permission.limit": "Limite: {limit}",
+  "chat.permission.coversTurn":
+    "Se você aprovar, {agent} pode continuar usando sua tela até terminar esta resposta.",
   "chat.permission.groupLabel": "Aprovação necessária",
   "chat.permission.waiting":
     "{count, plural, one {mais # pergunta depois desta} other {mais # perguntas depois desta}}",
