@@ -312,7 +312,11 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
       ...{ appVersion: config.version, runtimeVersion: await runtimeVersion(), os: config.platform },
       ...{ beta: config.beta, sender: reporter?.email ?? null, recentErrors: sources.appErrors().length },
     }),
-    reportPreview: async () => (policy.reportAllowed() ? sources.preview() : null),
+    async reportPreview() {
+      // A new report begins, also where the page of an earlier one ended without a word.
+      delete draft.seen;
+      return policy.reportAllowed() ? sources.preview() : null;
+    },
     reportContents: (request) => readReportContents(desk, request),
     reportDiscard() {
       draft = {};
