@@ -171,6 +171,52 @@ it("asks about no line for the sake of folders that a fence keeps from it", () =
   expect(behindFence(["secret", "mv ../project ../other"])).toBe("refuse");
 });
 
+const POWERSHELL: Readonly<Record<"refuse" | "ask" | "pass", Cases>> = {
+  refuse: [
+    ["secret", "Get-Content secret\\key.txt"],
+    ["secret", "cd src; gc '../secret/key.txt' -Raw"],
+    ["secret", "gc s*t/*"],
+    ["secret", "Get-ChildItem -Recurse | Select-String combination"],
+    ["secret", "gci | Copy-Item -Recurse -Destination ../copy"],
+    ["secret", "Select-String -Path secret/key.txt combination"],
+    ["secret", "Set-Content -Value x -Path secret/new.txt"],
+    ["secret", "Copy-Item -Destination secret -Path src/a.ts"],
+    ["secret", "Write-Output x > secret/new.txt"],
+    ["delete", "Remove-Item src/a.ts, drafts"],
+    ["delete", "gci src | ri"],
+    ["push", "git status; git push --force"],
+    ["host", "Invoke-WebRequest -Uri https://example.com/x -OutFile x"],
+  ],
+  ask: [
+    ["secret", "Get-Content $file"],
+    ["secret", "Get-Content (Get-Item s*)"],
+    ["secret", "Get-Content \u2018secret/key.txt\u2019"],
+    ["secret", "Get-Content 'sec'ret/key.txt"],
+    ["secret", "Get-Content list.txt | Get-Item | Get-Content"],
+    ["secret", "New-Item link2 -ItemType Junction -Value secret; gc link2/key.txt"],
+    ["secret", "& ./read.ps1"],
+    ["secret", "gci | ForEach-Object Delete"],
+    ["secret", "npm test"],
+    ["push", "iex 'git push'"],
+    ["push", "return git push"],
+  ],
+  pass: [
+    ["secret", "Get-ChildItem src -Recurse | Select-String secret | Select-Object -First 5"],
+    ["secret", "Get-Content src/a.ts -TotalCount 5; Set-Content src/a.ts 'secret/key.txt' 2>$null"],
+    ["secret", "git status --short && ls"],
+    ["secret", "Get-Location | Out-File drafts/where.txt"],
+    ["delete", "Remove-Item -Recurse -Force drafts\\old"],
+  ],
+};
+
+it.each(Object.entries(POWERSHELL))("answers the lines of PowerShell with %s", (answer, cases) => {
+  for (const [limit, command] of cases) {
+    expect(verdict(limit, "powershell", { command }), command).toBe(answer);
+    const words = ["C:\\Windows\\powershell.exe", "-NoProfile", "-Command", command];
+    expect(verdict(limit, "shell", { command: words }), command).toBe(answer);
+  }
+});
+
 const patch = "*** Begin Patch\n*** Update File: src/a.ts\n*** Move to: secret/a.ts\n*** End Patch";
 it.each([
   ["secret", "Read", { file_path: "link/key.txt" }, "refuse"],

@@ -180,7 +180,7 @@ const SPECIAL: ReadonlyMap<string, (args: Arguments, place: Place) => void> = ne
 ]);
 
 /** A folder that the line changes into is one more in which its commands may run. */
-function changeFolder(args: Arguments, place: Place): void {
+export function changeFolder(args: Arguments, place: Place): void {
   const [path = place.environment.HOME ?? null] = operandsOf(args);
   if (path === null || path === "-") place.effects.isOpaque = true;
   else {

@@ -7,6 +7,7 @@ import {
   type SyntaxNode,
 } from "unbash";
 import { type Effects, hostOf, noEffects } from "./effects";
+import { readPowerShellLine } from "./powershell-line";
 import { runProgram } from "./program-effects";
 import { STEERING_VARIABLES } from "./programs";
 import { type Arguments, type Place, touch } from "./shell-place";
@@ -23,6 +24,21 @@ export function readShellLine(
   const effects = noEffects();
   const folders = [...start];
   readLine(line, 0, { environment, folders, effects, readLine: () => {} });
+  return { ...effects, folders };
+}
+
+/** The same for the plain lines of PowerShell. */
+export function readPowerShell(
+  line: string,
+  start: readonly string[],
+  environment: Place["environment"],
+): Effects {
+  const effects = noEffects();
+  const folders = [...start];
+  readPowerShellLine(line, {
+    ...{ environment, folders, effects },
+    readLine: (inner) => readLine(inner, 1, { environment, folders, effects, readLine: () => {} }),
+  });
   return { ...effects, folders };
 }
 

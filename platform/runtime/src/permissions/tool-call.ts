@@ -2,7 +2,7 @@ import { homedir } from "node:os";
 import { FILE_INPUT_KEYS, type ToolKind } from "@mivo/shared/tools/tables";
 import { type Act, type Effects, hostOf, noEffects } from "./effects";
 import { pathFrom } from "./real-path";
-import { readShellLine } from "./shell-line";
+import { readPowerShell, readShellLine } from "./shell-line";
 
 /** A call as an AI app tells it before it runs. */
 export interface CheckedCall {
@@ -49,10 +49,25 @@ const onPaths =
     };
   };
 
+/** How apps hand a line over to PowerShell, which begins as they wish. */
+function powerShellLineIn(words: readonly unknown[]): string | null {
+  const [program, ...options] = words.slice(0, -2).map(String);
+  const isPowerShell = /(?:^|[\\/])(?:pwsh|powershell)(?:\.exe)?$/i.test(program ?? "");
+  const isPlain = options.every((option) => /^-no(?:profile|logo|ninteractive)$/i.test(option));
+  return isPowerShell && isPlain && /^-c(?:ommand)?$/i.test(String(words.at(-2)))
+    ? String(words.at(-1))
+    : null;
+}
+
+const runPowerShell: Read = ({ command }, cwd, environment, visited) =>
+  typeof command === "string" ? readPowerShell(command, [cwd, ...visited], environment) : { isOpaque: true };
+
 const runLine: Read = (fields, cwd, environment, visited) => {
   const { command, cmd, script, input, workdir } = fields;
   const folder = typeof workdir === "string" ? pathFrom(cwd, workdir) : cwd;
   const given = command ?? cmd ?? script ?? input;
+  const powerShell = Array.isArray(given) ? powerShellLineIn(given) : null;
+  if (powerShell !== null) return readPowerShell(powerShell, [folder, ...visited], environment);
   // Some apps hand over the words of the command one by one, with the shell before them.
   const line = Array.isArray(given)
     ? given.map((word) => `'${String(word).replaceAll("'", `'\\''`)}'`).join(" ")
@@ -86,7 +101,8 @@ const TOOLS: readonly (readonly [names: RegExp, kind: ToolKind, read: Read])[] =
     "runCommand",
     runLine,
   ],
-  [word("powershell write_stdin write_bash write_powershell"), "runCommand", anything],
+  [word("powershell"), "runCommand", runPowerShell],
+  [word("write_stdin write_bash write_powershell"), "runCommand", anything],
   [word("apply_patch patch"), "editFiles", patch],
   [word("read view view_image read_file read_many_files"), "readFiles", onPaths(["read"], false)],
   [
