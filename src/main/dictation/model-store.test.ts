@@ -41,7 +41,11 @@ function openStore(answers: readonly Answer[], freeBytes = SIZE) {
         yield await chunk;
       }
     }
-    return { status, header: () => range, ...(body && { body: chunks() }) };
+    return {
+      status,
+      header: (name) => (name === "content-range" ? range : null),
+      ...(body && { body: chunks() }),
+    };
   };
   const options = { directory, model: MODEL, fetch, report, freeBytes: async () => freeBytes };
   return createDictationModelStore(options).then((store) => ({ ...store, ranges, report }));

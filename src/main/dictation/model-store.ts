@@ -1,11 +1,19 @@
 import { createHash, randomUUID } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { type FileHandle, lstat, mkdir, open, readdir, rename, rm, statfs } from "node:fs/promises";
+import { lstat, mkdir, readdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { DictationStatus } from "@mivo/shared/dictation/contract";
 import { buildSettings, type PinnedFile } from "../app/build-settings";
-import { type PinnedFetch, PinnedHostError } from "../files/pinned-download";
-import { errorCode, isMissingFileError } from "../process/errors";
+import type { PinnedFetch } from "../files/pinned-download";
+import {
+  availableBytes,
+  DownloadError,
+  type DownloadFailure,
+  downloadFailureOf,
+  partialSize,
+  resumeDownload,
+} from "../files/resumed-download";
+import { isMissingFileError } from "../process/errors";
 
 interface PinnedModel extends PinnedFile {
   readonly filename: string;
@@ -21,22 +29,13 @@ export const VAD_MODEL: PinnedModel = {
   ...buildSettings.speech.voiceActivity,
 };
 
-type FailureKind = NonNullable<DictationStatus["error"]>;
-
-export class DictationDownloadError extends Error {
+export class DictationDownloadError extends DownloadError {
   override readonly name = "DictationDownloadError";
-  readonly kind: FailureKind;
 
-  constructor(kind: FailureKind, cause?: unknown) {
-    super(`Dictation download: ${kind}`, { cause });
-    this.kind = kind;
+  constructor(kind: DownloadFailure, cause?: unknown) {
+    super("Dictation", kind, cause);
   }
 }
-
-const failureKind = (error: unknown): FailureKind => {
-  if (error instanceof DictationDownloadError) return error.kind;
-  return errorCode(error) === "ENOSPC" ? "space" : "storage";
-};
 
 interface ModelStoreOptions {
   readonly directory: string;
@@ -74,15 +73,6 @@ async function digest(path: string, signal?: AbortSignal): Promise<string> {
   return hash.digest("hex");
 }
 
-async function availableBytes(directory: string): Promise<number> {
-  const { bavail, bsize } = await statfs(directory);
-  return bavail * bsize;
-}
-
-async function writeWhole(file: FileHandle, bytes: Uint8Array): Promise<void> {
-  for (let at = 0; at < bytes.length; ) at += (await file.write(bytes, at)).bytesWritten;
-}
-
 /** Keeps one speech model on this computer: downloaded in one piece or several, checked, then moved into its place. */
 export async function createDictationModelStore(options: ModelStoreOptions): Promise<DictationModelStore> {
   const { directory, model = TRANSCRIPTION_MODEL, fetch, report } = options;
@@ -101,13 +91,17 @@ export async function createDictationModelStore(options: ModelStoreOptions): Pro
   let proof: string | null = null;
   let checking: Promise<string | null> | null = null;
 
-  function show(phase: DictationStatus["phase"], downloaded = status.downloaded, error?: FailureKind): void {
+  function show(
+    phase: DictationStatus["phase"],
+    downloaded = status.downloaded,
+    error?: DownloadFailure,
+  ): void {
     status = { phase, size, downloaded, ...(error && { error }) };
     for (const listener of listeners) listener();
   }
 
   function fail(error: unknown): void {
-    const kind = failureKind(error);
+    const kind = downloadFailureOf(error);
     if (kind !== "space") report(new Error(`Dictation model: ${kind}`, { cause: error }));
     show("failed", status.downloaded, kind);
   }
@@ -125,68 +119,20 @@ export async function createDictationModelStore(options: ModelStoreOptions): Pro
     else await rm(modelPath);
   }
 
-  /** Bytes of the partial file that are there already. */
-  async function partialSize(path: string): Promise<number> {
-    const file = await ifThere(lstat(path));
-    if (!file) return 0;
-    if (!file.isFile()) throw new DictationDownloadError("storage");
-    return file.size;
-  }
-
-  async function request(start: number, signal: AbortSignal) {
-    const headers = start > 0 && { headers: { Range: `bytes=${start}-` } };
-    const response = await fetch(model.url, { signal, ...headers }).catch((error) => {
-      throw new DictationDownloadError(error instanceof PinnedHostError ? "host" : "network", error);
-    });
-    const { body } = response;
-    if (!body) throw new DictationDownloadError("network");
-    return { ...response, body };
-  }
-
-  async function receive(path: string, start: number, signal: AbortSignal): Promise<void> {
-    const { status: code, header, body } = await request(start, signal);
-    const isRest = code === 206;
-    const chunks = body[Symbol.asyncIterator]();
-    try {
-      if (isRest && header("content-range") !== `bytes ${start}-${size - 1}/${size}`)
-        throw new DictationDownloadError("verification");
-      let count = isRest ? start : 0;
-      const file = await open(path, isRest ? "a" : "w", 0o600);
-      try {
-        while (true) {
-          show("downloading", count);
-          const next = await chunks.next().catch((error) => {
-            throw new DictationDownloadError("network", error);
-          });
-          signal.throwIfAborted();
-          if (next.done) break;
-          if (count + next.value.length > size) throw new DictationDownloadError("verification");
-          await writeWhole(file, next.value);
-          count += next.value.length;
-        }
-      } finally {
-        await file.close();
-      }
-      if (count !== size) throw new DictationDownloadError("network");
-    } catch (error) {
-      await chunks.return?.().catch(() => {});
-      throw error;
-    }
-  }
-
   async function transfer(signal: AbortSignal): Promise<void> {
     await mkdir(directory, { recursive: true, mode: 0o700 });
     if (!(await lstat(directory)).isDirectory()) throw new DictationDownloadError("storage");
     partialPath ??= `${modelPath}.${randomUUID()}.part`;
     const path = partialPath;
-    const start = await partialSize(path);
-    if (start !== size) {
-      if ((await freeBytes()) < size - start) throw new DictationDownloadError("space");
-      await receive(path, start, signal);
-    }
+    const missing = size - (await partialSize(path, DictationDownloadError));
+    if (missing > 0 && (await freeBytes()) < missing) throw new DictationDownloadError("space");
+    await resumeDownload({
+      ...{ fetch, file: model, partial: path, signal },
+      Failed: DictationDownloadError,
+      onProgress: (bytes) => show("downloading", bytes),
+    });
     show("verifying", size);
-    if ((await partialSize(path)) !== size || (await digest(path, signal)) !== model.sha256)
-      throw new DictationDownloadError("verification");
+    if ((await digest(path, signal)) !== model.sha256) throw new DictationDownloadError("verification");
     signal.throwIfAborted();
     await rename(path, modelPath);
     partialPath = null;
@@ -200,7 +146,7 @@ export async function createDictationModelStore(options: ModelStoreOptions): Pro
     } catch (error) {
       // Whoever cancelled also cleans up.
       if (signal.aborted) return;
-      if (failureKind(error) === "verification" && partialPath) {
+      if (downloadFailureOf(error) === "verification" && partialPath) {
         await rm(partialPath, { force: true }).catch(report);
         partialPath = null;
       }

@@ -1,11 +1,12 @@
 import { createHash } from "node:crypto";
 import { type BigIntStats, constants } from "node:fs";
-import { lstat, mkdir, open, rename, rm, statfs } from "node:fs/promises";
+import { lstat, mkdir, open, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { PinnedFetch } from "../files/pinned-download";
+import { availableBytes, NO_LINKS, partialSize } from "../files/resumed-download";
 import { isAlreadyExistsError, isMissingFileError } from "../process/errors";
 import { type ArchiveFormat, extractVoiceExecutable } from "./archive";
-import { downloadVoiceFile, NO_LINKS, partialSize, VoiceDownloadError } from "./download-file";
+import { downloadVoiceFile, VoiceDownloadError } from "./download-file";
 import type { ReleaseDownload, ReleaseFile, VoicePlatform } from "./release";
 
 interface LayoutOptions {
@@ -159,7 +160,7 @@ export function createVoiceInstallLayout({ root, folder, platform, ...options }:
       let needed = extra;
       for (const file of files) {
         await ownedParents(file, true);
-        needed += Math.max(0, file.size - (await partialSize(partial(file))));
+        needed += Math.max(0, file.size - (await partialSize(partial(file), VoiceDownloadError)));
       }
       if ((await freeBytes()) < needed) throw new VoiceDownloadError("space");
     },
@@ -226,11 +227,6 @@ export function createVoiceInstallLayout({ root, folder, platform, ...options }:
       hashing.clear();
     },
   };
-}
-
-async function availableBytes(directory: string): Promise<number> {
-  const { bavail, bsize } = await statfs(directory);
-  return bavail * bsize;
 }
 
 function programIn(

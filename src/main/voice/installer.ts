@@ -15,9 +15,10 @@ import {
   pinnedRequests,
   RELEASE_HOSTS,
 } from "../files/pinned-download";
+import { type DownloadFailure, downloadFailureOf } from "../files/resumed-download";
 import type { HostNetwork } from "../host";
-import { errorCode, reportMainError } from "../process/errors";
-import { VoiceDownloadError, type VoiceDownloadFailure } from "./download-file";
+import { reportMainError } from "../process/errors";
+import { VoiceDownloadError } from "./download-file";
 import type { VoiceFiles } from "./engine";
 import { createVoiceInstallLayout } from "./install-layout";
 import { findOlderReleases, folderBytes, removeOlderReleases } from "./older-releases";
@@ -104,11 +105,8 @@ const totalSize = (files: readonly ReleaseFile[]) => files.reduce((sum, { size }
 /** Why an install was aborted, where nobody cancelled it. */
 const SHUTDOWN = new Error("Mivo quits");
 
-function failureKind(error: unknown, signal: AbortSignal): VoiceDownloadFailure {
-  if (signal.aborted) return "network";
-  if (error instanceof VoiceDownloadError) return error.kind;
-  return errorCode(error) === "ENOSPC" ? "space" : "storage";
-}
+const failureKind = (error: unknown, signal: AbortSignal): DownloadFailure =>
+  signal.aborted ? "network" : downloadFailureOf(error);
 
 interface Gate {
   readonly opened: Promise<void>;
