@@ -43,3 +43,10 @@ it.each<[string, RegistryList, string | null, Record<string, RegistryPage | null
   const { phase, entries, cursor } = await readOn(list, from, new Set(["1"]), ask);
   expect(`${phase} ${entries.map(({ id }) => id).join("")} ${cursor}`).toBe(expected);
 });
+
+it("shows what is hidden in a stranger's name", async () => {
+  const publisher = { kind: "github", name: "\u202eoviM" };
+  const found = { entries: [{ id: "a", name: "Mail\u200b", publisher } as RegistryEntry], next_cursor: null };
+  const { entries } = await readOn(listed("", null), null, new Set(), async () => found);
+  expect(entries).toMatchObject([{ name: "Mail\\u{200b}", publisher: { name: "\\u{202e}oviM" } }]);
+});

@@ -3,6 +3,7 @@ import {
   type RegistryEntry,
   type RegistryPage,
 } from "@mivo/shared/connectors/registry";
+import { withAllHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { pause } from "@mivo/shared/values/pause";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { ConnectorClient } from "../client";
@@ -50,7 +51,13 @@ export async function readOn(
 function withNew(known: readonly RegistryEntry[], more: readonly RegistryEntry[]): readonly RegistryEntry[] {
   const ids = new Set(known.map(({ id }) => id));
   const isNew = ({ id }: RegistryEntry) => !ids.has(id) && ids.add(id);
-  return [...known, ...more.filter(isNew)];
+  return [...known, ...more.filter(isNew).map(asItReads)];
+}
+
+/** Anybody can publish there, also under a name that only looks like another. */
+function asItReads(entry: RegistryEntry): RegistryEntry {
+  const { name, description, publisher } = entry;
+  return { ...entry, ...withAllHiddenShown({ name, description, publisher }) };
 }
 
 interface Load {
