@@ -67,4 +67,3 @@ export function createComputerUseControl() {
     },
   };
 }
-export type ComputerUseControl = ReturnType<typeof createComputerUseControl>;

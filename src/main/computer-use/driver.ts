@@ -162,4 +162,3 @@ export function createComputerUseDriver(options: DriverOptions) {
     },
   };
 }
-export type ComputerUseDriver = ReturnType<typeof createComputerUseDriver>;

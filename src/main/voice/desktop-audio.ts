@@ -23,8 +23,6 @@ interface DesktopAudioOptions {
   readonly version: string;
 }
 
-export type DesktopAudio = ReturnType<typeof startDesktopAudio>;
-
 /** All that hears and speaks on this computer. */
 export function startDesktopAudio(options: DesktopAudioOptions) {
   const { host, userData, version } = options;

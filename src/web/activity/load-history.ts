@@ -18,8 +18,6 @@ interface HistoryRules {
   readonly moreRows: (rows: readonly SessionListEntry[]) => boolean;
 }
 
-export type HistoryLoader = ReturnType<typeof createHistoryLoader>;
-
 /** Reads the history of sessions for as many rows as a page has sessions, since many of those are no chats. */
 export function createHistoryLoader({ rowCount, moreRows }: HistoryRules) {
   const store = createExternalStore<ActivityHistory>({ pages: emptyActivityPages, phase: "idle" });

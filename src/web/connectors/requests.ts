@@ -63,8 +63,6 @@ type StoreRequest<Kind> = Extract<ConnectorStoreRequest, { readonly kind: Kind }
 const ReplySchema = z.object({ result: z.unknown() });
 const nothing = () => null;
 
-export type ConnectorRequests = ReturnType<typeof createConnectorRequests>;
-
 /** What the page asks about connectors. Whatever fails gives null; faults are reported. */
 export function createConnectorRequests(caller: RuntimeCaller, api: number) {
   async function ask<Shape extends z.ZodType, Refused = null>(

@@ -13,10 +13,6 @@ type SpeechModelStatus = Pick<DictationStatus, "phase" | "size">;
 export const isModelDownloadBusy = ({ phase }: Pick<SpeechModelStatus, "phase">): boolean =>
   phase === "downloading" || phase === "verifying";
 
-/** Bytes that using the model would download first. */
-export const downloadSizeNeeded = ({ phase, size }: SpeechModelStatus): number =>
-  phase === "none" || phase === "failed" ? size : 0;
-
 type ModelAction = DictationRequest["action"];
 
 export interface DictationModel {

@@ -76,8 +76,6 @@ function report(cause: unknown, { activity, dictationFailure }: ReportDetails = 
   });
 }
 
-export type DictationSession = ReturnType<typeof createDictationSession>;
-
 /** Records what the person says, one recording at a time, and hands on the text that becomes of it. */
 export function createDictationSession(options: SessionOptions) {
   const { request, capture, ready, schedule, observeCancel, insert, failure } = options;

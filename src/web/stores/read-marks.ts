@@ -93,5 +93,4 @@ threadsStore.subscribe(() => queue.cancelGone("threads"));
 
 /** The person has seen the chat or thread up to then; 0 when that time is unknown. */
 export const saveReadMark = queue.save;
-export const cancelReadMark = queue.cancel;
 export const resetReadMarks = queue.reset;

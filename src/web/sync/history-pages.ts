@@ -30,8 +30,6 @@ interface OlderPart {
 
 const BETWEEN_PAGES_MS = 16;
 
-export type HistoryPages = ReturnType<typeof createHistoryPages>;
-
 export function createHistoryPages({ schedule, tools, follow, unfollow }: HistoryPagesOptions) {
   const followed = new Set<string>();
   const readings = new Map<string, AbortController>();

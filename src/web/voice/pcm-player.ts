@@ -23,8 +23,6 @@ function samplesOf(pcm: Uint8Array): Float32Array<ArrayBuffer> {
   return Float32Array.from({ length: pcm.length / 2 }, (_, index) => view.getInt16(2 * index, true) / 32_768);
 }
 
-export type PcmPlayer = ReturnType<typeof createPcmPlayer>;
-
 /** Plays 16-bit samples, 24000 a second, frame after frame without a gap. */
 export function createPcmPlayer() {
   const spectrum = createExternalStore(SPECTRUM_FLOOR);

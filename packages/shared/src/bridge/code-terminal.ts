@@ -13,7 +13,6 @@ export const isSafeCommandText = (text: string): boolean => !HIDDEN_CHARACTER.te
 export const CodeTerminalRequestSchema = z.strictObject({
   command: z.string().min(1).max(32768).refine(isSafeCommandText),
 });
-export type CodeTerminalRequest = z.infer<typeof CodeTerminalRequestSchema>;
 
 /** Plain for the page; the main process checks its own reply with `.strict()`. */
 export const CodeTerminalResultSchema = z.object({

@@ -55,7 +55,6 @@ export type WindowCommand = z.infer<typeof WindowCommandSchema>;
 
 /** Whether the page shows its narrow rail; the macOS window buttons move with it. */
 export const RailSchema = z.object({ rail: z.boolean() });
-export type Rail = z.infer<typeof RailSchema>;
 
 export const WindowStateSchema = z.object({
   maximised: z.boolean(),
@@ -109,7 +108,6 @@ export const UpdateStatusSchema = z.discriminatedUnion("state", [
 export type UpdateStatus = z.infer<typeof UpdateStatusSchema>;
 
 export const MoveToStableRequestSchema = z.object({ stage: z.enum(["check", "run"]) });
-export type MoveToStableRequest = z.infer<typeof MoveToStableRequestSchema>;
 
 export const MoveToStableStatusSchema = z.object({
   status: z.enum(["ready", "not-installed", "open-once", "newer-format", "not-available"]),

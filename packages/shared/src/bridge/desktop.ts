@@ -11,10 +11,7 @@ export const NotificationRequestSchema = z.strictObject({
 export type NotificationRequest = z.infer<typeof NotificationRequestSchema>;
 
 export const NotificationClickSchema = z.strictObject({ sessionId: z.string().min(1) });
-export type NotificationClick = z.infer<typeof NotificationClickSchema>;
 
 export const BadgeRequestSchema = z.strictObject({ count: z.int().nonnegative() });
-export type BadgeRequest = z.infer<typeof BadgeRequestSchema>;
 
 export const LoginItemRequestSchema = z.strictObject({ openAtLogin: z.boolean() });
-export type LoginItemRequest = z.infer<typeof LoginItemRequestSchema>;

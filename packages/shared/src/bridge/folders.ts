@@ -27,7 +27,6 @@ const LocalPath = z.string().regex(/^[^\0]+$/);
 
 /** A path named in a chat, and the folder from which it counts when it is relative. */
 export const LocalPathRequestSchema = z.strictObject({ path: LocalPath, cwd: LocalPath.optional() });
-export type LocalPathRequest = z.infer<typeof LocalPathRequestSchema>;
 
 export const LocalPathReplySchema = z.strictObject({ ok: z.boolean() });
 export type LocalPathReply = z.infer<typeof LocalPathReplySchema>;

@@ -14,7 +14,6 @@ export const ViewFrameRegisterSchema = z.strictObject({
   mount_id: z.string().min(1),
   origin: z.string().refine(isViewOrigin),
 });
-export type ViewFrameRegister = z.infer<typeof ViewFrameRegisterSchema>;
 
 export const ViewFrameReplySchema = z.discriminatedUnion("ok", [
   z.strictObject({ ok: z.literal(true), frame_id: z.string().min(1) }),
@@ -23,7 +22,6 @@ export const ViewFrameReplySchema = z.discriminatedUnion("ok", [
 export type ViewFrameReply = z.infer<typeof ViewFrameReplySchema>;
 
 export const ViewFrameRevokeSchema = z.strictObject({ frame_id: z.string().min(1) });
-export type ViewFrameRevoke = z.infer<typeof ViewFrameRevokeSchema>;
 
 export const ViewFrameRevokedSchema = z.strictObject({ ok: z.literal(true) });
 export type ViewFrameRevoked = z.infer<typeof ViewFrameRevokedSchema>;

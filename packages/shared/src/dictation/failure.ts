@@ -71,7 +71,6 @@ const PHONE_SPEECH_ERROR_NAMES = [
   "error",
 ] as const;
 export const PhoneSpeechErrorNameSchema = z.enum(PHONE_SPEECH_ERROR_NAMES);
-export type PhoneSpeechErrorName = z.infer<typeof PhoneSpeechErrorNameSchema>;
 
 /** Dictation that failed during a phone call, as reports carry it. */
 export const PhoneDictationFailureSchema = z.strictObject({

@@ -130,9 +130,6 @@ export const CursorLoginUrlSchema = z
     (url) => url.startsWith(CURSOR_LOGIN_PREFIX) && /^\S+$/.test(url.slice(CURSOR_LOGIN_PREFIX.length)),
   );
 
-/** Plain. */
-export const EngineListSchema = z.array(z.object({ id: EngineIdSchema, name: z.string() }));
-
 /** The models of an AI app that the person switched off. Strict. */
 export const ModelPicksSchema = z.strictObject({
   harness: z.string().min(1),

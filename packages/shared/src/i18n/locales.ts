@@ -10,5 +10,3 @@ export const CATALOGUE_KEY = /^[a-z][a-zA-Z0-9_]*(?:\.[a-z][a-zA-Z0-9_]*)+$/u;
 
 /** What the page sends when its language changes. Strict. */
 export const LocaleRequestSchema = z.strictObject({ locale: z.enum(LOCALES) });
-
-export type LocaleRequest = z.infer<typeof LocaleRequestSchema>;

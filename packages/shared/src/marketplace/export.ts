@@ -47,7 +47,6 @@ export const PublishedItemSchema = z.strictObject({
   submitted_sha256: DigestSchema,
   submitted_at: TimestampSchema,
 });
-export type PublishedItem = z.infer<typeof PublishedItemSchema>;
 
 /** A submission whose outcome is not known yet, kept in the item's record. */
 export const PublicationIntentSchema = z.strictObject({

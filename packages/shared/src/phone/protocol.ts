@@ -72,21 +72,12 @@ export const PhoneCallSetupRequestSchema = z.strictObject({
   request_id: Uuid,
   request: PhoneCallSetupActionSchema,
 });
-export type PhoneCallSetupRequest = z.infer<typeof PhoneCallSetupRequestSchema>;
 
 export const PhoneCallSetupReplySchema = z.discriminatedUnion("ok", [
   z.strictObject({ ok: z.literal(true), status: PhoneCallSetupStatusSchema }),
   z.strictObject({ ok: z.literal(false), error: z.enum(["offline", "forbidden", "failed"]) }),
 ]);
 export type PhoneCallSetupReply = z.infer<typeof PhoneCallSetupReplySchema>;
-
-/** The reply as the Runtime hands it back to the phone. */
-export const PhoneCallSetupResultSchema = z.strictObject({
-  type: z.literal("phone_call_setup_result"),
-  request_id: Uuid,
-  reply: PhoneCallSetupReplySchema,
-});
-export type PhoneCallSetupResult = z.infer<typeof PhoneCallSetupResultSchema>;
 
 // Readiness: whether this computer could take a call now.
 
@@ -113,7 +104,6 @@ export const PhoneCallReadinessLineSchema = z.strictObject({
 export type PhoneCallReadinessLine = z.infer<typeof PhoneCallReadinessLineSchema>;
 
 export const PhoneCallWatchSchema = z.strictObject({ type: z.literal("phone_call_watch") });
-export type PhoneCallWatch = z.infer<typeof PhoneCallWatchSchema>;
 
 // Opening: the call's TURN server and its end.
 
@@ -149,7 +139,6 @@ export const PhoneCallOpenSchema = IceServersSchema.extend({
   /** When the call ends. */
   expires_at: Time,
 });
-export type PhoneCallOpen = z.infer<typeof PhoneCallOpenSchema>;
 
 /** Proves on the desktop's socket that the Runtime is the one that the desktop started. */
 const withSecret = { secret: z.string().regex(/^[a-f0-9]{64}$/) };
@@ -191,7 +180,6 @@ export const PhoneCallIceSchema = z.strictObject({
   sdp_mline_index: z.int().min(0).max(65535).nullable(),
   username_fragment: textWithin(256).optional(),
 });
-export type PhoneCallIce = z.infer<typeof PhoneCallIceSchema>;
 
 /** What the phone's side sends; "finish" ends a dictation with its text. */
 export const PhoneCallSignalSchema = z.discriminatedUnion("type", [
@@ -211,7 +199,6 @@ export const PhoneCallAnswerSchema = z.discriminatedUnion("type", [
     reason: z.enum(["speech_not_ready", "voice_not_ready", "busy"]).optional().catch(undefined),
   }),
 ]);
-export type PhoneCallAnswer = z.infer<typeof PhoneCallAnswerSchema>;
 
 /** What the desktop tells during a call. */
 export const PhoneCallStateSchema = z.discriminatedUnion("type", [
@@ -225,7 +212,6 @@ export const PhoneCallDesktopMessageSchema = z.discriminatedUnion("type", [
   ...PhoneCallAnswerSchema.options,
   ...PhoneCallStateSchema.options,
 ]);
-export type PhoneCallDesktopMessage = z.infer<typeof PhoneCallDesktopMessageSchema>;
 
 /** Every line that the desktop writes during a call. */
 export const PhoneCallSocketReplySchema = z.discriminatedUnion("type", [

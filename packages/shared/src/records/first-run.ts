@@ -33,7 +33,6 @@ export const OnboardingUsageSchema = z.strictObject({
   /** A chat's id, a colon and the key of its card. */
   settled_cards: z.array(z.string()),
 });
-export type OnboardingUsage = z.infer<typeof OnboardingUsageSchema>;
 
 /** How far the person got through the first steps. */
 export const FirstRunSchema = recordSchema({

@@ -67,7 +67,6 @@ export const LimitContextSchema = z.strictObject({
     })
     .nullable(),
 });
-export type LimitContext = z.infer<typeof LimitContextSchema>;
 
 /** A refusal, shown in a chat, from which the person switched the limit to ask first. */
 export const LimitModeNoteSchema = z.object({
@@ -76,7 +75,6 @@ export const LimitModeNoteSchema = z.object({
   limit_id: IdSchema,
   text: z.string().min(1),
 });
-export type LimitModeNote = z.infer<typeof LimitModeNoteSchema>;
 
 /** How many keys of messages that resumed work after a usage limit a chat keeps. */
 export const LIMIT_RESUME_KEYS = 20;

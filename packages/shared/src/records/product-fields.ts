@@ -24,7 +24,6 @@ export type MacPermission = z.infer<typeof MacPermissionSchema>;
 
 /** The locales in which embedded views can be described. */
 export const ViewLocaleSchema = z.enum(["en", "nb-NO", "pt-BR"]);
-export type ViewLocale = z.infer<typeof ViewLocaleSchema>;
 
 /** Whether the page that sends a message can show embedded views. */
 export const ClientViewCapabilitySchema = z.strictObject({

@@ -60,7 +60,6 @@ export type RelayReplacement = z.infer<typeof RelayReplacementSchema>;
 
 /** Whether this computer takes the relay over. Strict. */
 export const RelayReplaceAnswerSchema = z.strictObject({ replace: z.boolean() });
-export type RelayReplaceAnswer = z.infer<typeof RelayReplaceAnswerSchema>;
 
 /** The person's Runtime on the relay. Open, since the relay may tell more; the Runtime in it is plain. */
 export const RelayPresenceSchema = z.looseObject({
@@ -71,4 +70,3 @@ export const RelayPresenceSchema = z.looseObject({
   }).nullable(),
   runtime_online: z.boolean(),
 });
-export type RelayPresence = z.infer<typeof RelayPresenceSchema>;

@@ -111,8 +111,6 @@ export const MarketplaceFailureSchema = z.strictObject({
 });
 export type MarketplaceFailure = z.infer<typeof MarketplaceFailureSchema>;
 
-export const UpdateInstallErrnoSchema = UpdateInstallActivitySchema.shape.install_errno;
-
 export const UpdateFailureSchema = UpdateInstallActivitySchema.partial().extend({
   stage: z.enum(["metadata", "download", "checksum", "install"]),
   http_status: HttpStatusSchema.optional(),
@@ -145,7 +143,6 @@ export const RuntimeOpenSchema = z.strictObject({
   current_power_epoch: CountSchema,
   power_event_observed: z.boolean(),
 });
-export type RuntimeOpen = z.infer<typeof RuntimeOpenSchema>;
 
 export const RuntimeAdminActionSchema = z.enum(["project_candidates", "sessions"]);
 

@@ -31,7 +31,6 @@ export const ErrorShownRequestSchema = z.strictObject({
   type: z.literal("error_shown"),
   error: FeatureKeySchema,
 });
-export type ErrorShownRequest = z.infer<typeof ErrorShownRequestSchema>;
 
 const CountSchema = z.int().min(0).max(1_000_000);
 /** Plain: undeclared fields are dropped. */

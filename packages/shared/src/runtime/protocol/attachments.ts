@@ -47,7 +47,6 @@ export const UploadReceiptSchema = z.strictObject({
   attachment_id: AttachmentIdSchema,
   kind: AttachmentKindSchema,
 });
-export type UploadReceipt = z.infer<typeof UploadReceiptSchema>;
 
 /** What each step of `attachment_upload` answers. Strict. */
 export const UploadStatusSchema = z.strictObject({

@@ -65,7 +65,6 @@ export const ChromeBrowserDeviceIdSchema = z.string().regex(/^[A-Za-z0-9-]{1,64}
 export const ChromeBrowsersSchema = z.array(
   z.object({ device_id: ChromeBrowserDeviceIdSchema, on_this_computer: z.boolean() }),
 );
-export type ChromeBrowsers = z.infer<typeof ChromeBrowsersSchema>;
 
 /** The two tools whose results list those browsers. */
 export const LIST_CONNECTED_BROWSERS_TOOL = "mcp__claude-in-chrome__list_connected_browsers";
@@ -87,9 +86,6 @@ export const CopilotIdentityCheckSchema = z.discriminatedUnion("check", [
   z.strictObject({ check: z.literal("github_http_error"), http_status: z.int().min(100).max(599) }),
 ]);
 export type CopilotIdentityCheck = z.infer<typeof CopilotIdentityCheckSchema>;
-
-/** The reason given when an organisation's GitHub Copilot policy blocks MCP servers. */
-export const COPILOT_MCP_POLICY_BLOCKED = "copilot_mcp_policy_blocked";
 
 /** Why the Runtime refuses to resume the session of a chat. */
 export const ResumeRefusalReasonSchema = z.enum([

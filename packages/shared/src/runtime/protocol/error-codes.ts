@@ -114,8 +114,3 @@ export const RUNTIME_ERROR_CODES = {
   relay_drain_expired: -32059,
   update_required: -32065,
 } as const;
-export type RuntimeErrorName = keyof typeof RUNTIME_ERROR_CODES;
-
-export const RuntimeErrorNameSchema = z.enum(Object.keys(RUNTIME_ERROR_CODES) as RuntimeErrorName[], {
-  error: "unknown Runtime error code",
-});

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { type ResumeRefusalReason, ResumeRefusalReasonSchema } from "./enums";
-import { type RuntimeErrorCode, RuntimeErrorCodeSchema, RuntimeErrorNameSchema } from "./error-codes";
+import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "./error-codes";
 import { RoutingCandidatesSchema } from "./tools";
 
 /** The error record of the whole app: whatever failed on the way to the Runtime or in it. */
@@ -11,14 +11,6 @@ export const RuntimeErrorDataSchema = z.object({
   details: z.record(z.string(), z.unknown()).optional(),
 });
 export type RuntimeErrorData = z.infer<typeof RuntimeErrorDataSchema>;
-
-/** The JSON-RPC error with which the Runtime's MCP server refuses a call. */
-export const RuntimeRefusalSchema = z.object({
-  code: z.int(),
-  message: z.string(),
-  data: RuntimeErrorDataSchema.extend({ code: RuntimeErrorNameSchema }),
-});
-export type RuntimeRefusal = z.infer<typeof RuntimeRefusalSchema>;
 
 /** A refused tool result as the relay passes it on. */
 export const RelayRefusalSchema = z.object({ error: z.object({ data: RuntimeErrorDataSchema }) });
@@ -171,13 +163,6 @@ export const OUT_OF_RESOURCES_TEXTS = {
   disk: { title: "errors.outOfResources.disk.title", body: "errors.outOfResources.disk.body" },
   memory: { title: "errors.outOfResources.memory.title", body: "errors.outOfResources.memory.body" },
 } as const;
-
-/** What the computer ran out of, by the reason why the Runtime cannot be reached. */
-export function outOfResourcesKind(reason: string): keyof typeof OUT_OF_RESOURCES_TEXTS | undefined {
-  if (reason === "out_of_resources.disk") return "disk";
-  if (reason === "out_of_resources.memory") return "memory";
-  return undefined;
-}
 
 /** Details of a working folder that was refused on another computer. */
 export const RunnerFolderEvidenceSchema = z.object({

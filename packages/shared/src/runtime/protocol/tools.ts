@@ -205,7 +205,6 @@ export const ListHarnessesOutputSchema = z.object({
   /** The Runtime's app API level. */
   app_api: z.int().min(1).optional(),
 });
-export type ListHarnessesOutput = z.infer<typeof ListHarnessesOutputSchema>;
 
 const TokensSchema = z.int().min(1);
 
