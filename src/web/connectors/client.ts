@@ -1,4 +1,5 @@
 import { isPlainHttpsAddress } from "@mivo/shared/connectors/address";
+import { CONNECTOR_REGISTRY_MIN_API } from "@mivo/shared/connectors/registry";
 import { isSetupBusy, type RegistrySetupStatus } from "@mivo/shared/connectors/setup";
 import {
   CONNECTOR_PLACES_BATCH,
@@ -98,6 +99,7 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
 
   return {
     supportsBuiltIns,
+    supportsCatalog: api >= CONNECTOR_REGISTRY_MIN_API,
     supportsRegistryIds: api >= REGISTRY_IDS_MIN_API,
     ...{ setups, seenReady, failedSignIns, scopeRevision, changedScopes, revision },
 
@@ -266,24 +268,38 @@ interface KnownClient {
   readonly client: ConnectorClient;
 }
 const clients = new WeakMap<RuntimeCaller, KnownClient>();
+const owners = new WeakMap<ConnectorClient, string>();
+let latest: KnownClient | null = null;
+
+/** Whether what one client gave is true for the other: after an outage there is a new one for the same account. */
+export const isSameOwner = (one: ConnectorClient | null, other: ConnectorClient | null): boolean =>
+  one === other ||
+  (one !== null && other !== null && owners.has(one) && owners.get(one) === owners.get(other));
 
 /** The one client of this account on this Runtime, so that nobody sees what another account has left in it. */
 function clientFor(caller: RuntimeCaller, api: number, owner: string): ConnectorClient {
   const known = clients.get(caller);
   if (known?.owner === owner && known.api === api) return known.client;
   const client = createConnectorClient(caller, api);
-  clients.set(caller, { owner, api, client });
+  latest = { owner, api, client };
+  clients.set(caller, latest);
+  owners.set(client, owner);
   return client;
 }
 
-/** Null while nothing is connected, or where the Runtime has no connectors. */
+/**
+ * Null until something is connected, and where the Runtime has no connectors. Over an outage the last one stays: a
+ * screen that went would take with it what the person is typing.
+ */
 export function useConnectorsClient(): ConnectorClient | null {
   const caller = useRuntimeClient();
   const api = useAppApi();
   const owner = useStoreSelector(accountStore, ({ account }) =>
     JSON.stringify([account?.organization_id ?? null, account?.user_id ?? null]),
   );
-  return caller === null || api === null || api < CONNECTORS_MIN_API ? null : clientFor(caller, api, owner);
+  if (api !== null && api < CONNECTORS_MIN_API) return null;
+  if (caller !== null && api !== null) return clientFor(caller, api, owner);
+  return latest?.owner === owner ? latest.client : null;
 }
 
 const NO_REVISION = createExternalStore(0);
@@ -315,5 +331,5 @@ export function useRegistryAvatar(
       isCurrent = false;
     };
   }, [client, registryId]);
-  return shown?.client === client && shown?.id === registryId ? shown.avatar : null;
+  return shown && shown.id === registryId && isSameOwner(shown.client, client) ? shown.avatar : null;
 }

@@ -1,7 +1,7 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { useEffect, useState } from "react";
 import { useStableCallback } from "../hooks/stable-callback";
-import type { ConnectorClient } from "./client";
+import { type ConnectorClient, isSameOwner } from "./client";
 
 interface Read<Value> {
   readonly client: ConnectorClient;
@@ -17,7 +17,8 @@ interface Reading<Value> {
 }
 
 /**
- * Reads anew for each client and key. What this client gave before is shown until then; what comes too late is dropped.
+ * Reads anew for each client and key. What the same account had before is shown until then; what comes too late is
+ * dropped.
  * A read that gives null has failed.
  */
 export function useReading<Value>(
@@ -39,7 +40,7 @@ export function useReading<Value>(
       if (stop.signal.aborted) return;
       setLast((known) => ({
         ...{ client, key, hasFailed: value === null },
-        value: value ?? (known?.client === client ? known.value : null),
+        value: value ?? (known && isSameOwner(known.client, client) ? known.value : null),
       }));
     };
     readNow(client, stop.signal).then(settle, (error: unknown) => {
@@ -48,8 +49,8 @@ export function useReading<Value>(
     });
     return () => stop.abort();
   }, [client, key, site, readNow]);
-  const known = client && last?.client === client ? last : null;
-  if (!known) return { value: null, status: "loading" };
-  if (known.hasFailed) return { value: known.value, status: known.key === key ? "failed" : "loading" };
-  return { value: known.value, status: "ready" };
+  if (!client || !last || !isSameOwner(last.client, client)) return { value: null, status: "loading" };
+  const { value, hasFailed } = last;
+  if (!hasFailed) return { value, status: "ready" };
+  return { value, status: last.client === client && last.key === key ? "failed" : "loading" };
 }

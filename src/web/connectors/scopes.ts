@@ -12,7 +12,7 @@ import { useStore } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
 import { shownChatTitle } from "../stores/chat-title";
 import { chatsStore, coworkersStore, projectsStore } from "../stores/records";
-import { type ConnectorClient, useConnectorsClient } from "./client";
+import { type ConnectorClient, isSameOwner, useConnectorsClient } from "./client";
 import { useConnectorRows } from "./rows";
 
 type Toggles = ReadonlyMap<string, ConnectorToggle | null>;
@@ -34,9 +34,9 @@ export function useConnectorScopeReads(
 ): ConnectorScopeReads {
   const scopes = useStableValue(places.map(({ kind, id }) => ({ kind, id })));
   const [last, setLast] = useState({ client, reads: NOT_READ });
-  const reads = last.client === client ? last.reads : NOT_READ;
+  const reads = isSameOwner(last.client, client) ? last.reads : NOT_READ;
+  const isFresh = last.client === client && reads.readReload === reload;
   useEffect(() => {
-    const isFresh = reads.readReload === reload;
     const unread = isFresh ? scopes.filter((scope) => !reads.byScope.has(connectorScopeKey(scope))) : scopes;
     if (!client || (isFresh && unread.length === 0)) return;
     const stop = new AbortController();
@@ -47,8 +47,8 @@ export function useConnectorScopeReads(
       setLast({ client, reads: { readReload: reload, byScope } });
     });
     return () => stop.abort();
-  }, [client, scopes, reload, reads]);
-  const changed = useStore(client?.changedScopes ?? NONE_CHANGED);
+  }, [client, scopes, reload, reads, isFresh]);
+  const changed = useStore(last.client?.changedScopes ?? NONE_CHANGED);
   return useMemo(() => withChanges(reads, changed), [reads, changed]);
 }
 

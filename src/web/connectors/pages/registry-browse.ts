@@ -85,15 +85,19 @@ export function useRegistryBrowse(client: ConnectorClient, supported: boolean): 
     readOn(list, cursor, asked.current, (at) => registry(search, at)),
   );
 
+  const settled = useRef<Load>(null);
   useEffect(() => {
-    if (!supported) return;
+    // The catalog is the same for the client that comes after an outage.
+    if (!supported || settled.current === load) return;
     const stop = new AbortController();
     const { search, cursor } = load;
     async function read(): Promise<void> {
       if (cursor === null && search !== "") await pause(TYPING_PAUSE_MS, stop.signal);
       if (stop.signal.aborted) return;
       const next = await readFrom(client, load);
-      if (!stop.signal.aborted) setList(next);
+      if (stop.signal.aborted) return;
+      settled.current = load;
+      setList(next);
     }
     void read();
     return () => stop.abort();

@@ -1,9 +1,8 @@
-import { CONNECTOR_REGISTRY_MIN_API, type RegistryEntry } from "@mivo/shared/connectors/registry";
+import type { RegistryEntry } from "@mivo/shared/connectors/registry";
 import type { ConnectorEntry } from "@mivo/shared/connectors/store";
 import { useCallback, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { SETTINGS_HASH } from "../../router/hashes";
-import { useAppApi } from "../../stores/connection";
 import { useOwnerKey } from "../../stores/owner-key";
 import { SkeletonLine } from "../../ui/badge";
 import { Banner } from "../../ui/banner";
@@ -24,14 +23,13 @@ import { RegistryGrid } from "./registry-grid";
 /** The catalog of connectors; each owner begins anew. */
 export function ConnectorBrowseScreen({ narrow }: { readonly narrow: boolean }) {
   const client = useConnectorsClient();
-  const api = useAppApi();
   const { account } = useOwnerKey();
-  if (!client || api === null) return null;
+  if (!client) return null;
   return (
     <ConnectorRegistryBrowse
       key={account}
       client={client}
-      supported={api >= CONNECTOR_REGISTRY_MIN_API}
+      supported={client.supportsCatalog}
       narrow={narrow}
     />
   );
