@@ -26,6 +26,8 @@ const KEYS = ["gnupg", "keyring", "gcr", "openssh_agent", "ssh-agent.socket"].ma
 const OPEN = [
   ...CONTAINERS,
   ...["/run/docker.sock", "/run/podman/podman.sock", "/run/containerd/containerd.sock"],
+  // Without its filter it would be closed to what keeps logins, too.
+  ...(existsSync(BUS_FILTER) ? [] : [BUS]),
   // They obey the administrator alone.
   ...(user === "0" ? ["/run/systemd/private", "/run/dbus/system_bus_socket"] : []),
 ];
@@ -84,7 +86,7 @@ export async function closeWaysOut(runtimeFolder: string): Promise<readonly stri
     ...back.flatMap((path) => ["--bind", path, path]),
   ];
   if (!existsSync(BUS)) return words;
-  if (!existsSync(BUS_FILTER)) return null;
+  if (!existsSync(BUS_FILTER)) return [...words, "--bind", BUS, BUS];
   const socket = join(runtimeFolder, "run/bus");
   filter ??= startFilter(socket);
   return (await filter) && [...words, "--bind", socket, BUS];

@@ -21,6 +21,7 @@ import { skillTitle } from "../coworkers/skill-folders";
 import { reconcileTasks } from "../coworkers/trained-tasks";
 import { errorText } from "../daemon/log";
 import { isRealFolder, leadsNowhere, makeCoworkerFolder } from "../folders/own-folders";
+import { obstacleFor } from "../limits/limits-fence";
 import { untilTurnEnds } from "../sessions/ask-once";
 import { learningBriefing } from "./briefing";
 import { whenToLearn } from "./due";
@@ -151,14 +152,14 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
     const coworker = CoworkerSchema.safeParse(records.get("coworkers", coworker_id)?.value).data;
     const work = toldWork(eventsBackwards(chat.session_ids), turns - chat.learned_through_turn);
     if (!coworker || !canTeach(work)) return;
-    if (context.limits.obstacleFor(chat, EngineIdSchema.parse(harness)) !== null) return;
+    const folder = makeCoworkerFolder(directory, coworker_id);
+    if ((await obstacleFor(context, chat, EngineIdSchema.parse(harness), folder)) !== null) return;
     const [app] = await context.harnesses.list({ harness });
     if (app?.quota?.unknown?.resets_at != null) {
       // What is left of a quota is the person's.
       candidates.add(session_id);
       return;
     }
-    const folder = makeCoworkerFolder(directory, coworker_id);
     const source = (chat.trained_task_id === null ? chatSource : scheduledSource)(chatId);
     const before = readLearned(folder);
     const review: Review = {

@@ -3,7 +3,9 @@ import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { Database } from "better-sqlite3";
 import type { Notices } from "../context";
 import { AI_APPS } from "../harness/apps";
+import { areFenced, type FencedFolder } from "../permissions/fenced-folders";
 import type { BindingLimit } from "../permissions/judge";
+import { readPathPattern } from "../permissions/path-patterns";
 
 /** Whose work it is, and in which project; null outside projects. */
 export interface WorkPlace {
@@ -50,23 +52,33 @@ export function createBindingLimits(database: Database, notices: Notices) {
     `SELECT 1 FROM app_records WHERE collection = '${LIMITS}' AND value_json IS NOT NULL LIMIT 1`,
   );
 
-  /** Why the limits cannot hold for an AI app, in words that callers know; null where they do. */
-  function obstacleFor(place: WorkPlace, app: EngineId): string | null {
-    let limits: readonly StoredLimit[];
+  /** Why the limits cannot hold for any AI app, in words that callers know; null where they can. */
+  function obstacleIn(place: WorkPlace): string | null {
     try {
-      limits = of(place);
+      const isReady = of(place).every(({ value }) => value.policy !== null);
+      return isReady ? null : "The chat's limits are not compiled";
     } catch {
       return "The chat's limits cannot be read";
     }
-    if (limits.some(({ value }) => value.policy === null)) return "The chat's limits are not compiled";
-    const isRead = ({ value: { policy } }: StoredLimit) => policy !== null && policy.read_paths.length > 0;
-    return !AI_APPS[app].gate && limits.some(isRead) ? "The AI app reads files without asking" : null;
   }
+
+  /** Whether an AI app that reads without asking could read what a limit keeps from it. */
+  const canReadUnasked = (
+    place: WorkPlace,
+    app: EngineId,
+    cwd: string,
+    fenced: readonly FencedFolder[],
+  ): boolean =>
+    !AI_APPS[app].gate &&
+    bindingIn(place).some(({ policy }) => {
+      const patterns = (policy?.read_paths ?? []).map((pattern) => readPathPattern(pattern, cwd));
+      return patterns.length > 0 && !areFenced(fenced, patterns, "read");
+    });
 
   const isUnderway = ({ value }: StoredLimit) => value.policy === null && value.compile?.state !== "failed";
 
   return {
-    ...{ of, bindingIn, obstacleFor },
+    ...{ of, bindingIn, obstacleIn, canReadUnasked },
     /** Whether the person has set any, for whomever. */
     exist: () => selectAny.get() !== undefined,
     /** Whether a limit speaks of the web, so that searches which nobody here is asked about are out of the question. */

@@ -4,7 +4,7 @@ import { delimiter, isAbsolute } from "node:path";
 import type { LimitPolicy } from "@mivo/shared/records/hard-limit";
 import { isWithin } from "../folders/work-folders";
 import type { BindingLimit } from "./judge";
-import { readPathPattern } from "./path-patterns";
+import { type PathPattern, readPathPattern } from "./path-patterns";
 import { realPath } from "./real-path";
 
 // The part of the limits that can be held below an AI app: whole folders that exist, and that no coworker may read or
@@ -87,8 +87,17 @@ export function foldersToFence(limits: readonly BindingLimit[], needs: FenceNeed
     .sort((one, other) => one.path.length - other.path.length);
 }
 
-/** Whether a fence keeps a folder from being read, or from being changed, at this moment. */
-export const isFenced = (fenced: readonly FencedFolder[], path: string, act: "read" | "change"): boolean =>
+/** Whether a fence keeps all that these patterns are about from being read, or from being changed, at this moment. */
+export const areFenced = (
+  fenced: readonly FencedFolder[],
+  patterns: readonly PathPattern[],
+  act: "read" | "change",
+): boolean =>
+  patterns.every(
+    ({ isWhole, isException, folder }) => isWhole && !isException && isFenced(fenced, folder, act),
+  );
+
+const isFenced = (fenced: readonly FencedFolder[], path: string, act: "read" | "change"): boolean =>
   fenced.some(
     (folder) =>
       isWithin(folder.path, path) &&

@@ -3,7 +3,7 @@ import { posix, resolve } from "node:path";
 import type { LimitPolicy, PermissionKind } from "@mivo/shared/records/hard-limit";
 import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { Act, Touch } from "./effects";
-import { type FencedFolder, isFenced } from "./fenced-folders";
+import { areFenced, type FencedFolder } from "./fenced-folders";
 import { type PathPattern, readPathPattern } from "./path-patterns";
 import { patternToRegExp, withSlashes } from "./patterns";
 import { realPath } from "./real-path";
@@ -47,8 +47,10 @@ export function matchLimit(
   const changes = (policy.kind && CHANGES[policy.kind]) ?? ALL_CHANGES;
   return orMore([
     isAboutCalls && couldBeAnything(call) ? "maybe" : "no",
-    matchPaths(policy.paths, changes, effects, call.cwd, (path) => isFenced(fenced, path, "change")),
-    matchPaths(policy.read_paths, READING, effects, call.cwd, (path) => isFenced(fenced, path, "read")),
+    matchPaths(policy.paths, changes, effects, call.cwd, (patterns) => areFenced(fenced, patterns, "change")),
+    matchPaths(policy.read_paths, READING, effects, call.cwd, (patterns) =>
+      areFenced(fenced, patterns, "read"),
+    ),
     matchCommands(policy.commands, effects),
     matchHosts(policy.hosts, effects),
     matchTools(policy.tools, effects, call),
@@ -61,15 +63,13 @@ function matchPaths(
   acts: readonly Act[],
   effects: CallEffects,
   cwd: string,
-  isFenced: (folder: string) => boolean,
+  areFenced: (patterns: readonly PathPattern[]) => boolean,
 ): Match {
   if (written.length === 0) return "no";
   const patterns = written.map((pattern) => readPathPattern(pattern, cwd));
   const touched = effects.touches.filter(({ act }) => acts.includes(act));
   // What the text does not tell does not matter then: there is no way into these folders.
-  const isOut = patterns.every(
-    ({ isWhole, isException, folder }) => isWhole && !isException && isFenced(folder),
-  );
+  const isOut = areFenced(patterns);
   return orMore([
     effects.isOpaque && !isOut ? "maybe" : "no",
     ...touched.map((touch) => matchPath(patterns, touch, isOut)),

@@ -1,12 +1,21 @@
 import { join } from "node:path";
+import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { RuntimeContext } from "../context";
 import { makeTemporaryFolder, removeTemporaryFolder, temporaryVariables } from "../folders/temporary-folder";
-import type { Agent, AgentListener, AgentStart, ConnectorServer } from "../harness/agent";
-import { makeFence, NO_FENCE } from "../harness/fence";
-import { foldersToFence } from "../permissions/fenced-folders";
+import {
+  type Agent,
+  AgentError,
+  type AgentListener,
+  type AgentStart,
+  type ConnectorServer,
+} from "../harness/agent";
+import { NO_FENCE } from "../harness/fence";
+import { fenceOf, planFence, READS_UNASKED } from "../limits/limits-fence";
 import type { Record } from "./asks";
 import type { SessionRow, SessionStore } from "./store";
+
+const CANNOT_HOLD = `${READS_UNASKED}, so the limits of this chat cannot hold.`;
 
 interface AgentProcessPorts {
   readonly context: RuntimeContext;
@@ -32,16 +41,18 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   /** What an AI app takes of the limits at its start only. */
   const limitsAtStart = (chat = store.limitsPlaceOf(id)) => ({
     keepsOffWeb: chat !== null && context.limits.keepOffWeb(chat),
-    isFenced: context.limits.exist(),
-    folders:
-      chat === null
-        ? []
-        : foldersToFence(context.limits.bindingIn(chat), {
-            ...{ cwd: row().cwd, runtimeFolder: context.directory, environment: context.environment },
-          }),
+    plan: planFence(context, chat, row().cwd),
   });
   let startedWith: ReturnType<typeof limitsAtStart> | null = null;
   let fence = NO_FENCE;
+
+  /** No hook keeps it from what a limit is about, and no fence either. */
+  function canReadUnasked(): boolean {
+    const chat = store.limitsPlaceOf(id);
+    const { harness_id, cwd } = row();
+    const app = EngineIdSchema.parse(harness_id);
+    return chat !== null && context.limits.canReadUnasked(chat, app, cwd, fence.holds());
+  }
 
   async function open(signal: AbortSignal): Promise<Agent> {
     const session = row();
@@ -54,16 +65,9 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     filesFolder = attachments.folderOf(id);
     const limits = limitsAtStart();
     startedWith = limits;
-    const missing = (reason: string) =>
-      context.log("warn", "AI apps run without a fence here, so more is asked", { reason });
-    fence = limits.isFenced
-      ? await makeFence({
-          runtimeFolder: context.directory,
-          folders: limits.folders,
-          environment: context.environment,
-          missing,
-        })
-      : NO_FENCE;
+    fence = await fenceOf(context, limits.plan);
+    if (canReadUnasked())
+      throw new AgentError({ type: "failed", message: CANNOT_HOLD, code: "harness_error" });
     hasAsked = false;
     temporary = makeTemporaryFolder(id);
     const endpoint = context.coworkerEndpoint(id);
@@ -138,7 +142,8 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       hasAsked = true;
     },
     /** It was started under other limits, of a kind that it only takes then. */
-    isOutdated: () => agent !== null && JSON.stringify(limitsAtStart()) !== JSON.stringify(startedWith),
+    isOutdated: () =>
+      agent !== null && (canReadUnasked() || JSON.stringify(limitsAtStart()) !== JSON.stringify(startedWith)),
     /** The AI app, where it runs and is ready. */
     agent: () => agent,
     isOpening: () => opening !== null,

@@ -9,6 +9,7 @@ import { noteClientView } from "../account/person-side";
 import type { RuntimeContext } from "../context";
 import { isFolder } from "../folders/own-folders";
 import { refuseForAgent } from "../harness/create-harnesses";
+import { obstacleFor, READS_UNASKED } from "../limits/limits-fence";
 import { refuse } from "../refusal";
 import { instructionsOf } from "./conversation-context";
 import { createFirstDeliveries } from "./first-delivery";
@@ -234,7 +235,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       const row = find(parent);
       const place = store.limitsPlaceOf(parent);
       const app = EngineIdSchema.safeParse(request.harness);
-      const obstacle = place && app.success ? context.limits.obstacleFor(place, app.data) : null;
+      const obstacle = place && app.success ? await obstacleFor(context, place, app.data, request.cwd) : null;
       if (obstacle !== null) refuse("forbidden", obstacle);
       const instructions = instructionsOf(context.records, parent);
       return spawn(
@@ -335,13 +336,19 @@ export function createSessions(context: RuntimeContext): Sessions {
       return liveSession(id).checkCall(call);
     },
     async applyLimits(id) {
-      const { harness_id } = find(id);
+      const { harness_id, cwd } = find(id);
       const place = store.workplaceOf(id);
-      const obstacle = place && context.limits.obstacleFor(place, EngineIdSchema.parse(harness_id));
+      const app = EngineIdSchema.parse(harness_id);
+      const obstacle = place && (await obstacleFor(context, place, app, cwd));
       // They are read anew at each call; only the AI app itself may have to start with others.
       if (live.get(id)?.isCareless()) return "The AI app does not ask before its steps";
-      if (obstacle === null) await live.get(id)?.renew();
-      return obstacle;
+      if (obstacle !== null) return obstacle;
+      const session = live.get(id);
+      await session?.renew();
+      // In the middle of a turn the fence is still that of before.
+      const isOpen =
+        place && session?.hasAgent() && context.limits.canReadUnasked(place, app, cwd, session.fenced());
+      return isOpen ? READS_UNASKED : null;
     },
     placeOf: store.workplaceOf,
     answerPermission(id, reply) {

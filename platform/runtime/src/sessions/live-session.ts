@@ -340,6 +340,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     ...{ asks, heldReason, outcomeOf, deliver, rest: app.rest },
     isRunning: () => turn !== null,
     isCareless: () => isCareless,
+    fenced: app.fenced,
     hasAgent: () => app.agent() !== null || app.isOpening(),
     activeAt: () => activeAt,
     unfinishedText: writer.unfinished,

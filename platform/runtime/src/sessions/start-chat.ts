@@ -14,6 +14,7 @@ import type { RuntimeContext } from "../context";
 import { coworkerInstructions, limitsTextOf } from "../coworkers/instructions";
 import { makeChatFolder, makeCoworkerFolder, skillFolders } from "../folders/own-folders";
 import { LIMITS, type WorkPlace } from "../limits/binding-limits";
+import { obstacleFor } from "../limits/limits-fence";
 import { Refusal, refuse } from "../refusal";
 import type { ScheduledRun } from "./sessions";
 
@@ -73,7 +74,8 @@ export async function startCoworkerChat(
     scope,
   });
   signal.throwIfAborted();
-  const obstacle = limits.obstacleFor(place, EngineIdSchema.parse(harness));
+  const folder = request.folder ?? project?.folder ?? directory;
+  const obstacle = await obstacleFor(context, place, EngineIdSchema.parse(harness), folder);
   if (obstacle !== null)
     refuse("harness_feature_unavailable", obstacle, { harness, reason: "limits_not_compiled" });
 

@@ -1,0 +1,46 @@
+import type { EngineId } from "@mivo/shared/records/product-fields";
+import type { RuntimeContext } from "../context";
+import { AI_APPS } from "../harness/apps";
+import { type Fence, makeFence, NO_FENCE } from "../harness/fence";
+import { type FencedFolder, foldersToFence } from "../permissions/fenced-folders";
+import type { WorkPlace } from "./binding-limits";
+
+type Context = Pick<RuntimeContext, "limits" | "directory" | "environment" | "log">;
+
+export const READS_UNASKED = "The AI app reads files without asking";
+
+/** What a fence is made of; null where the person has set no limits at all. */
+export type FencePlan = { readonly folders: readonly FencedFolder[] } | null;
+
+export function planFence(
+  { limits, directory: runtimeFolder, environment }: Context,
+  place: WorkPlace | null,
+  cwd: string,
+): FencePlan {
+  if (!limits.exist()) return null;
+  const needs = { cwd, runtimeFolder, environment };
+  return { folders: place ? foldersToFence(limits.bindingIn(place), needs) : [] };
+}
+
+export async function fenceOf(
+  { directory: runtimeFolder, environment, log }: Context,
+  plan: FencePlan,
+): Promise<Fence> {
+  const missing = (reason: string) =>
+    log("warn", "AI apps run without a fence here, so more is asked", { reason });
+  return plan ? makeFence({ ...plan, runtimeFolder, environment, missing }) : NO_FENCE;
+}
+
+/** Why the limits could not hold for an AI app that starts in a folder, in words that callers know; null where they would. */
+export async function obstacleFor(
+  context: Context,
+  place: WorkPlace,
+  app: EngineId,
+  cwd: string,
+): Promise<string | null> {
+  const { limits } = context;
+  const obstacle = limits.obstacleIn(place);
+  if (obstacle !== null || AI_APPS[app].gate || !limits.canReadUnasked(place, app, cwd, [])) return obstacle;
+  const fence = await fenceOf(context, planFence(context, place, cwd));
+  return limits.canReadUnasked(place, app, cwd, fence.holds()) ? READS_UNASKED : null;
+}
