@@ -129,6 +129,21 @@ it("shows what a coworker linked beside the chat, and keeps it up to date", asyn
   await tab("What stands out").waitFor();
 });
 
+it("takes the focus to the panel only from whoever would lose it", async () => {
+  const { keyboard } = mivo.page;
+  const composer = mivo.page.getByRole("textbox", { name: "Message Ana" });
+  const hasFocus = (element: typeof composer) => element.evaluate((node) => node === document.activeElement);
+  await composer.focus();
+  await keyboard.press("Control+Shift+Period");
+  await tab("What stands out").waitFor({ state: "detached" });
+  await keyboard.press("Control+Shift+Period");
+  await tab("What stands out").waitFor();
+  expect(await hasFocus(composer)).toBe(true);
+  await mivo.page.getByRole("button", { name: "Hide side panel" }).press("Enter");
+  await mivo.page.getByRole("button", { name: "Show side panel" }).press("Enter");
+  await expect.poll(() => hasFocus(mivo.page.getByRole("tab", { selected: true }))).toBe(true);
+});
+
 it("lets the person edit a note that its coworker writes too", async () => {
   const { page } = mivo;
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();

@@ -1,5 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { createContext, type ReactNode, Suspense, useCallback, useContext, useRef } from "react";
+import { createContext, type ReactNode, Suspense, useCallback, useContext, useEffect, useRef } from "react";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useStoreSelector } from "../../hooks/use-store";
 import { coworkersStore, useChatValue } from "../../stores/records";
@@ -7,6 +7,7 @@ import { type TaskItem, useCoworkerTasks } from "../../tasks/coworker-tasks";
 import { useKeptFocus } from "../../ui/kept-focus";
 import { lazyComponent } from "../../ui/lazy-component";
 import { isTrainingChat } from "../delivery/titles";
+import type { PanelFocus } from "./side-panel";
 import { type TasksSidePanel, useTasksSidePanel } from "./state";
 import { FIXED_TABS } from "./tabs";
 import { DetailsToggle, SidePanelToggle } from "./toggles";
@@ -143,12 +144,17 @@ const OpenSidePanel = lazyComponent(async () => (await import("./open-side-panel
 /** The panel itself, beside or over the chat. */
 export function ChatPanelPlace() {
   const open = useContext(ChatPanelContext);
-  if (!open || !(open.panel.visible || open.views.full)) return null;
+  const focus = useRef<PanelFocus>({ requests: 0, wasHidden: false });
+  const isShown = open !== null && (open.panel.visible || open.views.full !== null);
+  useEffect(() => {
+    if (!isShown) focus.current.wasHidden = true;
+  }, [isShown]);
+  if (!isShown) return null;
   const { overlay, width } = open.panel;
   return (
     // The chat keeps its place while the panel's code is on its way.
     <Suspense fallback={overlay ? null : <div style={{ width }} className="shrink-0 bg-sidebar" />}>
-      <OpenSidePanel open={open} />
+      <OpenSidePanel open={open} focus={focus} />
     </Suspense>
   );
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { IconButton } from "../../ui/button";
 import { focusElement } from "../../ui/focus";
@@ -19,7 +19,15 @@ interface TabContent {
   readonly content: ReactNode;
 }
 
-interface ChatSidePanelProps {
+/** What decides whether the panel takes the focus. It outlives the panel, which is not there while it is hidden. */
+export interface PanelFocus {
+  /** How often somebody asked for a tab by the time the panel last took it. */
+  requests: number;
+  wasHidden: boolean;
+}
+
+export interface ChatSidePanelProps {
+  readonly focus: RefObject<PanelFocus>;
   readonly panel: SidePanelState;
   readonly views: ViewsPanel;
   readonly details: TabContent;
@@ -27,14 +35,18 @@ interface ChatSidePanelProps {
 }
 
 /** What stands beside a chat: its tabs, and what the selected one holds. */
-export function ChatSidePanel({ panel, views, details, tasks }: ChatSidePanelProps) {
+export function ChatSidePanel({ focus, panel, views, details, tasks }: ChatSidePanelProps) {
   const isPhone = useCompactHeader();
   const { state, requests, widened, full } = views;
   const header = useRef<HTMLDivElement>(null);
   const selectedTab = () => header.current?.querySelector<HTMLElement>("[aria-selected=true]");
   // biome-ignore lint/correctness/useExhaustiveDependencies: the tab is looked for when it is wanted.
   useEffect(() => {
-    if (requests > 0) focusElement(selectedTab());
+    const isAsked = requests > focus.current.requests;
+    // The button that shows the panel is gone by now.
+    const isLost = focus.current.wasHidden && document.activeElement === document.body;
+    focus.current = { requests, wasHidden: false };
+    if (isAsked || isLost) focusElement(selectedTab());
   }, [requests]);
   useKeptFocus(full, selectedTab);
   if (full)
