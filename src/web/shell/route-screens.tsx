@@ -9,6 +9,7 @@ import { MascotIllustration } from "../ui/mascot/pictures";
 import { useReadOnly } from "../ui/read-only";
 import { RenderFailureBoundary } from "../ui/render-failure-boundary";
 import { CenteredBelowTitleBar, TitleBarDragArea } from "../window/chrome";
+import { GoneChat, useIsChatGone } from "./gone-chat";
 import { phoneIndexOf } from "./phone";
 import { NewChatScreen, preloadOtherScreens, reloadScreens, type ScreenProps, screenOf } from "./screens";
 import { PhoneIndexPage } from "./sidebar/phone-index";
@@ -88,6 +89,8 @@ function CurrentScreen(props: RouteScreensProps) {
   if (isLoaded && !first && emptyAt !== asked) setEmptyAt(asked);
   // Whoever has nobody adds somebody, and stays there until the two are in a chat.
   const route = emptyAt === asked && needsTeammate(asked) ? ROSTER : asked;
+  const isChatGone = useIsChatGone(asked);
+  if (isChatGone) return <GoneChat />;
   const Screen = screenOf(route);
   const index = phoneIndexOf(route, phone);
   const screen = Screen && <Screen route={route} platform={platform} narrow={narrow} />;

@@ -87,6 +87,8 @@ export const EN_CHAT_CONVERSATION = {
   "chat.team.openTitled": "Open {other}’s chat “{title}”",
   "chat.team.waiting": "{agent} is waiting for {other} to answer…",
   "chat.header.moreActions": "More actions",
+  "chat.gone.title": "Mivo can’t find this chat",
+  "chat.gone.body": "It may have been deleted.",
   "chat.header.renameTitle": "Rename chat: {title}",
   "chat.modelRetry.title": "Waiting for {provider} to answer",
   "chat.modelRetry.attempt": "Trying again (attempt {attempt})",

@@ -89,6 +89,8 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.team.openTitled": "Åpne chatten med {other}: «{title}»",
   "chat.team.waiting": "{agent} venter på svar fra {other}…",
   "chat.header.moreActions": "Flere handlinger",
+  "chat.gone.title": "Mivo finner ikke denne samtalen",
+  "chat.gone.body": "Den kan ha blitt slettet.",
   "chat.header.renameTitle": "Gi samtalen nytt navn: {title}",
   "chat.modelRetry.title": "Venter på svar fra {provider}",
   "chat.modelRetry.attempt": "Prøver igjen (forsøk {attempt})",

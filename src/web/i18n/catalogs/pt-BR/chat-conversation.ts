@@ -92,6 +92,8 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.team.openTitled": "Abrir o chat de {other}: “{title}”",
   "chat.team.waiting": "{agent} está esperando {other} responder…",
   "chat.header.moreActions": "Mais ações",
+  "chat.gone.title": "O Mivo não encontrou esta conversa",
+  "chat.gone.body": "Ela pode ter sido excluída.",
   "chat.header.renameTitle": "Renomear conversa: {title}",
   "chat.modelRetry.title": "Aguardando a resposta de {provider}",
   "chat.modelRetry.attempt": "Tentando de novo (tentativa {attempt})",
