@@ -106,3 +106,24 @@ it("leads the keyboard through all cards of the catalog, and back to the one who
   await page.keyboard.press("Escape");
   await expect.poll(card).toBe("Zapier");
 });
+
+it("lets the person add a connector by its address, though the Runtime dies meanwhile", async () => {
+  const { page } = mivo;
+  await open("#/settings/connectors/browse");
+  await button("Add by address").click();
+  const form = page.getByRole("dialog", { name: "Add by address" });
+  await form.getByRole("textbox", { name: "Name" }).fill("Warehouse");
+  await form.getByRole("textbox", { name: "Address" }).fill("https://warehouse.example/mcp");
+
+  await mivo.killRuntime();
+  const isAdded = async () => {
+    if (await form.isVisible())
+      await button("Add connector")
+        .click({ timeout: 500 })
+        .catch(() => {});
+    return (await form.count()) === 0;
+  };
+  await expect.poll(isAdded, { interval: 500 }).toBe(true);
+  await open("#/settings");
+  await page.getByRole("link", { name: "Warehouse" }).waitFor();
+});

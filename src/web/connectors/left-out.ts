@@ -84,7 +84,7 @@ export function noteConnectorFixed(connectorId: string, reason: "missing_key" | 
 }
 
 /** Why the chat went without a connector, unless its own state says so already. */
-export function connectorChatProblem(
+function connectorChatProblem(
   { reason, setup_failure }: ConnectorLeftOut,
   app: string,
   text: I18n["text"],

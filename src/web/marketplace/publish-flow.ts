@@ -11,7 +11,7 @@ import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/ext
 import type { Schedule } from "@mivo/shared/values/schedule";
 import { defaultExportSelection } from "./export-selection";
 
-export const BUSY_RETRY_MS = 250;
+const BUSY_RETRY_MS = 250;
 export const MAX_NOTICES = 32;
 
 /** What the person writes for the public, in the order of the form. */

@@ -55,7 +55,7 @@ export function RegistryPublisher({ entry, headingId, hidePublisher = false }: R
 }
 
 /** What the person must have at hand before they add the entry. */
-export function registryNeed({ transport, needs_key }: RegistryEntry): MessageKey | null {
+function registryNeed({ transport, needs_key }: RegistryEntry): MessageKey | null {
   const isOwnAddress =
     transport.type !== "stdio" && transport.needs_address && !transport.headers.some(({ secret }) => secret);
   if (isOwnAddress) return "connectors.browse.needsAddress";

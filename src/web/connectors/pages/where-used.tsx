@@ -38,7 +38,7 @@ const NO_CHATS = {
 } as const satisfies Record<ConnectorStart, MessageKey>;
 
 /** The chats that differ from how the connector begins. */
-export const listedChats = (
+const listedChats = (
   places: readonly ConnectorPlace[],
   { on, off }: Pick<ConnectorSwitches, "on" | "off">,
   id: string,
@@ -53,7 +53,7 @@ export const listedChats = (
 type Deliveries = ReadonlyMap<string, ConnectorDelivery["state"] | null>;
 
 /** The coworkers and projects with a chat that cannot get the connector any more. */
-export function placesThatWait(
+function placesThatWait(
   places: readonly ConnectorPlace[],
   deliveries: Deliveries | null,
 ): ReadonlySet<string> {

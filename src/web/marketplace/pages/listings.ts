@@ -7,7 +7,7 @@ import {
 import { useEffect, useState } from "react";
 import type { MarketplaceCaller } from "../caller";
 
-export const SEARCH_DELAY_MS = 250;
+const SEARCH_DELAY_MS = 250;
 
 export type KindFilter = ItemKind | "all";
 
