@@ -12,6 +12,7 @@ import { IconTile } from "../ui/icon-tile";
 import { NavLink } from "../ui/nav-link";
 import { SettingsDialog } from "../ui/settings-dialog";
 import { SettingsRow } from "../ui/settings-row";
+import { CLAUDE_EXTENSION_URL } from "./claude-extension";
 import {
   listComputerUseBrowsers,
   readComputerUsePermissions,
@@ -19,11 +20,6 @@ import {
   restartComputerUse,
 } from "./computer-use";
 import { EngineIconTile } from "./list/icon";
-
-/** One page serves both browsers. */
-const CLAUDE_EXTENSION_URL: string =
-  import.meta.env.VITE_MIVO_CLAUDE_EXTENSION_URL ??
-  "https://chromewebstore.google.com/detail/claude/fcoeoabgfenejglbffodgkkbkcdhcgfn";
 
 const BROWSER_EXTENSIONS = [
   {

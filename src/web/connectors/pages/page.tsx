@@ -1,6 +1,6 @@
 import type { ConnectorBuiltIn } from "@mivo/shared/connectors/store";
-import { BROWSER_EXTENSION } from "@mivo/shared/coworkers/instructions/fixed-blocks";
 import { type ReactNode, useEffect, useRef, useState } from "react";
+import { CLAUDE_EXTENSION_URL } from "../../engines/claude-extension";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
 import { SETTINGS_HASH } from "../../router/hashes";
 import { navigate } from "../../router/router";
@@ -345,11 +345,11 @@ export function BuiltInConnectorDetail(props: BuiltInConnectorDetailProps) {
 
 const ExtensionLink = ({ text }: Pick<I18n, "text">) => (
   <NavLink
-    href={BROWSER_EXTENSION.url}
+    href={CLAUDE_EXTENSION_URL}
     external
     track="engines.extensions.get"
     className={LINK_BUTTON_CLASSES}
   >
-    {text("engines.extensions.get", { engine: BROWSER_EXTENSION.name, browser: "Chrome" })}
+    {text("engines.extensions.get", { engine: "Claude", browser: "Chrome" })}
   </NavLink>
 );
