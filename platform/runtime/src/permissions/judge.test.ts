@@ -55,7 +55,13 @@ function verdict(
       ]
     : [];
   const fenced = isFenced ? foldersToFence(limits, { cwd, runtimeFolder, environment: {} }) : [];
-  const rules = { limits, runtimeFolder, fenced, askPaths: [join(runtimeFolder, "coworkers/ada/limits.md")] };
+  const rules = {
+    limits,
+    folder: cwd,
+    runtimeFolder,
+    fenced,
+    askPaths: [join(runtimeFolder, "coworkers/ada/limits.md")],
+  };
   const call = { tool, input, cwd, served: served ?? null };
   return judge(call, rules, { HOME: home, PATH: "/usr/bin" }).type;
 }
@@ -234,14 +240,18 @@ it.each([
   expect(verdict(limit, tool, input)).toBe(answer);
 });
 
-it("knows that a shell may still be in the folder that an earlier line went to", () => {
+it("knows the folders that a shell has gone to, in this call or an earlier one", () => {
   const limits = [
     { id: "l", text: "", mode: "enforced" as const, policy: LimitPolicySchema.parse(policies.secret) },
   ];
-  const call = { tool: "bash", input: { command: "cat key.txt" }, cwd, served: null };
-  const answer = (visited: string[]) =>
-    judge({ ...call, visited }, { limits, askPaths: [], runtimeFolder, fenced: [] }, { HOME: home }).type;
-  expect([answer([]), answer([join(cwd, "secret")])]).toEqual(["pass", "refuse"]);
+  const rules = { limits, folder: cwd, askPaths: [], runtimeFolder, fenced: [] };
+  const answer = (command: string, from: string, visited: readonly string[]) =>
+    judge({ tool: "bash", input: { command }, cwd: from, visited, served: null }, rules, { HOME: home }).type;
+  expect([
+    answer("cat key.txt", cwd, []),
+    answer("cat key.txt", cwd, [join(cwd, "secret")]),
+    answer("cat ../secret/key.txt", join(cwd, "src"), []),
+  ]).toEqual(["pass", "refuse", "refuse"]);
 });
 
 it("asks about each hand on the person's mouse and keyboard, with which anything can be done", () => {

@@ -21,6 +21,8 @@ export interface BindingLimit {
 /** What counts for the calls of a session. */
 export interface Rules {
   readonly limits: readonly BindingLimit[];
+  /** Where the coworker works, and where patterns begin: a call may come from another folder. */
+  readonly folder: string;
   /** Files that change only with the person's yes. */
   readonly askPaths: readonly string[];
   /** The folder with the store and the keys. */
@@ -53,7 +55,7 @@ const TELLS_OF_LIMITS = /^coworkers\/[^/]+\/(?:limits\.md$|adrs(?:\/|$))/;
 /** Decides about a call by its text alone; nothing runs and nothing changes. */
 export function judge(
   call: CheckedCall,
-  { limits, askPaths, runtimeFolder, fenced }: Rules,
+  { limits, folder, askPaths, runtimeFolder, fenced }: Rules,
   environment: Readonly<Record<string, string | undefined>>,
 ): Verdict {
   const effects = effectsOf(call, environment);
@@ -67,7 +69,7 @@ export function judge(
   const matches = limits.map((limit) => ({
     ...limit,
     match: limit.policy
-      ? matchLimit(limit.policy, effects, call, fenced)
+      ? matchLimit(limit.policy, effects, call, { folder, fenced })
       : effects.kind === "readFiles"
         ? "no"
         : "maybe",
@@ -76,7 +78,7 @@ export function judge(
   if (broken) return { type: "refuse", reason: broken.text, limit: broken.id };
 
   const changes = real.filter(({ act }) => act !== "read");
-  const kept = askPaths.map((path) => realPath(resolve(call.cwd, path)));
+  const kept = askPaths.map((path) => realPath(resolve(folder, path)));
   const isKept = ({ path, isDeep }: (typeof changes)[number]) =>
     kept.some((file) => isWithin(file, path) || (isDeep && isWithin(path, file))) ||
     RUNS_LATER.test(path.replaceAll(sep, "/")) ||

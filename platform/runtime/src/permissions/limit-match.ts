@@ -3,7 +3,8 @@ import { posix, resolve } from "node:path";
 import type { LimitPolicy, PermissionKind } from "@mivo/shared/records/hard-limit";
 import { COMPUTER_SERVER } from "@mivo/shared/tools/tables";
 import type { Act, Touch } from "./effects";
-import { areFenced, type FencedFolder } from "./fenced-folders";
+import { areFenced } from "./fenced-folders";
+import type { Rules } from "./judge";
 import { type PathPattern, readPathPattern } from "./path-patterns";
 import { patternToRegExp, withSlashes } from "./patterns";
 import { realPath } from "./real-path";
@@ -40,15 +41,15 @@ export function matchLimit(
   policy: LimitPolicy,
   effects: CallEffects,
   call: CheckedCall,
-  fenced: readonly FencedFolder[],
+  { folder, fenced }: Pick<Rules, "folder" | "fenced">,
 ): Match {
   const { kind: _, ...patterns } = policy;
   const isAboutCalls = Object.values(patterns).some((list) => list.length > 0);
   const changes = (policy.kind && CHANGES[policy.kind]) ?? ALL_CHANGES;
   return orMore([
     isAboutCalls && couldBeAnything(call) ? "maybe" : "no",
-    matchPaths(policy.paths, changes, effects, call.cwd, (patterns) => areFenced(fenced, patterns, "change")),
-    matchPaths(policy.read_paths, READING, effects, call.cwd, (patterns) =>
+    matchPaths(policy.paths, changes, effects, folder, (patterns) => areFenced(fenced, patterns, "change")),
+    matchPaths(policy.read_paths, READING, effects, folder, (patterns) =>
       areFenced(fenced, patterns, "read"),
     ),
     matchCommands(policy.commands, effects),
@@ -62,11 +63,11 @@ function matchPaths(
   written: readonly string[],
   acts: readonly Act[],
   effects: CallEffects,
-  cwd: string,
+  folder: string,
   areFenced: (patterns: readonly PathPattern[]) => boolean,
 ): Match {
   if (written.length === 0) return "no";
-  const patterns = written.map((pattern) => readPathPattern(pattern, cwd));
+  const patterns = written.map((pattern) => readPathPattern(pattern, folder));
   const touched = effects.touches.filter(({ act }) => acts.includes(act));
   // What the text does not tell does not matter then: there is no way into these folders.
   const isOut = areFenced(patterns);

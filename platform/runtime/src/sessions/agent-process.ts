@@ -134,8 +134,8 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   return {
     rest,
     servers: () => servers,
-    /** The folders that its fence keeps from it. */
-    fenced: () => (agent || opening ? fence.holds() : []),
+    /** The folders that its fence keeps from it: none where it has a hand on the person's screen, outside the fence. */
+    fenced: () => ((agent || opening) && !servers.includes(COMPUTER_SERVER) ? fence.holds() : []),
     /** Whether it has asked before any of its calls since its start. */
     hasAsked: () => hasAsked,
     noteAsked(): void {

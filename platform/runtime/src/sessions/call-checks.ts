@@ -90,6 +90,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     const limits = place ? await context.limits.forJudge(place, ports.turn()) : [];
     const rules = {
       ...{ limits, askPaths: store.askPathsOf(id), runtimeFolder: context.directory },
+      folder: row().cwd,
       fenced: ports.fenced(),
     };
     const call = { tool, input, cwd, visited, served: servedBy(tool) };
