@@ -1,17 +1,12 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { dictationPushes, dictationRequests } from "@mivo/shared/bridge/requests/dictation";
 import type { DictationRequest, DictationStatus } from "@mivo/shared/dictation/contract";
+import { isModelDownloadBusy } from "@mivo/shared/phone/protocol";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useSyncExternalStore } from "react";
 import { askBridge, bridgeOf, followBridge } from "../device/bridge";
 import { pushToast, showErrorToast } from "../ui/toasts";
-
-/** What the models for dictation and for the voice have in common. */
-type SpeechModelStatus = Pick<DictationStatus, "phase" | "size">;
-
-export const isModelDownloadBusy = ({ phase }: Pick<SpeechModelStatus, "phase">): boolean =>
-  phase === "downloading" || phase === "verifying";
 
 type ModelAction = DictationRequest["action"];
 

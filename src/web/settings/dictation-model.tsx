@@ -1,6 +1,7 @@
 import type { DictationStatus } from "@mivo/shared/dictation/contract";
+import { isModelDownloadBusy } from "@mivo/shared/phone/protocol";
 import type { ReactNode } from "react";
-import { type DictationModel, isModelDownloadBusy, useDictationModel } from "../dictation/model-controls";
+import { type DictationModel, useDictationModel } from "../dictation/model-controls";
 import { formatDownloadSize } from "../i18n/size";
 import { useI18n } from "../i18n/use-i18n";
 import { SkeletonLine } from "../ui/badge";

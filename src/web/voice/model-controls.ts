@@ -1,4 +1,5 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
+import { isModelDownloadBusy } from "@mivo/shared/phone/protocol";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import {
@@ -47,7 +48,7 @@ export interface VoiceModel {
 }
 
 export const isVoiceDownloading = (status: VoiceStatus | null): boolean =>
-  status?.phase === "downloading" || status?.phase === "verifying";
+  status !== null && isModelDownloadBusy(status);
 
 const NOTHING_KNOWN = { available: false, status: null, failed: false, dialog: null } as const;
 

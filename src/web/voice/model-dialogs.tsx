@@ -2,9 +2,8 @@ import type { VoiceStatus } from "@mivo/shared/voice/contract";
 import { useEffect } from "react";
 import { formatDownloadSize } from "../i18n/size";
 import { useI18n } from "../i18n/use-i18n";
-import { Button } from "../ui/button";
-import { AlertLine, ConfirmDialog, HeadedDialog } from "../ui/dialog";
-import { DownloadProgress } from "../ui/download-progress";
+import { ConfirmDialog } from "../ui/dialog";
+import { DownloadDialog, DownloadState } from "../ui/download-dialog";
 import {
   isVoiceDownloading,
   useVoiceModel,
@@ -22,7 +21,7 @@ export function VoiceModelDialogs() {
   return dialog.type === "remove" ? (
     <RemoveDialog model={model} status={status} />
   ) : (
-    <DownloadDialog model={model} status={status} dialog={dialog} />
+    <VoiceDownloadDialog model={model} status={status} dialog={dialog} />
   );
 }
 
@@ -46,127 +45,73 @@ function RemoveDialog({ model: { busy, controls }, status: { reclaimableBytes } 
       confirmLabel={text("voice.action.remove")}
       confirmTrack="voice.action.remove"
       busy={busy}
+      availableReadOnly
       onCancel={controls.close}
       onConfirm={() => void controls.act("remove")}
     />
   );
 }
 
-interface DownloadDialogProps extends VoiceDialogProps {
+interface VoiceDownloadProps extends VoiceDialogProps {
   readonly dialog: Extract<VoiceDialog, { type: "download" }>;
 }
 
 /** Whether the dialog tells of a failure; a plan that grew since then is a question of its own. */
-function hasFailed(
-  { failed }: { readonly failed: boolean },
-  status: VoiceStatus,
-  dialog: DownloadDialogProps["dialog"],
-) {
+function hasFailed({ model: { failed }, status, dialog }: VoiceDownloadProps): boolean {
   const isAboutThis = status.phase === "failed" && status.voice === dialog.voice;
   return failed || (isAboutThis && !dialog.reconfirm && dialog.plan.size <= status.size);
 }
 
-function DownloadDialog(props: DownloadDialogProps) {
-  if (isVoiceDownloading(props.status)) return <ProgressDialog {...props} />;
-  return hasFailed(props.model, props.status, props.dialog) ? (
-    <FailureDialog {...props} />
-  ) : (
-    <OfferDialog {...props} />
-  );
-}
-
-function ProgressDialog({ model: { busy, controls }, status }: VoiceDialogProps) {
+function VoiceDownloadDialog(props: VoiceDownloadProps) {
+  const { model, status, dialog } = props;
+  const { busy, controls } = model;
   const { text, locale } = useI18n();
-  const title = text("voice.progress.title");
-  const sizes = {
-    size: formatDownloadSize(status.size, locale),
-    done: formatDownloadSize(status.downloaded, locale),
-  };
+  const isDownloading = isVoiceDownloading(status);
+  const size = formatDownloadSize(isDownloading ? status.size : dialog.plan.size, locale);
+  const shared = { size, onClose: controls.close };
+  if (isDownloading) {
+    const title = text("voice.progress.title");
+    const done = formatDownloadSize(status.downloaded, locale);
+    return (
+      <DownloadDialog
+        {...{ ...shared, title }}
+        secondary={{
+          message: "voice.action.cancel",
+          disabled: busy,
+          onClick: () => void controls.act("cancel-download"),
+        }}
+        primary={{ message: "common.close", onClick: controls.close }}
+      >
+        <DownloadState
+          {...{ label: title, status, hint: text("voice.progress.hint") }}
+          line={text(status.phase === "verifying" ? "voice.progress.verify" : "voice.progress.dialog", {
+            size,
+            done,
+          })}
+        />
+      </DownloadDialog>
+    );
+  }
+  const download = { busy, onClick: () => void controls.act("download") };
+  if (hasFailed(props))
+    return (
+      <DownloadDialog
+        {...shared}
+        title={text("voice.download.failed")}
+        secondary={{ message: "common.close", onClick: controls.close }}
+        primary={{ message: "common.tryAgain", ...download }}
+        failure={text(`voice.error.${status.error ?? "storage"}`, { size })}
+      />
+    );
   return (
-    <HeadedDialog
-      title={title}
-      onClose={controls.close}
-      actions={
-        <>
-          <Button
-            variant="secondary"
-            track="voice.action.cancel"
-            availableReadOnly
-            disabled={busy}
-            onClick={() => void controls.act("cancel-download")}
-          >
-            {text("voice.action.cancel")}
-          </Button>
-          <Button variant="primary" track="common.close" availableReadOnly onClick={controls.close}>
-            {text("common.close")}
-          </Button>
-        </>
-      }
-    >
-      <DownloadProgress label={title} status={status} />
-      <p aria-live="polite" className="text-secondary">
-        {text(status.phase === "verifying" ? "voice.progress.verify" : "voice.progress.dialog", sizes)}
-      </p>
-      <p className="text-pretty text-secondary text-small">{text("voice.progress.hint")}</p>
-    </HeadedDialog>
-  );
-}
-
-function FailureDialog({ model: { busy, controls }, status, dialog }: DownloadDialogProps) {
-  const { text, locale } = useI18n();
-  const size = formatDownloadSize(dialog.plan.size, locale);
-  return (
-    <HeadedDialog
-      title={text("voice.download.failed")}
-      onClose={controls.close}
-      actions={
-        <>
-          <Button variant="secondary" track="common.close" availableReadOnly onClick={controls.close}>
-            {text("common.close")}
-          </Button>
-          <Button
-            variant="primary"
-            track="common.tryAgain"
-            availableReadOnly
-            busy={busy}
-            onClick={() => void controls.act("download")}
-          >
-            {text("common.tryAgain", { size })}
-          </Button>
-        </>
-      }
-    >
-      <AlertLine>{text(`voice.error.${status.error ?? "storage"}`, { size })}</AlertLine>
-    </HeadedDialog>
-  );
-}
-
-function OfferDialog({ model: { busy, controls }, dialog: { plan } }: DownloadDialogProps) {
-  const { text, locale } = useI18n();
-  const size = formatDownloadSize(plan.size, locale);
-  return (
-    <HeadedDialog
-      title={text(plan.first ? "voice.download.first" : "voice.download.more")}
-      onClose={controls.close}
-      actions={
-        <>
-          <Button variant="secondary" track="common.cancel" availableReadOnly onClick={controls.close}>
-            {text("common.cancel")}
-          </Button>
-          <Button
-            variant="primary"
-            track="voice.download.confirm"
-            availableReadOnly
-            busy={busy}
-            onClick={() => void controls.act("download")}
-          >
-            {text("voice.download.confirm", { size })}
-          </Button>
-        </>
-      }
+    <DownloadDialog
+      {...shared}
+      title={text(dialog.plan.first ? "voice.download.first" : "voice.download.more")}
+      secondary={{ message: "common.cancel", onClick: controls.close }}
+      primary={{ message: "voice.download.confirm", ...download }}
     >
       <p className="text-pretty text-secondary">{text("voice.description")}</p>
       <p className="text-pretty text-secondary">{text("voice.download.body", { size })}</p>
-    </HeadedDialog>
+    </DownloadDialog>
   );
 }

@@ -1,5 +1,9 @@
 import type { DictationStatus } from "@mivo/shared/dictation/contract";
-import { isModelDownloadBusy, type PhoneCallSetupPart } from "@mivo/shared/phone/protocol";
+import {
+  downloadSizeNeeded,
+  isModelDownloadBusy,
+  type PhoneCallSetupPart,
+} from "@mivo/shared/phone/protocol";
 import type { VoiceId } from "@mivo/shared/voice/contract";
 import { replyLocale } from "@mivo/shared/voice/spoken-text";
 import { getTextLocale } from "../../i18n/store";
@@ -68,8 +72,7 @@ export function createCallSetupPort(
     },
     async download(shown) {
       const now = await check();
-      const needed = ({ dictation: part }: CallSetupStatus) => (isMissing(part) ? part.size : 0);
-      if (needed(now) > needed(shown)) return;
+      if (downloadSizeNeeded(now.dictation) > downloadSizeNeeded(shown.dictation)) return;
       const plan = isMissing(now.voice) ? await voice.planForCall(selection) : null;
       if (plan && plan.size > shown.voice.size) {
         planned = plan.size;

@@ -1,10 +1,13 @@
-import { isModelDownloadBusy, type PhoneCallSetupPart } from "@mivo/shared/phone/protocol";
+import {
+  downloadSizeNeeded,
+  isModelDownloadBusy,
+  type PhoneCallSetupPart,
+} from "@mivo/shared/phone/protocol";
 import type { VoiceLocale } from "@mivo/shared/voice/contract";
 import { useSyncExternalStore } from "react";
 import { formatDownloadSize } from "../../i18n/size";
 import { useI18n } from "../../i18n/use-i18n";
-import { Button } from "../../ui/button";
-import { AlertLine, HeadedDialog } from "../../ui/dialog";
+import { DownloadDialog } from "../../ui/download-dialog";
 import { DownloadProgress } from "../../ui/download-progress";
 import { Icon } from "../../ui/icon";
 import { SettingsRow } from "../../ui/settings-row";
@@ -23,22 +26,14 @@ export function CallSetupFailureDialog() {
 function CheckFailedDialog({ setup: { close, retry } }: { readonly setup: CallSetup }) {
   const { text } = useI18n();
   return (
-    <HeadedDialog
+    <DownloadDialog
       title={text("call.setup.failedTitle")}
+      size=""
       onClose={close}
-      actions={
-        <>
-          <Button variant="secondary" track="common.cancel" availableReadOnly onClick={close}>
-            {text("common.cancel")}
-          </Button>
-          <Button variant="primary" track="common.tryAgain" availableReadOnly onClick={retry}>
-            {text("common.tryAgain")}
-          </Button>
-        </>
-      }
-    >
-      <AlertLine>{text("dictation.download.failed.body")}</AlertLine>
-    </HeadedDialog>
+      secondary={{ message: "common.cancel", onClick: close }}
+      primary={{ message: "common.tryAgain", onClick: retry }}
+      failure={text("dictation.download.failed.body")}
+    />
   );
 }
 
@@ -46,17 +41,15 @@ function CheckFailedDialog({ setup: { close, retry } }: { readonly setup: CallSe
 export function PhoneOfflineDialog({ onClose }: { readonly onClose: () => void }) {
   const { text } = useI18n();
   return (
-    <HeadedDialog
+    <DownloadDialog
       title={text("call.setup.phoneOfflineTitle")}
+      size=""
       onClose={onClose}
-      actions={
-        <Button variant="primary" track="dictation.download.close" availableReadOnly onClick={onClose}>
-          {text("dictation.download.close")}
-        </Button>
-      }
+      secondary={null}
+      primary={{ message: "dictation.download.close", onClick: onClose }}
     >
       <p className="text-pretty text-secondary">{text("voice.phone.unavailable.offline")}</p>
-    </HeadedDialog>
+    </DownloadDialog>
   );
 }
 
@@ -77,12 +70,11 @@ export function CallSetupDialog({ setup, status }: CallSetupDialogProps) {
   const { agent, phone, reply, canCancel, cancel, close, download } = setup;
   const missing = [status.dictation, status.voice].filter(({ phase }) => phase !== "ready");
   const view = viewOf(setup, missing);
-  const sizeOf = (parts: readonly PhoneCallSetupPart[]) =>
+  const sizeOf = (sizes: readonly number[]) =>
     formatDownloadSize(
-      parts.reduce((sum, { size }) => sum + size, 0),
+      sizes.reduce((sum, size) => sum + size, 0),
       locale,
     );
-  const size = sizeOf(missing.filter((part) => !isModelDownloadBusy(part)));
 
   const titles = {
     offer: "call.setup.title",
@@ -90,52 +82,26 @@ export function CallSetupDialog({ setup, status }: CallSetupDialogProps) {
     failure: "call.setup.failedTitle",
   } as const;
   const needs = missing.length === 1 ? "one" : phone ? "phoneBoth" : "both";
-  const lacksSpace = missing.some(({ error }) => error === "space");
+  const failure = missing.some(({ error }) => error === "space")
+    ? text("call.setup.noSpace", { size: sizeOf(missing.map(({ size }) => size)) })
+    : text("dictation.download.failed.body");
+  const start = view === "failure" ? "common.tryAgain" : "dictation.download.confirm";
   return (
-    <HeadedDialog
+    <DownloadDialog
       title={text(titles[view])}
+      size={sizeOf(missing.map(downloadSizeNeeded))}
       onClose={close}
-      actions={
-        view === "progress" ? (
-          <>
-            {canCancel && (
-              <Button
-                variant="secondary"
-                track="dictation.download.cancel"
-                availableReadOnly
-                onClick={cancel}
-              >
-                {text("dictation.download.cancel")}
-              </Button>
-            )}
-            <Button variant="primary" track="dictation.download.close" availableReadOnly onClick={close}>
-              {text("dictation.download.close")}
-            </Button>
-          </>
-        ) : (
-          <>
-            <Button variant="secondary" track="common.cancel" availableReadOnly onClick={close}>
-              {text("common.cancel")}
-            </Button>
-            <Button
-              variant="primary"
-              track={view === "failure" ? "common.tryAgain" : "dictation.download.confirm"}
-              availableReadOnly
-              onClick={() => download(status)}
-            >
-              {text(view === "failure" ? "common.tryAgain" : "dictation.download.confirm", { size })}
-            </Button>
-          </>
-        )
-      }
+      {...(view === "progress"
+        ? {
+            secondary: canCancel ? { message: "dictation.download.cancel", onClick: cancel } : null,
+            primary: { message: "dictation.download.close", onClick: close },
+          }
+        : {
+            secondary: { message: "common.cancel", onClick: close },
+            primary: { message: start, onClick: () => download(status) },
+          })}
+      failure={view === "failure" ? failure : undefined}
     >
-      {view === "failure" && (
-        <AlertLine>
-          {lacksSpace
-            ? text("call.setup.noSpace", { size: sizeOf(missing) })
-            : text("dictation.download.failed.body")}
-        </AlertLine>
-      )}
       {view === "offer" && (
         <p className="text-pretty text-secondary">{text(`call.setup.${needs}`, { agent })}</p>
       )}
@@ -146,7 +112,7 @@ export function CallSetupDialog({ setup, status }: CallSetupDialogProps) {
       {view === "progress" && (
         <p className="text-pretty text-secondary text-small">{text("call.setup.hint")}</p>
       )}
-    </HeadedDialog>
+    </DownloadDialog>
   );
 }
 

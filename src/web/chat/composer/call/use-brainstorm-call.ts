@@ -15,6 +15,7 @@ import { writeMessage } from "../../delivery/write-message";
 import { useOpenChat } from "../../open/open-chat";
 import { composerSending, submitComposerMessage } from "../send";
 import { helperActivity, subscribeHelpers, summarizeHelperWork } from "./helper-work";
+import { keepWords } from "./keep-words";
 
 interface CallOptions {
   readonly bridge: MivoBridge;
@@ -49,7 +50,12 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
     tellFailure(data, again);
     end();
   });
-  const keepText = useStableCallback((text: string) => draft.set(joinTexts(draft.read().text, text)));
+  const keepTyped = useStableCallback((text: string) => draft.set(joinTexts(draft.read().text, text)));
+  const keepUnsent = useStableCallback((text: string, key: string) => {
+    draft.set(joinTexts(text, draft.read().text));
+    // Whichever way it is sent again, it arrives once.
+    void draft.reserveSendKey(text, key);
+  });
   const activity = useStableCallback(() => {
     const { working, approval } = helperActivity(chatId);
     return { working, approval: approval || waitsForPerson };
@@ -58,7 +64,7 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
 
   const [isConnected, setConnected] = useState(false);
   const [{ loop, typed }] = useState(() => {
-    const typing = keepTypedText(submit, keepText);
+    const typing = keepWords(submit, keepTyped, keepUnsent);
     const made = bindBrainstormLoop(bridge, chatId, coworkerReplyLocale(chat?.coworker_id ?? ""), {
       send: typing.send,
       open: (locale, key) => submit(openingPromptFor(locale), { key, appOwned: true }),
@@ -95,37 +101,17 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
 
 function tellFailure(data: CallFailureData, retry: () => void): void {
   const title = { key: "call.failure.title" } as const;
-  const detail = { key: data.reason === "blocked" ? "call.failure.blocked" : "call.failure.detail" } as const;
   const activity = recordCallFailure(data);
-  showErrorToast(title, { detail, retry, report: { code: title.key, activity }, reportAlways: true });
+  showErrorToast(title, {
+    ...{ detail: { key: failureDetail(data) }, retry },
+    ...{ report: { code: title.key, activity }, reportAlways: true },
+  });
 }
 
-/** What the person typed in a call outlives it, unless it was sent. */
-function keepTypedText(
-  submit: (text: string, options: SendOptions) => Promise<boolean>,
-  keep: (text: string) => void,
-) {
-  let typed = "";
-  let isOver = false;
-  let onItsWay: string | null = null;
-  return {
-    async send(text: string, key: string): Promise<boolean> {
-      const isTyped = text === typed.trim();
-      if (isTyped) onItsWay = text;
-      const isSent = await submit(text, { key });
-      if (isTyped) onItsWay = null;
-      if (isTyped && !isSent && isOver) keep(text);
-      return isSent;
-    },
-    follow({ composer }: BrainstormLoop): () => void {
-      return composer.subscribe(() => {
-        const { view, text } = composer.getSnapshot();
-        isOver = view === "off";
-        if (isOver && typed.trim() !== "" && typed.trim() !== onItsWay) keep(typed);
-        typed = text;
-      });
-    },
-  };
+function failureDetail({ stage, reason }: CallFailureData) {
+  if (reason === "blocked") return "call.failure.blocked";
+  // What was said stands in the message box.
+  return stage === "send" ? "dictation.mic.draftHint" : "call.failure.detail";
 }
 
 /** Ends the call with Escape, and when the page is hidden or left. */
