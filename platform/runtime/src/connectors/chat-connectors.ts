@@ -149,7 +149,7 @@ export function createChatConnectors(
       if ("reason" in program) return program;
       const command = findCommand(program.command, environment);
       if (command === null) return { reason: "could_not_connect" };
-      // Keys go by the environment: other programs can read a command's arguments. An address has its own in it.
+      // Other programs can read a command's arguments: only a key that the command takes no other way goes there.
       const args = program.args.map((arg) => fillInArgument(arg, keys));
       return { type: "stdio", command, args, env: { ...keys, ...fill(transport.env) } };
     }

@@ -193,11 +193,12 @@ it("brings in connectors of the AI apps without showing their keys", async () =>
 
   const { found } = await ask<{ found: readonly FoundConnector[] }>("found");
   const env = { TOKEN: saved("TOKEN"), LEVEL: "1" };
+  const args = ["-y", "greeter", "--api-key", saved("CONNECTOR_KEY_1")];
   const headers = { Authorization: `Bearer ${saved("CONNECTOR_KEY_1")}` };
   expect(found).toMatchObject([
     {
       sources: [{ app: "claude" }, { app: "claude", project: "/plans" }, { app: "cursor" }],
-      definition: { name: "greeter", transport: { command: "npx", args: ["-y", "greeter"], env } },
+      definition: { name: "greeter", transport: { command: "npx", args, env } },
       flagged_keys: ["api-key"],
     },
     { definition: { transport: { headers } }, flagged_keys: [] },
@@ -213,7 +214,11 @@ it("brings in connectors of the AI apps without showing their keys", async () =>
   expect(await bring()).toEqual(["exists", "exists", "missing"]);
   const { entries } = await ask<{ entries: readonly ConnectorEntry[] }>("list");
   const added = entries.find(({ definition }) => definition.name === "greeter");
-  expect(await ask("status", { id: added?.id })).toMatchObject({ keys: { TOKEN: true } });
+  const keysOf = async () => (await ask<{ keys: object }>("status", { id: added?.id })).keys;
+  expect(await keysOf()).toEqual({ TOKEN: true, CONNECTOR_KEY_1: false });
+  const { id, version: if_version, definition } = added as ConnectorEntry;
+  await ask("edit", { account_version: 1, id, if_version, definition, keys: { CONNECTOR_KEY_1: KEY } });
+  expect(await keysOf()).toEqual({ TOKEN: true, CONNECTOR_KEY_1: true });
 });
 
 it("keeps the key in an address that a command gets, and fills it in when the command starts", async () => {

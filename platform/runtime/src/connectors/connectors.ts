@@ -1,5 +1,4 @@
 import { isPlainHttpsAddress } from "@mivo/shared/connectors/address";
-import { hasNamedArgValue } from "@mivo/shared/connectors/command-line";
 import type { ConnectorAuthorization } from "@mivo/shared/connectors/registry";
 import type {
   ConnectorBuiltIn,
@@ -24,7 +23,7 @@ import type { Environment } from "../harness/environment";
 import { refuse } from "../refusal";
 import { findCatalogEntry } from "./catalog";
 import { type ChatConnectors, createChatConnectors, IS_COMPUTER_OFF_BY_DEFAULT } from "./chat-connectors";
-import { keyNames, referenceTo } from "./definition";
+import { keyNames, referenceTo, showsKey } from "./definition";
 import { findConnectors } from "./found-connectors";
 import { createPackages } from "./packages";
 import { COMPUTER_USE_ID, createPlaces } from "./places";
@@ -263,7 +262,7 @@ function requireUsable({ name, transport }: ConnectorDefinition): void {
   if (transport.type === "stdio") {
     if (transport.command.trim() === "")
       refuse("invalid_params", "A connector needs a command", { field: "command" });
-    if (hasNamedArgValue(transport))
+    if (showsKey(transport.args ?? []))
       refuse("invalid_params", "A key belongs in the connector's keys", { field: "args" });
   } else if (!URL.canParse(transport.url) || !/^https?:$/.test(new URL(transport.url).protocol)) {
     refuse("invalid_params", "The address is not one of the web", { field: "url" });

@@ -1,11 +1,12 @@
 import { isCredentialName, redactedConnectorUrl, urlSecrets } from "@mivo/shared/connectors/address";
+import { credentialOption } from "@mivo/shared/connectors/command-line";
 import type { ConnectorDefinition, ConnectorTransport } from "@mivo/shared/connectors/store";
 
 /** Stands in a definition where a saved key belongs. */
 const REFERENCE = /\$\{([A-Za-z_][A-Za-z0-9_]*)\}/g;
 export const referenceTo = (key: string) => `\${${key}}`;
 
-/** The same in an address among a command's arguments. Other references there are the program's own affair. */
+/** The same among a command's arguments. Other references there are the program's own affair. */
 const ARGUMENT_REFERENCE = /\$\{(CONNECTOR_KEY_\d+)\}/g;
 
 type Texts = Readonly<Record<string, string>>;
@@ -39,7 +40,16 @@ function keyNamer(taken: Iterable<string>): () => string {
   };
 }
 
-/** A command's arguments with references in place of the keys in their addresses, and those keys. */
+const refersToKey = (arg: string) => arg.search(ARGUMENT_REFERENCE) >= 0;
+
+/** Whether an option hands over a key that anyone who sees the definition could read. */
+export const showsKey = (args: readonly string[]): boolean =>
+  args.some((_, index) => {
+    const option = credentialOption(args, index);
+    return option !== null && !refersToKey(args[index + option.length - 1] ?? "");
+  });
+
+/** A command's arguments with references in place of the keys in them, and those keys. */
 export function separateArguments(args: readonly string[]): {
   readonly args: string[];
   readonly keys: Texts;
@@ -53,9 +63,15 @@ export function separateArguments(args: readonly string[]): {
     keys[key] = secret;
     return referenceTo(key);
   };
-  const shown = args.map((arg) => {
+  const shown = args.map((arg, index) => {
+    if (refersToKey(arg)) return arg;
+    if (credentialOption(args, index)?.length === 1) {
+      const value = arg.indexOf("=") + 1;
+      return arg.slice(0, value) + keep(arg.slice(value));
+    }
+    if (credentialOption(args, index - 1)?.length === 2) return keep(arg);
     if (redactedConnectorUrl(arg) === null) return arg;
-    const secrets = [...new Set(urlSecrets(new URL(arg)))].filter((secret) => secret.search(REFERENCE) < 0);
+    const secrets = [...new Set(urlSecrets(new URL(arg)))];
     // One that is written in another way, with escapes, cannot be cut out.
     if (!secrets.every((secret) => arg.includes(secret))) return keep(arg);
     return secrets.reduce((text, secret) => {

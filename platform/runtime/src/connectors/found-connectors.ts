@@ -133,24 +133,11 @@ function readTransport(
   return { transport: { type, url, ...(server.headers ? { headers: server.headers } : {}) }, flagged: [] };
 }
 
-/** Leaves out the keys among a command's arguments, which every program on the computer can read. */
+/** Leaves out the keys among a command's arguments, which the person can then add, and tells where they stood. */
 function withoutKeys(all: readonly string[]): {
   readonly args: string[];
   readonly flagged: readonly string[];
 } {
-  const args: string[] = [];
-  const flagged: string[] = [];
-  for (let index = 0; index < all.length; index++) {
-    const arg = all[index] ?? "";
-    const option = credentialOption(all, index);
-    const site = redactedConnectorUrl(arg);
-    if (site !== null) flagged.push(site);
-    if (!option) args.push(arg);
-    else {
-      flagged.push(option.name);
-      index += option.length - 1;
-    }
-  }
-  // Of an address only the key is left out, which the person can then add.
-  return { args: separateArguments(args).args, flagged };
+  const flagged = all.map((arg, index) => credentialOption(all, index)?.name ?? redactedConnectorUrl(arg));
+  return { args: [...separateArguments(all).args], flagged: flagged.filter((place) => place !== null) };
 }
