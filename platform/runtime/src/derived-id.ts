@@ -1,7 +1,7 @@
-import { createHash } from "node:crypto";
+import { digestOf } from "./digest";
 
 /** The same id for the same text, whenever it is asked for. */
 export function uuidFrom(text: string): string {
-  const hex = createHash("sha256").update(text).digest("hex");
+  const hex = digestOf(text);
   return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-8${hex.slice(12, 15)}-8${hex.slice(15, 18)}-${hex.slice(18, 30)}`;
 }

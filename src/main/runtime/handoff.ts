@@ -1,22 +1,16 @@
 import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract";
 import { isTimeoutError } from "@mivo/shared/runtime/calling/connection-errors";
-import { z } from "zod";
+import { ComputerUseHostSchema, PrivateEndpointAddressSchema } from "@mivo/shared/runtime/private-endpoint";
+import { pause } from "@mivo/shared/values/pause";
+import type { z } from "zod";
 import { isResourceExhausted, type MainReportContext, reportMainError } from "../process/errors";
 import { QUITTING_ERROR, startupExitDetail } from "./daemon-connect";
 import { createDeadline, type PowerEpoch } from "./deadline";
 
-const PrivateEndpointAddressSchema = z.strictObject({
-  path: z.string().min(1).max(4096),
-  secret: z.string().regex(/^[0-9a-f]{64}$/),
-});
-export type PrivateEndpointAddress = z.infer<typeof PrivateEndpointAddressSchema>;
-
 /** How the Runtime is told of each of this process's private endpoints. */
 export const PrivateEndpointHandoffSchema = {
   "/app/model-metadata-host": PrivateEndpointAddressSchema,
-  "/app/computer-use-host": z.strictObject({
-    computer_use: PrivateEndpointAddressSchema.extend({ provider: z.literal(true).optional() }),
-  }),
+  "/app/computer-use-host": ComputerUseHostSchema,
 } as const;
 type HandoffPath = keyof typeof PrivateEndpointHandoffSchema;
 type HandoffBody<Path extends HandoffPath> = z.infer<(typeof PrivateEndpointHandoffSchema)[Path]>;
@@ -132,20 +126,6 @@ export function createEndpointHandoff(
     );
     return { done: Promise.race([run(), cancelled]), cancel: () => cancellation.abort() };
   };
-}
-
-function pause(ms: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    const timer = setTimeout(resolve, ms);
-    signal.addEventListener(
-      "abort",
-      () => {
-        clearTimeout(timer);
-        resolve();
-      },
-      { once: true },
-    );
-  });
 }
 
 async function post(

@@ -1,6 +1,7 @@
+import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { z } from "zod";
 import { reportMainError } from "../process/errors";
-import { type PrivateEndpointAddress, reportHandoffFailure } from "./handoff";
+import { reportHandoffFailure } from "./handoff";
 import { type RunningEndpoint, startPrivateEndpoint } from "./private-endpoint";
 
 /** Where the Runtime asks for the models of the person's account, and with what token. */

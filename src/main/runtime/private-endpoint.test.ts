@@ -4,8 +4,9 @@ import { type AddressInfo, connect } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { ConnectionResult } from "@mivo/shared/bridge/contract";
+import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { createEndpointHandoff, type PrivateEndpointAddress } from "./handoff";
+import { createEndpointHandoff } from "./handoff";
 import { type EndpointProvider, startMetadataBroker } from "./metadata-broker";
 import { allocatePrivateEndpoint, secretsEqual, startPrivateEndpoint } from "./private-endpoint";
 

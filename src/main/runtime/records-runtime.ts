@@ -1,14 +1,9 @@
 import type { Connection, ConnectionResult } from "@mivo/shared/bridge/contract";
 import { type Table, TableSchema } from "@mivo/shared/records/tables";
+import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { createRuntimeClient, type RuntimeClientOptions, type RuntimeTools } from "./client";
 import type { PowerEpoch } from "./deadline";
-import {
-  createEndpointHandoff,
-  type Handoff,
-  type HandoffOptions,
-  type PrivateEndpointAddress,
-  reportHandoffFailure,
-} from "./handoff";
+import { createEndpointHandoff, type Handoff, type HandoffOptions, reportHandoffFailure } from "./handoff";
 import type { EndpointProvider } from "./metadata-broker";
 
 /** Hears which record changed, or null when anything may have changed while there was no connection. */

@@ -23,14 +23,12 @@ import {
   getSessionStatus,
   getSessionStatuses,
   getSessions,
-  subscribeSessionStatuses,
+  sessionStatusesStore,
   useSessionList,
 } from "../stores/sessions";
 import type { ActivityHistory } from "./load-history";
 import { type ActivityRecords, type ActivitySession, withNewSessions } from "./model";
 import { type ActivityPreview, useActivityPreview } from "./preview";
-
-const statusesStore = { getSnapshot: getSessionStatuses, subscribe: subscribeSessionStatuses };
 
 const parentOf = ({ session_id, parent_session_id }: SessionListEntry): string | null =>
   parentOfSession(session_id) ?? parent_session_id;
@@ -127,7 +125,7 @@ export function useActivityHistory(history: ActivityHistory): ActivityData {
     () => (isElsewhere ? getChats().flatMap(sessionOfChat) : rows.filter(isTopLevelChat).map(sessionOfRow)),
     [isElsewhere, rows, chats],
   );
-  const sessions = useStoreSelector(statusesStore, readSessions);
+  const sessions = useStoreSelector(sessionStatusesStore, readSessions);
   const records = useMemo((): ActivityRecords => {
     const known = new Set([...sessions, ...listed.map(({ session_id: id }) => ({ id }))].map(({ id }) => id));
     const isComplete = listed.length > 0 || pages.ended || isElsewhere;

@@ -1,4 +1,5 @@
-import { useEffect, useMemo, useReducer, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
+import { useMoment } from "../hooks/moment";
 import { useOutlasts } from "../hooks/outlasts";
 import { useStore } from "../hooks/use-store";
 import { useI18n } from "../i18n/use-i18n";
@@ -28,16 +29,6 @@ import { ActivitySearchResults } from "./search-results";
 import { ActivityLoadMore, ActivityTable, ActivityTableFrame } from "./table";
 
 const COLUMN_CLASS = "mx-auto flex w-full max-w-dialog-wide flex-col px-space-32 phone:px-space-16";
-
-/** The time, anew each time the screen is drawn, which is at least once a minute. */
-function useMoment(): Date {
-  const [, redraw] = useReducer((count: number) => count + 1, 0);
-  useEffect(() => {
-    const timer = setInterval(redraw, 60_000);
-    return () => clearInterval(timer);
-  }, []);
-  return new Date();
-}
 
 function useHistoryPages() {
   const client = useRuntimeClient();

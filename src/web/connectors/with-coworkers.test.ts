@@ -9,7 +9,7 @@ import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { splitCommandLine } from "@mivo/shared/connectors/command-line";
 import type { ConnectorEntry } from "@mivo/shared/connectors/store";
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startLiveChat } from "../../../e2e/live-chat";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
@@ -46,7 +46,7 @@ const eventOf = <Type extends SessionEvent["type"]>(chatId: string, type: Type) 
   until(() => {
     const event = getSessionEvents(chatId).findLast((each) => each.type === type);
     if (!event) throw new Error(`No ${type} yet`);
-    return event as Extract<SessionEvent, { readonly type: Type }>;
+    return event as EventOf<Type>;
   });
 
 async function turn(connector: ConnectorEntry, enabled: boolean): Promise<void> {

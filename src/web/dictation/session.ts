@@ -7,7 +7,11 @@ import {
 import type { DictationFailure } from "@mivo/shared/dictation/failure";
 import { type DictationBreadcrumb, recordDictationActivity } from "@mivo/shared/report/activity";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
+import {
+  createExternalStore,
+  type ExternalStore,
+  type ReadableStore,
+} from "@mivo/shared/stores/external-store";
 import type { captureMicrophone, MicrophoneCapture, SoundFrame } from "../voice/microphone";
 import { SPECTRUM_FLOOR, type Spectrum } from "../voice/spectrum";
 
@@ -24,8 +28,6 @@ export type DictationPhase =
 export type DictationFailureKind = "silent" | "blocked" | "error";
 
 type Refusal = Extract<DictationSpeechReply, { ok: false }>;
-type Readable<T> = Pick<ExternalStore<T>, "getSnapshot" | "subscribe">;
-
 interface SessionOptions {
   readonly request: (request: DictationSpeechRequest) => Promise<DictationSpeechReply>;
   readonly capture: typeof captureMicrophone;
@@ -230,7 +232,7 @@ export function createDictationSession(options: SessionOptions) {
     }
   }
 
-  const readable = <T>({ getSnapshot, subscribe }: ExternalStore<T>): Readable<T> => ({
+  const readable = <T>({ getSnapshot, subscribe }: ExternalStore<T>): ReadableStore<T> => ({
     getSnapshot,
     subscribe,
   });

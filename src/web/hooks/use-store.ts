@@ -1,8 +1,6 @@
-import type { ExternalStore } from "@mivo/shared/stores/external-store";
+import type { ReadableStore } from "@mivo/shared/stores/external-store";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useMemo, useSyncExternalStore } from "react";
-
-type ReadableStore<T> = Pick<ExternalStore<T>, "getSnapshot" | "subscribe">;
 
 /** The store's value; the view is drawn again with each new one. */
 export function useStore<T>(store: ReadableStore<T>): T {

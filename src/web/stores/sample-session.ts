@@ -1,10 +1,10 @@
-import { NormalisedEventSchema, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { type EventOf, NormalisedEventSchema, type SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { OutgoingEntry } from "./send-queue";
 
 // Short ways to write a session's events down, for tests, benches and the gallery.
 
 type EventType = SessionEvent["type"];
-type Payload<Type extends EventType> = Extract<SessionEvent, { readonly type: Type }>["payload"];
+type Payload<Type extends EventType> = EventOf<Type>["payload"];
 
 export const SESSION = "ses_0192f3a1-7c4e-7abc-8def-0123456789ab";
 export const OTHER_SESSION = "ses_0192f3a1-7c4e-7abc-8def-0123456789ac";

@@ -1,6 +1,6 @@
 import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { type RuntimeErrorCode, RuntimeErrorCodeSchema } from "@mivo/shared/runtime/protocol/error-codes";
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isRestartMessage } from "@mivo/shared/runtime/session-work";
 import type { MessageKey } from "../i18n/catalogs/en/index";
@@ -58,8 +58,6 @@ export function stopKind(state: SessionState): "stopped" | "failed" | null {
   if (state === "cancelled" || state === "done") return "stopped";
   return isEndedState(state) ? "failed" : null;
 }
-
-type EventOf<Type extends SessionEvent["type"]> = Extract<SessionEvent, { readonly type: Type }>;
 
 function latest<Type extends SessionEvent["type"]>(events: EventLog, type: Type): EventOf<Type> | undefined {
   return events.findLast((event) => event.type === type) as EventOf<Type> | undefined;

@@ -2,7 +2,7 @@ import { clearRelayWaits } from "@mivo/shared/runtime/calling/relay-wait";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
-import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { createExternalStore, type ReadableStore } from "@mivo/shared/stores/external-store";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { useStore } from "../hooks/use-store";
@@ -76,6 +76,8 @@ export function listedWithStatus(listed: SessionListEntry, status: SessionStatus
   return { ...listed, state, mode, model, harness, cwd, group_id, parent_session_id };
 }
 
+/** Every session's status. */
+export const sessionStatusesStore: ReadableStore<ReadonlyMap<string, SessionStatus>> = statuses;
 export const getSessionStatus = statuses.get;
 export const getSessionStatuses = statuses.getSnapshot;
 export const subscribeSessionStatuses = statuses.subscribe;

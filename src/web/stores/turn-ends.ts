@@ -1,9 +1,7 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { logReducer } from "./event-log";
 
 // Where a turn begins and when it is over. "Over" has several meanings, and each has one function here.
-
-type EventOf<Type extends SessionEvent["type"]> = Extract<SessionEvent, { readonly type: Type }>;
 
 /** A message sent to a coworker at rest; one that reaches it at work belongs to the running turn. */
 export const beginsTurn = (event: SessionEvent): event is EventOf<"user_message"> =>

@@ -13,6 +13,9 @@ export interface ExternalStore<T> {
   set(next: T): void;
 }
 
+/** A store for those who only read it. */
+export type ReadableStore<T> = Pick<ExternalStore<T>, "getSnapshot" | "subscribe">;
+
 export function createExternalStore<T>(initial: T): ExternalStore<T> {
   let value = initial;
   const changed = createSignal();

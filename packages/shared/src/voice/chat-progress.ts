@@ -1,4 +1,4 @@
-import type { SessionEvent } from "../runtime/protocol/events";
+import type { EventOf, SessionEvent } from "../runtime/protocol/events";
 import type { SessionStatus } from "../runtime/protocol/status";
 import { parseMcpToolName, type ToolActivity, toolActivity, toolKind } from "../tools/classify";
 import type { RuntimeToolStep, ToolKind } from "../tools/tables";
@@ -216,7 +216,7 @@ export function toolCueKind(kind: ToolKind, target: ToolActivity | null, tool = 
 export const spokenStepText = (engine: string, tool: string): ProgressStep | null =>
   toolCueKind(toolKind(engine, tool), toolActivity(engine, tool, ""), tool);
 
-export type ToolCallEvent = Extract<SessionEvent, { readonly type: "tool_call" }>;
+export type ToolCallEvent = EventOf<"tool_call">;
 
 const callOf = ({ tool, input }: { readonly tool: string; readonly input: string }) =>
   JSON.stringify([tool, input]);

@@ -1,7 +1,7 @@
 import { DICTATION_RECORDING_SAMPLE_LIMIT } from "../dictation/contract";
 import type { CallFailureData } from "../report/breadcrumbs";
 import { type HandledReporter, reportHandledError } from "../report/handled";
-import { createExternalStore, type ExternalStore } from "../stores/external-store";
+import { createExternalStore, type ReadableStore } from "../stores/external-store";
 import { type VoiceLocale, type VoiceReply, voiceLocaleOf } from "./contract";
 import {
   type CueState,
@@ -144,12 +144,10 @@ interface SpokenReply extends CueState {
   cueTimer: { readonly due: number; readonly cancel: () => void } | null;
 }
 
-type Readable<T> = Pick<ExternalStore<T>, "getSnapshot" | "subscribe">;
-
 export interface BrainstormLoop {
-  readonly state: Readable<CallState>;
-  readonly meter: Readable<Spectrum>;
-  readonly composer: Readable<VoiceComposerState>;
+  readonly state: ReadableStore<CallState>;
+  readonly meter: ReadableStore<Spectrum>;
+  readonly composer: ReadableStore<VoiceComposerState>;
   /** `thinking`: the coworker is at work already. `open`: it speaks first. */
   readonly start: (thinking?: boolean, open?: boolean) => Promise<void>;
   readonly stop: () => void;

@@ -1,6 +1,6 @@
-import { createHash } from "node:crypto";
 import type { HarnessUsagePage, HarnessUsageStatus, HarnessUsageWindow } from "@mivo/shared/engines/usage";
 import type { Harness } from "@mivo/shared/runtime/protocol/tools";
+import { digestOf } from "../digest";
 import type { PlanUsage } from "../harness/harnesses";
 
 const PAGE_SIZE = 50;
@@ -59,7 +59,7 @@ export function usagePage(harness: Harness, told: ToldUsage, now: number, cursor
     unavailable: absence ?? (windows.length === 0 ? "unsupported" : null),
   };
   const about = { harness: harness.id, adapter: harness.adapter, status };
-  const snapshot = createHash("sha256").update(JSON.stringify(windows)).digest("hex").slice(0, 16);
+  const snapshot = digestOf(JSON.stringify(windows)).slice(0, 16);
   const [known = snapshot, from = "0"] = cursor?.split(".") ?? [];
   if (known !== snapshot) return { outcome: "snapshot_changed", ...about };
   const end = Number(from) + PAGE_SIZE;

@@ -5,6 +5,7 @@ import { ATTACHMENT_CHUNK_BYTES, type UploadStatus } from "@mivo/shared/runtime/
 import type { attachmentTools } from "@mivo/shared/runtime/protocol/tools/attachments";
 import type { ToolInput } from "@mivo/shared/runtime/protocol/tools/define";
 import type { Database } from "better-sqlite3";
+import { digestOf } from "../digest";
 import { refuse } from "../refusal";
 import type { KeptFiles } from "./kept-files";
 
@@ -118,7 +119,7 @@ export function createUploads(database: Database, root: string, files: KeptFiles
     async begin(request: ToolInput<Steps["begin"]>): Promise<UploadStatus> {
       const { operation_id, app_scope: owner = "", bytes: total, draft_id, name, media_type } = request;
       const metadata = JSON.stringify({ draft_id, name, media_type } satisfies Metadata);
-      const request_sha256 = createHash("sha256").update(`${total} ${metadata}`).digest("hex");
+      const request_sha256 = digestOf(`${total} ${metadata}`);
       const begun = () => sql.begun.get(HERE.runtime, owner, operation_id);
       const earlier = begun();
       if (earlier && earlier.request_sha256 !== request_sha256)
@@ -136,7 +137,7 @@ export function createUploads(database: Database, root: string, files: KeptFiles
         const { upload_id: id, index, offset, length, sha256 } = request;
         const upload = find(request);
         const data = Buffer.from(request.data_base64, "base64");
-        if (data.length !== length || createHash("sha256").update(data).digest("hex") !== sha256)
+        if (data.length !== length || digestOf(data) !== sha256)
           refuse("invalid_params", "The piece did not arrive whole", { reason: "chunk_mismatch" });
         if (sql.chunk.get(id, index)?.sha256 === sha256) return statusOf(upload);
         const isNext =

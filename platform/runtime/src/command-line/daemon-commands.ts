@@ -1,6 +1,6 @@
 import { writeSync } from "node:fs";
+import { PrivateEndpointAddressSchema } from "@mivo/shared/runtime/private-endpoint";
 import { newToken } from "../daemon/access";
-import { PrivateEndpointSchema } from "../daemon/desktop-services";
 import type { Terminal } from "./command-line";
 import { connectDaemon, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
 import { readVaultKey } from "./own-files";
@@ -35,7 +35,7 @@ async function connect(directory: string, isJson: boolean, terminal: Terminal): 
   if (running) return terminal.write(`The daemon answers at ${daemonUrl(running)}.`);
   const ownerKey = (isJson && terminal.readInput().trim()) || newToken();
   const { MIVO_PHONE_CALL_SOCKET: path, MIVO_PHONE_CALL_SECRET: secret } = terminal.environment;
-  const phoneCallHost = PrivateEndpointSchema.safeParse({ path, secret }).data;
+  const phoneCallHost = PrivateEndpointAddressSchema.safeParse({ path, secret }).data;
   const { url, token } = await connectDaemon(directory, { ownerKey, phoneCallHost }, () => {
     terminal.writeError(isJson ? JSON.stringify({ state: "starting" }) : "Starting the daemon...");
   });

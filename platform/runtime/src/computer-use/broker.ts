@@ -1,7 +1,7 @@
 import { connect } from "node:net";
+import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
-import type { PrivateEndpoint } from "../daemon/desktop-services";
 
 const ReplySchema = z.union([z.object({ result: z.unknown() }), z.object({ error: z.string() })]);
 
@@ -19,7 +19,7 @@ interface BrokerRequest {
 
 /** Asks the application's main process, which has the screen. A connection serves one request. */
 export async function askBroker(
-  { path, secret }: PrivateEndpoint,
+  { path, secret }: PrivateEndpointAddress,
   request: BrokerRequest,
   signal?: AbortSignal,
 ): Promise<unknown> {

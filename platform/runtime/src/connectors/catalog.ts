@@ -1,8 +1,9 @@
 import { connect } from "node:net";
 import { text } from "node:stream/consumers";
 import { type RegistryEntry, RegistryPageSchema } from "@mivo/shared/connectors/registry";
+import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { z } from "zod";
-import type { DesktopServices, PrivateEndpoint } from "../daemon/desktop-services";
+import type { DesktopServices } from "../daemon/desktop-services";
 import { refuse } from "../refusal";
 
 const TIMEOUT_MS = 15_000;
@@ -11,7 +12,7 @@ const MAX_PAGES = 200;
 const PlatformSchema = z.object({ platform_url: z.string(), token: z.string() }).nullable();
 
 /** Asks the application for the address and the token with which this account's services are reached. */
-async function askForPlatform({ path, secret }: PrivateEndpoint, signal: AbortSignal) {
+async function askForPlatform({ path, secret }: PrivateEndpointAddress, signal: AbortSignal) {
   const socket = connect(path);
   const stop = () => socket.destroy(new Error("The application did not answer"));
   signal.addEventListener("abort", stop, { once: true });

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
@@ -7,6 +6,7 @@ import { credentialOption } from "@mivo/shared/connectors/command-line";
 import type { ConnectorDefinition, ConnectorTransport, FoundConnector } from "@mivo/shared/connectors/store";
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { z } from "zod";
+import { digestOf } from "../digest";
 import type { Environment } from "../harness/environment";
 import { separateArguments, separateSecrets } from "./definition";
 
@@ -107,7 +107,7 @@ function readServer(
   return {
     definition,
     found: {
-      id: createHash("sha256").update(JSON.stringify(separated.definition)).digest("hex"),
+      id: digestOf(JSON.stringify(separated.definition)),
       sources: [source],
       definition: separated.definition,
       flagged_keys: [...read.flagged],

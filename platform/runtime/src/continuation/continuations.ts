@@ -6,7 +6,7 @@ import {
   ContinuationFailureSchema,
   type ContinuationStatus,
 } from "@mivo/shared/runtime/protocol/continuation-status";
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { HistoryPage } from "@mivo/shared/runtime/protocol/tools/continuation";
 import type { JsonValue } from "@mivo/shared/values/json";
@@ -311,7 +311,7 @@ export function createContinuations(context: RuntimeContext): Continuations {
 
   /** All that the session was asked since its last answer, as one message; the person ended nothing of it either. */
   function lastUnanswered(session: string): Outgoing | null {
-    const asked: Extract<SessionEvent, { type: "user_message" }>["payload"][] = [];
+    const asked: EventOf<"user_message">["payload"][] = [];
     for (const event of eventsBackwards(session)) {
       if (event.type === "done" || event.type === "interrupted") break;
       if (event.type === "user_message") asked.unshift(event.payload);

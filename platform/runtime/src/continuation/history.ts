@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { type Chat, CurrentChatSchema } from "@mivo/shared/records/chat";
 import type { ContinuationSummary } from "@mivo/shared/runtime/protocol/continuation-status";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
@@ -11,6 +10,7 @@ import {
 } from "@mivo/shared/runtime/protocol/tools/continuation";
 import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
+import { digestOf } from "../digest";
 import type { Records } from "../records/records";
 import { refuse } from "../refusal";
 import type { SessionStore } from "../sessions/store";
@@ -136,7 +136,7 @@ function* fragments(session_id: string, event: SessionEvent, from: number): Gene
   const whole = {
     ...{ kind: "event" as const, session_id, seq: event.seq, at: event.at, type },
     payload_bytes: payload.length,
-    payload_sha256: createHash("sha256").update(payload).digest("hex"),
+    payload_sha256: digestOf(payload),
   };
   for (let start = from; start < payload.length; ) {
     const end = characterEnd(payload, start + FRAGMENT_BYTES);

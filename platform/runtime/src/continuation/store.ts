@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuation-start";
 import type {
   ContinuationFailure,
@@ -7,6 +6,7 @@ import type {
 import type { ContinuationProgress } from "@mivo/shared/runtime/protocol/events";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { Database } from "better-sqlite3";
+import { digestOf } from "../digest";
 
 /** What names a move: the session whose work moves, and the request for it. */
 export interface MoveKey {
@@ -63,8 +63,7 @@ interface Accepted {
 
 const IN_PROGRESS = "phase IN ('waiting', 'preparing', 'compacting', 'continuing', 'abandoning')";
 
-const hashOf = (start: ContinuationStart): string =>
-  createHash("sha256").update(JSON.stringify(start)).digest("hex");
+const hashOf = (start: ContinuationStart): string => digestOf(JSON.stringify(start));
 
 export type MoveStore = ReturnType<typeof createMoveStore>;
 

@@ -1,19 +1,13 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import {
+  ComputerUseHostSchema,
+  type PrivateEndpointAddress,
+  PrivateEndpointAddressSchema,
+} from "@mivo/shared/runtime/private-endpoint";
 import { parseJson } from "@mivo/shared/values/json";
 import { z } from "zod";
-
-/** A socket of the application's main process that only this Runtime may use. */
-export const PrivateEndpointSchema = z.strictObject({
-  path: z.string().min(1).max(4096),
-  secret: z.string().regex(/^[0-9a-f]{64}$/),
-});
-export type PrivateEndpoint = z.infer<typeof PrivateEndpointSchema>;
-
-const ComputerUseHostSchema = z.strictObject({
-  computer_use: PrivateEndpointSchema.extend({ provider: z.literal(true).optional() }),
-});
 
 const SystemProxySchema = z.strictObject({ pac: z.string() });
 
@@ -31,7 +25,7 @@ export interface DesktopServices {
   /** The system's proxy for the makers' services, as a proxy auto-configuration result. */
   readonly systemProxy: string;
   readonly presence: DesktopPresence | null;
-  readonly modelMetadataHost: PrivateEndpoint | null;
+  readonly modelMetadataHost: PrivateEndpointAddress | null;
   readonly computerUseHost: z.infer<typeof ComputerUseHostSchema>["computer_use"] | null;
   /** Whose scheduled tasks may run on this computer. */
   readonly scheduleAccount: RecordOwner | null;
@@ -88,7 +82,7 @@ export function createDesktopServices(directory: string, startedAt: string, syst
       return undefined;
     }),
     "/app/desktop-presence": takes(PresenceSchema, takePresence),
-    "/app/model-metadata-host": takes(PrivateEndpointSchema, (host) => {
+    "/app/model-metadata-host": takes(PrivateEndpointAddressSchema, (host) => {
       told.modelMetadataHost = host;
       return undefined;
     }),

@@ -1,5 +1,5 @@
 import { format } from "node:util";
-import type { PrivateEndpoint } from "./desktop-services";
+import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { errorText } from "./log";
 import { startDaemon } from "./start-daemon";
 
@@ -12,7 +12,7 @@ export interface DaemonAddress {
 /** What the command that starts the daemon tells it first, and nobody else may read. */
 export interface StartSecrets {
   readonly ownerKey: string;
-  readonly phoneCallHost?: PrivateEndpoint | undefined;
+  readonly phoneCallHost?: PrivateEndpointAddress | undefined;
 }
 
 /** What the daemon's process tells the command that started it. */

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { PHONE_CALLS_PATH } from "@mivo/shared/phone/relayed";
+import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { MAX_EDIT_BASE64 } from "@mivo/shared/runtime/views";
 import { createMachinePolicy } from "../account/machine-policy";
 import { createAiAccounts } from "../ai-accounts/ai-accounts";
@@ -53,7 +54,7 @@ import {
 } from "./access";
 import { answerHook, GATE_PATH } from "./call-gate";
 import { removeDaemonRecord, writeDaemonRecord } from "./daemon-record";
-import { createDesktopServices, type PrivateEndpoint } from "./desktop-services";
+import { createDesktopServices } from "./desktop-services";
 import { serveEventSocket } from "./event-socket";
 import { createLog, errorText } from "./log";
 import { createMcpServer } from "./mcp-server";
@@ -72,7 +73,7 @@ interface DaemonOptions {
   /** The secret of the application that the daemon works for. */
   readonly ownerKey?: string;
   /** Where that application takes phone calls. */
-  readonly phoneCallHost?: PrivateEndpoint | undefined;
+  readonly phoneCallHost?: PrivateEndpointAddress | undefined;
   readonly environment?: Readonly<Record<string, string | undefined>>;
   readonly now?: () => number;
   /** Called once the daemon has stopped because someone asked it to over HTTP. */
@@ -109,7 +110,7 @@ async function startLocked({
   onStopped,
   unlock,
 }: Required<Omit<DaemonOptions, "onStopped" | "phoneCallHost">> & {
-  readonly phoneCallHost: PrivateEndpoint | undefined;
+  readonly phoneCallHost: PrivateEndpointAddress | undefined;
   readonly onStopped: (() => void) | undefined;
   readonly unlock: () => void;
 }): Promise<Daemon> {

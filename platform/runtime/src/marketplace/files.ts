@@ -14,6 +14,7 @@ import {
 } from "@mivo/shared/marketplace/package";
 import { isPrivateExportPath } from "@mivo/shared/marketplace/private-files";
 import type { TarFile } from "@mivo/shared/values/tar";
+import { digestOf } from "../digest";
 import { isLicence, MIT_LICENCE } from "./licence";
 
 /** What AI apps read by themselves in the folder they work in: settings that may start programs. */
@@ -22,8 +23,6 @@ const APP_SETTINGS = /^(?:\..*|opencode\.jsonc?)$/i;
 /** Whether a file by this name is neither published nor taken from others. */
 export const staysHere = (path: string, kind: ItemKind): boolean =>
   isPrivateExportPath(path, kind) || path.split("/").some((segment) => APP_SETTINGS.test(segment));
-
-export const digestOf = (content: Uint8Array): string => createHash("sha256").update(content).digest("hex");
 
 function textOf(content: Uint8Array): string | null {
   try {

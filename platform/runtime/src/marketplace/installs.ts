@@ -12,9 +12,10 @@ import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import type { TarFile } from "@mivo/shared/values/tar";
 import type { RuntimeContext } from "../context";
 import { errorText } from "../daemon/log";
+import { digestOf } from "../digest";
 import { coworkerFolder, isRealFolder } from "../folders/own-folders";
 import { Refusal } from "../refusal";
-import { digestOf, staysHere, unpackArchive } from "./files";
+import { staysHere, unpackArchive } from "./files";
 
 /**
  * Installs are kept under the key of whoever asked, so that asking twice installs once. The files are unpacked

@@ -24,7 +24,8 @@ import { isPrivateExportFile } from "@mivo/shared/marketplace/private-files";
 import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import { packTar, type TarFile } from "@mivo/shared/values/tar";
 import type { RuntimeContext } from "../context";
-import { digestOf, type ItemFile, readItemFiles, staysHere, toExportFile } from "./files";
+import { digestOf } from "../digest";
+import { type ItemFile, readItemFiles, staysHere, toExportFile } from "./files";
 import { findItem, type Item, notePublication } from "./items";
 import { proposeMetadata, skillNames } from "./metadata";
 

@@ -1,6 +1,6 @@
 import { connect } from "node:net";
+import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { parseJson } from "@mivo/shared/values/json";
-import type { PrivateEndpoint } from "../daemon/desktop-services";
 
 /** A connection to the application, which holds the calls. */
 export interface DesktopLine {
@@ -10,7 +10,7 @@ export interface DesktopLine {
 
 /** Each side writes JSON texts, one a line; the first one proves who asks. */
 export function openDesktopLine(
-  { path, secret }: PrivateEndpoint,
+  { path, secret }: PrivateEndpointAddress,
   first: object,
   onLine: (message: unknown) => void,
   onEnd: () => void,
@@ -31,7 +31,7 @@ export function openDesktopLine(
 }
 
 /** The first thing that the application answers; undefined where it says nothing. */
-export const askDesktop = (desktop: PrivateEndpoint, question: object): Promise<unknown> =>
+export const askDesktop = (desktop: PrivateEndpointAddress, question: object): Promise<unknown> =>
   new Promise((resolve) => {
     const line = openDesktopLine(
       desktop,

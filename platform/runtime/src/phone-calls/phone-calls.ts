@@ -9,8 +9,8 @@ import {
   PhoneCallSocketReplySchema,
 } from "@mivo/shared/phone/protocol";
 import { type PhoneCallPlace, RelayedPhoneRequestSchema } from "@mivo/shared/phone/relayed";
+import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
 import { readInstallId } from "../command-line/own-files";
-import type { PrivateEndpoint } from "../daemon/desktop-services";
 import { askDesktop, type DesktopLine, openDesktopLine } from "./desktop-line";
 
 const LONGEST_CALL_MS = 60 * 60 * 1000;
@@ -20,7 +20,7 @@ const KEEPALIVE_MS = 20_000;
 type StartRequest = Extract<PhoneCallRequest, { readonly type: "start" }>;
 
 /** Passes calls between a phone and the application, which talks. */
-export function createPhoneCalls(directory: string, desktop: PrivateEndpoint | null) {
+export function createPhoneCalls(directory: string, desktop: PrivateEndpointAddress | null) {
   const runtime_id = readInstallId(directory);
   const instance_id = `hin_${randomUUID()}`;
   const calls = new Map<string, DesktopLine>();

@@ -1,6 +1,6 @@
 import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { QuestionReply } from "@mivo/shared/runtime/protocol/questions";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { CancelOutputSchema, SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
@@ -65,7 +65,7 @@ interface RelayedMessage {
   readonly key: string;
   readonly sender: string;
   readonly text: string;
-  readonly announcement: Extract<SessionEvent, { readonly type: "message" }>["payload"];
+  readonly announcement: EventOf<"message">["payload"];
 }
 
 interface ResumeOptions {

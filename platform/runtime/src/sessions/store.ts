@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import type { SessionMode, SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
@@ -6,6 +5,7 @@ import type { Isolation, SessionListEntry, SessionUsage } from "@mivo/shared/run
 import type { Database } from "better-sqlite3";
 import type { MessageFile } from "../attachments/attachments";
 import type { ChatPlace } from "../connectors/chat-connectors";
+import { digestOf } from "../digest";
 import type { ContextUsage, TurnUsage } from "../harness/agent";
 
 export interface SessionRow {
@@ -266,7 +266,7 @@ export function createSessionStore(database: Database, now: () => number) {
   }
 
   const keepSendKey = (id: string, { key, text }: Outgoing) =>
-    void sql.insertSendKey.run(id, key, hashOf(text));
+    void sql.insertSendKey.run(id, key, digestOf(text));
 
   return {
     ...{ get: (id: string) => sql.session.get(id) ?? null, open: () => sql.openSessions.all() },
@@ -367,7 +367,7 @@ export function createSessionStore(database: Database, now: () => number) {
     acceptedBefore(id: string, { key, text }: Pick<Outgoing, "key" | "text">): "same" | "other" | null {
       const known = sql.sendKey.get(id, key);
       if (!known) return null;
-      return known.payload_hash === hashOf(text) ? "same" : "other";
+      return known.payload_hash === digestOf(text) ? "same" : "other";
     },
     forgetSendKey: (id: string, key: string) => void sql.removeSendKey.run(id, key),
     spawnedBy: (caller: string, key: string) => sql.spawnKey.get(caller, key)?.session_id ?? null,
@@ -389,8 +389,6 @@ export function createSessionStore(database: Database, now: () => number) {
     openQuestions: (id: string) => sql.openQuestions.all(id).map(({ request_id }) => request_id),
   };
 }
-
-const hashOf = (text: string) => createHash("sha256").update(text).digest("hex");
 
 interface EventRow {
   readonly seq: number;

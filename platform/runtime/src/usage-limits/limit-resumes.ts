@@ -9,7 +9,7 @@ import {
   limitMoveId,
   soonestAvailableEngine,
 } from "@mivo/shared/runtime/limit-resume";
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { personSideOf } from "../account/person-side";
@@ -35,7 +35,7 @@ const EVENTS_OF_TURN = 500;
 /** The longest that a plan's limit lasts, and some. */
 const OLDEST_MS = 9 * 24 * 60 * 60_000;
 
-type Limit = Extract<SessionEvent, { readonly type: "rate_limited" }>;
+type Limit = EventOf<"rate_limited">;
 
 interface Stopped {
   readonly status: SessionStatus;

@@ -9,8 +9,9 @@ import {
   type EditSnapshotReply,
   MAX_EDIT_BYTES,
 } from "@mivo/shared/runtime/views";
+import { digestOf } from "../digest";
 import type { WorkFolders } from "../folders/work-folders";
-import { digestOf, findViewFile, readViewFile, ViewFailure } from "./files";
+import { findViewFile, readViewFile, ViewFailure } from "./files";
 import type { ViewTarget } from "./mount-ids";
 
 class EditRefused extends Error {

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { constants, type Stats } from "node:fs";
 import { type FileHandle, open, realpath, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -86,8 +85,6 @@ export async function readViewFile(path: string, maxBytes = MAX_ENTRY_BYTES): Pr
 
 export const readEntry = async (folders: WorkFolders, { root, entry }: ViewTarget): Promise<Buffer> =>
   readViewFile(await findViewFile(folders, root, entry));
-
-export const digestOf = (content: Uint8Array): string => createHash("sha256").update(content).digest("hex");
 
 /** Fails the reading of a file that takes too long. */
 export async function inTime<T>(reading: Promise<T>): Promise<T> {

@@ -15,9 +15,9 @@ import {
   type ViewsStatus,
 } from "@mivo/shared/runtime/views";
 import type { RuntimeContext } from "../context";
+import { digestOf } from "../digest";
 import { publishText, readSnapshot } from "./edit";
 import {
-  digestOf,
   findViewFile,
   inTime,
   isViewEntry,

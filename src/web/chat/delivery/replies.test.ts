@@ -1,4 +1,4 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startLiveChat } from "../../../../e2e/live-chat";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
@@ -19,7 +19,7 @@ const eventOf = <Type extends SessionEvent["type"]>(chatId: string, type: Type) 
   until(() => {
     const event = getSessionEvents(chatId).findLast((each) => each.type === type);
     if (!event) throw new Error(`No ${type} yet`);
-    return event as Extract<SessionEvent, { readonly type: Type }>;
+    return event as EventOf<Type>;
   });
 
 it("says no to a coworker, and what to do instead", async () => {

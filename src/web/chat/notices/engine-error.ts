@@ -1,4 +1,4 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { EventLog } from "../../stores/event-log";
 import {
   type ErrorEvent,
@@ -66,7 +66,7 @@ function isSentMessage(event: SessionEvent): boolean {
   return event.type === "user_message" && event.payload.source === "send" && event.payload.key !== undefined;
 }
 
-type RateLimitedEvent = Extract<SessionEvent, { readonly type: "rate_limited" }>;
+type RateLimitedEvent = EventOf<"rate_limited">;
 
 /** The usage limit that ended the last turn; null when the AI app went on and finished after it. */
 export function findRateLimitNotice(events: EventLog): RateLimitedEvent | null {

@@ -1,4 +1,4 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
@@ -10,7 +10,7 @@ import { useUnsupportedDesktopNotice } from "./unsupported-desktop";
 
 const NEUTRAL = { tone: "neutral", icon: "info" } as const;
 
-type WarningEvent = Extract<SessionEvent, { readonly type: "warning" }>;
+type WarningEvent = EventOf<"warning">;
 
 /** They come also while the AI app sums up. */
 const SUMMARY_QUIET_EVENTS: ReadonlySet<SessionEvent["type"]> = new Set([

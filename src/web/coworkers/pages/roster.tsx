@@ -7,7 +7,7 @@ import { BrowseMarketplaceButton } from "../../marketplace/browse-button";
 import { coworkerHash } from "../../router/hashes";
 import { useTablesLoaded } from "../../stores/loaded";
 import { useChatsView, useCoworkers, useProjects, useTrainedTasks } from "../../stores/records";
-import { getSessionStatuses, subscribeSessionStatuses, useSessionList } from "../../stores/sessions";
+import { type getSessionStatuses, sessionStatusesStore, useSessionList } from "../../stores/sessions";
 import { Avatar } from "../../ui/avatar";
 import { StatusBadge } from "../../ui/badge";
 import { Button } from "../../ui/button";
@@ -41,8 +41,6 @@ const COLUMNS = [
 const WIDE_ROW_CLASS =
   "grid grid-cols-[minmax(0,8fr)_minmax(0,5fr)_minmax(0,3fr)_minmax(0,4fr)_var(--spacing-control-sm)] items-center gap-space-12 px-space-14";
 
-const statusesStore = { getSnapshot: getSessionStatuses, subscribe: subscribeSessionStatuses };
-
 /** The rows; the list is the same one until something in it reads otherwise. */
 function useRosterRows(now: number): readonly RosterRow[] {
   const { locale } = useI18n();
@@ -63,7 +61,7 @@ function useRosterRows(now: number): readonly RosterRow[] {
       ),
     [coworkers, kept, chats, tasks, listed, now, locale],
   );
-  return useStoreSelector(statusesStore, select);
+  return useStoreSelector(sessionStatusesStore, select);
 }
 
 interface CoworkersRosterProps {

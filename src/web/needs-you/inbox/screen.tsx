@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useReducer, useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { type NeedsYouBoard, useNeedsYou } from "../../chat/open/needs-you/board";
 import { useNeedsPreview } from "../../chat/open/needs-you/preview";
 import { LocalCopyBanner } from "../../chat/screen/local-copy-banner";
@@ -6,6 +6,7 @@ import { PageColumn } from "../../coworkers/pages/page-column";
 import { featureOff } from "../../device/bridge";
 import { SignedOutEnginesSection } from "../../engines/list/signed-out";
 import { useSignedOutEngines } from "../../engines/status/use-rows";
+import { useMoment } from "../../hooks/moment";
 import { useOutlasts } from "../../hooks/outlasts";
 import { useI18n } from "../../i18n/use-i18n";
 import { useStale, useTablesLoaded } from "../../stores/loaded";
@@ -48,16 +49,6 @@ function useInboxGroups(): readonly InboxGroup[] {
       },
     });
   }, [approvals, todos, proposals, threads, coworkers, projects]);
-}
-
-/** The time, anew each time the screen is drawn, which is at least once a minute. */
-function useMoment(): Date {
-  const [, redraw] = useReducer((count: number) => count + 1, 0);
-  useEffect(() => {
-    const timer = setInterval(redraw, 60_000);
-    return () => clearInterval(timer);
-  }, []);
-  return new Date();
 }
 
 /** Everything that waits for the person, to be answered where it stands. */

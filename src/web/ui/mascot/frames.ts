@@ -1,4 +1,4 @@
-import type { ExternalStore } from "@mivo/shared/stores/external-store";
+import type { ReadableStore } from "@mivo/shared/stores/external-store";
 import type { CallState } from "@mivo/shared/voice/conversation";
 import { FRAME_ADDRESSES } from "./frame-pictures";
 
@@ -76,12 +76,10 @@ function nextOpening(opening: Opening, level: number): Opening {
   }
 }
 
-type Readable<T> = Pick<ExternalStore<T>, "getSnapshot" | "subscribe">;
-
 const REDUCED_MOTION_QUERY = "(prefers-reduced-motion: reduce)";
 
 /** Whether nothing may move: the page is hidden, or the person wants less motion. */
-export const pageStillness: Readable<boolean> = {
+export const pageStillness: ReadableStore<boolean> = {
   getSnapshot: () => document.hidden || matchMedia(REDUCED_MOTION_QUERY).matches,
   subscribe(listener) {
     const query = matchMedia(REDUCED_MOTION_QUERY);
@@ -101,7 +99,7 @@ const gapBetweenBlinks = () => 3000 + Math.random() * 3000;
 
 /** Tells which picture to show, now and whenever it changes, until the returned function is called. */
 export function scheduleMascotFrames(
-  state: Readable<CallState>,
+  state: ReadableStore<CallState>,
   /** How loud the coworker's voice is, from 0 to 1. */
   playbackLevel: () => number,
   onFrame: (frame: MascotFrame) => void,

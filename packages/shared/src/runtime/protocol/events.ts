@@ -351,6 +351,8 @@ export const SessionEventSchema = z.discriminatedUnion(
   >,
 );
 export type SessionEvent = z.infer<typeof SessionEventSchema>;
+/** The events of one type. */
+export type EventOf<Type extends SessionEvent["type"]> = Extract<SessionEvent, { readonly type: Type }>;
 
 /** The whole input of a tool call or a permission request, as far as it is known. */
 export function fullToolInput(request: {

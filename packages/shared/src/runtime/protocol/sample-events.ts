@@ -1,4 +1,4 @@
-import type { NormalisedEvent, SessionEvent } from "./events";
+import type { EventOf, NormalisedEvent, SessionEvent } from "./events";
 
 const SESSION = "ses_0192f3a1-7c4e-7abc-8def-0123456789ab";
 const REQUEST = "req_0192f3a1-7c4e-7abc-8def-0123456789ab";
@@ -113,5 +113,5 @@ export const SAMPLE_EVENTS = Object.entries(payloads).map(
 );
 
 export function sampleEvent<Type extends SessionEvent["type"]>(type: Type) {
-  return SAMPLE_EVENTS.find((event) => event.type === type) as Extract<SessionEvent, { type: Type }>;
+  return SAMPLE_EVENTS.find((event) => event.type === type) as EventOf<Type>;
 }

@@ -1,7 +1,7 @@
 import {
+  type EventOf,
   fullToolInput,
   type PermissionRequestPayload,
-  type SessionEvent,
 } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { toolKind } from "@mivo/shared/tools/classify";
@@ -70,7 +70,7 @@ export function openPermissionsOfSession(session: SessionRequests): readonly Per
 
 export const requestEvent = (events: EventLog, requestId: string) =>
   events.findLast((event) => event.type === "permission_request" && event.payload.request_id === requestId) as
-    | Extract<SessionEvent, { readonly type: "permission_request" }>
+    | EventOf<"permission_request">
     | undefined;
 
 /** From the first request that is open, those that nobody has answered. */

@@ -1,4 +1,4 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import {
   isBareOpening,
   messageBody,
@@ -9,9 +9,7 @@ import type { OutgoingEntry } from "../../../stores/send-queue";
 import type { TurnUserMessage, UserMessageEvent } from "./model";
 import type { SessionReading } from "./turns";
 
-export const isBackgroundStopped = (
-  event: SessionEvent,
-): event is Extract<SessionEvent, { readonly type: "warning" }> =>
+export const isBackgroundStopped = (event: SessionEvent): event is EventOf<"warning"> =>
   event.type === "warning" && event.payload.code === "antigravity_background_stopped";
 
 /** The first message that another session sent. */

@@ -1,7 +1,7 @@
 import type { HistoryEvent } from "@mivo/shared/records/chat";
 import type { ContinuationSummary } from "@mivo/shared/runtime/protocol/continuation-status";
 import type { FolderConfirmation } from "@mivo/shared/runtime/protocol/enums";
-import type { DeliveryState, SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { DeliveryState, EventOf } from "@mivo/shared/runtime/protocol/events";
 import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
 import type { QuestionPayload, QuestionResolution } from "@mivo/shared/runtime/protocol/questions";
 import type { PendingSend } from "@mivo/shared/runtime/protocol/status";
@@ -46,8 +46,8 @@ export interface TranscriptTurn {
   readonly origin?: { readonly sessionId: string; readonly turn: number };
 }
 
-type FileRequestedEvent = Extract<SessionEvent, { readonly type: "file_requested" }>;
-export type UserMessageEvent = Extract<SessionEvent, { readonly type: "user_message" }>;
+type FileRequestedEvent = EventOf<"file_requested">;
+export type UserMessageEvent = EventOf<"user_message">;
 export type MessageAttachments = Readonly<NonNullable<UserMessageEvent["payload"]["attachments"]>>;
 
 export interface TurnUserMessage {

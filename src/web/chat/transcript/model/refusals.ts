@@ -1,4 +1,4 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf } from "@mivo/shared/runtime/protocol/events";
 import { limitToolKind } from "@mivo/shared/tools/classify";
 import { describeToolFacts } from "../../tools/facts";
 import type { LimitRefusal, MivoStop, TranscriptInput } from "./model";
@@ -23,7 +23,7 @@ export const LIMIT_REFUSAL_TEXTS: ReadonlyMap<string, MivoStop> = new Map([
 
 export const limitRefusalCategory = (text: string): MivoStop | null => LIMIT_REFUSAL_TEXTS.get(text) ?? null;
 
-type RefusalEvent = Extract<SessionEvent, { readonly type: "tool_refused" }>;
+type RefusalEvent = EventOf<"tool_refused">;
 
 /** Notes on the refused call who stopped it, or gives the refusal of one of the chat's own limits. */
 export function applyToolRefusal(

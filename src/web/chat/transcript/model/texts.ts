@@ -1,10 +1,10 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { detectLoginRequired, isLoginFailureText } from "../../../engines/apps/login-detection";
 import type { LiveMark, StreamedText, TextSource } from "./model";
 import type { Remember } from "./remember";
 import { errorEchoTest } from "./turn-errors";
 
-type TextEvent = Extract<SessionEvent, { readonly type: "text" }>;
+type TextEvent = EventOf<"text">;
 
 /** What the coworker wrote without doing anything else in between. */
 interface TurnText {

@@ -1,4 +1,4 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
 import { detectLoginRequired } from "../../../engines/apps/login-detection";
 import type { EventLog } from "../../../stores/event-log";
@@ -9,7 +9,7 @@ import { beginsTurn, tellsOutcome } from "../../../stores/turn-ends";
 // Why a coworker's work ended. Here a turn also ends with an error or a usage limit, after which the Runtime may
 // still report that it is done, a warning or a changed file, or that the chat could not move to another AI app.
 
-export type ErrorEvent = Extract<SessionEvent, { readonly type: "error" }>;
+export type ErrorEvent = EventOf<"error">;
 
 type TurnEvents = readonly SessionEvent[];
 

@@ -1,4 +1,4 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { continuesLog, EMPTY_LOG, type EventLog } from "../../../stores/event-log";
 import { isPersonCancel } from "../../../stores/turn-ends";
 import { bringsAttachments, isBackgroundStopped } from "./events";
@@ -44,8 +44,6 @@ function belongsToClosedTurn(event: SessionEvent, open: GrowingTurn | undefined,
   if (!isBackgroundStopped(event) || lastClosed < 0) return false;
   return !open || open.events.every(({ type }) => type === "interrupted");
 }
-
-type EventOf<Type extends SessionEvent["type"]> = Extract<SessionEvent, { readonly type: Type }>;
 
 /** What the log tells of one message, found by its key. */
 interface MessageFacts {
