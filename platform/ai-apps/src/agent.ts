@@ -17,7 +17,8 @@ import { type AppModel, type Freedom, SCRIPTED_APPS } from "./apps";
 import { changeCondition, readCondition, SLOW_MS, STATES } from "./condition";
 import { type AskHook, findHook } from "./hooks";
 import { planUsage } from "./plan";
-import { offlineError, playMessage, signedOutError, usageLimitError } from "./scenes";
+import { playMessage } from "./scenes";
+import { offlineError, signedOutError, usageLimitError } from "./scenes/failures";
 import { createSessionStore, type SessionSettings } from "./sessions";
 import { createTurn, spokenText } from "./turn";
 

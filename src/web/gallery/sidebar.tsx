@@ -1,5 +1,5 @@
 import type { SidebarRow } from "../shell/sidebar/destinations";
-import { CoworkerList, ProjectList } from "../shell/sidebar/rows";
+import { CoworkerList, ProjectList } from "../shell/sidebar/groups";
 import { Section, Specimens } from "./specimens";
 
 const WORKING = { key: "status.working", tone: "working", resume: null } as const;

@@ -5,7 +5,8 @@ import { useTablesLoaded } from "../../stores/loaded";
 import { IconButton } from "../../ui/button";
 import { SyncStatusLine } from "../sync-status";
 import type { SidebarDestinations } from "./destinations";
-import { ChatRows, CoworkerList, ProjectList, SidebarGroup } from "./rows";
+import { CoworkerList, ProjectList, SidebarGroup } from "./groups";
+import { ChatRows } from "./rows";
 
 export interface SidebarListsProps {
   readonly model: SidebarDestinations;

@@ -12,10 +12,10 @@ import { SyncStatusLine } from "../sync-status";
 import { UpdateBanner } from "../updates";
 import { type SidebarDestinations, useSidebarModel } from "./destinations";
 import { AccountRow, ActivityLink, ReportEntry } from "./entries";
+import { CoworkerList, ProjectList } from "./groups";
 import { NoProjectsLine, PinnedGroup } from "./lists";
 import { RowMenus } from "./row-menus";
 import { FilledDrafts } from "./row-state";
-import { CoworkerList, ProjectList } from "./rows";
 
 interface PhoneIndexProps {
   readonly index: "projects" | "direct" | "more";

@@ -11,9 +11,10 @@ import { PortalSlot } from "../notice-slot";
 import { UpdateBanner } from "../updates";
 import { type SidebarProject, useSidebarModel } from "./destinations";
 import { AccountRow, NeedsYouEntry, NewChatEntry, ReportEntry, SectionLinks } from "./entries";
+import { NewThreadAction, ProjectName, ProjectRows } from "./groups";
 import { currentChatOf } from "./lists";
 import type { SidebarLookProps } from "./panel";
-import { NeedsCount, NewThreadAction, ProjectName, ProjectRows } from "./rows";
+import { NeedsCount } from "./rows";
 
 interface SidebarRailProps extends SidebarLookProps {
   /** The whole sidebar lies over the page. */

@@ -1,0 +1,90 @@
+import { RequestError } from "@agentclientprotocol/sdk";
+import { STATES } from "../condition";
+import { TurnOver } from "../turn";
+import type { Scene } from "./scene";
+
+export function usageLimitError(until: string | null): RequestError {
+  const message = `You've hit your usage limit.${until ? ` It resets at ${until}.` : ""}`;
+  return new RequestError(-32603, message, {
+    reason: "usage_limit",
+    resets_at: until === null ? null : Date.parse(until),
+  });
+}
+
+export const signedOutError = () =>
+  new RequestError(-32000, "Failed to authenticate. Please run /login", { reason: "login_required" });
+
+export const offlineError = () => new RequestError(-32603, "API Error: Unable to connect to API (ENOTFOUND)");
+
+/** An app that does not do what it should. */
+export const FAILURES: readonly Scene[] = [
+  {
+    usage: "refuse",
+    shows: "an app that refuses to answer",
+    pattern: /^refuse$/i,
+    play: async (turn) => {
+      await turn.say("I can't help with that.");
+      throw new TurnOver("refusal");
+    },
+  },
+  {
+    usage: "sum up",
+    shows: "an app that sums up what was said, to have room for more",
+    pattern: /^sum up$/i,
+    play: async (turn) => {
+      const compaction = { sessionUpdate: "compaction_update", compactionId: "sum" } as const;
+      await turn.report({ ...compaction, status: "in_progress" });
+      await turn.pause(2000);
+      await turn.report({ ...compaction, status: "completed" });
+      await turn.say("I remember the gist of it.");
+    },
+  },
+  {
+    usage: "limit [<n> minutes]",
+    shows: "a usage limit, and when it ends",
+    pattern: /^limit(?: (\d+) minutes?)?$/i,
+    play: async (_turn, [, minutes]) => {
+      throw usageLimitError(minutes ? new Date(Date.now() + Number(minutes) * 60_000).toISOString() : null);
+    },
+  },
+  {
+    usage: "signed out",
+    shows: "an app that needs a new sign-in",
+    pattern: /^signed out$/i,
+    play: async () => {
+      throw signedOutError();
+    },
+  },
+  {
+    usage: "be <state>",
+    shows: `an app that stays ${Object.keys(STATES).slice(1).join(", ")} until it is told to \`be well\`, here or behind its command`,
+    pattern: new RegExp(`^be (${Object.keys(STATES).join("|")})$`, "i"),
+    play: async (turn, [, state = ""]) => {
+      await turn.become(state.toLowerCase());
+      await turn.say("Here I am.");
+    },
+  },
+  {
+    usage: "error <text>",
+    shows: "an app that fails with this message",
+    pattern: /^error (.+)$/i,
+    play: async (_turn, [, message = ""]) => {
+      throw new RequestError(-32603, message);
+    },
+  },
+  {
+    usage: "crash",
+    shows: "an app that ends in the middle of its answer",
+    pattern: /^crash$/i,
+    play: async (turn) => {
+      await turn.say("I was just about to");
+      turn.crash("Fatal: the scripted app was asked to crash");
+    },
+  },
+  {
+    usage: "hang",
+    shows: "an app that never answers again, not even when it is stopped",
+    pattern: /^hang$/i,
+    play: () => new Promise<never>(() => {}),
+  },
+];
