@@ -6,7 +6,9 @@ import type { FencedFolder } from "../permissions/fenced-folders";
 import { runToEnd } from "./child";
 import { closeWaysOut, hasWayOut } from "./outside-helpers";
 
-const PROBE_MS = 5000;
+const PROBE_MS = 15_000;
+/** The history of a large repository may take longer; then more is asked. */
+const GIT_MS = 5000;
 
 /** Bubblewrap as the system has it: one that lies where coworkers can write would be no fence. */
 const BUBBLEWRAP = "/usr/bin/bwrap";
@@ -17,7 +19,7 @@ const HIDDEN = ["run", "secrets"];
 const SHARED = ["coworkers", "scratch", "hooks", "attachments"];
 
 /** Without rights of its own in it, nobody can take it down from inside or look out through other processes. */
-const START = [BUBBLEWRAP, "--unshare-user", "--cap-drop", "ALL", "--dev-bind", "/", "/"];
+const START = [BUBBLEWRAP, "--unshare-user", "--cap-drop", "ALL", "--dev-bind", "/", "/"] as const;
 
 export interface Fence {
   /** The words before a command that keep it and all that it starts in. Empty where there is no fence. */
@@ -37,23 +39,27 @@ interface Fenced {
   readonly missing: (reason: string) => void;
 }
 
-let works: Promise<boolean> | undefined;
-
 /** Some systems let ordinary people make none, and many containers nobody. */
-function probe(missing: Fenced["missing"]): Promise<boolean> {
-  const [program = "", ...words] = START;
-  works ??= runToEnd(program, [...words, "--perms", "0000", "--tmpfs", tmpdir(), "--", "true"], {
+async function canFence(missing: Fenced["missing"]): Promise<boolean> {
+  if (process.platform !== "linux") return false;
+  if (!existsSync(BUBBLEWRAP)) {
+    missing("Bubblewrap is not installed");
+    return false;
+  }
+  const [program, ...words] = START;
+  const end = await runToEnd(program, [...words, "--perms", "0000", "--tmpfs", tmpdir(), "--", "true"], {
     ...{ env: {}, cwd: "/", timeoutMs: PROBE_MS },
-  }).then((end) => {
-    if (end?.code !== 0) missing(end?.errorOutput || "Bubblewrap did not start");
-    return end?.code === 0;
   });
-  return works;
+  if (end?.code !== 0) missing(end?.errorOutput || "Bubblewrap did not start");
+  return end?.code === 0;
 }
+
+let works: Promise<boolean> | undefined;
 
 /** Where the system has no fence, only what a call shows of itself can be judged. */
 export async function makeFence({ runtimeFolder, folders, environment, missing }: Fenced): Promise<Fence> {
-  if (process.platform !== "linux" || !existsSync(BUBBLEWRAP) || !(await probe(missing))) return NO_FENCE;
+  works ??= canFence(missing);
+  if (!(await works)) return NO_FENCE;
   const own = realpathSync(runtimeFolder);
   for (const name of SHARED) mkdirSync(join(own, name), { recursive: true, mode: 0o700 });
   const closed = folders.length === 0 ? null : await closeWaysOut(own);
@@ -110,7 +116,7 @@ async function isKnownToGit([program = "", ...words]: readonly string[], path: s
   if (!existsSync(join(top, ".git"))) return false;
   const look = 'git ls-files -- "$1" && git log --all --format=%h -n 1 -- "$1"';
   const end = await runToEnd(program, [...words, "sh", "-c", look, "sh", path], {
-    ...{ env: { PATH: "/usr/bin:/bin", GIT_OPTIONAL_LOCKS: "0" }, cwd: top, timeoutMs: PROBE_MS },
+    ...{ env: { PATH: "/usr/bin:/bin", GIT_OPTIONAL_LOCKS: "0" }, cwd: top, timeoutMs: GIT_MS },
   });
   return end?.code !== 0 || end.output !== "";
 }

@@ -77,8 +77,13 @@ async function startFilter(socket: string): Promise<Child | null> {
 /** The part of a fence that closes these ways; null where one cannot be closed. */
 export async function closeWaysOut(runtimeFolder: string): Promise<readonly string[] | null> {
   const terminals = join("/tmp", `tmux-${user}`);
-  // Whoever opens one later finds the folder as it would be made then.
-  mkdirSync(terminals, { recursive: true, mode: 0o700 });
+  try {
+    // Whoever opens one later finds the folder as it would be made then.
+    mkdirSync(terminals, { recursive: true, mode: 0o700 });
+  } catch {
+    // Something else lies there.
+    return null;
+  }
   const closed = [terminals, "/tmp/.X11-unix", SOCKETS].filter((path) => existsSync(path));
   const back = [...CONTAINERS, ...KEYS].filter((path) => existsSync(path));
   const words = [
