@@ -114,6 +114,16 @@ it("goes on with the same chat after a stop", async () => {
   await expectOneChat("say hello");
 });
 
+it("leaves no chat behind of a start that was stopped for another message", async () => {
+  const screen = openScreen();
+  const stopped = screen.write("say hello");
+  await screen.setsOut();
+  screen.stop();
+  await stopped;
+  await screen.write("say goodbye");
+  await expectOneChat("say goodbye");
+});
+
 it("starts one chat though the person has it started anew on the way", async () => {
   const screen = openScreen();
   const first = screen.write("say hello");

@@ -121,6 +121,8 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
   const step = (event: NewChatStartEvent) => state.set(newChatStartStep(state.getSnapshot(), event));
   const abandoner = createStartAbandoner();
   let latest = new AbortController();
+  /** What the latest start is to bring: the message, or the errand's key. */
+  let subject = "";
   let isShown = false;
   /** The chat of a message that was sent before the page was loaded. */
   let earlier: { readonly key: string; readonly chatId: string } | null = null;
@@ -140,6 +142,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
       ? { text: errand.text, files: [] }
       : { text, files: draft.read().attachments };
     latest = new AbortController();
+    subject = errand?.request.key ?? message;
     step({ type: "began", start });
     let failure: StartFailure | null;
     try {
@@ -215,6 +218,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     request: Omit<StartRequest, "engine" | "model" | "chats" | "coworkers">,
   ): Promise<{ readonly ok: true; readonly sessionId: string } | StartFailure | null> {
     const { engine, model, options } = getEngine();
+    const own = subject;
     const run = planner.run(client, {
       ...request,
       ...options,
@@ -225,7 +229,9 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     });
     const result = await abandoner.first(run, signal);
     if (result === null) {
-      void abandoner.abandon(client, run, () => latest.signal !== signal);
+      void abandoner.abandon(client, run, () =>
+        latest.signal === signal ? "stopped" : subject === own ? "wanted" : "replaced",
+      );
       return null;
     }
     if (!result.ok) return result;

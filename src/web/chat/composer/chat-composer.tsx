@@ -9,6 +9,7 @@ import { lazyComponent } from "../../ui/lazy-component";
 import { useReadOnly } from "../../ui/read-only";
 import { steeringLabels } from "../delivery/steering";
 import { limitsPlaceholder } from "../notices/first-message-limits";
+import { useMoveNote } from "../notices/move-note";
 import { useOpenChat } from "../open/open-chat";
 import { useArrivedDraft } from "./arrived-draft";
 import { useChatCall } from "./call/chat-call";
@@ -52,6 +53,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
     text,
     outgoing,
   );
+  const waitingNote = useMoveNote();
   const isSlow = useOutlasts(pendingLabel !== undefined, SLOW_SENDING_MS);
   const onItsWay = outgoing.findLast(({ pending }) => pending);
   const isFull = composerState(archived, capacity.full, running) === "full";
@@ -90,7 +92,8 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       sendLabel: text("chat.composer.send"),
       sendTitle,
       workingHint,
-      pendingLabel: isSlow ? text("chat.composer.stillSending") : pendingLabel,
+      pendingLabel:
+        pendingLabel && (waitingNote ?? (isSlow ? text("chat.composer.stillSending") : pendingLabel)),
       keyHint,
       sendDisabled,
       disabled: isDisabled,
@@ -109,6 +112,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
       workingHint,
       pendingLabel,
       isSlow,
+      waitingNote,
       keyHint,
       sendDisabled,
       isDisabled,

@@ -39,6 +39,8 @@ interface ThreadBodyProps {
   readonly answers: PermissionAnswers;
   readonly work: WorkInProgress | null;
   readonly onCancelMessage?: ThreadContext["onCancelMessage"];
+  /** Why messages that are being sent have to wait. */
+  readonly pendingNote?: string | undefined;
   /** The chat's first message, where that waits. */
   readonly heldFirst?: HeldFirstMessage | null;
   /** Takes that message back into the composer. */
@@ -128,7 +130,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
   );
   const isLead = useOpenParts().team.lead !== null;
   const { onCancelMessage, onSendNow, onEditStopped, modelChanges, limitResumeKeys, historyRange } = props;
-  const { beforeTurns, savedCards, heldFirst = null, onTakeBack } = props;
+  const { beforeTurns, savedCards, heldFirst = null, onTakeBack, pendingNote } = props;
   const thread = useMemo(
     (): ThreadContext => ({
       initial: initialOf(agent),
@@ -189,6 +191,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
             work={work}
             stoppedByPerson={turns.at(-1)?.stoppedByPerson === true}
             items={items}
+            pendingNote={pendingNote}
             onCancelMessage={onCancelMessage}
             onSendNow={onSendNow}
           />
@@ -214,6 +217,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       beforeTurns,
       heldFirst,
       onTakeBack,
+      pendingNote,
     ],
   );
   return (

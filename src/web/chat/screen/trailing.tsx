@@ -11,6 +11,8 @@ interface TrailingProps {
   /** The person stopped the last turn; otherwise it ended by itself. */
   readonly stoppedByPerson: boolean;
   readonly items: ItemContext;
+  /** Why messages that are being sent have to wait. */
+  readonly pendingNote: string | undefined;
   readonly onCancelMessage: ThreadContext["onCancelMessage"];
   /** Missing where nothing can be interrupted. */
   readonly onSendNow: ((request: SendNowRequest) => void) | undefined;
@@ -18,13 +20,13 @@ interface TrailingProps {
 
 /** What follows a chat's last turn: messages that wait, and what the coworker does just now. */
 export function TrailingSection(props: TrailingProps) {
-  const { queued, work, stoppedByPerson, items, onCancelMessage, onSendNow } = props;
+  const { queued, work, stoppedByPerson, items, pendingNote, onCancelMessage, onSendNow } = props;
   const { text, agent, running, formatTime, locked } = items;
   const noteOf = (message: QueuedMessage) => {
     if (message.delivery?.reason === "waiting_for_send" && !stoppedByPerson)
       return text("chat.steering.reasonNextMessage");
     if (message.delivery) return undefined;
-    return text(message.pending ? "chat.composer.sending" : "status.queued");
+    return message.pending ? (pendingNote ?? text("chat.composer.sending")) : text("status.queued");
   };
   const sendNowKey = heldSendNowKey(queued, onSendNow !== undefined);
   return (

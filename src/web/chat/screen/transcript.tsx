@@ -7,6 +7,7 @@ import { useNoSavedEvents } from "../../sync/copied-sessions";
 import { useReadOnly } from "../../ui/read-only";
 import { useQuoteReply } from "../composer/quote-reply";
 import { cancelQueuedSend } from "../delivery/steering";
+import { useMoveNote } from "../notices/move-note";
 import { heldFirstMessage } from "../notices/quota-handoff";
 import type { WorkInProgress } from "../notices/working-indicator";
 import { useOpenChat } from "../open/open-chat";
@@ -42,6 +43,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
     // The person wrote it for nothing otherwise.
     if (message.key !== undefined && (await onCancelMessage(message.key))) edit(message, turn);
   });
+  const pendingNote = useMoveNote();
   const heldFirst = useStableValue(heldFirstMessage(text, chat, source.harness));
   const { model, cards, slots, taskNames, dialog: removal } = useSavedTasks(useProposalSlots());
   const modelChanges = useModelChanges(chat, source, model.turns);
@@ -79,6 +81,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
           locked={!history.ready || archived}
           answers={answers}
           work={work}
+          pendingNote={pendingNote}
           onCancelMessage={onCancelMessage}
           heldFirst={heldFirst}
           onTakeBack={canWrite ? onTakeBack : undefined}
