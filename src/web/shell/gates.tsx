@@ -14,8 +14,8 @@ import { useCriticalReady } from "../telemetry/traces";
 import { CenteredBelowTitleBar } from "../window/chrome";
 import { runMenuCommand, subscribeMenuCommands } from "../window/menu-commands";
 import { accountScreen } from "./app-screen";
+import { ReportFooterBar } from "./report-footer-bar";
 import { FirstRunFrame } from "./screens";
-import { SignedOutFooter } from "./signed-out-footer";
 import { boldSegments, RuntimeUnreachableScreen, SplashScreen, useCredentialProgress } from "./start-screens";
 import { unreachableCode } from "./unreachable";
 import { StaleBuildBanner, UpdateCard, UpdateRequiredScreen } from "./updates";
@@ -103,7 +103,7 @@ function SignedOutView() {
     <>
       <SignInScreen />
       <UpdateCard />
-      <SignedOutFooter />
+      <ReportFooterBar />
     </>
   );
 }

@@ -22,6 +22,7 @@ import { ComputerUseBar } from "./computer-use-bar";
 import { AppFrame } from "./frame";
 import { usePhoneLayout } from "./phone";
 import { ReconnectingBar } from "./reconnecting-bar";
+import { ReportFooterBar } from "./report-footer-bar";
 import { RouteScreens } from "./route-screens";
 import { retryRuntimeConnection } from "./runtime-retry";
 import { shellTitleKey, useScreenKeyUsage } from "./screen-keys";
@@ -29,7 +30,6 @@ import { FirstRunFrame, preloadOtherScreens, useFirstScreenReady } from "./scree
 import { useShellState } from "./shell-state";
 import { newChatTarget } from "./sidebar/destinations";
 import { Sidebar, type SidebarProps } from "./sidebar/sidebar";
-import { SignedOutFooter } from "./signed-out-footer";
 import {
   AppDataScreen,
   RuntimeOutdatedScreen,
@@ -120,7 +120,7 @@ export function MainLayout() {
             )}
           </div>
           <UpdateCard />
-          <SignedOutFooter language={screen.kind === "firstRun"} />
+          <ReportFooterBar language={screen.kind === "firstRun"} />
         </>
       )}
       <WindowControls platform={platform} maximised={maximised} onControl={control} />

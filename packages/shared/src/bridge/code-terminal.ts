@@ -4,10 +4,10 @@ import { z } from "zod";
  * Control, format, surrogate, private and unassigned characters, line and paragraph separators, the
  * Hangul fillers, and every blank but the plain space: what a command could hide from the person.
  */
-const HIDDEN_CHARACTER = /[\p{C}\p{Zl}\p{Zp}\u115f\u1160\u3164\uffa0]|(?! )\p{Zs}/u;
+const INVISIBLE_CHARACTERS = /[\p{C}\p{Zl}\p{Zp}\u115f\u1160\u3164\uffa0]|(?! )\p{Zs}/u;
 
 /** Whether a command is one line in which the person sees every character. */
-export const isSafeCommandText = (text: string): boolean => !HIDDEN_CHARACTER.test(text);
+export const isSafeCommandText = (text: string): boolean => !INVISIBLE_CHARACTERS.test(text);
 
 /** Strict. */
 export const CodeTerminalRequestSchema = z.strictObject({

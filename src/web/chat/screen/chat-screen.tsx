@@ -17,7 +17,7 @@ import { ThreadParticipants } from "../transcript/thread-team/use-thread-team";
 import { ThreadViewIndex } from "../views/index-view";
 import { WaitingAnnouncement } from "./announcement";
 import { useChatBanners } from "./banners";
-import { ChatEngineChip } from "./engine-chip";
+import { ChatEngineChipSlot } from "./engine-chip";
 import { ChatLayout } from "./layout";
 import { LearningRunCard } from "./learning-card";
 import { ImageRecoveryBanner } from "./model-images";
@@ -25,7 +25,7 @@ import { ChatScheduleStrip } from "./schedule-strip";
 import { ChatTranscript } from "./transcript";
 import { useWorkingLine } from "./working-line";
 
-const ENGINE_CHIP = <ChatEngineChip />;
+const ENGINE_CHIP = <ChatEngineChipSlot />;
 const PANEL = <ChatPanelPlace />;
 const SCHEDULE = <ChatScheduleStrip />;
 

@@ -13,12 +13,12 @@ import { useOpenChat } from "../open/open-chat";
 import { useModelChip, useModelFailureNotice } from "./model-chip";
 
 /** Which AI app and model answer in the open chat. */
-export function ChatEngineChip() {
+export function ChatEngineChipSlot() {
   const { source } = useOpenChat();
-  return source.status && <SessionEngineChip status={source.status} />;
+  return source.status && <ChatEngineChip status={source.status} />;
 }
 
-function SessionEngineChip({ status }: { readonly status: SessionStatus }) {
+function ChatEngineChip({ status }: { readonly status: SessionStatus }) {
   const { text } = useI18n();
   const { chatId, source, delivery, engineMenu } = useOpenChat();
   const { harness } = status;

@@ -21,12 +21,12 @@ export const folderLimitsApply = (): boolean =>
 /** Whether Claude is known to be missing or older than folder limits need it. */
 export function claudeTooOldForLimits(): boolean {
   const version = claudeHarnessVersion(getHarnesses());
-  return version !== undefined && !hasFolderLimits(version);
+  return version !== undefined && !isClaudeFolderLimitsVersion(version);
 }
 
 const VERSION = /^(\d+)\.(\d+)\.(\d+)(-[0-9A-Za-z.-]+)?(?:\+[0-9A-Za-z.-]+)?$/;
 
-function hasFolderLimits(version: string | null): boolean {
+function isClaudeFolderLimitsVersion(version: string | null): boolean {
   const match = VERSION.exec(version ?? "");
   if (!match) return false;
   for (const [index, first] of FIRST_WITH_LIMITS.entries()) {

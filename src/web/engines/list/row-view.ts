@@ -90,12 +90,12 @@ export function rowView(given: EngineStatusRow, context: RowContext): RowView {
 
 /** An app that works for somebody else on this computer still has to be signed in for this account. */
 const notAddedAsLoggedOut = (row: EngineStatusRow): EngineStatusRow =>
-  row.added === false && isEngineReady(row) && !isSignedInVibe(row)
+  row.added === false && isEngineReady(row) && !isVibeSignedIn(row)
     ? { ...row, status: "loggedOut", users: [] }
     : row;
 
 /** Mistral Vibe is signed in outside Mivo, so there is nothing left but to add it. */
-const isSignedInVibe = (row: EngineStatusRow): boolean =>
+const isVibeSignedIn = (row: EngineStatusRow): boolean =>
   isVibeEngine(row) &&
   row.added === false &&
   row.reportedLoggedIn === true &&
@@ -120,7 +120,7 @@ function iconOf(row: EngineStatusRow): RowView["icon"] {
 function buttonOf(row: EngineStatusRow, isLeftToPerson: boolean, context: RowContext): RowButton | null {
   const { mode, phase, pending, notice, setupOn } = context;
   if (mode === "engines") return null;
-  if (setupOn && (isSignedInVibe(row) || pending === "adding")) {
+  if (setupOn && (isVibeSignedIn(row) || pending === "adding")) {
     const busy = pending !== undefined;
     return { action: "add", label: "engines.action.add", variant: "secondary", busy };
   }

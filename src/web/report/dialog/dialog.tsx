@@ -18,7 +18,7 @@ import {
 } from "../dialog-state";
 import { useReportInfo } from "../info";
 import { ContentsToSend } from "./contents";
-import { feedbackRequest, prefillText, REPORT_TEXT_LIMIT } from "./request";
+import { feedbackMessage, prefillText, REPORT_TEXT_LIMIT } from "./request";
 import { type ReportOutcome, sendProblemReport } from "./send-problem";
 import { chatSummary, type DiagnosticSnapshot, diagnosticSnapshot } from "./snapshot";
 
@@ -98,7 +98,7 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
   }, []);
 
   async function send() {
-    const request = feedbackRequest(draft, dialog);
+    const request = feedbackMessage(draft, dialog);
     if (!request) return;
     setPhase("sending");
     const outcome = await sendProblemReport({ ...request, ...chat.read() });
@@ -114,7 +114,7 @@ export function ProblemReportDialog({ dialog }: { readonly dialog: ReportDialogS
 
   /** Until there are words, the rest can be looked at without them. */
   function readWhole(): FeedbackRequest | null {
-    const request = feedbackRequest(draft.trim() || "…", dialog);
+    const request = feedbackMessage(draft.trim() || "…", dialog);
     return request && { ...request, ...chat.read() };
   }
 

@@ -18,7 +18,7 @@ export function prefillText(text: I18n["text"], { prefill, where }: ReportDialog
 }
 
 /** The person's words with what is known of the failure; null as long as there are none. */
-export function feedbackRequest(words: string, dialog: ReportDialogState): FeedbackRequest | null {
+export function feedbackMessage(words: string, dialog: ReportDialogState): FeedbackRequest | null {
   const description = words.trim();
   if (description === "") return null;
   const { prefill, where, reportKind } = dialog;

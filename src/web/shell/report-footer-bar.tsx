@@ -1,13 +1,13 @@
 import { ReportCornerLinks } from "../report/links";
 import { LanguagePicker } from "../settings/language-picker";
 
-interface SignedOutFooterProps {
+interface ReportFooterBarProps {
   /** For whoever cannot read the page yet. */
   readonly language?: boolean;
 }
 
 /** At the foot of the screens before the app. */
-export function SignedOutFooter({ language = true }: SignedOutFooterProps) {
+export function ReportFooterBar({ language = true }: ReportFooterBarProps) {
   return (
     <footer className="flex min-h-control-lg shrink-0 flex-wrap items-center justify-end gap-x-space-16 px-space-16 pb-[env(safe-area-inset-bottom)]">
       {language && <LanguagePicker />}
