@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { createRequire } from "node:module";
+import { dirname, join } from "node:path";
 import { openCodeEnvironment } from "./opencode";
 
 // How real AI apps work without an account: with the scripted model, and all that they keep in a folder of their own.
@@ -107,3 +108,15 @@ export const REAL_APPS = {
   },
 } satisfies Readonly<Record<string, RealApp>>;
 export type RealAppId = keyof typeof REAL_APPS;
+
+const given = process.env.MIVO_REAL_APPS;
+
+/**
+ * The apps that tests try, and the folder with their commands. OpenCode is small enough to be tried every time;
+ * `npm run try-ai-apps` installs the others and names the folder.
+ */
+export const TRIED_APPS: readonly RealAppId[] = given
+  ? ["claude", "codex", "copilot", "opencode"]
+  : ["opencode"];
+export const REAL_APP_COMMANDS =
+  given ?? join(dirname(createRequire(import.meta.url).resolve("opencode-ai/package.json")), "../.bin");

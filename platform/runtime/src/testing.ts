@@ -173,3 +173,16 @@ export const insertTextEvents = (database: Database.Database, session: string, c
       payload: { text: `Text number ${index + 1}, about as long as a short paragraph of an answer is.` },
     })),
   );
+
+/** Reads what happened in sessions, through a client that is there by then. */
+export function readEvents(call: TestClient["call"]) {
+  const eventsOf = async (session_id: string) =>
+    (await call("events", { session_id })).events as readonly SessionEvent[];
+  return {
+    eventsOf,
+    typesOf: async (id: string) => (await eventsOf(id)).map(({ type }) => type),
+    /** The coworker's words. */
+    saidIn: async (id: string) =>
+      (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : [])),
+  };
+}

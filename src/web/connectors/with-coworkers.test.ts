@@ -40,10 +40,8 @@ beforeAll(async () => {
 });
 afterAll(() => stores.stop());
 
-const until = <Value>(check: () => Value) => vi.waitFor(check, { interval: 20, timeout: 20_000 });
-
 const eventOf = <Type extends SessionEvent["type"]>(chatId: string, type: Type) =>
-  until(() => {
+  vi.waitFor(() => {
     const event = getSessionEvents(chatId).findLast((each) => each.type === type);
     if (!event) throw new Error(`No ${type} yet`);
     return event as EventOf<Type>;

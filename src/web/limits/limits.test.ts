@@ -9,7 +9,6 @@ import { runningLimitChats } from "./verify";
 
 let stores: LiveStores;
 
-const until = <T>(read: () => T) => vi.waitFor(read, { interval: 20, timeout: 20_000 });
 const limit = (id: string) => {
   const found = getHardLimits().find((row) => row.id === id);
   if (!found) throw new Error("The limit is not there");
@@ -19,7 +18,7 @@ const limit = (id: string) => {
 beforeAll(async () => {
   stores = await startLiveStores();
   const coworker = { version: 1, ...stores.owner, name: "Ada", engine: "claude", model: null } as never;
-  await until(async () => expect(await saveRecord("coworkers", "ada", coworker)).toBe(true));
+  await vi.waitFor(async () => expect(await saveRecord("coworkers", "ada", coworker)).toBe(true));
 });
 afterAll(() => stores.stop());
 
@@ -36,10 +35,10 @@ it("holds a chat until its limits are ready, and has changed ones in force there
   expect(started).toMatchObject({ ok: true });
   expect(limit("files").value.policy).toMatchObject({ kind: "deleteFiles" });
 
-  await until(() => expect(runningLimitChats(() => true)).toHaveLength(1));
+  await vi.waitFor(() => expect(runningLimitChats(() => true)).toHaveLength(1));
   expect(await changeHardLimitMode(limit("files"), "ask_first")).toBeNull();
   expect(await changeHardLimit(limit("files"), { text: "Never read secret/" })).toBeNull();
-  await until(() => expect(limit("files").value.policy).toMatchObject({ read_paths: ["secret/"] }));
+  await vi.waitFor(() => expect(limit("files").value.policy).toMatchObject({ read_paths: ["secret/"] }));
 
   const refused = await changeHardLimitMode(limit("files"), "enforced", async () => false);
   expect(refused).toEqual({ step: "confirmation", restored: true });

@@ -6,7 +6,6 @@ import { delimiter, dirname, join } from "node:path";
 import type { Chat } from "@mivo/shared/records/chat";
 import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { ContinuationStatus } from "@mivo/shared/runtime/protocol/continuation-status";
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { HistoryPage } from "@mivo/shared/runtime/protocol/tools/continuation";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { changeCondition, STATES } from "../../../ai-apps/src/condition";
@@ -14,7 +13,7 @@ import { type ModelServer, startModelServer } from "../../../ai-apps/src/model-s
 import { REAL_APPS } from "../../../ai-apps/src/real-apps";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
-import { connectClient, type TestClient } from "../testing";
+import { connectClient, readEvents, type TestClient } from "../testing";
 
 let home: string;
 let environment: Record<string, string>;
@@ -49,12 +48,7 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 
-const until = <Value>(read: () => Promise<Value>) => vi.waitFor(read, { interval: 20 });
-const eventsOf = async (session_id: string) =>
-  (await call("events", { session_id })).events as readonly SessionEvent[];
-const typesOf = async (id: string) => (await eventsOf(id)).map(({ type }) => type);
-const saidIn = async (id: string) =>
-  (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
+const { eventsOf, typesOf, saidIn } = readEvents((...asked) => call(...asked));
 const chatOf = async (id: string) =>
   ((await call("records_get", { collection: "chats", id })) as { value: Chat }).value;
 
@@ -63,7 +57,7 @@ async function begin(message: string, end = "done", harness = "claude"): Promise
   const first_delivery = { coworker_id: "ada", project_id: null, thread_id: null, title: "Hi", message };
   const instructions = "You are Ada.";
   const { session_id } = await call("spawn", { cwd: home, harness, instructions, first_delivery });
-  await until(async () => expect(await typesOf(String(session_id))).toContain(end));
+  await vi.waitFor(async () => expect(await typesOf(String(session_id))).toContain(end));
   return String(session_id);
 }
 
@@ -93,7 +87,7 @@ const keyOf = ({ session_id, request_id }: Start) => ({ contract_version: 1, ses
 const read = async (given: Start) =>
   (await call("continue_session", { action: "read", ...keyOf(given) })) as unknown as ContinuationStatus;
 const untilPhase = (given: Start, phase: string) =>
-  until(async () => {
+  vi.waitFor(async () => {
     const status = await read(given);
     expect(status).toMatchObject({ phase });
     return status;
@@ -103,10 +97,10 @@ it("goes on in another AI app with what the limit of the first one left unanswer
   const id = await begin("say I like blue", "done", "vibe");
   changeCondition(join(home, "state"), "vibe", STATES["used up"]?.condition() ?? {});
   await call("send", { session_id: id, message: "say the painting is done" });
-  await until(async () => expect(await typesOf(id)).toContain("rate_limited"));
+  await vi.waitFor(async () => expect(await typesOf(id)).toContain("rate_limited"));
   await call("send", { session_id: id, message: "say the gate is next" });
   const limits = async () => (await typesOf(id)).filter((type) => type === "rate_limited");
-  await until(async () => expect(await limits()).toHaveLength(2));
+  await vi.waitFor(async () => expect(await limits()).toHaveLength(2));
   const given = startOf(id, "codex");
   await move(id, given);
 
@@ -116,14 +110,16 @@ it("goes on in another AI app with what the limit of the first one left unanswer
   expect(await chatOf(id)).toMatchObject({
     ...{ active_session_id: target, session_ids: [id, target], pending_continuation: null },
   });
-  await until(async () => expect(await saidIn(target)).toEqual(["the painting is done", "the gate is next"]));
+  await vi.waitFor(async () =>
+    expect(await saidIn(target)).toEqual(["the painting is done", "the gate is next"]),
+  );
   await expect(call("send", { session_id: id, message: "say more" })).rejects.toMatchObject({
     data: { code: "invalid_state", details: { target_session_id: target } },
   });
   // What asked for it stands in the first session.
   expect(await typesOf(target)).not.toContain("message_delivery");
   await call("send", { session_id: target, message: "say more" });
-  await until(async () =>
+  await vi.waitFor(async () =>
     expect(await saidIn(target)).toEqual(["the painting is done", "the gate is next", "more"]),
   );
   expect(await call("status", { session_id: target })).toMatchObject({ continued_from: { session_id: id } });
@@ -159,7 +155,7 @@ it("waits for the turn under way, takes the queue along, and each message arrive
   await move(id, given);
   const { target_session_id } = await untilPhase(given, "complete");
   const target = String(target_session_id);
-  await until(async () => expect(await saidIn(target)).toEqual(["two"]));
+  await vi.waitFor(async () => expect(await saidIn(target)).toEqual(["two"]));
   // Whoever did not hear the answer sends it again, to the one session or the other.
   expect(await call("send", queued)).toEqual({});
   expect(await call("send", { ...queued, session_id: target })).toEqual({});
@@ -226,7 +222,7 @@ it("goes on with a move after the Runtime was restarted", async () => {
   await start();
   const { target_session_id } = await untilPhase(given, "complete");
   // What the restart interrupted is taken up, too.
-  await until(async () =>
+  await vi.waitFor(async () =>
     expect((await eventsOf(String(target_session_id)))[0]).toMatchObject({ payload: { text: "wait" } }),
   );
   expect((await chatOf(id)).active_session_id).toBe(target_session_id);
@@ -240,7 +236,7 @@ it("hands the work to the real OpenCode and back", async () => {
   expect(arrived.handoff).toContain("the launch is on Friday");
   const target = String(arrived.target_session_id);
   await call("send", { session_id: target, message: "good morning" });
-  await until(async () => expect(await saidIn(target)).toEqual(["You said: good morning"]));
+  await vi.waitFor(async () => expect(await saidIn(target)).toEqual(["You said: good morning"]));
 
   const back = startOf(target, "claude");
   await move(id, back);

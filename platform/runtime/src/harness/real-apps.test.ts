@@ -1,30 +1,23 @@
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
-import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import type { ConnectorEntry, ConnectorToggle } from "@mivo/shared/connectors/store";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { type ModelServer, startModelServer } from "../../../ai-apps/src/model-server";
-import { REAL_APPS, type RealApp, type RealAppId } from "../../../ai-apps/src/real-apps";
+import { REAL_APP_COMMANDS, REAL_APPS, type RealApp, TRIED_APPS } from "../../../ai-apps/src/real-apps";
 import { buildGreeterCommand } from "../connectors/testing";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { connectClient, type TestClient } from "../testing";
 
-// What a person's own AI apps have to do. OpenCode is small enough to be tried every time; `npm run try-ai-apps`
-// installs the others and names the folder with their commands.
-
-const given = process.env.MIVO_REAL_APPS;
-const commands =
-  given ?? join(dirname(createRequire(import.meta.url).resolve("opencode-ai/package.json")), "../.bin");
-const tried: readonly RealAppId[] = given ? ["claude", "codex", "copilot", "opencode"] : ["opencode"];
+// What a person's own AI apps have to do.
 
 const OWNER = { organization_id: "o", user_id: "u" };
 const KEY = "a-key";
 const SCOPE = JSON.stringify([OWNER.organization_id, OWNER.user_id, "local"]);
 const ENDS: readonly string[] = ["done", "interrupted", "error", "login_required", "rate_limited"];
 
-describe.each(tried)("the real %s", (id) => {
+describe.each(TRIED_APPS)("the real %s", (id) => {
   const app: RealApp = REAL_APPS[id];
   let home: string;
   let work: string;
@@ -35,11 +28,11 @@ describe.each(tried)("the real %s", (id) => {
 
   /** Nothing of this computer's own settings and keys reaches the app. */
   const environmentOf = (isSignedIn: boolean) => ({
-    PATH: [commands, dirname(process.execPath), "/usr/bin", "/bin"].join(delimiter),
+    PATH: [REAL_APP_COMMANDS, dirname(process.execPath), "/usr/bin", "/bin"].join(delimiter),
     HOME: home,
     LANG: "C.UTF-8",
     // Copilot unpacks itself there, which takes its time.
-    XDG_CACHE_HOME: join(commands, "../cache"),
+    XDG_CACHE_HOME: join(REAL_APP_COMMANDS, "../cache"),
     ...app.environment({ folder: join(home, isSignedIn ? "in" : "out"), modelUrl: model.url, isSignedIn }),
   });
 

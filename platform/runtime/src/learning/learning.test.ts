@@ -63,11 +63,9 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 
-const until = <Value>(read: () => Value | Promise<Value>) =>
-  vi.waitFor(read, { interval: 20, timeout: 30_000 });
 const chatOf = (id: string): Chat => ChatSchema.parse(daemon.context.records.get("chats", id)?.value);
 const isIdle = (id: string, turns: number) =>
-  until(() => expect(daemon.context.sessions.status(id)).toMatchObject({ state: "done", turns }));
+  vi.waitFor(() => expect(daemon.context.sessions.status(id)).toMatchObject({ state: "done", turns }));
 const file = (name: string) => readFileSync(join(home, "runtime/coworkers/ada", name), "utf8");
 const reviews = () =>
   daemon.context.sessions
@@ -102,7 +100,7 @@ it("has a coworker learn from its work once, after it is over", async () => {
   expect(reviews()).toEqual([]);
   daemon.context.records.remove(...draft);
   await lookAfter(0);
-  await until(() => expect(chatOf(chat).learned_through_turn).toBe(2));
+  await vi.waitFor(() => expect(chatOf(chat).learned_through_turn).toBe(2));
   const [review, ...others] = reviews();
   expect(others).toEqual([]);
   expect(review).toMatchObject({
@@ -121,7 +119,7 @@ it("has a coworker learn from its work once, after it is over", async () => {
     { kind: "learned", count: 2, session_id: chat },
   ]);
   // So the page sees that it is over, and reads the file again.
-  await until(() =>
+  await vi.waitFor(() =>
     expect(daemon.context.sessions.status(review?.session_id ?? "")).toMatchObject({ state: "cancelled" }),
   );
 
@@ -138,7 +136,7 @@ it("lets the person go first, and learns from all of it afterwards", async () =>
     },
   });
   const chat = String(session_id);
-  const asked = await until(() => {
+  const asked = await vi.waitFor(() => {
     const request = daemon.context.sessions.status(chat)?.pending_permission;
     expect(request).toBeTruthy();
     return request?.request_id ?? "";
@@ -149,7 +147,7 @@ it("lets the person go first, and learns from all of it afterwards", async () =>
   await lookAfter(10);
   await daemon.context.sessions.send({ session_id: chat, message: "never use cents", steer: false });
   const isOver = (count: number) =>
-    until(() =>
+    vi.waitFor(() =>
       expect(reviews().map(({ state }) => state)).toEqual(
         Array.from({ length: before + count }, () => "cancelled"),
       ),
@@ -191,7 +189,7 @@ it("keeps nothing of a chat that is removed while its coworker learns from it", 
   await isIdle(String(session_id), 1);
   const own = () => reviews().filter(({ first_prompt }) => first_prompt?.includes(String(session_id)));
   await lookAfter(12);
-  await until(async () => {
+  await vi.waitFor(async () => {
     await lookAfter(0);
     expect(own().length).toBe(1);
   });

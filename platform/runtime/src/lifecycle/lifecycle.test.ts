@@ -32,7 +32,6 @@ const change = (target: string, action: string, id: string, confirmed = false) =
 const stored = (collection: string, id: string) =>
   daemon.context.records.get(collection, id)?.value as Record<string, unknown> | undefined;
 const stateOf = async (session_id: string) => (await call("status", { session_id })).state;
-const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
 
 async function startChat(message: string, place: object = {}) {
   const { chat_id, folder } = await call("prepare_chat", { key: crypto.randomUUID() });
@@ -44,15 +43,17 @@ async function startChat(message: string, place: object = {}) {
 
 it("archives a chat once nothing in it waits for the person and they know that work stops, and brings it back", async () => {
   const { id } = await startChat("run rm notes.txt");
-  await until(async () => expect((await call("status", { session_id: id })).pending_permission).toBeTruthy());
+  await vi.waitFor(async () =>
+    expect((await call("status", { session_id: id })).pending_permission).toBeTruthy(),
+  );
   expect(await change("chat", "archive", id, true)).toEqual({ state: "blocked", chat_id: id });
   const { pending_permission: asked } = await call("status", { session_id: id });
   const { request_id } = asked as { request_id: string };
   await call("send", { session_id: id, permission_reply: { request_id, decision: "deny" } });
-  await until(async () => expect(await stateOf(id)).toBe("done"));
+  await vi.waitFor(async () => expect(await stateOf(id)).toBe("done"));
 
   await call("send", { session_id: id, message: "wait" });
-  await until(async () => expect(await stateOf(id)).toBe("running"));
+  await vi.waitFor(async () => expect(await stateOf(id)).toBe("running"));
   const todo = { coworker_id: "ada", project_id: null, title: "Call", details: null, request_id: "1" };
   const value = { version: 1, ...owner, ...todo, session_id: id, after_seq: 1, created_at: "2027-01-01" };
   await call("records_put", { collection: "user_tasks", id: "todo", value });
@@ -76,7 +77,7 @@ const filesWith = (words: string): readonly string[] =>
 
 it("removes a chat with all that was said in it, but leaves its folder in the trash", async () => {
   const { id, folder } = await startChat("write notes.txt: the aubergine is blue");
-  await until(async () => expect(await stateOf(id)).toBe("done"));
+  await vi.waitFor(async () => expect(await stateOf(id)).toBe("done"));
   const { context } = daemon;
   const file = await context.attachments.put("plan.txt", "text/plain", Buffer.from("More aubergine"));
   await call("send", {
@@ -84,7 +85,7 @@ it("removes a chat with all that was said in it, but leaves its folder in the tr
     message: "say thanks",
     attachments: [{ attachment_id: file.id, kind: "document" }],
   });
-  await until(async () => expect(await stateOf(id)).toBe("done"));
+  await vi.waitFor(async () => expect(await stateOf(id)).toBe("done"));
   context.database.exec("UPDATE attachments SET uploaded_at = uploaded_at - 120000");
   const { group_id } = await call("status", { session_id: id });
   const helper = await context.sessions.spawnHelper(id, {
@@ -94,7 +95,7 @@ it("removes a chat with all that was said in it, but leaves its folder in the tr
   const draft = { version: 1, ...owner, text: "the aubergine is blue" };
   await call("records_put", { collection: "drafts", id: `chat:${id}`, value: draft });
   const { id: other } = await startChat("say hi");
-  await until(async () =>
+  await vi.waitFor(async () =>
     expect([await stateOf(helper.session_id), await stateOf(other)]).toEqual(["done", "done"]),
   );
   const search = { query: "aubergine", result_mode: "messages", app_scope };
@@ -104,7 +105,7 @@ it("removes a chat with all that was said in it, but leaves its folder in the tr
   expect(await change("chat", "remove", id, true)).toEqual({ state: "done", dismissed: 0 });
   expect([stored("chats", id), existsSync(folder)]).toEqual([undefined, false]);
   expect([context.sessions.status(id), context.sessions.status(helper.session_id)]).toEqual([null, null]);
-  await until(() => expect(filesWith("aubergine")).toEqual([]));
+  await vi.waitFor(() => expect(filesWith("aubergine")).toEqual([]));
   expect(context.sessions.eventsAfter(other, 0)).not.toEqual([]);
   if (process.platform === "linux")
     expect(readdirSync(join(home, "data/Trash/files", id))).toContain("notes.txt");
@@ -121,7 +122,8 @@ it("forgets a project without touching its folder, and a coworker without what w
   const led = await startChat("say hi", { ...place, coworker_id: "bo", thread_id });
   const other = await startChat("say hi", place);
   const last = await startChat("say hi", { ...place, coworker_id: "cy" });
-  for (const { id } of [led, other, last]) await until(async () => expect(await stateOf(id)).toBe("done"));
+  for (const { id } of [led, other, last])
+    await vi.waitFor(async () => expect(await stateOf(id)).toBe("done"));
 
   // Nobody leads who is gone.
   await change("coworker", "remove", "cy", true);

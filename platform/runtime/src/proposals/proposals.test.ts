@@ -34,7 +34,6 @@ const owner = { organization_id: "o", user_id: "u" };
 const chatOf = (id: string) => daemon.context.records.get("chats", id)?.value as unknown as Chat;
 const namesIn = (collection: string) =>
   daemon.context.records.list(collection, { limit: 50 }).map(({ value }) => (value as { name: string }).name);
-const until = <Value>(read: () => Value) => vi.waitFor(read, { interval: 20, timeout: 20_000 });
 async function textsOf(session_id: string): Promise<string[]> {
   const { events } = await client.call("events", { session_id });
   return (events as SessionEvent[]).flatMap((event) =>
@@ -52,7 +51,7 @@ async function propose(message: string) {
     first_delivery: { coworker_id: "ana", project_id: null, thread_id: null, message, title: "Start" },
   });
   const chat_id = String(session_id);
-  await until(() => expect(daemon.context.sessions.status(chat_id)?.state).toBe("done"));
+  await vi.waitFor(() => expect(daemon.context.sessions.status(chat_id)?.state).toBe("done"));
   const [group] = chatOf(chat_id).onboarding_proposals ?? [];
   if (!group) throw new Error(`Nothing was proposed: ${await textsOf(chat_id)}`);
   const proposal_ids = group.proposals.map((proposal) => proposal.proposal_id);
@@ -97,7 +96,7 @@ it("sets up what depends on each other once the person has approved it, and tell
     project_id: entries[project]?.id,
     title: "Plan the first bed",
   });
-  await until(async () =>
+  await vi.waitFor(async () =>
     expect(await textsOf(handedTo)).toContain("The first bed gets beans, squash and corn."),
   );
   expect(await decide("approve", approval)).toEqual({ state: "accepted" });

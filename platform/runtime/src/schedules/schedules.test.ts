@@ -72,8 +72,6 @@ const runsOf = (skill: string) => {
 };
 const put = (collection: string, id: string, value: object) =>
   daemon.context.records.put(collection, id, { version: 1, ...owner, ...value } as JsonValue);
-const until = <Value>(read: () => Value | Promise<Value>) =>
-  vi.waitFor(read, { interval: 20, timeout: 30_000 });
 
 async function textsIn(session_id: string): Promise<string> {
   const { events } = (await call("events", { session_id })) as { events: SessionEvent[] };
@@ -87,7 +85,7 @@ async function chatWith(coworker_id: string, project_id: string | null, message:
     first_delivery: { coworker_id, project_id, thread_id: null, message, title: "Chat" },
   });
   const id = String(answer.session_id);
-  await until(async () =>
+  await vi.waitFor(async () =>
     expect(await call("status", { session_id: id })).toMatchObject({ state: "done", turns: 1 }),
   );
   return id;
@@ -127,7 +125,7 @@ it("runs a task that a coworker learned, once for each time, over a restart and 
     ...owner,
   });
   expect(Date.parse(run?.value.scheduled_for ?? "")).toBe(new Date(2027, 0, 4, 9).getTime());
-  await until(async () => expect(await textsIn(run?.id ?? "")).toContain("Good morning"));
+  await vi.waitFor(async () => expect(await textsIn(run?.id ?? "")).toContain("Good morning"));
   const thread = daemon.context.records.get("threads", run?.value.thread_id ?? "")?.value;
   expect(thread).toMatchObject({ project_id: "shop", lead_coworker_id: "ada", title: "Morning greeting" });
 
@@ -158,7 +156,7 @@ it("never runs a time twice, and nothing that is paused, archived or somebody el
     await daemon.context.schedules.runDue();
   };
   const ended = () =>
-    until(() => {
+    vi.waitFor(() => {
       const open = daemon.context.sessions.statuses().filter(({ state }) => state === "running");
       expect(open).toEqual([]);
     });
@@ -368,7 +366,7 @@ it("writes nothing where a link leads that a coworker put in its folder's place"
     },
   });
   const session_id = String(answer.session_id);
-  await until(() => expect(daemon.context.sessions.status(session_id)).toMatchObject({ state: "done" }));
+  await vi.waitFor(() => expect(daemon.context.sessions.status(session_id)).toMatchObject({ state: "done" }));
   const elsewhere = mkdtempSync(join(tmpdir(), "mivo-elsewhere-"));
   renameSync(own, `${own}-moved`);
   symlinkSync(elsewhere, own);

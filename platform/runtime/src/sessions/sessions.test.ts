@@ -19,6 +19,7 @@ import {
   connectClient,
   insertEvents,
   insertSession,
+  readEvents,
   startTestRuntime,
   type TestClient,
 } from "../testing";
@@ -67,14 +68,9 @@ const spawn = async (prompt: string, more: Record<string, unknown> = {}) => {
 };
 const statusOf = async (session_id: string) =>
   StatusOutputSchema.parse(await client.call("status", { session_id }));
-const eventsOf = async (session_id: string) =>
-  (await client.call("events", { session_id })).events as SessionEvent[];
-const typesOf = async (id: string) => (await eventsOf(id)).map(({ type }) => type);
-const until = <Value>(read: () => Promise<Value>) => vi.waitFor(read, { interval: 20 });
+const { eventsOf, typesOf, saidIn } = readEvents((...asked) => client.call(...asked));
 const untilState = (id: string, state: string) =>
-  until(async () => expect((await statusOf(id)).state).toBe(state));
-const saidIn = async (id: string) =>
-  (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
+  vi.waitFor(async () => expect((await statusOf(id)).state).toBe(state));
 const deltasOf = (id: string) =>
   notices.flatMap((notice) => (notice.type === "text_delta" && notice.session_id === id ? notice.delta : []));
 
@@ -101,7 +97,9 @@ describe("a session", () => {
     expect(deltas.map(({ delta }) => delta).join("")).toBe(text?.payload.text);
     expect(new Set(deltas.map(({ message_id }) => message_id))).toEqual(new Set([text?.payload.message_id]));
     expect(await client.call("send", { session_id: id, message: "say again" })).toEqual({});
-    await until(async () => expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2));
+    await vi.waitFor(async () =>
+      expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2),
+    );
     expect(await statusOf(id)).toMatchObject({ turns: 2, model: "sonnet" });
   });
 
@@ -116,12 +114,12 @@ describe("a session", () => {
 
   it("asks before it runs a command, and tells the AI app what to do instead", async () => {
     const id = await spawn("run echo hi > made.txt");
-    const asked = await until(async () => (await statusOf(id)).pending_permission ?? expect.fail());
+    const asked = await vi.waitFor(async () => (await statusOf(id)).pending_permission ?? expect.fail());
     const input = '{"command":"echo hi > made.txt"}';
     expect(asked).toMatchObject({ tool: "Bash", kind: "execute", input, description: null });
     const permission_reply = { request_id: asked.request_id, decision: "deny", instead: "say I understand" };
     await client.call("send", { session_id: id, permission_reply });
-    await until(async () => expect(await typesOf(id)).toContain("interrupted"));
+    await vi.waitFor(async () => expect(await typesOf(id)).toContain("interrupted"));
     await untilState(id, "done");
     expect(await saidIn(id)).toEqual(["I understand"]);
     await expect(client.call("send", { session_id: id, permission_reply })).rejects.toMatchObject({
@@ -150,7 +148,9 @@ describe("a session", () => {
   it("asks as soon as the person wants it to, even if its AI app was started to act without asking", async () => {
     const id = await spawn("run echo hi", { mode: "yolo" });
     await client.call("set_mode", { session_id: id, mode: "auto" });
-    await until(async () => expect((await statusOf(id)).pending_permission).toMatchObject({ mode: "auto" }));
+    await vi.waitFor(async () =>
+      expect((await statusOf(id)).pending_permission).toMatchObject({ mode: "auto" }),
+    );
     await client.call("cancel", { session_id: id });
     expect(await typesOf(id)).not.toContain("done");
 
@@ -159,10 +159,12 @@ describe("a session", () => {
       await client.call("send", { session_id: id, message: "run echo hi" });
     };
     await goOn("yolo");
-    await until(async () => expect(await typesOf(id)).toContain("done"));
+    await vi.waitFor(async () => expect(await typesOf(id)).toContain("done"));
     await client.call("cancel", { session_id: id });
     await goOn("auto");
-    await until(async () => expect((await statusOf(id)).pending_permission).toMatchObject({ mode: "auto" }));
+    await vi.waitFor(async () =>
+      expect((await statusOf(id)).pending_permission).toMatchObject({ mode: "auto" }),
+    );
     await client.call("cancel", { session_id: id });
   });
 
@@ -172,12 +174,12 @@ describe("a session", () => {
     const message = { session_id: id, message: "say again", key: randomUUID(), mode: "yolo", steer: false };
     const send = () => daemon.context.sessions.send(message as SendRequest);
     expect(await Promise.all([send(), send()])).toEqual([{}, {}]);
-    await until(async () => expect(await saidIn(id)).toEqual(["hi", "again"]));
+    await vi.waitFor(async () => expect(await saidIn(id)).toEqual(["hi", "again"]));
   });
 
   it("puts a question and gives the answer to the AI app", async () => {
     const id = await spawn("question Tea or coffee? Tea, Coffee");
-    const asked = await until(async () => (await statusOf(id)).pending_question ?? expect.fail());
+    const asked = await vi.waitFor(async () => (await statusOf(id)).pending_question ?? expect.fail());
     const reply = (answer: string) =>
       client.call("send", {
         session_id: id,
@@ -194,7 +196,7 @@ describe("a session", () => {
 
   it("keeps messages in order while it works, lets one be taken back and another steer", async () => {
     const id = await spawn("wait 60 seconds");
-    await until(async () => expect(deltasOf(id).join("")).toBe("I am working on it. "));
+    await vi.waitFor(async () => expect(deltasOf(id).join("")).toBe("I am working on it. "));
     const message = (tool: string, text: string, key = randomUUID()) =>
       client.call(tool, { session_id: id, message: text, key });
     const key = randomUUID();
@@ -206,13 +208,15 @@ describe("a session", () => {
     expect((await statusOf(id)).pending).toHaveLength(2);
     expect(await client.call("cancel_send", { session_id: id, key })).toEqual({ key, state: "cancelled" });
     expect(await message("steer", "say three")).toEqual({ state: "sent", strategy: "interrupt_resume" });
-    await until(async () => expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2));
+    await vi.waitFor(async () =>
+      expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2),
+    );
     expect(await saidIn(id)).toEqual(["I am working on it. ", "three", "two"]);
   });
 
   it("stops when the person says so, and goes on with its conversation once it is resumed", async () => {
     const id = await spawn("wait 60 seconds");
-    await until(async () => expect(await typesOf(id)).toContain("message_delivery"));
+    await vi.waitFor(async () => expect(await typesOf(id)).toContain("message_delivery"));
     expect(await client.call("cancel", { session_id: id, origin: "person" })).toEqual({ state: "cancelled" });
     expect((await eventsOf(id)).at(-1)?.payload).toEqual({ reason: "cancel", origin: "person" });
     await expect(client.call("send", { session_id: id, message: "say hi" })).rejects.toMatchObject({
@@ -220,19 +224,19 @@ describe("a session", () => {
     });
     expect(await client.call("resume", { session_id: id })).toEqual({ session_id: id, state: "done" });
     expect(await client.call("send", { session_id: id, message: "say hi" })).toEqual({});
-    await until(async () => expect((await eventsOf(id)).at(-1)?.type).toBe("done"));
+    await vi.waitFor(async () => expect((await eventsOf(id)).at(-1)?.type).toBe("done"));
   });
 
   it("refuses a seventeenth waiting message, but not the one that sends on what a stop put on hold", async () => {
     const id = await spawn("wait 60 seconds");
-    await until(async () => expect(deltasOf(id).join("")).toBe("I am working on it. "));
+    await vi.waitFor(async () => expect(deltasOf(id).join("")).toBe("I am working on it. "));
     const send = (message: string) => client.call("send", { session_id: id, message });
     for (let count = 0; count < 16; count++) await send("say waited");
     await expect(send("say more")).rejects.toMatchObject({ data: { code: "session_busy" } });
     await client.call("cancel", { session_id: id, origin: "person" });
     await client.call("resume", { session_id: id });
     expect(await send("say more")).toMatchObject({ queued: true });
-    await until(async () => expect((await saidIn(id)).at(-1)).toBe("more"));
+    await vi.waitFor(async () => expect((await saidIn(id)).at(-1)).toBe("more"));
   });
 
   it.each([
@@ -255,7 +259,7 @@ describe("a session", () => {
     expect((await eventsOf(id)).at(-1)).toMatchObject(last);
     if (state === "failed") await client.call("resume", { session_id: id });
     await client.call("send", { session_id: id, message: "say hi" });
-    await until(async () =>
+    await vi.waitFor(async () =>
       expect((await eventsOf(id)).at(-2)).toMatchObject({ type: "text", payload: { text: "hi" } }),
     );
   });
@@ -290,7 +294,7 @@ describe("a session", () => {
 
   it("ends an AI app that does not even stop when it is told to", async () => {
     const id = await spawn("say I am here\nhang");
-    await until(async () => expect(deltasOf(id).join("")).toBe("I am here"));
+    await vi.waitFor(async () => expect(deltasOf(id).join("")).toBe("I am here"));
     expect(await client.call("cancel", { session_id: id })).toEqual({ state: "cancelled" });
     expect(await saidIn(id)).toEqual(["I am here"]);
     expect(await client.call("list_harnesses", { harness: "claude" })).toMatchObject({ app_api: 137 });
@@ -323,9 +327,9 @@ describe("a session", () => {
   it("ends a turn that could not be stored as soon as the store takes it", async () => {
     const { database } = daemon.context;
     const id = await spawn("say I am here and there\nsay last");
-    await until(async () => expect(deltasOf(id)).not.toEqual([]));
+    await vi.waitFor(async () => expect(deltasOf(id)).not.toEqual([]));
     database.pragma("query_only = on");
-    await until(async () => expect(deltasOf(id).join("")).toBe("I am here and therelast"));
+    await vi.waitFor(async () => expect(deltasOf(id).join("")).toBe("I am here and therelast"));
     await sleep(200);
     database.pragma("query_only = off");
     await untilState(id, "done");
@@ -334,7 +338,7 @@ describe("a session", () => {
 
   it("survives the end of the daemon in the middle of a turn", async () => {
     const id = await spawn("say first\nwait 60 seconds");
-    await until(async () => expect(await typesOf(id)).toContain("message_delivery"));
+    await vi.waitFor(async () => expect(await typesOf(id)).toContain("message_delivery"));
     await client.call("send", { session_id: id, message: "say later" });
     await daemon.stop();
     await start();
@@ -345,7 +349,9 @@ describe("a session", () => {
     });
     await client.call("resume", { session_id: id });
     await client.call("send", { session_id: id, message: "say now" });
-    await until(async () => expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2));
+    await vi.waitFor(async () =>
+      expect((await typesOf(id)).filter((type) => type === "done")).toHaveLength(2),
+    );
     expect((await saidIn(id)).slice(-2)).toEqual(["later", "now"]);
     expect(await typesOf(id)).not.toContain("resumed_fresh");
   });
@@ -354,7 +360,7 @@ describe("a session", () => {
     const id = await spawn("say hi");
     await daemon.stop();
     await start();
-    await until(async () => expect(await saidIn(id)).toEqual(["hi"]));
+    await vi.waitFor(async () => expect(await saidIn(id)).toEqual(["hi"]));
   });
 
   it("sends a message that waited for a turn with which the daemon ended", async () => {
@@ -364,7 +370,7 @@ describe("a session", () => {
     createSessionStore(daemon.context.database, Date.now).hold(id, { ...message, attachments: [] });
     await daemon.stop();
     await start();
-    await until(async () => expect(await saidIn(id)).toEqual(["first", "later"]));
+    await vi.waitFor(async () => expect(await saidIn(id)).toEqual(["first", "later"]));
   });
 });
 
@@ -376,7 +382,7 @@ it("shows an unfinished text to whoever comes in its middle, and keeps it when t
   const { session_id } = await app.call("spawn", { cwd: home, harness: "claude", prompt });
   const events = async (from: TestClient) =>
     (await from.call("events", { session_id })).events as SessionEvent[];
-  await until(async () => expect((await events(app)).map(({ type }) => type)).toContain("text"));
+  await vi.waitFor(async () => expect((await events(app)).map(({ type }) => type)).toContain("text"));
 
   const pieces: SocketFrame<"text_delta">[] = [];
   const socket = new WebSocket(runtimeSocketUrl(killed.url));
@@ -387,7 +393,7 @@ it("shows an unfinished text to whoever comes in its middle, and keeps it when t
   await once(socket, "open");
   socket.send(JSON.stringify({ type: "auth", token: killed.token }));
   socket.send(JSON.stringify({ type: "subscribe", session_id, after_seq: 0 }));
-  await until(async () => expect(pieces.length).toBeGreaterThan(3));
+  await vi.waitFor(async () => expect(pieces.length).toBeGreaterThan(3));
   expect(pieces.map(({ index }) => index)).toEqual(pieces.map((_, index) => index));
   killed.kill();
   await once(socket, "close");
@@ -408,16 +414,18 @@ it("ends what its coworkers are doing when the Runtime is killed", async () => {
   const app = await connectClient(killed);
   const prompt = "run echo $$ > shell; exec sleep 600";
   const { session_id } = await app.call("spawn", { cwd: home, harness: "claude", prompt });
-  const asked = await until(
+  const asked = await vi.waitFor(
     async () =>
       StatusOutputSchema.parse(await app.call("status", { session_id })).pending_permission ?? expect.fail(),
   );
   const permission_reply = { request_id: asked.request_id, decision: "allow" };
   await app.call("send", { session_id, permission_reply });
-  const pid = await until(async () => Number(readFileSync(join(home, "shell"), "utf8")) || expect.fail());
+  const pid = await vi.waitFor(
+    async () => Number(readFileSync(join(home, "shell"), "utf8")) || expect.fail(),
+  );
   expect(process.kill(pid, 0)).toBe(true);
   killed.kill();
-  await until(async () => expect(() => process.kill(pid, 0)).toThrow("ESRCH"));
+  await vi.waitFor(async () => expect(() => process.kill(pid, 0)).toThrow("ESRCH"));
 });
 
 describe("a new chat", () => {
@@ -484,7 +492,7 @@ describe("a new chat", () => {
     rmSync(condition);
     await client.call("resume", { session_id });
     await client.call("send", { session_id, message: "say hi", key });
-    await until(async () => expect(await saidIn(session_id)).toEqual(["hi"]));
+    await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(["hi"]));
   });
 
   it("waits with its first message until the AI app has quota again", async () => {
@@ -510,7 +518,7 @@ describe("a new chat", () => {
       ((await client.call("records_get", { collection: "chats", id: session_id })) as { value: object })
         .value;
     expect(await chat()).toMatchObject({ first_delivery_state: "quota", pending_first_message: "say hi" });
-    await until(async () => expect(await typesOf(String(session_id))).toContain("done"));
+    await vi.waitFor(async () => expect(await typesOf(String(session_id))).toContain("done"));
     expect(await chat()).not.toHaveProperty("first_delivery_state");
   });
 
@@ -532,7 +540,7 @@ describe("a new chat", () => {
     expect(value).toMatchObject({ pending_first_message: null, first_message: null });
     expect(value).not.toHaveProperty("first_delivery_state");
     await client.call("send", { session_id, message: "say bye" });
-    await until(async () => expect(await saidIn(session_id)).toEqual(["bye"]));
+    await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(["bye"]));
   });
 
   it("gives a first message that waits for quota to another AI app", async () => {
@@ -551,7 +559,7 @@ describe("a new chat", () => {
     await client.call("resume", { session_id, warm: true });
     const to = { session_id, key, harness: "claude", model: null };
     expect(await client.call("app_handoff_first_delivery", to)).toEqual({ state: "ready" });
-    await until(async () => expect(await saidIn(session_id)).toEqual(["hi"]));
+    await vi.waitFor(async () => expect(await saidIn(session_id)).toEqual(["hi"]));
     expect(await statusOf(session_id)).toMatchObject({ harness: "claude" });
     await expect(client.call("app_handoff_first_delivery", to)).rejects.toMatchObject({
       data: { code: "invalid_state" },

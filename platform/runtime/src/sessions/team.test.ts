@@ -4,13 +4,12 @@ import { join } from "node:path";
 import type { Chat } from "@mivo/shared/records/chat";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-message";
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
-import { connectClient, type TestClient } from "../testing";
+import { connectClient, readEvents, type TestClient } from "../testing";
 
 let home: string;
 let daemon: Daemon;
@@ -30,15 +29,11 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 
-const eventsOf = async (session_id: string) =>
-  (await client.call("events", { session_id })).events as SessionEvent[];
-const saidIn = async (id: string) =>
-  (await eventsOf(id)).flatMap((event) => (event.type === "text" ? event.payload.text : []));
+const { eventsOf, saidIn } = readEvents((...asked) => client.call(...asked));
 const relayedTo = async (id: string) =>
   (await eventsOf(id)).flatMap((event) =>
     event.type === "user_message" && event.payload.sender_session_id !== undefined ? [event.payload] : [],
   );
-const until = <Value>(read: () => Promise<Value>) => vi.waitFor(read, { interval: 20, timeout: 10_000 });
 
 it("starts a helper that works for its session, and gives that its result", async () => {
   const answer = await client.call("spawn", {
@@ -47,7 +42,7 @@ it("starts a helper that works for its session, and gives that its result", asyn
     prompt: "delegate say Forty-two",
   });
   const parent = String(answer.session_id);
-  const [result] = await until(async () => {
+  const [result] = await vi.waitFor(async () => {
     const relayed = await relayedTo(parent);
     expect(relayed).toHaveLength(1);
     return relayed;
@@ -62,14 +57,14 @@ it("starts a helper that works for its session, and gives that its result", asyn
     subject: "say Forty-two",
     body: "Forty-two",
   });
-  await until(async () => expect(await saidIn(parent)).toContain("Thank you, I have read it."));
+  await vi.waitFor(async () => expect(await saidIn(parent)).toContain("Thank you, I have read it."));
 });
 
 it("takes nothing from a session that has ended", async () => {
   const { session_id } = await client.call("spawn", { cwd: home, harness: "claude", prompt: "say Hello" });
   const { token } = daemon.context.coworkerEndpoint(String(session_id));
   const own = await connectClient({ url: daemon.url, token });
-  await until(async () => expect(await saidIn(String(session_id))).toContain("Hello"));
+  await vi.waitFor(async () => expect(await saidIn(String(session_id))).toContain("Hello"));
   await daemon.context.sessions.cancel(String(session_id), true);
   await expect(own.call("spawn", { prompt: "say I am still here" })).rejects.toMatchObject({
     data: { code: "invalid_state" },
@@ -100,13 +95,13 @@ it("gives a teammate in the same project what a coworker writes, and nobody else
   const bo = await coworkerIn("one", "Bo", "say Hello");
   const other = await coworkerIn("two", "Kim", "say Hello");
   const ana = await coworkerIn("one", "Ana", "tell bo: say The report is ready\ntell Kim: say No");
-  await until(async () => expect(await saidIn(bo)).toContain("The report is ready"));
+  await vi.waitFor(async () => expect(await saidIn(bo)).toContain("The report is ready"));
   const [message] = await relayedTo(bo);
   expect(message?.sender_session_id).toBe(ana);
   const announced = (await eventsOf(bo)).find((event) => event.type === "message");
   const read = await client.call("read_message", { message_id: announced?.payload.message_id });
   expect(read).toMatchObject({ from: ana, to: bo, kind: "request", body: "say The report is ready" });
-  await until(async () => expect((await saidIn(ana)).join()).toContain("There is no teammate Kim"));
+  await vi.waitFor(async () => expect((await saidIn(ana)).join()).toContain("There is no teammate Kim"));
   expect(await relayedTo(other)).toEqual([]);
 });
 
@@ -123,7 +118,7 @@ it("has a teammate join a thread to whom a coworker writes there, once", async (
   };
   const started = await client.call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });
   const ana = String(started.session_id);
-  await until(async () => expect((await saidIn(ana)).join()).toContain("there are: "));
+  await vi.waitFor(async () => expect((await saidIn(ana)).join()).toContain("there are: "));
 
   const chatsOfBob = () =>
     records
@@ -133,12 +128,12 @@ it("has a teammate join a thread to whom a coworker writes there, once", async (
   const [joined] = chatsOfBob();
   expect(joined).toMatchObject({ thread_id, project_id: "plans", title: "bob, please help" });
   const bob = joined?.active_session_id ?? "";
-  await until(async () => expect(await saidIn(bob)).toEqual(["I am here"]));
+  await vi.waitFor(async () => expect(await saidIn(bob)).toEqual(["I am here"]));
   const invitation = await client.call("read_message", { message_id: joined?.started_by_message_id });
   expect(invitation).toMatchObject({ from: ana, subject: "bob, please help", body: "say I am here" });
 
   await client.call("send", { session_id: ana, message: "ask in Bob: say Still here" });
-  await until(async () => expect(await saidIn(bob)).toEqual(["I am here", "Still here"]));
+  await vi.waitFor(async () => expect(await saidIn(bob)).toEqual(["I am here", "Still here"]));
   expect(chatsOfBob()).toHaveLength(1);
 });
 
@@ -147,7 +142,7 @@ it("holds a helper, and its helper, to the limits of the coworker that they work
   const limit = { version: 1, ...owner, coworker_id: "limits-Ana", project_id: null, text: "Touch nothing" };
   daemon.context.records.put("hard_limits", "touch", { ...limit, mode: "enforced", policy } as JsonValue);
   const ana = await coworkerIn("limits", "Ana", "delegate delegate run touch made.txt");
-  await until(async () => {
+  await vi.waitFor(async () => {
     const listed = await client.call("runtime_admin", { action: "sessions" });
     const sessions = listed.sessions as SessionListEntry[];
     const childOf = (id?: string) => sessions.find((entry) => entry.parent_session_id === id)?.session_id;

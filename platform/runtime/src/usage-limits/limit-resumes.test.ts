@@ -36,7 +36,6 @@ beforeEach(() => prefer({}));
 const put = (collection: string, id: string, value: object) =>
   daemon.context.records.put(collection, id, { ...value, ...owner } as JsonValue);
 const prefer = (settings: object) => put("settings", app_scope, { ...DEFAULT_SETTINGS, ...settings });
-const until = <Value>(read: () => Value) => vi.waitFor(read, { interval: 20, timeout: 30_000 });
 const chatOf = (id: string): Chat => ChatSchema.parse(daemon.context.records.get("chats", id)?.value);
 const eventsOf = (id: string) => daemon.context.sessions.eventsAfter(id, 0);
 const saidIn = (id: string) =>
@@ -49,7 +48,7 @@ async function begin(message: string, end: string): Promise<string> {
   const first_delivery = { coworker_id: "ada", project_id: null, thread_id: null, title: "Hi", message };
   const spawned = await call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });
   const id = String(spawned.session_id);
-  await until(() => expect(eventsOf(id).map(({ type }) => type)).toContain(end));
+  await vi.waitFor(() => expect(eventsOf(id).map(({ type }) => type)).toContain(end));
   return id;
 }
 
@@ -65,7 +64,7 @@ it("asks the coworker to carry on once the limit of its AI app has ended, if the
   put("chats", id, { ...chatOf(id), continue_after_limits: true });
   await look();
   await look();
-  await until(() => expect(eventsOf(id).at(-1)?.type).toBe("done"));
+  await vi.waitFor(() => expect(eventsOf(id).at(-1)?.type).toBe("done"));
   const [, request, ...others] = messagesIn(id);
   expect(others).toEqual([]);
   expect(chatOf(id).limit_resume_keys).toEqual([request?.key]);
@@ -79,13 +78,13 @@ it("waits for the same AI app where the other one turns out to be signed out", a
   const id = await begin("say the first half\nlimit 200 minutes", "rate_limited");
   const phases = () =>
     eventsOf(id).flatMap((event) => (event.type === "continuation_changed" ? event.payload.phase : []));
-  await until(() => expect(phases().slice(-2)).toEqual(["failed", "cancelled"]));
+  await vi.waitFor(() => expect(phases().slice(-2)).toEqual(["failed", "cancelled"]));
   changeCondition(join(home, "state"), "codex", { signed_in: true });
   await daemon.context.limitResumes.look();
   expect(chatOf(id).active_session_id).toBe(id);
   now += 4 * HOUR;
   await daemon.context.limitResumes.look();
-  await until(() => expect(messagesIn(id)).toHaveLength(2));
+  await vi.waitFor(() => expect(messagesIn(id)).toHaveLength(2));
 });
 
 it("goes on in another AI app of the person's, where one has use left", async () => {
@@ -94,11 +93,11 @@ it("goes on in another AI app of the person's, where one has use left", async ()
   const limited_until = new Date(now + HOUR).toISOString();
   changeCondition(join(home, "state"), "claude", { limited_until });
   await call("send", { session_id: id, message: "say the painting is done" });
-  const target = await until(() => {
+  const target = await vi.waitFor(() => {
     const { active_session_id } = chatOf(id);
     expect(active_session_id).not.toBe(id);
     return active_session_id;
   });
-  await until(() => expect(saidIn(target)).toEqual(["the painting is done"]));
+  await vi.waitFor(() => expect(saidIn(target)).toEqual(["the painting is done"]));
   expect(daemon.context.sessions.status(target)).toMatchObject({ harness: "codex" });
 });

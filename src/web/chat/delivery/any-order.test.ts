@@ -19,8 +19,6 @@ let stores: LiveStores;
 let stopFollowing: () => void;
 let chatId: string;
 
-const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
-
 beforeAll(async () => {
   stores = await startLiveStores({ coworker: "Ada" });
   stopFollowing = followContinuations();
@@ -92,18 +90,18 @@ it("brings each message to the chat once, whatever the person does and the Runti
   lostAnswers = 0;
   // In the end the person only tries again what did not work.
   focusChat(chatId);
-  await until(async () => {
+  await vi.waitFor(async () => {
     expect(currentRuntime()).not.toBeNull();
     if (continuationBlocksWork(chatId)) await retryChatContinuation(chatId);
     expect(continuationBlocksWork(chatId)).toBe(false);
   });
   for (const message of results.keys())
-    await until(async () => {
+    await vi.waitFor(async () => {
       if (results.get(message)?.ok === false) await send(message);
       expect(results.get(message)).toEqual({ ok: true });
     });
   focusChat(chatId);
-  await until(() => expect(getSessionStatus(activeSessionOf(chatId))?.state).toBe("done"));
+  await vi.waitFor(() => expect(getSessionStatus(activeSessionOf(chatId))?.state).toBe("done"));
   const keys = [...results.keys()].map(({ key }) => key);
-  await until(() => expect(received().toSorted()).toEqual(keys.toSorted()));
+  await vi.waitFor(() => expect(received().toSorted()).toEqual(keys.toSorted()));
 });

@@ -26,7 +26,6 @@ let stores: LiveStores;
 let stopFollowing: () => void;
 let chatId: string;
 
-const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
 const send = async (text: string) =>
   expect(await sendChatMessage(chatId, createMessage(text), 1, {})).toEqual({ ok: true });
 const title = () => findChat(chatId)?.value.title;
@@ -43,16 +42,16 @@ afterAll(async () => {
 
 beforeEach(async () => {
   chatId = await startLiveChat();
-  await until(() => expect(status()?.state).toBe("done"));
+  await vi.waitFor(() => expect(status()?.state).toBe("done"));
 });
 
 it("is called by its first message, then as its session calls itself, and in the end as the person does", async () => {
   expect(title()).toBe("say hello");
   await send("call this Greetings");
-  await until(() => expect(title()).toBe("Greetings"));
+  await vi.waitFor(() => expect(title()).toBe("Greetings"));
   await renameChatByText(chatId, "  Plan \nand more");
   await send("call this Farewells");
-  await until(() => expect(status()).toMatchObject({ state: "done", turns: 3 }));
+  await vi.waitFor(() => expect(status()).toMatchObject({ state: "done", turns: 3 }));
   expect(findChat(chatId)?.value).toMatchObject({ title: "Plan", title_renamed: true });
   await renameChatByText(chatId, " \n");
   expect(title()).toBe("Plan");
@@ -60,7 +59,7 @@ it("is called by its first message, then as its session calls itself, and in the
 
 it("takes another mode while its coworker works, once this computer allows it", async () => {
   await send("wait");
-  await until(() => expect(status()).toMatchObject({ state: "running", mode: "auto" }));
+  await vi.waitFor(() => expect(status()).toMatchObject({ state: "running", mode: "auto" }));
   const chat = () => findChat(chatId)?.value;
   expect(await saveChatMode(chatId, "yolo")).toBe("failed");
   expect(chat()?.mode).toBeUndefined();
@@ -91,9 +90,9 @@ it("goes on where its project's folder has moved to, once the person said where 
   });
   if (!started.ok) throw new Error(started.error.message);
   chatId = started.data.session_id;
-  await until(() => expect(findChat(chatId)).toBeDefined());
+  await vi.waitFor(() => expect(findChat(chatId)).toBeDefined());
   focusChat(chatId);
-  await until(() => expect(status()?.state).toBe("done"));
+  await vi.waitFor(() => expect(status()?.state).toBe("done"));
   expect(await stopChat(chatId)).toEqual({ ok: true });
 
   renameSync(before, after);

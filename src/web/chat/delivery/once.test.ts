@@ -27,8 +27,8 @@ beforeAll(async () => {
 });
 afterAll(() => stores.stop());
 
-const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
-const untilState = (state: SessionState) => until(() => expect(getSessionStatus(chatId)?.state).toBe(state));
+const untilState = (state: SessionState) =>
+  vi.waitFor(() => expect(getSessionStatus(chatId)?.state).toBe(state));
 
 async function startChat(prompt: string) {
   const runtime = currentRuntime();
@@ -39,7 +39,7 @@ async function startChat(prompt: string) {
   expect(again).toEqual({ ...started, reused: true });
   if (!started.ok) throw new Error(`No chat has started: ${started.kind}`);
   chatId = started.sessionId;
-  await until(() => expect(findChat(chatId)).toBeDefined());
+  await vi.waitFor(() => expect(findChat(chatId)).toBeDefined());
   focusChat(chatId);
 }
 
@@ -76,7 +76,7 @@ it.each([3, 30, 60])(
     await killed;
     // What still waited behind a turn that the crash ended goes out with the next message.
     await insist("say it all");
-    await until(() => expect(received()).toContain("say it all"));
+    await vi.waitFor(() => expect(received()).toContain("say it all"));
     expect(received()).toEqual(["say more", "say even more", "say it all"]);
     expect(getSendQueue(chatId).failure).toBeNull();
   },
@@ -90,10 +90,10 @@ it("keeps a message that is stopped on its way, and sends the next one as soon a
   expect(getSendQueue(chatId).messages).toEqual([]);
 
   expect(await sendChatMessage(chatId, createMessage("say more"), 1, hooks)).toEqual({ ok: true });
-  await until(() => expect(received()).toEqual(["say more"]));
+  await vi.waitFor(() => expect(received()).toEqual(["say more"]));
   await stopChat(chatId, undefined, "person");
   expect(await resumeAndSend(chatId, createMessage("say even more"), 2)).toEqual({ ok: true });
-  await until(() => expect(received()).toEqual(["say more", "say even more"]));
+  await vi.waitFor(() => expect(received()).toEqual(["say more", "say even more"]));
 });
 
 it("sends what is written while the session stops as soon as it has stopped, once", async () => {
@@ -107,7 +107,7 @@ it("sends what is written while the session stops as soon as it has stopped, onc
   await untilState("running");
   controller.stop();
   await write("say better this");
-  await until(() => expect(received().slice(1)).toEqual(["say better this"]));
+  await vi.waitFor(() => expect(received().slice(1)).toEqual(["say better this"]));
   await untilState("done");
   expect(results).toEqual([{ ok: true }, { ok: true }]);
   expect(received()).toHaveLength(2);
@@ -118,9 +118,9 @@ it("sends the first message again after the AI app could not start", async () =>
   const condition = join(dirname(stores.runtime().directory), "state", "claude.json");
   writeFileSync(condition, JSON.stringify({ signed_in: true, health: "broken" }));
   await startChat("say good morning");
-  await until(() => expect(findChat(chatId)?.value.first_delivery_state).toBe("failed"));
+  await vi.waitFor(() => expect(findChat(chatId)?.value.first_delivery_state).toBe("failed"));
   writeFileSync(condition, JSON.stringify({ signed_in: true, health: "ok" }));
   expect(await firstDeliveryFailure(findChat(chatId))?.retry?.()).toEqual({ ok: true });
-  await until(() => expect(received()).toEqual(["say good morning"]));
+  await vi.waitFor(() => expect(received()).toEqual(["say good morning"]));
   expect(firstDeliveryFailure(findChat(chatId))).toBeNull();
 });

@@ -13,7 +13,6 @@ import { saveLimitProposal } from "./save";
 let stores: LiveStores;
 let chatId: string;
 
-const until = <T>(read: () => T) => vi.waitFor(read, { interval: 20, timeout: 20_000 });
 const texts = () =>
   getHardLimits()
     .map(({ value: { text, mode } }) => `${mode}: ${text}`)
@@ -25,7 +24,7 @@ const runtime = () => {
 };
 
 const answered = (turns: number) =>
-  until(async () => {
+  vi.waitFor(async () => {
     const status = await callRuntimeTool(runtime(), sessionTools.status, { session_id: chatId });
     expect(status).toMatchObject({ ok: true, data: { state: "done", turns } });
   });
@@ -43,7 +42,7 @@ async function ask(changes: string): Promise<void> {
 async function propose(changes: string) {
   const earlier = JSON.stringify(findChat(chatId)?.value.limit_proposal);
   await ask(changes);
-  return until(() => {
+  return vi.waitFor(() => {
     const proposal = findChat(chatId)?.value.limit_proposal;
     if (!proposal || JSON.stringify(proposal) === earlier) throw new Error("Nothing is proposed");
     return proposal;
@@ -53,7 +52,7 @@ async function propose(changes: string) {
 beforeAll(async () => {
   stores = await startLiveStores();
   const coworker = { version: 1, ...stores.owner, name: "Ada", engine: "claude", model: null } as never;
-  await until(async () => expect(await saveRecord("coworkers", "ada", coworker)).toBe(true));
+  await vi.waitFor(async () => expect(await saveRecord("coworkers", "ada", coworker)).toBe(true));
   const owner = { coworker_id: "ada", project_id: null };
   for (const [id, text] of Object.entries({ files: "Never delete files", push: "Never push" }))
     expect(await addHardLimit(id, { ...owner, text, mode: "enforced" })).toBeNull();
@@ -62,7 +61,7 @@ beforeAll(async () => {
   if (!opened.ok) throw new Error(opened.error.message);
   chatId = opened.data.session_id;
   await answered(turns);
-  await until(() => expect(findChat(chatId)).toBeDefined());
+  await vi.waitFor(() => expect(findChat(chatId)).toBeDefined());
 });
 afterAll(() => stores.stop());
 
@@ -128,7 +127,7 @@ it("takes all of it back where somebody else changes a limit meanwhile, whose wo
   const failures: LimitChangeFailure[] = [];
   expect(await saveLimitProposal(chatId, proposal, (failure) => failures.push(failure))).toBe(false);
   expect(failures).toEqual([{ step: "confirmation", restored: false }]);
-  await until(() =>
+  await vi.waitFor(() =>
     expect(texts()).toEqual(before.map((text) => text.replace("Never read secret/", "Never publish")).sort()),
   );
   expect(findChat(chatId)?.value.limit_proposal).toEqual(proposal);
@@ -146,6 +145,6 @@ it("takes all of it back once the Runtime is there again that died in the middle
   const failures: LimitChangeFailure[] = [];
   expect(await saveLimitProposal(chatId, proposal, (failure) => failures.push(failure))).toBe(false);
   expect(failures).toEqual([{ step: expect.any(String), restored: true }]);
-  await until(() => expect(texts()).toEqual(before));
+  await vi.waitFor(() => expect(texts()).toEqual(before));
   expect(findChat(chatId)?.value.limit_proposal).toEqual(proposal);
 });

@@ -19,8 +19,6 @@ let stores: LiveStores;
 let stopFollowing: () => void;
 let chatId: string;
 
-const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
-
 beforeAll(async () => {
   stores = await startLiveStores({ coworker: "Ada" });
   stopFollowing = followContinuations();
@@ -32,7 +30,7 @@ afterAll(async () => {
 
 beforeEach(async () => {
   chatId = await startLiveChat();
-  await until(() => expect(getSessionStatus(chatId)?.state).toBe("done"));
+  await vi.waitFor(() => expect(getSessionStatus(chatId)?.state).toBe("done"));
 });
 
 const harness = () => getSessionStatus(activeSessionOf(chatId))?.harness;
@@ -46,24 +44,24 @@ const receivedBySession = () =>
 
 it("goes on in another AI app, with a message that the person sent meanwhile", async () => {
   const switching = switchChatEngine(chatId, { harness: "codex", model: null });
-  await until(() => expect(continuationBlocksWork(chatId)).toBe(true));
+  await vi.waitFor(() => expect(continuationBlocksWork(chatId)).toBe(true));
   expect(await sendChatMessage(chatId, createMessage("say more"), 1, {})).toEqual({ ok: true });
   await switching;
   focusChat(chatId);
-  await until(() => expect(receivedBySession()).toEqual([[], ["say more"]]));
+  await vi.waitFor(() => expect(receivedBySession()).toEqual([[], ["say more"]]));
   expect(harness()).toBe("codex");
   expect(continuationBlocksWork(chatId)).toBe(false);
 });
 
 it("stays where it is when the person stops the move, and takes messages again", async () => {
   await sendChatMessage(chatId, createMessage("wait"), 1, {});
-  await until(() => expect(getSessionStatus(chatId)?.state).toBe("running"));
+  await vi.waitFor(() => expect(getSessionStatus(chatId)?.state).toBe("running"));
   await switchChatEngine(chatId, { harness: "codex", model: null });
   expect(states.get(chatId)?.operation?.phase).toBe("waiting");
   expect(await stopChat(chatId, undefined, "person")).toEqual({ ok: true });
   expect(findChat(chatId)?.value.pending_continuation).toBeNull();
   expect(await sendChatMessage(chatId, createMessage("say more"), 1, {})).toEqual({ ok: true });
-  await until(() => expect(receivedBySession()).toEqual([["wait", "say more"]]));
+  await vi.waitFor(() => expect(receivedBySession()).toEqual([["wait", "say more"]]));
 });
 
 /** As the session's events tell it, which come at once. */
@@ -78,18 +76,18 @@ it.each([
   ["while the next AI app starts", () => expect(phases()).toContain("continuing")],
 ])("moves once when the Runtime is killed %s, and loses nothing", async (_when, hasComeSoFar) => {
   const switching = switchChatEngine(chatId, { harness: "codex", model: null });
-  await until(hasComeSoFar);
+  await vi.waitFor(hasComeSoFar);
   stores.runtime().kill();
   await switching;
   // Whatever the Runtime had heard of it, the chat knows that it was to move.
-  await until(async () => {
+  await vi.waitFor(async () => {
     const { error, refusal } = states.get(chatId) ?? {};
     if ((error || refusal) && currentRuntime()) await retryChatContinuation(chatId);
     expect(sessions()).toHaveLength(2);
   });
-  await until(async () =>
+  await vi.waitFor(async () =>
     expect(await sendChatMessage(chatId, createMessage("say more"), 1, {})).toEqual({ ok: true }),
   );
   focusChat(chatId);
-  await until(() => expect(receivedBySession()).toEqual([[], ["say more"]]));
+  await vi.waitFor(() => expect(receivedBySession()).toEqual([[], ["say more"]]));
 });

@@ -18,7 +18,6 @@ import { writeMessage } from "../write-message";
 
 let stores: LiveStores;
 let home: string;
-const until = (check: () => unknown) => vi.waitFor(check, { interval: 20 });
 const projectId = crypto.randomUUID();
 const coworker = (name: string, engine: string) => ({
   ...{ version: 1 as const, ...stores.owner, name, engine, model: null },
@@ -28,13 +27,15 @@ beforeAll(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-thread-")));
   mkdirSync(join(home, "plans"));
   stores = await startLiveStores();
-  await until(() => expect(currentRuntime()).not.toBeNull());
+  await vi.waitFor(() => expect(currentRuntime()).not.toBeNull());
   for (const [name, engine] of [
     ["Ada", "claude"],
     ["Bo", "codex"],
     ["Cy", "nowhere"],
   ] as const)
-    await until(async () => expect(await saveRecord("coworkers", name, coworker(name, engine))).toBe(true));
+    await vi.waitFor(async () =>
+      expect(await saveRecord("coworkers", name, coworker(name, engine))).toBe(true),
+    );
   const project = { version: 1 as const, ...stores.owner, name: "Plans", group_id: null };
   expect(await saveRecord("projects", projectId, { ...project, folder: join(home, "plans") })).toBe(true);
 });
@@ -45,7 +46,7 @@ afterAll(async () => {
 
 const chatOf = (name: string) => getChats().find(({ value }) => value.coworker_id === name)?.id ?? "";
 const isAtRest = (name: string) =>
-  until(() => {
+  vi.waitFor(() => {
     focusChat(chatOf(name));
     expect(getSessionStatus(chatOf(name))?.state).toBe("done");
   });
@@ -65,8 +66,8 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   );
   if (!started.ok) throw new Error(JSON.stringify(started));
   const chatId = started.sessionId;
-  await until(() => expect(findChat(chatId)).toBeDefined());
-  await until(() =>
+  await vi.waitFor(() => expect(findChat(chatId)).toBeDefined());
+  await vi.waitFor(() =>
     expect(getThreads()).toMatchObject([{ id: started.threadId, value: { title: "say hello" } }]),
   );
   await isAtRest("Ada");
@@ -81,17 +82,17 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   expect(await send(toBoth)).toEqual({ ok: true });
   for (const name of ["Bo", "Cy"]) {
     await isAtRest(name);
-    await until(() => expect(toldTo(name)).toEqual(["say on it"]));
+    await vi.waitFor(() => expect(toldTo(name)).toEqual(["say on it"]));
   }
   expect(await send(writeMessage(chatId, "say more", { mentions: ["Bo"] }))).toEqual({ ok: true });
   focusChat(chatOf("Bo"));
-  await until(() => expect(toldTo("Bo")).toEqual(["say on it", "say more"]));
+  await vi.waitFor(() => expect(toldTo("Bo")).toEqual(["say on it", "say more"]));
 
   expect(await send(writeMessage(chatId, "say thanks"))).toEqual({ ok: true });
   await isAtRest("Ada");
   expect(await send(writeMessage(chatId, "say bye"))).toEqual({ ok: true });
   focusChat(chatId);
-  await until(() => expect(toldTo("Ada")).toHaveLength(3));
+  await vi.waitFor(() => expect(toldTo("Ada")).toHaveLength(3));
   const [, thanks, bye] = toldTo("Ada");
   expect(thanks).toMatch(/say on it[\s\S]*say more[\s\S]*say thanks$/);
   expect(bye).toBe("say bye");

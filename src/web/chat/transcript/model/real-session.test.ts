@@ -43,8 +43,7 @@ const messagesIn = ({ turns, queued }: TranscriptModel) =>
 it("shows each message once, whatever the Runtime has told of it so far", async () => {
   const { session_id } = await client.call("spawn", { cwd: home, harness: "claude", prompt: "say one" });
   const statusOf = async () => StatusOutputSchema.parse(await client.call("status", { session_id }));
-  const until = (check: () => Promise<void>) => vi.waitFor(check, { interval: 20 });
-  await until(async () => expect((await statusOf()).state).toBe("done"));
+  await vi.waitFor(async () => expect((await statusOf()).state).toBe("done"));
 
   const words = ["wait 1 seconds", "say three", "say four"];
   const outgoing = words.map((message, index) =>
@@ -55,7 +54,7 @@ it("shows each message once, whatever the Runtime has told of it so far", async 
     await client.call("send", { session_id, message: message.text, key: message.key });
     pending.push((await statusOf()).pending ?? []);
   }
-  await until(async () => expect((await statusOf()).turns).toBe(4));
+  await vi.waitFor(async () => expect((await statusOf()).turns).toBe(4));
   const events = (await client.call("events", { session_id })).events as SessionEvent[];
 
   const build = createTranscriptBuilder();
