@@ -16,6 +16,8 @@ import { Section } from "./specimens";
 
 const staged = createExternalStore<ChatPreview | null>(null);
 
+export const currentChatPreview = staged.getSnapshot;
+
 /** Shows a chat in the state of that name; false where there is none. */
 export function applyChatPreview(name: string): boolean {
   if (!Object.hasOwn(CHAT_PREVIEW_SCENES, name)) return false;

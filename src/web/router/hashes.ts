@@ -60,5 +60,8 @@ const SETTINGS_SCREENS: ReadonlySet<Route["name"]> = new Set([
 
 export const isSettingsRoute = ({ name }: Route): boolean => SETTINGS_SCREENS.has(name);
 
+export const isCopyRoute = ({ name }: Route): boolean =>
+  name === "copy-permission" || name === "copy-expansion";
+
 /** How reports name a screen. */
 export const screenName = (name: string): string => (/^[a-z][a-z-]{0,39}$/.test(name) ? name : "unknown");

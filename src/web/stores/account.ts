@@ -50,6 +50,8 @@ export const useAccountFlow = (): AccountFlow => useStore(accountFlowStore);
 /** Voice calls are for accounts that have them, while our servers can be reached. */
 const hasBrainstorm = ({ account, offline }: AccountState): boolean =>
   !offline && account?.features?.brainstorm === true;
+
+export const hasBrainstormFeature = (): boolean => hasBrainstorm(accountStore.getSnapshot());
 export const useBrainstormEnabled = (): boolean => useStoreSelector(accountStore, hasBrainstorm);
 
 interface AccountIdentity {

@@ -62,6 +62,10 @@ export function markCollectionWritten(collection: Table): void {
   writeGenerations.set(collection, beginCollectionRead(collection));
 }
 
+/** Whether a local write, and no newer listing, was the last to make answers stale. */
+export const isCollectionListCurrent = (collection: Table): boolean =>
+  writeGenerations.get(collection) === collectionReadGeneration(collection);
+
 export const recordChangeCount = (collection: Table, id: string): number =>
   histories.get(recordKey(collection, id))?.changes ?? 0;
 

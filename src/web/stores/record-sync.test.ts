@@ -124,7 +124,11 @@ afterEach(() => {
 
 /** As the page does it: what it lists comes from its own copy of the records, which outlives each connection. */
 function overCopy(): (tools: RuntimeCaller) => void {
-  const copy = createLocalCopySync(null, () => {});
+  const copy = createLocalCopySync(
+    null,
+    () => true,
+    () => {},
+  );
   let current: RuntimeCaller;
   return (tools) => {
     current = tools;

@@ -61,6 +61,11 @@ export function setHistorySource(sessionId: string, source: HistorySource): void
   if (sources.get(sessionId)?.source !== source.source) sources.set(sessionId, source);
 }
 
+/** Notes a history shown from the copy, unless it was read from the Runtime since. */
+export function setHistorySourceFromCopy(sessionId: string, throughSeq: number): void {
+  if (sources.get(sessionId)?.source !== "network") sources.set(sessionId, { source: "copy", throughSeq });
+}
+
 export function clearHistorySources(sessionIds?: readonly string[]): void {
   if (sessionIds) sources.setAll(sessionIds.map((id) => [id, undefined] as const));
   else sources.clear();

@@ -6,16 +6,21 @@ import { TABLES, type Table } from "@mivo/shared/records/tables";
 import { validateRecord } from "@mivo/shared/records/validate";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { useStore } from "../hooks/use-store";
 import { markTableLoaded } from "../stores/loaded";
 import { announceRecordChange, recordsOwner, setRecordsTools } from "../stores/record-session";
 import { announceEarlyRows } from "../stores/record-tables";
 import { replaceCollection } from "../stores/records";
+import { setLocalCopyReader } from "../stores/reset";
 import { liveRecordsShown, savedRecordsShownStore } from "../stores/saved-records";
 import { clearHistorySources } from "../stores/session-history";
 import { applySessionStatuses, forgetSessionsEverywhere, setSessionListError } from "../stores/sessions";
 import { createRecordsSync, type SyncedChange } from "./records-sync";
 
 type IsCurrent = () => boolean;
+
+/** Whether records that the page saved earlier are on screen, which may be out of date. */
+export const useLocalCopyPainted = (): boolean => useStore(savedRecordsShownStore);
 
 /** Shows the account's records among these; false when there are none. */
 function showSavedRecords(rows: readonly RecordRow[]): void {
@@ -41,7 +46,7 @@ function showSavedRecords(rows: readonly RecordRow[]): void {
  * The page's whole set of records and session statuses: synced with the Runtime, and where the host keeps a copy
  * of it, shown from there until the Runtime answers. `onWipe` is told that the Runtime has another store than before.
  */
-export function createLocalCopySync(bridge: MivoBridge | null, onWipe: () => void) {
+export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent, onWipe: () => void) {
   const hasBrowserCopy = bridge?.features.localCopy === true;
   const records = createRecordsSync(hasBrowserCopy ? bridge.localCopy : null, announceEarlyRows);
   const restored = records.restore();
@@ -56,6 +61,7 @@ export function createLocalCopySync(bridge: MivoBridge | null, onWipe: () => voi
     return true;
   }
   const paintSaved = (isCurrent: IsCurrent) => paint(isCurrent, true);
+  if (hasBrowserCopy) setLocalCopyReader(() => void paintSaved(isLive));
 
   function apply(tools: RuntimeCaller, change: SyncedChange, isCatchUp: boolean): void {
     if (change.isReplaced) {

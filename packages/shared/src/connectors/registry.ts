@@ -9,6 +9,9 @@ export const CONNECTOR_REGISTRY_QUERY_LIMIT = 200;
 // From these API levels of the Runtime on, the page browses the catalog, has a hosted address checked for
 // a sign-in before it is added, adds an entry by its id, and sees local packages.
 export const CONNECTOR_REGISTRY_MIN_API = 126;
+export const CONNECTOR_PREPARE_MIN_API = 131;
+export const CONNECTOR_REGISTRY_ID_MIN_API = 131;
+export const CONNECTOR_LOCAL_REGISTRY_MIN_API = 132;
 
 /** A header value with {key} in place of the person's key, after a scheme word or alone. */
 export const REGISTRY_HEADER_TEMPLATE = /^(?:(?:Bearer|Basic|Token|API-?Key)[ \t]+)?\{key\}$/i;
@@ -102,6 +105,9 @@ export const RegistryPageSchema = z.strictObject({
 export type RegistryPage = z.infer<typeof RegistryPageSchema>;
 
 export const RegistryAvatarSchema = z.strictObject({ avatar: Avatar });
+
+/** Whether a hosted address asks for a sign-in, checked before it is added. */
+export const ConnectorPreparationSchema = z.strictObject({ sign_in: z.boolean() });
 
 export const ConnectorAuthorizationSchema = z.strictObject({
   authorization: z.enum(["required", "public", "unknown"]),

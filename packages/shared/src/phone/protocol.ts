@@ -89,6 +89,13 @@ export const PhoneCallSetupReplySchema = z.discriminatedUnion("ok", [
 ]);
 export type PhoneCallSetupReply = z.infer<typeof PhoneCallSetupReplySchema>;
 
+/** The reply as the Runtime hands it back to the phone. */
+export const PhoneCallSetupResultSchema = z.strictObject({
+  type: z.literal("phone_call_setup_result"),
+  request_id: Uuid,
+  reply: PhoneCallSetupReplySchema,
+});
+
 // Readiness: whether this computer could take a call now.
 
 /** Plain. */

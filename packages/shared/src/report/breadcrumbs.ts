@@ -285,6 +285,7 @@ export const DictationSignalSchema = z.enum([
   "SIGTERM",
   "other",
 ]);
+export type DictationSignal = z.infer<typeof DictationSignalSchema>;
 
 export const DictationFeedFailureSchema = z.strictObject({
   action: z.literal("feed"),

@@ -14,6 +14,7 @@ import {
   RuntimeOpenSchema,
   SpawnRoutingReportSchema,
   UpdateFailureSchema,
+  type VadCapture,
   VadCaptureSchema,
 } from "./contract";
 import {
@@ -86,6 +87,9 @@ export function handledDetails(report: Facts & { readonly [Name in DetailName]?:
   }
   return details as HandledDetails;
 }
+
+export const vadCaptureFor = (site: string, value: unknown): VadCapture | undefined =>
+  handledDetails({ site, vad_capture: value }).vad_capture;
 
 export const pageTransitionFor = (site: string, value: unknown): PageTransition | undefined =>
   handledDetails({ site, page_transition: value }).page_transition;

@@ -6,6 +6,10 @@ import type { Harness } from "./tools";
 export const CURRENT_APP_API = 128;
 /** The Runtime serves views of the files that coworkers write. */
 export const VIEWS_APP_API = 128;
+/** A first message held back by an AI app's usage limit may be handed to another AI app. */
+export const HANDOFF_APP_API = 133;
+/** The working line of a chat also shows, and stops, helpers that run alone. */
+export const WORKING_TEAM_APP_API = 134;
 /** The first page of the connector list carries the built-in connectors. */
 export const BUILT_IN_CONNECTORS_APP_API = 136;
 /** All session statuses are read at once, and several histories stay subscribed. */

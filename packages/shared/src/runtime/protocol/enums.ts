@@ -87,6 +87,9 @@ export const CopilotIdentityCheckSchema = z.discriminatedUnion("check", [
 ]);
 export type CopilotIdentityCheck = z.infer<typeof CopilotIdentityCheckSchema>;
 
+/** The reason given when an organisation's GitHub Copilot policy blocks MCP servers. */
+export const COPILOT_MCP_POLICY_BLOCKED = "copilot_mcp_policy_blocked";
+
 /** Why the Runtime refuses to resume the session of a chat. */
 export const ResumeRefusalReasonSchema = z.enum([
   "app_account_mismatch",

@@ -164,6 +164,13 @@ export const OUT_OF_RESOURCES_TEXTS = {
   memory: { title: "errors.outOfResources.memory.title", body: "errors.outOfResources.memory.body" },
 } as const;
 
+/** What the computer ran out of, by the reason why the Runtime cannot be reached. */
+export function outOfResourcesKind(reason: string): keyof typeof OUT_OF_RESOURCES_TEXTS | undefined {
+  if (reason === "out_of_resources.disk") return "disk";
+  if (reason === "out_of_resources.memory") return "memory";
+  return undefined;
+}
+
 /** Details of a working folder that was refused on another computer. */
 export const RunnerFolderEvidenceSchema = z.object({
   /** The name of that computer. */
