@@ -1,6 +1,6 @@
 import { vi } from "vitest";
 import { startTestScreen, type TestScreen } from "../platform/computer-use-driver/src/testing-screen";
-import { coworkerHash } from "../src/web/router/hashes";
+import { coworkerRoute } from "../src/web/router/hashes";
 import type { RunningMivo } from "./mivo";
 
 /** A screen for all that the test starts from now on. */
@@ -26,7 +26,7 @@ export async function turnOnComputerUse(mivo: RunningMivo): Promise<void> {
     (hash) => {
       location.hash = hash;
     },
-    coworkerHash(coworkerId, "advanced"),
+    coworkerRoute(coworkerId, "advanced"),
   );
   await page.getByRole("switch", { name: "Computer use" }).check();
   await answerMessage(mivo, "Your teammate can use your computer’s apps", "Continue");

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { featureOff } from "../device/bridge";
 import { useI18n } from "../i18n/use-i18n";
-import { chatHash, coworkerHash } from "../router/hashes";
+import { chatHash, coworkerRoute } from "../router/hashes";
 import { navigate } from "../router/router";
 import { confirmLifecycle } from "../runtime/lifecycle";
 import { findChat } from "../stores/records";
@@ -35,7 +35,7 @@ export function useDeleteChatItem(): {
       confirmTrack: key,
       danger: true,
       run: async () => !featureOff("openLocally") && (await confirmLifecycle("chat", "remove", chatId)),
-      done: () => isAtChat(chatId) && navigate(coworkerHash(chat.coworker_id)),
+      done: () => isAtChat(chatId) && navigate(coworkerRoute(chat.coworker_id)),
     });
   }
   return {

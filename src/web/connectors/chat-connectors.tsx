@@ -2,7 +2,7 @@ import type { ConnectorBuiltIn, ConnectorDelivery, ConnectorScope } from "@mivo/
 import { type ReactNode, useMemo } from "react";
 import { aiAppName } from "../engines/apps/names";
 import { useI18n } from "../i18n/use-i18n";
-import { coworkerHash, newChatHash, personalNewHash, projectConnectorsHash } from "../router/hashes";
+import { coworkerRoute, newChatHash, personalNewHash, projectConnectorsHash } from "../router/hashes";
 import { navigate } from "../router/router";
 import { Button } from "../ui/button";
 import { NavLink } from "../ui/nav-link";
@@ -229,7 +229,7 @@ function ConnectorScopeLink({ scope: { id, name }, project, off }: ConnectorScop
         : text(off ? "connectors.builtIn.offTeammate" : "connectors.chat.viaTeammate", { teammate: name })}
       {" · "}
       <NavLink
-        href={project ? projectConnectorsHash(id) : coworkerHash(id, "advanced")}
+        href={project ? projectConnectorsHash(id) : coworkerRoute(id, "advanced")}
         track="connectors.chat.change"
         className="font-semibold text-accent-text underline underline-offset-2"
       >

@@ -1,5 +1,5 @@
 import type { HardLimit, PermissionKind } from "@mivo/shared/records/hard-limit";
-import { COWORKERS_HASH, coworkerHash, projectLimitsHash } from "../router/hashes";
+import { COWORKERS_HASH, coworkerRoute, projectLimitsHash } from "../router/hashes";
 import { limitAppliesTo } from "./records";
 
 interface LimitsSummary {
@@ -46,7 +46,7 @@ export function limitPolicyKind(
 export function limitHref(text: string, scope: LimitScope | null, limits: readonly LimitRow[]): string {
   if (!scope) return COWORKERS_HASH;
   const projectId = findLimit(text, scope, limits)?.project_id;
-  return projectId ? projectLimitsHash(projectId) : coworkerHash(scope.coworkerId);
+  return projectId ? projectLimitsHash(projectId) : coworkerRoute(scope.coworkerId);
 }
 
 /** How many limits hold in a project or, outside any, for a coworker, and where they can be seen. */
@@ -56,5 +56,5 @@ export const limitsSummary = (
   limits: readonly LimitRow[],
 ): LimitsSummary => ({
   count: limits.filter(({ value }) => limitAppliesTo(value, coworkerId, projectId)).length,
-  href: projectId === null ? coworkerHash(coworkerId) : projectLimitsHash(projectId),
+  href: projectId === null ? coworkerRoute(coworkerId) : projectLimitsHash(projectId),
 });

@@ -19,7 +19,7 @@ export const chatHash = (sessionId: string) => hashOf("chat", sessionId);
 export const chatAtHash = (sessionId: string, seq: number) => hashOf("chat", sessionId, "at", String(seq));
 
 /** One tab of a coworker's profile. */
-export const coworkerHash = (coworkerId: string, tab = "profile") => hashOf("coworker", coworkerId, tab);
+export const coworkerRoute = (coworkerId: string, tab = "profile") => hashOf("coworker", coworkerId, tab);
 
 /** Everything that belongs to one project. */
 export const projectHash = (projectId: string) => hashOf("project", projectId);

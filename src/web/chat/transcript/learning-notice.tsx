@@ -1,6 +1,6 @@
 import type { HistoryEvent } from "@mivo/shared/records/chat";
 import type { I18n } from "../../i18n/use-i18n";
-import { coworkerHash } from "../../router/hashes";
+import { coworkerRoute } from "../../router/hashes";
 import { Icon } from "../../ui/icon";
 import { HistoryNoteLink } from "../wording/permission-texts";
 
@@ -19,11 +19,11 @@ export function LearningNotice({ event, coworkerId, agent, text }: LearningNotic
     <div role="status" className="flex items-center gap-space-8 text-secondary text-small">
       <Icon name="sparkles" size={14} className="shrink-0" />
       {event.kind === "learned" ? (
-        <HistoryNoteLink track="shell.open.coworker" href={coworkerHash(coworkerId, "profile")}>
+        <HistoryNoteLink track="shell.open.coworker" href={coworkerRoute(coworkerId, "profile")}>
           {text("chat.learning.learned", { agent, count: event.count })}
         </HistoryNoteLink>
       ) : (
-        <HistoryNoteLink track="profile.tabs.tasks" href={coworkerHash(coworkerId, "tasks")}>
+        <HistoryNoteLink track="profile.tabs.tasks" href={coworkerRoute(coworkerId, "tasks")}>
           {text("chat.learning.improvedTask", { agent, task: event.task })}
         </HistoryNoteLink>
       )}

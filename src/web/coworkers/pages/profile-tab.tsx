@@ -2,7 +2,7 @@ import { MarkdownText, useMarkdownLabels } from "../../chat/markdown/text";
 import { useI18n } from "../../i18n/use-i18n";
 import { CoworkerLimitsSection } from "../../limits/sections";
 import { InstalledFromLine } from "../../marketplace/installed-from";
-import { coworkerHash } from "../../router/hashes";
+import { coworkerRoute } from "../../router/hashes";
 import { Banner } from "../../ui/banner";
 import { EmptyState } from "../../ui/empty-state";
 import { Icon } from "../../ui/icon";
@@ -19,7 +19,7 @@ export function ProfileTab({ coworker: { id, value }, narrow }: ProfileProps) {
   const learned = (
     <LearnedPreview
       file={instructionsFile(id)}
-      href={coworkerHash(id, "learned")}
+      href={coworkerRoute(id, "learned")}
       placement={narrow ? "inline" : "aside"}
     />
   );

@@ -3,7 +3,7 @@ import { useRenameItem } from "../../actions/rename-record";
 import { useTeachTask } from "../../actions/teach-chat";
 import { useI18n } from "../../i18n/use-i18n";
 import { usePublishMenuItem } from "../../marketplace/publish";
-import { COWORKERS_HASH, coworkerHash, personalNewHash } from "../../router/hashes";
+import { COWORKERS_HASH, coworkerRoute, personalNewHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { useTablesLoaded } from "../../stores/loaded";
 import { type RecordRow, useCoworkers, useProjects } from "../../stores/records";
@@ -127,7 +127,7 @@ function CoworkerProfileHeader({ coworker, narrow, tab, panel }: CoworkerProfile
           }))}
           selected={tab}
           controls={panel}
-          onSelect={(next) => navigate(coworkerHash(id, next))}
+          onSelect={(next) => navigate(coworkerRoute(id, next))}
         />
       </PageHeader>
     </>

@@ -4,7 +4,7 @@ import { type KeyboardEvent, useCallback, useMemo, useState } from "react";
 import { useStoreSelector } from "../../hooks/use-store";
 import { useI18n } from "../../i18n/use-i18n";
 import { BrowseMarketplaceButton } from "../../marketplace/browse-button";
-import { coworkerHash } from "../../router/hashes";
+import { coworkerRoute } from "../../router/hashes";
 import { useTablesLoaded } from "../../stores/loaded";
 import { useChatsView, useCoworkers, useProjects, useTrainedTasks } from "../../stores/records";
 import { type getSessionStatuses, sessionStatusesStore, useSessionList } from "../../stores/sessions";
@@ -218,7 +218,7 @@ function RosterRowView({ row, narrow, now, onRemove }: RosterRowViewProps) {
         <Avatar initial={initialOf(name)} />
         <div className="flex min-w-0 flex-col gap-space-2">
           <NavLink
-            href={coworkerHash(id)}
+            href={coworkerRoute(id)}
             track="shell.open.coworker"
             title={name}
             className="truncate font-semibold outline-none after:absolute after:inset-0"

@@ -4,7 +4,7 @@ import { MarkdownText, useMarkdownLabels } from "../../chat/markdown/text";
 import { useI18n } from "../../i18n/use-i18n";
 import { BrowseMarketplaceButton } from "../../marketplace/browse-button";
 import { InstalledFromLine } from "../../marketplace/installed-from";
-import { COWORKERS_HASH, coworkerHash } from "../../router/hashes";
+import { COWORKERS_HASH, coworkerRoute } from "../../router/hashes";
 import { useTablesLoaded } from "../../stores/loaded";
 import { type TaskItem, useCoworkerTasks } from "../../tasks/coworker-tasks";
 import { DuplicateTaskDialog } from "../../tasks/views/duplicate-tasks";
@@ -74,7 +74,7 @@ export function TrainedTaskPage({ coworker, taskId, narrow, otherwise }: Trained
         ancestors={[
           { href: COWORKERS_HASH, track: "coworkers.title", label: text("coworkers.title") },
           {
-            href: coworkerHash(coworker.id, "tasks"),
+            href: coworkerRoute(coworker.id, "tasks"),
             track: "shell.open.coworker",
             label: coworker.value.name,
           },

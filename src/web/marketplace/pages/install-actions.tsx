@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useEffectEvent } from "react";
 import { refreshHarnesses } from "../../engines/apps/harness-refresher";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
-import { coworkerHash, MARKETPLACE_HASH, SETTINGS_HASH, trainedTaskHash } from "../../router/hashes";
+import { coworkerRoute, MARKETPLACE_HASH, SETTINGS_HASH, trainedTaskHash } from "../../router/hashes";
 import { useCurrentAppApi, useOutdatedRuntime } from "../../stores/connection";
 import { useHarnesses } from "../../stores/harnesses";
 import { rereadRecordTables } from "../../stores/record-tables";
@@ -181,7 +181,7 @@ function InstallStatus({ outcome, busy, isTask, hasCoworkers, name }: InstallSta
     case "committed":
     case "already": {
       const { coworker_id, task_id } = outcome.intent;
-      const href = task_id === null ? coworkerHash(coworker_id) : trainedTaskHash(coworker_id, task_id);
+      const href = task_id === null ? coworkerRoute(coworker_id) : trainedTaskHash(coworker_id, task_id);
       return (
         <StatusLine link={{ label: "marketplace.openInstalled", href }}>
           <span className="inline-flex gap-space-6 text-primary">

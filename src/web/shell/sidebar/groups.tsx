@@ -1,7 +1,7 @@
 import { memo, type ReactNode, useState } from "react";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
-import { coworkerHash, newChatHash, personalNewHash, projectHash } from "../../router/hashes";
+import { coworkerRoute, newChatHash, personalNewHash, projectHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { Avatar } from "../../ui/avatar";
 import { BaseButton, IconButton } from "../../ui/button";
@@ -217,7 +217,7 @@ const CoworkerGroupRow = memo(function CoworkerGroupRow({
           label={openProfile}
           title={openProfile}
           availableReadOnly
-          onClick={() => navigate(coworkerHash(id))}
+          onClick={() => navigate(coworkerRoute(id))}
           className="flex h-full min-w-0 flex-1 items-center text-left font-semibold text-primary"
         >
           <span className="truncate">{name}</span>

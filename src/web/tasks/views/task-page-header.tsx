@@ -1,7 +1,7 @@
 import { AskToChangeButton } from "../../coworkers/ask-to-change";
 import { useI18n } from "../../i18n/use-i18n";
 import { usePublishMenuItem } from "../../marketplace/publish";
-import { coworkerHash } from "../../router/hashes";
+import { coworkerRoute } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { DropdownMenu } from "../../ui/menu";
 import { PageHeader } from "../../ui/page-chrome";
@@ -45,7 +45,7 @@ export function TaskDetailHeader({ item, agent, narrow }: TaskDetailHeaderProps)
               {
                 ...{ label: text("skills.detail.remove"), track: "skills.detail.remove", icon: "trash" },
                 tone: "danger",
-                onSelect: () => removal.ask(item, () => navigate(coworkerHash(task.coworker_id, "tasks"))),
+                onSelect: () => removal.ask(item, () => navigate(coworkerRoute(task.coworker_id, "tasks"))),
               },
             ]}
           />

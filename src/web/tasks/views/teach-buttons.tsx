@@ -1,6 +1,6 @@
 import { useTeachTask } from "../../actions/teach-chat";
 import { useI18n } from "../../i18n/use-i18n";
-import { coworkerHash } from "../../router/hashes";
+import { coworkerRoute } from "../../router/hashes";
 import { Button, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
@@ -21,7 +21,7 @@ export function TeachButtons({ coworkerId, agent }: TeachButtonsProps) {
         <Icon name="plus" size={14} />
         {text("skills.teach.start")}
       </Button>
-      <NavLink href={coworkerHash(coworkerId)} track="chat.viewProfile" className={LINK_BUTTON_CLASSES}>
+      <NavLink href={coworkerRoute(coworkerId)} track="chat.viewProfile" className={LINK_BUTTON_CLASSES}>
         {text("chat.viewProfile", { agent })}
       </NavLink>
     </div>
