@@ -98,9 +98,8 @@ export const EN_ERRORS = {
   "errors.command.harness_not_found.body": "Check the AI apps page, then let {agent} try again.",
   "errors.command.harness_disabled.title": "{agent}’s AI app is turned off",
   "errors.command.harness_disabled.body": "Turn the AI app on under AI apps, then let {agent} try again.",
-  "errors.command.session_limit_reached.title": "{agent} has too many helpers open",
-  "errors.command.session_limit_reached.body":
-    "Let {agent} finish or close one of its helpers, then try again.",
+  "errors.command.session_limit_reached.title": "Too many chats are working at once",
+  "errors.command.session_limit_reached.body": "{agent} can go on as soon as one of them has finished.",
   "errors.command.session_not_found.title": "Mivo can’t find this chat with {agent}",
   "errors.command.session_not_found.body":
     "It may have been removed. Please go back and open {agent}’s chat again.",

@@ -102,9 +102,8 @@ export const NB_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.command.harness_not_found.body": "Sjekk siden KI-apper, og la {agent} prøve igjen.",
   "errors.command.harness_disabled.title": "KI-appen til {agent} er slått av",
   "errors.command.harness_disabled.body": "Slå den på under KI-apper, og la {agent} prøve igjen.",
-  "errors.command.session_limit_reached.title": "{agent} har for mange hjelpere i gang",
-  "errors.command.session_limit_reached.body":
-    "Vent til en av hjelperne er ferdig, eller be {agent} avslutte en av dem, og prøv igjen.",
+  "errors.command.session_limit_reached.title": "For mange samtaler arbeider samtidig",
+  "errors.command.session_limit_reached.body": "{agent} kan fortsette så snart en av dem er ferdig.",
   "errors.command.session_not_found.title": "Mivo finner ikke denne samtalen med {agent}",
   "errors.command.session_not_found.body":
     "Den kan ha blitt fjernet. Gå tilbake og åpne samtalen med {agent} på nytt.",

@@ -102,9 +102,8 @@ export const PT_ERRORS: Translation<typeof EN_ERRORS> = {
   "errors.command.harness_not_found.body": "Confira a página Apps de IA e deixe {agent} tentar de novo.",
   "errors.command.harness_disabled.title": "O app de IA de {agent} está desativado",
   "errors.command.harness_disabled.body": "Ative-o em Apps de IA e deixe {agent} tentar de novo.",
-  "errors.command.session_limit_reached.title": "{agent} tem ajudantes demais trabalhando",
-  "errors.command.session_limit_reached.body":
-    "Espere um dos ajudantes terminar ou peça para {agent} encerrar um deles e tente novamente.",
+  "errors.command.session_limit_reached.title": "Há conversas demais em andamento ao mesmo tempo",
+  "errors.command.session_limit_reached.body": "{agent} pode continuar assim que uma delas terminar.",
   "errors.command.session_not_found.title": "O Mivo não encontrou esta conversa com {agent}",
   "errors.command.session_not_found.body":
     "Talvez ela tenha sido removida. Volte e abra a conversa com {agent} novamente.",
