@@ -1,4 +1,4 @@
-import { scheduleIn } from "@mivo/shared/records/task-schedules";
+import { projectSchedule } from "@mivo/shared/records/task-schedules";
 import { useI18n } from "../i18n/use-i18n";
 import { trainedTaskHash } from "../router/hashes";
 import { useCoworkers, useTrainedTasks } from "../stores/records";
@@ -15,7 +15,7 @@ interface ProjectSchedulesTabProps {
 export function ProjectSchedulesTab({ projectId }: ProjectSchedulesTabProps) {
   const { text } = useI18n();
   const coworkers = useCoworkers();
-  const isAny = useTrainedTasks().some(({ value }) => scheduleIn(value, projectId));
+  const isAny = useTrainedTasks().some(({ value }) => projectSchedule(value, projectId));
   return (
     <div className="flex flex-col gap-space-16">
       <p className="text-pretty text-secondary">{text("project.schedules.intro")}</p>
@@ -45,7 +45,7 @@ function ProjectScheduleRow({ coworker, projectId }: ProjectScheduleRowProps) {
   const { items } = useCoworkerTasks(coworker.id);
   const run = (item: TaskItem) => runTaskIn(text, item, projectId);
   return items
-    .filter(({ task }) => scheduleIn(task, projectId))
+    .filter(({ task }) => projectSchedule(task, projectId))
     .map((item) => (
       <li key={item.id} className="flex flex-col gap-space-4 p-space-14">
         <div className="flex items-start gap-space-8">

@@ -1,9 +1,9 @@
 import {
+  pauseProjectSchedule,
+  projectSchedule,
+  removeProjectSchedule,
+  resumeProjectSchedule,
   type SchedulePlace,
-  scheduleIn,
-  withSchedule,
-  withSchedulePaused,
-  withScheduleResumed,
 } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule, TrainedTask } from "@mivo/shared/records/trained-task";
 import { featureOff } from "../device/bridge";
@@ -29,7 +29,7 @@ export function useTaskSchedule(
   place: SchedulePlace,
 ): TaskSchedule {
   const offerStartAtLogin = useLoginPromptTrigger();
-  const schedule = scheduleIn(task, place);
+  const schedule = projectSchedule(task, place);
 
   async function save(next: TrainedTask, done?: () => void): Promise<boolean> {
     const isSaved = (await saveRecordOutcome("trained_tasks", id, next, task)) === "saved";
@@ -46,15 +46,15 @@ export function useTaskSchedule(
     canAskToChange: !featureOff("coworkerFolders"),
     toggle: () =>
       schedule?.paused
-        ? save(withScheduleResumed(task, place, new Date()), offerStartAtLogin ?? undefined)
-        : save(withSchedulePaused(task, place)),
-    remove: () => save(withSchedule(task, place, null)),
+        ? save(resumeProjectSchedule(task, place, new Date()), offerStartAtLogin ?? undefined)
+        : save(pauseProjectSchedule(task, place)),
+    remove: () => save(removeProjectSchedule(task, place)),
   };
 }
 
 /** Opens a chat in which the coworker sets the time of the task. */
 export function askToSchedule({ name, task }: TaskItem, place: SchedulePlace): void {
-  const folder = place === null ? scheduleIn(task, null)?.folder : undefined;
+  const folder = place === null ? projectSchedule(task, null)?.folder : undefined;
   const context = {
     ...{ task: name, skill: task.skill },
     ...(place !== null && { projectId: place }),

@@ -12,32 +12,34 @@ const isIn = (place: SchedulePlace) => (schedule: ProjectSchedule) =>
     ? schedule.folder !== undefined
     : schedule.folder === undefined && schedule.project_id === place;
 
-export const scheduleIn = ({ schedules }: Pick<TrainedTask, "schedules">, place: SchedulePlace) =>
+export const projectSchedule = ({ schedules }: Pick<TrainedTask, "schedules">, place: SchedulePlace) =>
   schedules.find(isIn(place)) ?? null;
 
-/** The task with another schedule there, behind the others; null takes it away. */
-export const withSchedule = (
-  task: TrainedTask,
-  place: SchedulePlace,
-  schedule: ProjectSchedule | null,
-): TrainedTask => ({
+export const removeProjectSchedule = (task: TrainedTask, place: SchedulePlace): TrainedTask => ({
   ...task,
-  schedules: [
-    ...task.schedules.filter((other) => !isIn(place)(other)),
-    ...(schedule ? [{ ...schedule, project_id: place }] : []),
-  ],
+  schedules: task.schedules.filter((schedule) => !isIn(place)(schedule)),
 });
 
-export function withSchedulePaused(task: TrainedTask, place: SchedulePlace): TrainedTask {
-  const schedule = scheduleIn(task, place);
-  return schedule ? withSchedule(task, place, { ...schedule, paused: true }) : task;
+/** The task with another schedule there, behind the others. */
+export const replaceProjectSchedule = (
+  task: TrainedTask,
+  place: SchedulePlace,
+  schedule: ProjectSchedule,
+): TrainedTask => ({
+  ...task,
+  schedules: [...removeProjectSchedule(task, place).schedules, { ...schedule, project_id: place }],
+});
+
+export function pauseProjectSchedule(task: TrainedTask, place: SchedulePlace): TrainedTask {
+  const schedule = projectSchedule(task, place);
+  return schedule ? replaceProjectSchedule(task, place, { ...schedule, paused: true }) : task;
 }
 
 /** What it would have run while it was paused is not made up for. */
-export function withScheduleResumed(task: TrainedTask, place: SchedulePlace, now: Date): TrainedTask {
-  const schedule = scheduleIn(task, place);
+export function resumeProjectSchedule(task: TrainedTask, place: SchedulePlace, now: Date): TrainedTask {
+  const schedule = projectSchedule(task, place);
   if (!schedule?.paused) return task;
-  return withSchedule(task, place, { ...schedule, paused: false, last_run_at: now.toISOString() });
+  return replaceProjectSchedule(task, place, { ...schedule, paused: false, last_run_at: now.toISOString() });
 }
 
 const placeOf = ({ folder, project_id }: ProjectSchedule): SchedulePlace =>

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { CurrentChatSchema } from "@mivo/shared/records/chat";
-import { scheduleIn, withSchedule } from "@mivo/shared/records/task-schedules";
+import { projectSchedule, replaceProjectSchedule } from "@mivo/shared/records/task-schedules";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import type { SavedTask, SaveTaskRequest } from "@mivo/shared/runtime/protocol/tools/tasks";
 import type { JsonValue } from "@mivo/shared/values/json";
@@ -48,13 +48,13 @@ export async function saveTrainedTask(
     };
     const scheduled =
       schedule && place
-        ? withSchedule(task, place.project_id, newSchedule(schedule, place, context.now()))
+        ? replaceProjectSchedule(task, place.project_id, newSchedule(schedule, place, context.now()))
         : task;
     writeTask(context, task_id, scheduled);
     tellInChat(context, session, chat.id, task_id, known ? name : null);
     return {
       ...{ skill, task_id },
-      scheduled: schedule !== undefined && scheduleIn(scheduled, place?.project_id ?? null) !== null,
+      scheduled: schedule !== undefined && projectSchedule(scheduled, place?.project_id ?? null) !== null,
     };
   });
   return save.immediate();

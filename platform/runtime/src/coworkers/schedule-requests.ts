@@ -1,9 +1,9 @@
 import {
-  type SchedulePlace,
-  scheduleIn,
-  withSchedule,
-  withSchedulePaused,
-  withScheduleResumed,
+  pauseProjectSchedule,
+  projectSchedule,
+  removeProjectSchedule,
+  replaceProjectSchedule,
+  resumeProjectSchedule,
 } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule, Recurrence, TrainedTask } from "@mivo/shared/records/trained-task";
 import { REJECTED, type ScheduleRequest, type StateResult } from "@mivo/shared/runtime/state-requests";
@@ -33,7 +33,7 @@ export function placeOfSession(
     training === "change"
       ? tasksOf(context, chat.coworker_id).find(({ value }) => value.skill === skill)?.value
       : undefined;
-  const place = (known && scheduleIn(known, null)?.folder) ?? folder ?? sessions.status(session)?.cwd;
+  const place = (known && projectSchedule(known, null)?.folder) ?? folder ?? sessions.status(session)?.cwd;
   return place === undefined ? null : { project_id: null, folder: place };
 }
 
@@ -68,10 +68,10 @@ export function changeSchedule(
     const checked = context.schedules.check(request.schedule.cron);
     if (!checked.valid) return rejected(checked.error);
     const schedule = newSchedule(request.schedule, place, now);
-    writeTask(context, task.id, withSchedule(task.value, place.project_id, schedule));
+    writeTask(context, task.id, replaceProjectSchedule(task.value, place.project_id, schedule));
     return { id, status: "applied", next_run_at: checked.next_run_at };
   }
-  const current = scheduleIn(task.value, place.project_id);
+  const current = projectSchedule(task.value, place.project_id);
   if (!current) return rejected("The task has no schedule here");
   const next = CHANGES[request.action](task.value, place.project_id, new Date(now));
   if (next !== task.value) writeTask(context, task.id, next);
@@ -80,7 +80,7 @@ export function changeSchedule(
 }
 
 const CHANGES = {
-  pause: withSchedulePaused,
-  resume: withScheduleResumed,
-  remove: (task: TrainedTask, place: SchedulePlace) => withSchedule(task, place, null),
+  pause: pauseProjectSchedule,
+  resume: resumeProjectSchedule,
+  remove: removeProjectSchedule,
 };

@@ -14,7 +14,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
-import { withSchedulePaused, withScheduleResumed } from "@mivo/shared/records/task-schedules";
+import { pauseProjectSchedule, resumeProjectSchedule } from "@mivo/shared/records/task-schedules";
 import { type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/trained-task";
 import { UserTaskSchema } from "@mivo/shared/records/user-task";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
@@ -170,9 +170,9 @@ it("never runs a time twice, and nothing that is paused, archived or somebody el
   await daemon.context.schedules.runDue();
   expect(runs()).toBe(1);
 
-  change((task) => withSchedulePaused(task, "shop"));
+  change((task) => pauseProjectSchedule(task, "shop"));
   await looksInAnHour();
-  change((task) => withScheduleResumed(task, "shop", new Date(now)));
+  change((task) => resumeProjectSchedule(task, "shop", new Date(now)));
   await call("schedule_account", { account: { organization_id: "o", user_id: "other" } });
   await looksInAnHour();
   await call("app_lifecycle", { target: "project", action: "archive", id: "shop", confirmed: true });

@@ -1,4 +1,4 @@
-import { type SchedulePlace, scheduleIn } from "@mivo/shared/records/task-schedules";
+import { projectSchedule, type SchedulePlace } from "@mivo/shared/records/task-schedules";
 import { type ProjectSchedule, type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/trained-task";
 import type { ScheduleCheck } from "@mivo/shared/runtime/protocol/tools/tasks";
 import { type Backoff, createBackoff } from "@mivo/shared/values/backoff";
@@ -68,7 +68,7 @@ export function createSchedules(context: RuntimeContext, timeZone: () => string 
   /** Notes down from when on a schedule counts. False where it is not the same one any more. */
   function count({ task, place, schedule }: Scheduled, last_run_at: string): boolean {
     const value = readTask(context, task.id);
-    const current = value && scheduleIn(value, place);
+    const current = value && projectSchedule(value, place);
     if (!current || current.paused || current.cron !== schedule.cron) return false;
     if (current.last_run_at !== schedule.last_run_at) return false;
     const schedules = value.schedules.map((each) => (each === current ? { ...each, last_run_at } : each));

@@ -1,4 +1,4 @@
-import { scheduleIn } from "@mivo/shared/records/task-schedules";
+import { projectSchedule } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { markdownFirstLine } from "../../chat/markdown/plain-text";
@@ -27,7 +27,7 @@ export function resultSchedule(
   projectId: string,
 ): ProjectSchedule | null {
   const task = tasks.find(({ id }) => id === taskId);
-  return task ? scheduleIn(task.value, projectId) : null;
+  return task ? projectSchedule(task.value, projectId) : null;
 }
 
 interface ResultSources {
