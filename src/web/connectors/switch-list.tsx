@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { Switch } from "../ui/switch";
 
 interface SwitchListProps {
@@ -7,7 +8,7 @@ interface SwitchListProps {
 }
 
 export const SwitchList = ({ label, children }: SwitchListProps) => (
-  <ul aria-label={label} className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+  <ul aria-label={label} className={LIST_CARD_CLASSES}>
     {children}
   </ul>
 );

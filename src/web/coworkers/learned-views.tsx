@@ -7,6 +7,7 @@ import { StatusBadge } from "../ui/badge";
 import { Banner } from "../ui/banner";
 import { EmptyState } from "../ui/empty-state";
 import { NavLink } from "../ui/nav-link";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { SegmentedControl } from "../ui/segmented";
 import { type LearnedItem, useLearnedItems } from "./learning";
 
@@ -68,7 +69,7 @@ export function LearnedPreview({ file, href, placement }: LearnedPreviewProps) {
           {text("profile.learned.seeAll")}
         </NavLink>
       </div>
-      <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+      <ul className={LIST_CARD_CLASSES}>
         {rows.slice(0, LEARNED_PREVIEW_COUNT).map((item, index) => {
           const source = sourceText(i18n, item, formatWhen(item.at, now));
           return (
@@ -131,10 +132,7 @@ export function LearnedList({ file }: { readonly file: string }) {
           {text("profile.learned.filter.empty")}
         </p>
       ) : (
-        <ul
-          aria-label={text("profile.tabs.learned")}
-          className="w-full divide-y divide-subtle rounded-lg border border-subtle bg-surface"
-        >
+        <ul aria-label={text("profile.tabs.learned")} className={`${LIST_CARD_CLASSES} w-full`}>
           {shown.map((item, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: two changes may say the same.
             <LearnedRow key={index} item={item} />

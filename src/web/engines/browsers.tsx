@@ -10,6 +10,7 @@ import { focusableElements, focusElement } from "../ui/focus";
 import { Icon } from "../ui/icon";
 import { IconTile } from "../ui/icon-tile";
 import { NavLink } from "../ui/nav-link";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { SettingsDialog } from "../ui/settings-dialog";
 import { SettingsRow } from "../ui/settings-row";
 import { CLAUDE_EXTENSION_URL } from "./claude-extension";
@@ -31,7 +32,7 @@ const BROWSER_EXTENSIONS = [
   },
 ];
 
-const LIST_CLASSES = "divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface";
+const LIST_CLASSES = `${LIST_CARD_CLASSES} overflow-hidden`;
 
 interface SectionProps {
   readonly title: MessageKey;

@@ -15,6 +15,7 @@ import { getFirstRun, getSettings, useFirstRun } from "../stores/records";
 import { Button } from "../ui/button";
 import { AlertLine } from "../ui/dialog";
 import { Icon } from "../ui/icon";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import {
   isGrantedOutside,
   MAC_PERMISSION_ROWS,
@@ -163,7 +164,7 @@ export function MacPermissions({ setup }: WithSetup) {
         <h1 className="text-balance font-strong text-display">{text("firstRun.permissions.title")}</h1>
         <p className="text-pretty text-secondary">{text("firstRun.permissions.body")}</p>
       </header>
-      <ul className="flex flex-col divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+      <ul className={`${LIST_CARD_CLASSES} flex flex-col`}>
         {MAC_PERMISSION_ROWS.map((row) => (
           <MacPermissionRow key={row.permission} row={row} setup={setup} />
         ))}

@@ -11,6 +11,7 @@ import { ConnectorRowState } from "../connectors/row-state";
 import type { ConnectorRow } from "../connectors/rows";
 import { ConnectorSetupStatus } from "../connectors/setup";
 import { Button } from "../ui/button";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { Section, Specimens } from "./specimens";
 
 const site: ConnectorDefinition = {
@@ -87,7 +88,7 @@ const FOUND: readonly FoundConnector[] = [
 
 const nothing = () => {};
 const DIALOGS = ["found", "by address", "key", "private address", "confirm"] as const;
-const LIST = "w-measure-narrow max-w-full divide-y divide-subtle rounded-lg border border-subtle bg-surface";
+const LIST = `${LIST_CARD_CLASSES} w-measure-narrow max-w-full`;
 const ROW = "flex items-center gap-space-12 px-space-14 py-space-12";
 
 export function ConnectorSpecimens() {

@@ -4,6 +4,7 @@ import { EngineRow } from "../engines/list/row";
 import { type EngineListMode, type RowContext, rowView } from "../engines/list/row-view";
 import { SignedOutEnginesSection } from "../engines/list/signed-out";
 import type { EngineStatusRow } from "../engines/status/rows";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { Section, Specimens } from "./specimens";
 
 const row = (
@@ -63,7 +64,7 @@ const nothing = () => {};
 
 function Rows({ mode }: { readonly mode: EngineListMode }) {
   return (
-    <ul className="flex w-measure-narrow max-w-full flex-col divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+    <ul className={`${LIST_CARD_CLASSES} flex w-measure-narrow max-w-full flex-col`}>
       {STATES.map(([state, context]) => (
         <EngineRow
           key={JSON.stringify([state, context])}

@@ -7,6 +7,7 @@ import { DownloadProgress } from "../ui/download-progress";
 import { ComboboxInput, Field, SearchField } from "../ui/field";
 import { HiddenFileInput } from "../ui/file-input";
 import { Icon } from "../ui/icon";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { SegmentedControl } from "../ui/segmented";
 import { Select } from "../ui/select";
 import { SettingsRow } from "../ui/settings-row";
@@ -253,7 +254,7 @@ function SettingsList() {
   const [isOn, setOn] = useState(true);
   return (
     <>
-      <div className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+      <div className={LIST_CARD_CLASSES}>
         <SettingsRow icon="globe" label={text("settings.language.title")}>
           <LanguagePicker inRow />
         </SettingsRow>

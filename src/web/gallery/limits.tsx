@@ -2,6 +2,7 @@ import type { HardLimit } from "@mivo/shared/records/hard-limit";
 import type { LimitProposal } from "@mivo/shared/records/limit-change";
 import { LimitChangeList } from "../limits/proposals/card";
 import { LimitRow } from "../limits/sections";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { Section } from "./specimens";
 
 const LIMIT: HardLimit = {
@@ -43,7 +44,7 @@ const BEFORE = [
 /** What a person has written down for their coworkers, and what those propose. */
 export const LimitSpecimens = () => (
   <Section title="Limits">
-    <ul className="max-w-measure divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+    <ul className={`${LIST_CARD_CLASSES} max-w-measure`}>
       {LIMITS.map((limit, index) => {
         const id = `limit-${index}`;
         return (

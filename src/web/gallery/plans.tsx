@@ -4,6 +4,7 @@ import { UsagePanel } from "../engines/usage/panel";
 import type { ReportedUsage, UsageWindow } from "../engines/usage/reading";
 import type { UsageReading } from "../engines/usage/use-reading";
 import { useI18n } from "../i18n/use-i18n";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { SettingsDialogRow } from "../ui/settings-dialog";
 import { Section, Specimens } from "./specimens";
 
@@ -70,7 +71,7 @@ export function PlanSpecimens() {
         </Specimens>
       ))}
       <Specimens name="Model">
-        <div className="w-dialog-lg max-w-full divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+        <div className={`${LIST_CARD_CLASSES} w-dialog-lg max-w-full`}>
           <ModelRow model={MODEL} on disabled={false} busy={false} onChange={nothing} />
           <ModelRow model={{ id: "plain", name: "" }} on={false} disabled busy onChange={nothing} />
         </div>

@@ -3,6 +3,7 @@ import type { TaskItem } from "../tasks/coworker-tasks";
 import { SavedTaskCard } from "../tasks/views/saved-task-card";
 import { ScheduleCard } from "../tasks/views/schedule-section";
 import { TaskListRow, TaskQuickStarts } from "../tasks/views/task-rows";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { Section, Specimens } from "./specimens";
 
 const MONDAYS: ProjectSchedule = {
@@ -33,7 +34,7 @@ export function TaskSpecimens() {
   return (
     <Section title="Tasks">
       <Specimens name="Schedules">
-        <ul className="w-measure-narrow max-w-full divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+        <ul className={`${LIST_CARD_CLASSES} w-measure-narrow max-w-full`}>
           <ScheduleCard label="In Shop" schedule={MONDAYS} blocked={null} {...change} />
           <ScheduleCard label="In Garden" schedule={MONDAYS} blocked={BLOCKED} {...change} />
           <ScheduleCard
@@ -46,7 +47,7 @@ export function TaskSpecimens() {
         </ul>
       </Specimens>
       <Specimens name="In a list">
-        <ul className="w-measure-narrow max-w-full divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+        <ul className={`${LIST_CARD_CLASSES} w-measure-narrow max-w-full`}>
           {ITEMS.map((item) => (
             <TaskListRow key={item.id} item={item} />
           ))}

@@ -7,6 +7,7 @@ import { SETTINGS_HASH } from "../router/hashes";
 import { SkeletonLine, StatusBadge } from "../ui/badge";
 import { Button } from "../ui/button";
 import { Breadcrumbs, PageHeader } from "../ui/page-chrome";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { BelowTitleBar } from "../window/chrome";
 import { collectHealth } from "./collect";
 import { HEALTH_STATE_TONES, type HealthSection, healthRows } from "./rows";
@@ -99,10 +100,7 @@ function Section({ section: { title, rows }, isLoading }: SectionProps) {
       <h2 id={titleId} className="font-semibold">
         {text(title)}
       </h2>
-      <dl
-        aria-busy={isLoading}
-        className="divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface"
-      >
+      <dl aria-busy={isLoading} className={`${LIST_CARD_CLASSES} overflow-hidden`}>
         {rows.map(({ name, detail, state }) => (
           <div
             key={name}

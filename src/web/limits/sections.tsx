@@ -10,6 +10,7 @@ import { Field } from "../ui/field";
 import { Icon } from "../ui/icon";
 import { LoadingLine } from "../ui/loading-line";
 import { DropdownMenu } from "../ui/menu";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { useReadOnly } from "../ui/read-only";
 import { toggleErrorToast } from "../ui/toasts";
 import { addHardLimit, changeHardLimit, changeHardLimitMode } from "./change";
@@ -106,7 +107,7 @@ function LimitsSection({ owner, body, emptyTitle, emptyBody, askToChange }: Limi
       </div>
       {isAdding && <LimitEditor initial="" onSave={add} />}
       {limits.length > 0 ? (
-        <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+        <ul className={LIST_CARD_CLASSES}>
           {limits.map((limit) => (
             <li key={limit.id} className="p-space-14">
               {canChange && edited === limit.id ? (

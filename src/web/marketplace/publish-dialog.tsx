@@ -15,6 +15,7 @@ import { Disclosure } from "../ui/disclosure";
 import { Field } from "../ui/field";
 import { focusableElements, focusElement } from "../ui/focus";
 import { Icon } from "../ui/icon";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { SourceText, useFileBytes } from "./file-text";
 import {
   canPrepare,
@@ -332,7 +333,7 @@ export function PublishFileSelection({ files, chosen = [], onToggle }: PublishFi
   return (
     <section className="flex min-w-0 flex-col gap-space-10">
       <h3 className="font-strong text-subheading">{text("marketplace.fileSelection")}</h3>
-      <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+      <ul className={LIST_CARD_CLASSES}>
         {files.map((file) => (
           <li key={file.path} className="flex flex-col gap-space-4 px-space-14 py-space-10">
             <div className="flex items-start justify-between gap-space-12">

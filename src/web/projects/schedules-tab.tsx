@@ -6,6 +6,7 @@ import { type TaskItem, useCoworkerTasks } from "../tasks/coworker-tasks";
 import { RunNowButton, runTaskIn } from "../tasks/views/run-task";
 import { TaskScheduleRow } from "../tasks/views/schedule-row";
 import { NavLink } from "../ui/nav-link";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 
 interface ProjectSchedulesTabProps {
   readonly projectId: string;
@@ -20,10 +21,7 @@ export function ProjectSchedulesTab({ projectId }: ProjectSchedulesTabProps) {
     <div className="flex flex-col gap-space-16">
       <p className="text-pretty text-secondary">{text("project.schedules.intro")}</p>
       {isAny ? (
-        <ul
-          aria-label={text("project.channel.schedules")}
-          className="divide-y divide-subtle rounded-lg border border-subtle bg-surface"
-        >
+        <ul aria-label={text("project.channel.schedules")} className={LIST_CARD_CLASSES}>
           {coworkers.map(({ id, value: { name } }) => (
             <ProjectScheduleRow key={id} coworker={{ id, name }} projectId={projectId} />
           ))}

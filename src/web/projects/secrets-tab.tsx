@@ -5,6 +5,7 @@ import { projectSecretsEnabled, requestProjectSecrets } from "../runtime/project
 import { Button } from "../ui/button";
 import { Icon } from "../ui/icon";
 import { DropdownMenu } from "../ui/menu";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { toggleErrorToast } from "../ui/toasts";
 import { ProjectSecretDialog, type SecretEdit, type SecretFailure } from "./secret-dialog";
 
@@ -94,10 +95,7 @@ function ProjectSecretsTab({ projectId }: ProjectSecretsSectionProps) {
       {names.length === 0 ? (
         <p className="text-secondary">{text("project.secrets.empty")}</p>
       ) : (
-        <ul
-          aria-label={text("project.channel.secrets")}
-          className="w-full divide-y divide-subtle rounded-lg border border-subtle bg-surface"
-        >
+        <ul aria-label={text("project.channel.secrets")} className={`${LIST_CARD_CLASSES} w-full`}>
           {names.map((name) => (
             <SecretRow
               key={name}

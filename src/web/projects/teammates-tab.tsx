@@ -6,7 +6,7 @@ import { type RecordRow, useCoworkers, useFirstRun } from "../stores/records";
 import { Avatar } from "../ui/avatar";
 import { StatusBadge } from "../ui/badge";
 import { Button } from "../ui/button";
-import { initialOf } from "../ui/page-classes";
+import { initialOf, LIST_CARD_CLASSES } from "../ui/page-classes";
 import { toggleErrorToast } from "../ui/toasts";
 import { projectLead } from "./lead";
 
@@ -54,7 +54,7 @@ export function ProjectTeammatesTab({ project, threads }: ProjectTeammatesTabPro
         <ul
           aria-label={text("project.channel.teammates")}
           aria-busy={changing !== null}
-          className="divide-y divide-subtle rounded-lg border border-subtle bg-surface"
+          className={LIST_CARD_CLASSES}
         >
           {coworkers.map(({ id, value: { name } }) => (
             <li key={id} className="flex items-center gap-space-12 p-space-14">

@@ -13,7 +13,7 @@ import { EmptyState } from "../ui/empty-state";
 import { SearchField } from "../ui/field";
 import { Icon } from "../ui/icon";
 import { NavLink } from "../ui/nav-link";
-import { initialOf } from "../ui/page-classes";
+import { initialOf, LIST_CARD_CLASSES } from "../ui/page-classes";
 import { Select } from "../ui/select";
 import { findThreads, THREAD_FILTERS, type ThreadFilter, threadFilterOf } from "./tabs";
 
@@ -77,10 +77,7 @@ export function ProjectThreadsTab({ threads }: ProjectThreadsTabProps) {
           {text("project.channel.empty")}
         </p>
       ) : (
-        <ul
-          aria-label={text("project.channel.threads")}
-          className="divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface"
-        >
+        <ul aria-label={text("project.channel.threads")} className={`${LIST_CARD_CLASSES} overflow-hidden`}>
           {shown.map((thread) => (
             <ProjectThreadRow key={thread.id} thread={thread} now={now} />
           ))}

@@ -13,6 +13,7 @@ import type { IconName } from "../ui/icons";
 import { useKeptFocus } from "../ui/kept-focus";
 import { MascotIllustration } from "../ui/mascot/pictures";
 import { NavLink } from "../ui/nav-link";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { SettingsRow } from "../ui/settings-row";
 import { getDesktopUpdate, performUpdate, useDesktopUpdate } from "../updates/desktop-update";
 import { FailedDownload } from "../updates/failed-download";
@@ -62,7 +63,7 @@ export function AboutDialog({ onClose }: { readonly onClose: () => void }) {
   );
 }
 
-const LIST_CLASSES = "divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface";
+const LIST_CLASSES = `${LIST_CARD_CLASSES} overflow-hidden`;
 
 export function VersionAndUpdate({ version }: { readonly version: string | null }) {
   const { text } = useI18n();

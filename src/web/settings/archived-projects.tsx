@@ -6,8 +6,9 @@ import { useProjects } from "../stores/records";
 import { Button } from "../ui/button";
 import { DropdownMenu } from "../ui/menu";
 import { NavLink } from "../ui/nav-link";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { SettingsDialogRow } from "../ui/settings-dialog";
-import { SETTINGS_LIST_CLASSES, SettingsRow } from "../ui/settings-row";
+import { SettingsRow } from "../ui/settings-row";
 import { SettingsSaveFailedLine } from "./save-notice";
 
 const useArchivedProjects = () => useProjects().filter(({ value }) => value.archived);
@@ -44,7 +45,7 @@ function ArchivedProjects() {
       {projects.length === 0 ? (
         <p className="text-secondary">{text("settings.archivedProjects.empty")}</p>
       ) : (
-        <ul className={SETTINGS_LIST_CLASSES}>
+        <ul className={LIST_CARD_CLASSES}>
           {projects.map(({ id, value: { name, folder } }) => (
             <li key={id}>
               <SettingsRow

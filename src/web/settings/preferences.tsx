@@ -7,10 +7,11 @@ import { allowYolo } from "../runtime/folders";
 import { useSettings } from "../stores/records";
 import { saveStartAtLogin } from "../tasks/start-at-login";
 import { ConfirmDialog } from "../ui/dialog";
+import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { SegmentedControl } from "../ui/segmented";
 import { Select } from "../ui/select";
 import { SettingsDialogRow } from "../ui/settings-dialog";
-import { SETTINGS_LIST_CLASSES, SettingsRow } from "../ui/settings-row";
+import { SettingsRow } from "../ui/settings-row";
 import { Switch } from "../ui/switch";
 import { setTheme, type ThemePreference, useTheme } from "../ui/theme";
 import { VoiceModelRow } from "../voice/voice-model-row";
@@ -32,7 +33,7 @@ export function PreferencesSection() {
     <>
       <AppearanceSetting />
       <HeadedSection title={text("settings.preferences.title")}>
-        <div className={SETTINGS_LIST_CLASSES}>
+        <div className={LIST_CARD_CLASSES}>
           <SettingsRow icon="globe" label={text("settings.language.title")}>
             <LanguagePicker inRow />
           </SettingsRow>
@@ -168,7 +169,7 @@ function AdvancedSettings() {
   }
   return (
     <>
-      <div className={SETTINGS_LIST_CLASSES}>
+      <div className={LIST_CARD_CLASSES}>
         <SettingsRow icon="shield-check" label={label}>
           <Select
             label={label}

@@ -3,6 +3,9 @@ import type { WindowPlatform } from "../device/platform";
 export const SCREEN_TITLE_CLASS = "m-0 text-balance font-strong text-heading";
 export const SCREEN_BODY_CLASS = "m-0 max-w-filter-panel text-pretty text-secondary";
 
+/** A list whose rows stand in one card. */
+export const LIST_CARD_CLASSES = "divide-y divide-subtle rounded-lg border border-subtle bg-surface";
+
 /** What stands in a person's or coworker's avatar that has no picture. */
 export function initialOf(name: string): string {
   const [first] = name.trim();

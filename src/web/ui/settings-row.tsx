@@ -2,8 +2,6 @@ import type { ReactNode } from "react";
 import { IconTile } from "./icon-tile";
 import type { IconName } from "./icons";
 
-export const SETTINGS_LIST_CLASSES = "divide-y divide-subtle rounded-lg border border-subtle bg-surface";
-
 interface SettingsRowProps {
   readonly icon: IconName;
   readonly label: ReactNode;

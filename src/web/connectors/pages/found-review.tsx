@@ -6,6 +6,7 @@ import { Button } from "../../ui/button";
 import { Checkbox } from "../../ui/choice";
 import { AlertLine, HeadedDialog } from "../../ui/dialog";
 import { Icon } from "../../ui/icon";
+import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import type { ConnectorClient } from "../client";
 import { ConnectorIcon } from "../display";
 import { connectorName } from "../names";
@@ -94,7 +95,7 @@ export function FoundConnectorsReview(props: FoundConnectorsReviewProps) {
       }
     >
       <p className="text-pretty text-secondary">{text("connectors.found.body")}</p>
-      <ul className="divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface">
+      <ul className={`${LIST_CARD_CLASSES} overflow-hidden`}>
         {items.map((item, index) => (
           <li key={item.id}>
             <Checkbox

@@ -9,6 +9,7 @@ import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
 import { Icon } from "../../ui/icon";
 import { useKeptFocus } from "../../ui/kept-focus";
+import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import { type ConnectorClient, useConnectorsClient, useFailedConnectorSignIns } from "../client";
 import {
   BrowserToolIcon,
@@ -102,7 +103,7 @@ export function ConnectorsList({ reviewKey }: { readonly reviewKey: string | nul
         />
       ) : (
         <>
-          <ul className="divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface">
+          <ul className={`${LIST_CARD_CLASSES} overflow-hidden`}>
             {builtIns.map((builtIn) => (
               <BuiltInRow key={builtIn.id} builtIn={builtIn} off={whereOff(builtIn)} />
             ))}

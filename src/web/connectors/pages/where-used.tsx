@@ -10,7 +10,7 @@ import { Avatar } from "../../ui/avatar";
 import { SkeletonLine } from "../../ui/badge";
 import { IconTile } from "../../ui/icon-tile";
 import { useKeptFocus } from "../../ui/kept-focus";
-import { initialOf } from "../../ui/page-classes";
+import { initialOf, LIST_CARD_CLASSES } from "../../ui/page-classes";
 import { Switch } from "../../ui/switch";
 import type { ConnectorClient } from "../client";
 import { useConnectorDelivery } from "../deliveries";
@@ -145,9 +145,7 @@ function PlaceGroup({ title, empty, children }: PlaceGroupProps) {
       <h3 id={titleId} className="font-semibold text-secondary text-small">
         {title}
       </h3>
-      {empty || (
-        <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">{children}</ul>
-      )}
+      {empty || <ul className={LIST_CARD_CLASSES}>{children}</ul>}
     </section>
   );
 }

@@ -10,6 +10,7 @@ import { StatusBadge } from "../../ui/badge";
 import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
 import { NavLink } from "../../ui/nav-link";
+import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import { coworkerChatGroups, isReadOnlyChat } from "../chat-groups";
 import type { ProfileProps } from "./profile";
 
@@ -56,7 +57,7 @@ interface ChatRowsListProps {
 export function ChatRowsList({ icon, rows }: ChatRowsListProps) {
   const [now] = useState(() => new Date());
   return (
-    <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+    <ul className={LIST_CARD_CLASSES}>
       {rows.map((row) => (
         <ChatRowItem key={row.id} icon={icon} row={row} now={now} />
       ))}

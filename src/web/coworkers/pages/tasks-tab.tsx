@@ -14,6 +14,7 @@ import { TaskDetailHeader } from "../../tasks/views/task-page-header";
 import { TaskListRow } from "../../tasks/views/task-rows";
 import { EmptyState } from "../../ui/empty-state";
 import { Breadcrumbs } from "../../ui/page-chrome";
+import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import { PageColumn } from "./page-column";
 import type { ProfileProps } from "./profile";
 
@@ -46,7 +47,7 @@ export function TrainedTasksTab({ coworker: { id, value } }: ProfileProps) {
       <DuplicateTaskDialog items={items} />
       <section className="flex flex-col gap-space-12">
         <h2 className="font-strong text-subheading">{text("profile.layer.everywhere")}</h2>
-        <ul className="divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface">
+        <ul className={`${LIST_CARD_CLASSES} overflow-hidden`}>
           {items.map((item) => (
             <TaskListRow key={item.id} item={item} />
           ))}

@@ -3,6 +3,7 @@ import { type ReactNode, useEffect } from "react";
 import { featureOff } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
 import { useDisabledModels, useModelCatalogues } from "../../stores/models";
+import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import { useWaitedLong } from "../../ui/waits";
 import type { PendingEngine } from "../actions/account-actions";
 import { useEngineLoginOutputs } from "../actions/login-follow";
@@ -75,7 +76,7 @@ export function EngineList(props: EngineListProps) {
   );
   const hasLastRow = mode === "setup" || (setupOn && !featureOff("engineSettings"));
   return (
-    <ul className="flex flex-col divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface">
+    <ul className={`${LIST_CARD_CLASSES} flex flex-col overflow-hidden`}>
       {views.map((view) => (
         <EngineRow
           key={view.row.id}

@@ -5,6 +5,7 @@ import { AlertLine, HeadedDialog } from "../../ui/dialog";
 import { Field } from "../../ui/field";
 import { Icon } from "../../ui/icon";
 import { LoadingLine } from "../../ui/loading-line";
+import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import type { OpenCodeKeyRequest } from "../actions/opencode-sign-in";
 import { AI_APP_CATALOG } from "../apps/names";
 import {
@@ -73,7 +74,7 @@ function Actions({ onClose, children }: ActionsProps) {
 function ConnectedProviders({ providers }: { readonly providers: readonly OpenCodeProvider[] }) {
   const { text } = useI18n();
   return (
-    <ul className="flex flex-col divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+    <ul className={`${LIST_CARD_CLASSES} flex flex-col`}>
       {providers.map(({ id, name }) => (
         <li key={id} className="flex items-center justify-between gap-space-12 px-space-14 py-space-10">
           <span className="wrap-anywhere min-w-0 font-semibold">{name}</span>

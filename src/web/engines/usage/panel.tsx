@@ -4,6 +4,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { SkeletonLine } from "../../ui/badge";
 import { Banner } from "../../ui/banner";
 import { Button } from "../../ui/button";
+import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import { DEFAULT_USAGE_WINDOWS, type UsageWindow, withUsageWindows } from "./reading";
 import type { UsageReading } from "./use-reading";
 import { remainingText, usageDateText } from "./words";
@@ -105,7 +106,7 @@ const LABELS = {
   modelLimit: "engines.details.modelLimit",
 } as const satisfies Readonly<Record<UsageWindow["kind"], MessageKey>>;
 
-const LIST_CLASSES = "flex flex-col divide-y divide-subtle rounded-lg border border-subtle bg-surface";
+const LIST_CLASSES = `${LIST_CARD_CLASSES} flex flex-col`;
 const ROW_CLASSES = "flex flex-col gap-space-8 px-space-14 py-space-12";
 
 function LoadingWindows({

@@ -15,6 +15,7 @@ import { focusElement } from "../../ui/focus";
 import { Icon } from "../../ui/icon";
 import type { IconName } from "../../ui/icons";
 import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
+import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import { TabList } from "../../ui/tabs";
 import { useErrorToast } from "../../ui/toasts";
 import type { MarketplaceCaller } from "../caller";
@@ -306,7 +307,7 @@ function MarketplaceSkillList({ skills }: Pick<Metadata, "skills">) {
   return (
     <section className="flex flex-col gap-space-12">
       <h2 className="font-strong text-subheading">{text("marketplace.tasks")}</h2>
-      <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+      <ul className={LIST_CARD_CLASSES}>
         {skills.map((skill) => (
           <li key={skill} className="wrap-anywhere flex gap-space-10 px-space-14 py-space-10 text-small">
             <span className="flex h-lh items-center text-secondary">
@@ -334,7 +335,7 @@ function MarketplaceFilesTab({ item, preview }: MarketplaceFilesTabProps) {
     <>
       <section className="flex flex-col gap-space-12">
         <h2 className="font-strong text-subheading">{text("marketplace.filesHeading")}</h2>
-        <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface text-small">
+        <ul className={`${LIST_CARD_CLASSES} text-small`}>
           <li className="px-space-14 py-space-10">manifest.json</li>
           {manifest.files.map((file) => (
             <li key={file.path} className="flex justify-between gap-space-12 px-space-14 py-space-10">

@@ -11,6 +11,7 @@ import { scheduleLabel } from "../../tasks/schedule-text";
 import { IconButton, LINK_BUTTON_CLASSES } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
+import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import { collectScheduledResults, runSummary, type ScheduledResult, unseenRuns } from "./results-model";
 
 type ShownResult = ScheduledResult | PreviewResult;
@@ -50,7 +51,7 @@ export function ResultsSection({ results, i18n, moment }: ResultsSectionProps) {
       <h2 id={headingId} className="font-semibold text-subheading">
         {i18n.text("needsYou.results", { count: String(results.length) })}
       </h2>
-      <ul className="divide-y divide-subtle overflow-hidden rounded-lg border border-subtle bg-surface">
+      <ul className={`${LIST_CARD_CLASSES} overflow-hidden`}>
         {results.map((item) =>
           "summary" in item ? (
             <ScheduledResultItem key={item.sessionId} item={item} i18n={i18n} moment={moment} />

@@ -15,6 +15,7 @@ import { focusElement } from "../../ui/focus";
 import { LoadingLine } from "../../ui/loading-line";
 import { useManageFailedDialog } from "../../ui/manage-failed";
 import { DropdownMenu } from "../../ui/menu";
+import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import { toggleErrorToast } from "../../ui/toasts";
 import {
   hasWords,
@@ -265,7 +266,7 @@ function MemoryNoteList({ preface, topics, changes, canChange }: MemoryNoteListP
           <h2 className="wrap-anywhere font-strong text-subheading">{heading}</h2>
           {other !== "" && <Markdown text={other} />}
           {own.length > 0 && (
-            <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+            <ul className={LIST_CARD_CLASSES}>
               {own.map((note) => (
                 <li key={note.start} data-note className="p-space-14">
                   {edited?.note.raw === note.raw ? (

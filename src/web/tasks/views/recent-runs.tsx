@@ -5,6 +5,7 @@ import { chatHash } from "../../router/hashes";
 import { chatsStore, type RecordRow } from "../../stores/records";
 import { StatusBadge } from "../../ui/badge";
 import { NavLink } from "../../ui/nav-link";
+import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import { useRunBadge } from "./run-badge";
 
 const RECENT_RUNS_MAX = 8;
@@ -33,7 +34,7 @@ export function RecentRunsList({ taskId }: { readonly taskId: string }) {
       {runs.length === 0 ? (
         <p className="text-secondary text-small">{text("skills.runs.empty")}</p>
       ) : (
-        <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+        <ul className={LIST_CARD_CLASSES}>
           {runs.map((run) => (
             <RunRow key={run.id} run={run} />
           ))}

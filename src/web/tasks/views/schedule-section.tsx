@@ -11,6 +11,7 @@ import { useHarnesses } from "../../stores/harnesses";
 import { type RecordRow, useSettings } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
+import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import type { TaskItem } from "../coworker-tasks";
 import { nextRunOf, useNextRuns } from "../next-runs";
 import { askToSchedule, useTaskSchedule } from "../schedule-changes";
@@ -151,7 +152,7 @@ export function TaskScheduleSection({ item, coworker }: TaskScheduleSectionProps
       <h2 className="font-strong text-subheading">{text("project.channel.schedules")}</h2>
       <p className="text-pretty text-secondary text-small">{text(note, { agent: coworker.value.name })}</p>
       {(hasPersonal || projects.length > 0) && (
-        <ul className="divide-y divide-subtle rounded-lg border border-subtle bg-surface">
+        <ul className={LIST_CARD_CLASSES}>
           {hasPersonal && <ScheduleScopeRow item={item} blocked={blocked} project={null} />}
           {projects.map((project) => (
             <ScheduleScopeRow key={project.id} item={item} blocked={blocked} project={project} />
