@@ -1,6 +1,6 @@
 import type { ConnectorSignInRequest, ConnectorSignInState } from "@mivo/shared/connectors/store";
 import { reportHandledError } from "@mivo/shared/report/handled";
-import { openOutside } from "../device/open-outside";
+import { openNewWindow } from "../device/new-window";
 import type { RefusedSignIn } from "./requests";
 
 const SITE = "connectors.sign-in";
@@ -82,7 +82,7 @@ export function openSignInWindow(preOpen: boolean): SignInWindow {
   if (!preOpen)
     return {
       open(url) {
-        if (isSafe(url)) openOutside(url);
+        if (isSafe(url)) openNewWindow(url);
         return isSafe(url);
       },
       close() {},

@@ -4,7 +4,7 @@ import { useAccountLoader } from "../account/loader";
 import { SignInScreen } from "../account/sign-in";
 import { bridgeOf } from "../device/bridge";
 import { isConnection, readConnection, reconnectRuntime } from "../device/connection";
-import { openOutside } from "../device/open-outside";
+import { openNewWindow } from "../device/new-window";
 import { isMac } from "../device/platform";
 import { useI18n } from "../i18n/use-i18n";
 import { openFeedback, openReportDialog } from "../report/dialog-state";
@@ -90,7 +90,7 @@ export function AccountGate({ workspace: Workspace }: AccountGateProps) {
 const SIGNED_OUT_COMMANDS = {
   go() {},
   toggleSidebar() {},
-  help: () => openHomepage(openOutside),
+  help: () => openHomepage(openNewWindow),
   sendFeedback: openFeedback,
   reportProblem: openReportDialog,
 };

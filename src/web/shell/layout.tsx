@@ -1,7 +1,7 @@
 import { type ComponentProps, memo, Suspense, useEffect, useRef, useState } from "react";
 import { AccountOfflineBar } from "../account/offline-bar";
 import { isAlphaBuild } from "../device/bridge";
-import { openOutside } from "../device/open-outside";
+import { openNewWindow } from "../device/new-window";
 import { useOutlasts } from "../hooks/outlasts";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useOfferedProject } from "../projects/reuse-offers";
@@ -86,7 +86,7 @@ export function MainLayout() {
     runMenuCommand(command, newChatTarget(route), {
       go: navigate,
       toggleSidebar: sidebar.toggle,
-      help: () => openHomepage(openOutside),
+      help: () => openHomepage(openNewWindow),
       sendFeedback: openFeedback,
       reportProblem: openReportDialog,
     }),

@@ -4,7 +4,7 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { Fragment, type ReactNode, useEffect, useState } from "react";
 import { runAccountOperation } from "../account/operations";
 import { askBridge, bridgeOf } from "../device/bridge";
-import { openOutside } from "../device/open-outside";
+import { openNewWindow } from "../device/new-window";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
 import { DOWNLOAD_PAGE_URLS } from "../router/homepage";
@@ -241,7 +241,7 @@ export function RuntimeOutdatedScreen({ onRetry }: Retry) {
           variant="primary"
           track="errors.runtimeOutdated.update"
           availableReadOnly
-          onClick={() => openOutside(DOWNLOAD_PAGE_URLS[locale])}
+          onClick={() => openNewWindow(DOWNLOAD_PAGE_URLS[locale])}
         >
           {text("errors.runtimeOutdated.update")}
         </Button>
@@ -281,7 +281,7 @@ export function WebConnectScreen({ problem, onRetry }: Retry & { readonly proble
               variant="primary"
               track="desktopOnly.download"
               availableReadOnly
-              onClick={() => openOutside(DOWNLOAD_PAGE_URLS[locale])}
+              onClick={() => openNewWindow(DOWNLOAD_PAGE_URLS[locale])}
             >
               {text("desktopOnly.download")}
             </Button>

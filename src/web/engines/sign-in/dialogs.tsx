@@ -1,5 +1,5 @@
 import { type ReactNode, type Ref, useRef } from "react";
-import { openOutside } from "../../device/open-outside";
+import { openNewWindow } from "../../device/new-window";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import { useI18n } from "../../i18n/use-i18n";
 import { Button } from "../../ui/button";
@@ -131,7 +131,7 @@ function OpenPage({ url, label, variant = "primary" }: OpenPageProps) {
       variant={variant}
       track={label}
       disabled={url === undefined}
-      onClick={() => url !== undefined && openOutside(url)}
+      onClick={() => url !== undefined && openNewWindow(url)}
     >
       {text(label)}
     </Button>

@@ -1,4 +1,4 @@
 /** Opens an address in a window that cannot reach this page. */
-export const openOutside = (url: string): void => {
+export const openNewWindow = (url: string): void => {
   window.open(url, "_blank", "noopener");
 };
