@@ -68,18 +68,18 @@ export function ChatComposer({ aside }: ChatComposerProps) {
         { agent },
       );
   const { wanted } = writing;
-  const call = useChatCall(open);
-  const onCall = isDisabled || commands.inFlight ? null : call.start;
-  const voiceStart = useMemo(() => onCall && { agent, onStart: onCall }, [agent, onCall]);
-  const focusRequest = useMemo(
-    (): FocusRequest | null => wanted && { caret: draft.read().text.length },
-    [wanted, draft],
-  );
   // The Runtime takes no other message before the first one, which may wait for an AI app's quota.
   const isFirstHeld =
     status?.state === "done" &&
     Boolean(chat?.pending_first_message) &&
     HOLDS_FIRST.has(chat?.first_delivery_state);
+  const call = useChatCall(open);
+  const onCall = isDisabled || isFirstHeld || commands.inFlight ? null : call.start;
+  const voiceStart = useMemo(() => onCall && { agent, onStart: onCall }, [agent, onCall]);
+  const focusRequest = useMemo(
+    (): FocusRequest | null => wanted && { caret: draft.read().text.length },
+    [wanted, draft],
+  );
   const sendDisabled = !history.ready || delivery.firstDeliveryPending || isFirstHeld || commands.inFlight;
   const keyHint = history.ready && isEmpty;
   const composer = useMemo(

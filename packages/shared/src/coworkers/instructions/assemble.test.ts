@@ -24,6 +24,10 @@ it("tells a coworker of its teammates' open chats, its own tasks and the person'
   expect(text).not.toContain("Handle uten å spørre");
   expect(text).not.toContain("<html");
 
+  // Whoever leads a new thread can bring the others in.
+  const first = buildThreadRules({ ...thread, groupId: null, chats: [] });
+  expect(first).toContain('\n- BO: no open chat. Post to "group:<your group>" with "BO" as');
+
   const alone = buildThreadRules({ ...thread, coworkers: thread.coworkers.slice(0, 1), tasks: [] });
   expect(alone).toContain("\n\nYou have no teammates in this project.\n\n");
   expect(alone).not.toContain("When this chat started");

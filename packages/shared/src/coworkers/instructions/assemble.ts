@@ -148,14 +148,19 @@ function teammatesParagraph(
   chats: readonly Row<ThreadChat>[],
   groupId: string | null,
 ): string {
-  if (teammates.length === 0 || groupId === null) return "You have no teammates in this project.";
+  if (teammates.length === 0) return "You have no teammates in this project.";
   const lines = teammates.map(({ id, value: { name } }) => {
     const sessions = chats.flatMap(({ value }) =>
       value.coworker_id === id ? [JSON.stringify(value.active_session_id)] : [],
     );
     return sessions.length === 0
-      ? `- ${name}: no open chat. Post to "group:${groupId}" with "${name}" as the subject's first words.`
+      ? `- ${name}: no open chat. Post to "group:${groupId ?? "<your group>"}" with "${name}" as the subject's first words.`
       : `- ${name}: open chat. Post to ${sessions.join(", ")}.`;
   });
-  return joinLines("Your teammates in this project. Message them with the Runtime's post tool:", ...lines);
+  return joinLines(
+    "Your teammates in this project. Message them with the Runtime's post tool:",
+    ...lines,
+    // The Runtime makes the group together with the thread.
+    ...(groupId === null ? ["Your group is the one that the Runtime's own guidance to you names."] : []),
+  );
 }

@@ -51,8 +51,7 @@ export function createThreadStartPlanner(
       ...{ project, coworkerId: coworker.id, tasks: getTrainedTasks() },
       groupId: thread?.value.group_id ?? null,
       chats: request.chats.filter(({ value }) => value.thread_id === threadId),
-      // Nobody else takes part in a thread that is only about to begin.
-      coworkers: thread ? getCoworkers() : [coworker],
+      coworkers: getCoworkers(),
       person: readPersonSide(),
     });
     const leadId = thread?.value.lead_coworker_id;
