@@ -13,7 +13,6 @@ const ID_TOKEN_ALGORITHMS = ["ES384", "RS256"];
 
 const SCOPE = "openid profile email identities offline_access urn:logto:scope:organizations";
 
-/** Plain. */
 export const TokenResponseSchema = z.object({
   access_token: z.string().min(1),
   refresh_token: z.string().min(1),

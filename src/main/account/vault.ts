@@ -14,7 +14,7 @@ export function isPictureUrl(url: string): boolean {
   return protocol === "https:" || origin === buildSettings.signInOrigin;
 }
 
-/** The signed-in account as it outlives a restart. Plain. */
+/** The signed-in account as it outlives a restart. */
 export const AccountVaultSchema = z.object({
   /** Good for one use: each refresh gives the next one. */
   refresh_token: z.string().min(1),

@@ -13,7 +13,7 @@ export const PHONE_DIAGNOSTICS_FILES = [
 const MillisecondsSchema = z.number().min(0).nullable();
 const ShareSchema = z.number().min(0).nullable();
 
-/** One turn of a phone call: how long it took and how the connection did, never what was said. Plain. */
+/** One turn of a phone call: how long it took and how the connection did, never what was said. */
 export const PhoneCallDiagnosticsLineSchema = z.object({
   stages_ms: z.object({
     started: MillisecondsSchema,

@@ -5,7 +5,7 @@ import { z } from "zod";
 import { writeFileAtomic } from "../files/atomic";
 import { readJsonOrNull } from "../files/shared-file";
 
-/** Which version last started on a user-data folder, and the newest store that it can read. Plain. */
+/** Which version last started on a user-data folder, and the newest store that it can read. */
 export const AppInfoSchema = z.object({
   version: z.string().min(1),
   supportedSchema: z.int().min(0),

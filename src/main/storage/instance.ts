@@ -4,7 +4,7 @@ import { z } from "zod";
 import { writeFileAtomic } from "../files/atomic";
 import { readJsonOrNull } from "../files/shared-file";
 
-/** Which process runs on a user-data folder. Its start time tells it from a later one with the same id. Plain. */
+/** Which process runs on a user-data folder. Its start time tells it from a later one with the same id. */
 export const InstanceRecordSchema = z.object({
   pid: z.int().positive(),
   started: z.string().min(1).max(128).optional(),

@@ -23,7 +23,7 @@ import { acquireTransferLock, type ProcessIdentity } from "./transfer-lock";
 const STOP_CHECKS = 100;
 const STOP_CHECK_MS = 100;
 
-/** What the Runtime's tool says about the store: its folder, and what must happen before it can be used. Plain. */
+/** What the Runtime's tool says about the store: its folder, and what must happen before it can be used. */
 export const StorePlanSchema = z.object({
   root: z.string().min(1),
   action: z.enum(["initialize", "confirm_reset", "confirm_recover", "resume", "ready"]),

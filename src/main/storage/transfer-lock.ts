@@ -10,7 +10,7 @@ import { InstanceRecordSchema } from "./instance";
 // One process at a time may replace what lies in a user-data folder. It says so in a lock file there, which other
 // installations of Mivo respect; the lock of a process that has died is taken over, one taker at a time.
 
-/** The process that holds a lock. Plain. */
+/** The process that holds a lock. */
 export const TransferLockSchema = InstanceRecordSchema.extend({
   /** Names this one holding. */
   nonce: z.string().min(1),

@@ -15,7 +15,6 @@ import { watchFileChange } from "./watch-file";
 // Another installation asks this one to quit, because it wants to put its data here. Both talk through two files in
 // the folder of the one that is asked.
 
-/** Plain. */
 export const TransferQuitRequestSchema = z.object({
   nonce: z.string().min(1),
   /** Milliseconds since the epoch. */
@@ -23,7 +22,7 @@ export const TransferQuitRequestSchema = z.object({
 });
 type TransferQuitRequest = z.infer<typeof TransferQuitRequestSchema>;
 
-/** Repeats the request's nonce. Plain. */
+/** Repeats the request's nonce. */
 export const TransferQuitAckSchema = z.object({ nonce: z.string().min(1), pid: z.int().positive() });
 
 const REQUEST_MAX_AGE_MS = 30_000;

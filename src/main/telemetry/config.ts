@@ -6,7 +6,7 @@ export const PRODUCT_TAG = "mivo";
 /** Names a project of the crash-report service: its public key and its number. */
 export const DSN = /^https:\/\/([A-Za-z0-9]+)@[A-Za-z0-9.-]+\/(\d+)$/;
 
-/** What a build and the system under it say about reports. Strict. */
+/** What a build and the system under it say about reports. */
 export const TelemetryConfigSchema = z.strictObject({
   /** Without one there are no crash reports. */
   dsn: z.string().regex(DSN).optional(),

@@ -5,7 +5,7 @@ import { EVENT_PLATFORM } from "./event-reports";
 
 const RecordSchema = z.record(z.string(), z.unknown());
 
-/** An event of the page's crash-report client, as far as it may say anything. Plain. */
+/** An event of the page's crash-report client, as far as it may say anything. */
 const PageEventSchema = z.object({
   level: z.enum(["fatal", "error", "warning"]),
   message: z.string().optional(),

@@ -9,7 +9,6 @@ export const VOICE_PROTOCOL = { speech: 1, webrtc: 2 } as const;
 /** A line must be shorter, in bytes. */
 export const VOICE_CONTROL_LIMIT = 262_144;
 
-/** Plain. */
 export const VoiceFrameHeaderSchema = z.object({
   version: z.literal(VOICE_PROTOCOL.speech),
   type: z.enum(["ready", "audio", "done", "cancelled", "error"]),
@@ -25,7 +24,7 @@ export type VoiceFrameHeader = z.infer<typeof VoiceFrameHeaderSchema>;
 
 const webrtc = { version: z.literal(VOICE_PROTOCOL.webrtc), id: z.string() };
 
-/** What it tells of a phone call's connection. Plain. */
+/** What it tells of a phone call's connection. */
 export const WebrtcMessageSchema = z.discriminatedUnion("type", [
   z.object({ ...webrtc, type: z.literal("webrtc_answer"), sdp: z.string() }),
   z.object({ ...webrtc, type: z.literal("webrtc_connected") }),

@@ -15,7 +15,6 @@ export const AccountErrorCodeSchema = z.enum([
 ]);
 export type AccountErrorCode = z.infer<typeof AccountErrorCodeSchema>;
 
-/** Plain. */
 export const BrainstormOptIn = z.object({ brainstorm: z.literal(true) });
 
 /** `brainstorm` switches voice calls and dictation on; only an exact yes counts. */
@@ -23,7 +22,6 @@ const FeaturesSchema = z
   .unknown()
   .transform((features) => ({ brainstorm: BrainstormOptIn.safeParse(features).success }));
 
-/** Plain. */
 export const AccountSchema = z.object({
   user_id: z.string().min(1),
   organization_id: z.string().min(1),
@@ -39,14 +37,14 @@ export function withoutAccountFeatures(account: Account | null): Account | null 
   return rest;
 }
 
-/** What the account service answers to `GET /me`. Plain. */
+/** What the account service answers to `GET /me`. */
 export const MeSchema = AccountSchema.omit({ user_id: true }).extend({
   onboarded: z.literal(true),
   telemetry: z.boolean(),
 });
 export type Me = z.infer<typeof MeSchema>;
 
-/** What `POST /onboarding` answers after a browser sign-in: all set, confirm an address, or sign in again. Plain. */
+/** What `POST /onboarding` answers after a browser sign-in: all set, confirm an address, or sign in again. */
 export const OnboardingSchema = z.union([
   z.object({ onboarded: z.literal(true), organization_id: z.string().min(1) }),
   z.object({ onboarded: z.literal(false), verification_required: z.literal(true), email: z.email() }),
@@ -54,7 +52,7 @@ export const OnboardingSchema = z.union([
 ]);
 export type Onboarding = z.infer<typeof OnboardingSchema>;
 
-/** The confirmation of an e-mail address during onboarding. Plain. */
+/** The confirmation of an e-mail address during onboarding. */
 export const EmailLinkSchema = z.discriminatedUnion("phase", [
   z.object({ phase: z.literal("required"), email: z.email() }),
   z.object({ phase: z.literal("sent"), email: z.email() }),
@@ -62,10 +60,10 @@ export const EmailLinkSchema = z.discriminatedUnion("phase", [
 ]);
 export type EmailLink = z.infer<typeof EmailLinkSchema>;
 
-/** What `POST /onboarding/email-code` answers. Plain. */
+/** What `POST /onboarding/email-code` answers. */
 export const EmailSentSchema = z.object({ sent: z.literal(true), email: z.email() });
 
-/** What `POST /onboarding/email-code/verify` answers. Plain. */
+/** What `POST /onboarding/email-code/verify` answers. */
 export const EmailVerifiedSchema = z.object({ onboarded: z.literal(false), reauthenticate: z.literal(true) });
 
 /** The identity providers of a sign-in. */
@@ -73,7 +71,7 @@ export const PROVIDERS = ["google", "github", "microsoft"] as const;
 
 const PICTURE_DATA_URL = /^data:image\/(?:png|jpeg|gif|webp);base64,[A-Za-z0-9+/=]+$/;
 
-/** What the page shows of the signed-in person. Plain. */
+/** What the page shows of the signed-in person. */
 export const ProfileSchema = z.object({
   name: z.string().trim().min(1).max(256).nullable(),
   picture: z.string().regex(PICTURE_DATA_URL).nullable(),
@@ -81,7 +79,6 @@ export const ProfileSchema = z.object({
 });
 export type Profile = z.infer<typeof ProfileSchema>;
 
-/** Strict. */
 export const AccountRequestSchema = z.discriminatedUnion("op", [
   z.strictObject({ op: z.literal("read") }),
   z.strictObject({ op: z.literal("signIn") }),
@@ -98,7 +95,6 @@ export const AccountRequestSchema = z.discriminatedUnion("op", [
 ]);
 export type AccountRequest = z.infer<typeof AccountRequestSchema>;
 
-/** Plain. */
 export const AccountReplySchema = z.discriminatedUnion("ok", [
   z.object({
     ok: z.literal(true),
@@ -128,7 +124,6 @@ export const AccountReplySchema = z.discriminatedUnion("ok", [
 ]);
 export type AccountReply = z.infer<typeof AccountReplySchema>;
 
-/** Strict. */
 export const AccountEventSchema = z.discriminatedUnion("event", [
   /** The browser shows the sign-in page. */
   z.strictObject({ event: z.literal("opened") }),

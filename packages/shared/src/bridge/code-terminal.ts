@@ -9,7 +9,6 @@ const INVISIBLE_CHARACTERS = /[\p{C}\p{Zl}\p{Zp}\u115f\u1160\u3164\uffa0]|(?! )\
 /** Whether a command is one line in which the person sees every character. */
 export const isSafeCommandText = (text: string): boolean => !INVISIBLE_CHARACTERS.test(text);
 
-/** Strict. */
 export const CodeTerminalRequestSchema = z.strictObject({
   command: z.string().min(1).max(32768).refine(isSafeCommandText),
 });

@@ -1,6 +1,6 @@
 import { z } from "zod";
 
-/** What a problem report would say about this installation. Strict. */
+/** What a problem report would say about this installation. */
 export const ReportInfoSchema = z.strictObject({
   appVersion: z.string().max(64),
   runtimeVersion: z.string().max(64),

@@ -27,7 +27,6 @@ export const normaliseSecretName = (typed: string): string => typed.toUpperCase(
 /** A secret with which coworkers sign in somewhere. */
 const use = z.literal("sign_in").optional();
 
-/** Strict. */
 export const ProjectSecretsRequestSchema = z.discriminatedUnion("action", [
   z.strictObject({ action: z.literal("list"), projectId: z.string().min(1) }),
   z.strictObject({
@@ -50,7 +49,6 @@ const SecretsFailureSchema = z.object({
   error: z.enum(["invalid", "refused", "failed", "empty", "unavailable", "keychain"]),
 });
 
-/** Plain. */
 export const ProjectSecretsReplySchema = z.discriminatedUnion("ok", [
   SecretNamesSchema,
   SecretsFailureSchema,
@@ -62,7 +60,7 @@ const ProtocolProjectId = z.string().regex(/^[^\p{Cc}\p{Cs}]{1,256}$/u);
 /** Names a value that is about to be stored, until it is committed. */
 export const SecretIntakeSchema = z.string().regex(/^(?:pw|intake)_[0-9a-f]{52}$/);
 
-/** What the main process asks of the Runtime for a project's secrets. Strict. */
+/** What the main process asks of the Runtime for a project's secrets. */
 export const ProjectSecretsProtocolSchema = z.discriminatedUnion("action", [
   z.strictObject({ action: z.literal("list"), project_id: ProtocolProjectId }),
   z.strictObject({
@@ -82,12 +80,12 @@ export const ProjectSecretsProtocolSchema = z.discriminatedUnion("action", [
 ]);
 export type ProjectSecretsProtocol = z.infer<typeof ProjectSecretsProtocolSchema>;
 
-/** The Runtime's answer to "list", "commit" and "remove". Strict. */
+/** The Runtime's answer to "list", "commit" and "remove". */
 export const ProjectSecretsResultSchema = z.strictObject({
   result: z.discriminatedUnion("ok", [SecretNamesSchema.strict(), SecretsFailureSchema.strict()]),
 });
 
-/** The Runtime's answer to "prepare". Strict. */
+/** The Runtime's answer to "prepare". */
 export const SecretIntakeResultSchema = z.strictObject({
   result: z.discriminatedUnion("ok", [
     z.strictObject({ ok: z.literal(true), intake: SecretIntakeSchema }),
@@ -98,7 +96,6 @@ export const SecretIntakeResultSchema = z.strictObject({
 const account_version = z.int().positive();
 const definition = z.record(z.string(), z.unknown());
 
-/** Strict. */
 export const ConnectorClipboardRequestSchema = z.discriminatedUnion("kind", [
   /** Keeps what the clipboard holds now, for a save soon after. */
   z.strictObject({ kind: z.literal("capture"), account_version, mode: z.enum(["key", "address"]) }),
@@ -136,7 +133,7 @@ export const ConnectorClipboardRequestSchema = z.discriminatedUnion("kind", [
 ]);
 export type ConnectorClipboardRequest = z.infer<typeof ConnectorClipboardRequestSchema>;
 
-/** The entry that a save stored. Plain. */
+/** The entry that a save stored. */
 export const StoredConnectorSchema = z.object({ id: z.uuid() });
 
 export const ConnectorClipboardReplySchema = z.union([z.boolean(), StoredConnectorSchema]);

@@ -14,7 +14,7 @@ export const HarnessIdentitySchema = z.discriminatedUnion("kind", [
 ]);
 export type HarnessIdentity = z.infer<typeof HarnessIdentitySchema>;
 
-/** `app_harness_account`. Strict. */
+/** What `app_harness_account` answers. */
 export const HarnessAccountResultSchema = z.strictObject({
   /** The app may start its sign-in now. */
   ready: z.boolean().optional(),
@@ -31,7 +31,7 @@ export const HarnessAccountResultSchema = z.strictObject({
 });
 export type HarnessAccountResult = z.infer<typeof HarnessAccountResultSchema>;
 
-/** `app_harness_membership`. Strict. */
+/** What `app_harness_membership` answers. */
 export const HarnessMembershipResultSchema = z.strictObject({
   /** "shared": another account on this computer still uses the app; "removing": work of the app is ending. */
   status: z.enum(["added", "removed", "shared", "removing"]),

@@ -5,13 +5,11 @@ import { utf8Length } from "../values/utf8";
 // The Antigravity sign-in ends with a reply that the person copies from the browser: a bare code, or the
 // address of the page that shows it. The sign-in process tells how it ended in a JSON line.
 
-/** Strict. */
 export const AntigravitySignInExpirySchema = z.strictObject({
   code: z.literal("antigravity_sign_in_expired"),
 });
 export const ANTIGRAVITY_SIGN_IN_EXPIRY = { code: "antigravity_sign_in_expired" } as const;
 
-/** Strict. */
 export const AntigravitySignInRefusalSchema = z.strictObject({
   code: z.enum(["invalid_grant", "malformed_auth_code"]),
 });

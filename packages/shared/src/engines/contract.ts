@@ -8,7 +8,7 @@ import { antigravitySignInReply } from "./antigravity-sign-in";
 /** An absolute path on any system: a slash, a drive or a network share. */
 export const COMMAND_PATH_PATTERN = /^(?:\/|[a-z]:[\\/]|\\\\)/i;
 
-/** The command that the Runtime names for an AI app. Plain. */
+/** The command that the Runtime names for an AI app. */
 export const EngineLaunchSchema = z.object({
   command_path: z.string().min(1).max(32768).regex(COMMAND_PATH_PATTERN).optional(),
   command_args: z.array(z.string().max(32768)).max(8).optional(),
@@ -25,7 +25,7 @@ const EngineCommandSchema = z.strictObject({
 });
 export type EngineRequest = z.infer<typeof EngineCommandSchema>;
 
-/** A bare id is read as a request without further fields. Strict. */
+/** A bare id is read as a request without further fields. */
 export const EngineRequestSchema = z.union([
   EngineIdSchema.transform((id): EngineRequest => ({ id })),
   EngineCommandSchema.refine(
@@ -33,7 +33,7 @@ export const EngineRequestSchema = z.union([
   ),
 ]);
 
-/** What the person pastes into a running sign-in: Claude's code, or Antigravity's reply. Strict. */
+/** What the person pastes into a running sign-in: Claude's code, or Antigravity's reply. */
 export const EngineLoginCodeSchema = z.union([
   z.strictObject({
     code: z
@@ -53,7 +53,6 @@ export const EngineLoginCodeSchema = z.union([
 ]);
 export type EngineLoginCode = z.infer<typeof EngineLoginCodeSchema>;
 
-/** Strict. */
 export const EngineLoginControlSchema = z.discriminatedUnion("action", [
   z.strictObject({ action: z.literal("cancel"), operation_id: OperationId }),
   /** A line to type into the running sign-in. */
@@ -65,7 +64,7 @@ export const EngineLoginControlSchema = z.discriminatedUnion("action", [
 ]);
 export type EngineLoginControl = z.infer<typeof EngineLoginControlSchema>;
 
-/** The output of a running sign-in so far; of a long one its beginning and end. Strict. */
+/** The output of a running sign-in so far; of a long one its beginning and end. */
 export const EngineLoginEventSchema = z.strictObject({
   id: EngineIdSchema,
   output: z.string().max(16000),
@@ -79,7 +78,7 @@ export type InstallStep = z.infer<typeof InstallStepSchema>;
 
 const StepNumber = z.int().min(1).max(3).optional();
 
-/** The install step that now runs, where it stands among the planned ones, and how far it is. Strict. */
+/** The install step that now runs, where it stands among the planned ones, and how far it is. */
 export const InstallStepEventSchema = z
   .strictObject({
     id: EngineIdSchema,
@@ -96,7 +95,6 @@ export type InstallStepEvent = z.infer<typeof InstallStepEventSchema>;
 
 const Detail = z.string().max(4096).optional();
 
-/** Strict. */
 export const EngineResultSchema = z.discriminatedUnion("ok", [
   z.strictObject({
     ok: z.literal(true),
@@ -130,7 +128,7 @@ export const CursorLoginUrlSchema = z
     (url) => url.startsWith(CURSOR_LOGIN_PREFIX) && /^\S+$/.test(url.slice(CURSOR_LOGIN_PREFIX.length)),
   );
 
-/** The models of an AI app that the person switched off. Strict. */
+/** The models of an AI app that the person switched off. */
 export const ModelPicksSchema = z.strictObject({
   harness: z.string().min(1),
   disabled_models: z.array(z.string().min(1)),

@@ -5,7 +5,6 @@ import { z } from "zod";
 /** Milliseconds since the epoch. */
 const Time = z.number().nullable();
 
-/** Strict. */
 export const HarnessUsageWindowSchema = z.strictObject({
   kind: z.enum(["five_hour", "weekly", "unlabelled"]),
   /** The one model that it limits; null for the whole app. */
@@ -20,7 +19,6 @@ export const HarnessUsageWindowSchema = z.strictObject({
 });
 export type HarnessUsageWindow = z.infer<typeof HarnessUsageWindowSchema>;
 
-/** Strict. */
 export const HarnessUsageStatusSchema = z.strictObject({
   coverage: z.enum(["complete", "partial", "unavailable"]),
   freshness: z.enum(["fresh", "stale", "none"]),
@@ -32,7 +30,7 @@ export const HarnessUsageStatusSchema = z.strictObject({
 });
 export type HarnessUsageStatus = z.infer<typeof HarnessUsageStatusSchema>;
 
-/** `app_harness_usage`. Strict. */
+/** What `app_harness_usage` answers. */
 export const HarnessUsagePageSchema = z.strictObject({
   /** "snapshot_changed": the pages read so far belong to an older reading; begin anew. */
   outcome: z.enum(["page", "snapshot_changed"]),

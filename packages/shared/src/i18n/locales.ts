@@ -8,5 +8,5 @@ export type Locale = (typeof LOCALES)[number];
 /** A message key: two or more segments joined by dots, such as "chat.composer.send". */
 export const CATALOGUE_KEY = /^[a-z][a-zA-Z0-9_]*(?:\.[a-z][a-zA-Z0-9_]*)+$/u;
 
-/** What the page sends when its language changes. Strict. */
+/** What the page sends when its language changes. */
 export const LocaleRequestSchema = z.strictObject({ locale: z.enum(LOCALES) });

@@ -98,7 +98,6 @@ export const PhoneCallSetupResultSchema = z.strictObject({
 
 // Readiness: whether this computer could take a call now.
 
-/** Plain. */
 export const PhoneCallReadinessSchema = z.object({
   desktop_running: z.boolean(),
   dictation_ready: z.boolean(),
@@ -108,7 +107,7 @@ export type PhoneCallReadiness = z.infer<typeof PhoneCallReadinessSchema>;
 
 const readinessType = z.literal("phone_call_readiness");
 
-/** The readiness as others send it. Plain. */
+/** The readiness as others send it. */
 export const PhoneCallReadinessMessageSchema = z.object({
   type: readinessType,
   phone_call: PhoneCallReadinessSchema,

@@ -11,7 +11,7 @@ import {
 
 export const PHONE_CALLS_PATH = "/phone-calls";
 
-/** Whom a phone would call. Plain. */
+/** Whom a phone would call. */
 export const PhoneCallPlaceSchema = z.object({
   runtime_id: z.string(),
   instance_id: RuntimeInstanceIdSchema,

@@ -6,7 +6,7 @@ const DisplayName = z
   .max(255)
   .regex(/^[\p{L}\p{N} ._-]+$/u);
 
-/** One Runtime as the relay knows it. Plain. */
+/** One Runtime as the relay knows it. */
 export const RuntimePresenceSchema = z.object({
   runtime_id: z.string(),
   last_seen_at: z.string().optional(),
@@ -28,14 +28,12 @@ export const RelayStateSchema = z.enum([
 ]);
 export type RelayState = z.infer<typeof RelayStateSchema>;
 
-/** Strict. */
 export const RelayStatusReplySchema = z.discriminatedUnion("ok", [
   z.strictObject({ ok: z.literal(true), state: RelayStateSchema }),
   z.strictObject({ ok: z.literal(false) }),
 ]);
 export type RelayStatusReply = z.infer<typeof RelayStatusReplySchema>;
 
-/** Strict. */
 export const RelayLoginReplySchema = z.discriminatedUnion("ok", [
   z.strictObject({
     ok: z.literal(true),
@@ -47,18 +45,18 @@ export const RelayLoginReplySchema = z.discriminatedUnion("ok", [
 ]);
 export type RelayLoginReply = z.infer<typeof RelayLoginReplySchema>;
 
-/** The code that the person confirms in the browser. Strict. */
+/** The code that the person confirms in the browser. */
 export const RelayVerificationSchema = z.strictObject({ userCode: z.string().min(1) });
 export type RelayVerification = z.infer<typeof RelayVerificationSchema>;
 
-/** Another computer's Runtime holds the relay for this account. Plain. */
+/** Another computer's Runtime holds the relay for this account. */
 export const RelayReplacementSchema = z.object({
   type: z.literal("replacement"),
   runtime: RuntimePresenceSchema,
 });
 export type RelayReplacement = z.infer<typeof RelayReplacementSchema>;
 
-/** Whether this computer takes the relay over. Strict. */
+/** Whether this computer takes the relay over. */
 export const RelayReplaceAnswerSchema = z.strictObject({ replace: z.boolean() });
 
 /** The person's Runtime on the relay. Open, since the relay may tell more; the Runtime in it is plain. */

@@ -9,7 +9,7 @@ export const BREADCRUMB_LIMIT = 20;
 const FIELD_LIMIT = 128;
 const LABEL_LIMIT = 60;
 
-/** One refused call or skipped event. Strict. */
+/** One refused call or skipped event. */
 export const RuntimeBreadcrumbSchema = z.strictObject({
   timestamp: BreadcrumbTimeSchema,
   category: z.literal("runtime"),

@@ -12,7 +12,6 @@ export type UsageKind = (typeof USAGE_KINDS)[number];
 
 export const FeatureKeySchema = z.string().max(120).regex(CATALOGUE_KEY);
 
-/** Strict. */
 export const UsageRequestSchema = z.strictObject({
   type: z.literal("usage"),
   kind: z.enum(USAGE_KINDS),
@@ -26,7 +25,7 @@ export const UsageRequestSchema = z.strictObject({
 });
 export type UsageRequest = z.infer<typeof UsageRequestSchema>;
 
-/** An error notice was shown, by the message key of its title. Strict. */
+/** An error notice was shown, by the message key of its title. */
 export const ErrorShownRequestSchema = z.strictObject({
   type: z.literal("error_shown"),
   error: FeatureKeySchema,
@@ -46,7 +45,7 @@ const moment = <const Name extends string>(name: Name) =>
 
 const Milestone = moment("onboarding_milestone").extend({ seconds_since_signed_in: z.int().min(0) });
 
-/** The few moments of a person's first steps that are counted. Strict. */
+/** The few moments of a person's first steps that are counted. */
 export const MomentRequestSchema = z.discriminatedUnion("name", [
   z.discriminatedUnion("milestone", [
     Milestone.extend({ milestone: OnboardingMilestoneSchema.exclude(ProposalMilestoneSchema.options) }),

@@ -84,7 +84,7 @@ export const VoiceDownloadReplySchema = z.union([
 ]);
 export type VoiceDownloadReply = z.infer<typeof VoiceDownloadReplySchema>;
 
-/** The answer to every other request without a value of its own. Plain. */
+/** The answer to every other request without a value of its own. */
 export const VoiceReplySchema = z.discriminatedUnion("ok", [
   z.object({ ok: z.literal(true) }),
   z.object({ ok: z.literal(false), error: z.enum(["unavailable", "busy", "cancelled", "engine"]) }),

@@ -12,7 +12,7 @@ import { z } from "zod";
 const CountSchema = z.int().min(0).max(1_000_000).optional();
 const EngineNamesSchema = z.array(z.enum(Object.values(ANALYTICS_ENGINE_NAMES))).max(8);
 
-/** How much the person has of what. Plain. */
+/** How much the person has of what. */
 export const InstallCountsSchema = z.object({
   engines_installed: EngineNamesSchema,
   engines_logged_in: EngineNamesSchema,

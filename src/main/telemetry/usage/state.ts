@@ -13,7 +13,7 @@ const TRACE_CONSENT_VERSION = "2026-12-16.1";
 const NumberSchema = z.int().min(0).max(1_000_000_000);
 const TimeSchema = z.int().positive();
 
-/** What the settings site asks of everybody: a share of the people, and events that are not wanted. Plain. */
+/** What the settings site asks of everybody: a share of the people, and events that are not wanted. */
 export const RemoteSettingSchema = z.object({
   sample: z.number().min(0).max(1),
   off: z.array(z.string().max(64)).max(64),

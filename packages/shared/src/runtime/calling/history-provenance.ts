@@ -8,7 +8,7 @@ import { type HistoryContent, HistoryContentSchema } from "../protocol/history-c
 import { UUID_V7 } from "../protocol/ids";
 import type { RuntimeTool } from "../protocol/tools/define";
 
-/** What is read of the Runtime's tool list. Plain. */
+/** What is read of the Runtime's tool list. */
 export const ToolListSchema = z.object({
   tools: z.array(
     z.object({

@@ -34,7 +34,7 @@ export const base64Length = (bytes: number): number => 4 * Math.ceil(bytes / 3);
 export const AttachmentKindSchema = z.enum(["image", "document"]);
 export type AttachmentKind = z.infer<typeof AttachmentKindSchema>;
 
-/** What `attachment_put` and `attachment_get` answer. Plain. */
+/** What `attachment_put` and `attachment_get` answer. */
 export const AttachmentRefSchema = z.object({
   id: AttachmentIdSchema,
   kind: AttachmentKindSchema,
@@ -42,13 +42,13 @@ export const AttachmentRefSchema = z.object({
 });
 export type AttachmentRef = z.infer<typeof AttachmentRefSchema>;
 
-/** The attachment that an upload became. Strict. */
+/** The attachment that an upload became. */
 export const UploadReceiptSchema = z.strictObject({
   attachment_id: AttachmentIdSchema,
   kind: AttachmentKindSchema,
 });
 
-/** What each step of `attachment_upload` answers. Strict. */
+/** What each step of `attachment_upload` answers. */
 export const UploadStatusSchema = z.strictObject({
   id: z.uuid(),
   state: z.enum(["receiving", "processing", "committed", "canceled", "expired", "failed"]),
@@ -65,14 +65,14 @@ export type UploadStatus = z.infer<typeof UploadStatusSchema>;
 export const ImageMediaTypeSchema = z.enum(["image/jpeg", "image/png", "image/webp", "image/gif"]);
 export type ImageMediaType = z.infer<typeof ImageMediaTypeSchema>;
 
-/** What `attachment_get` answers: a whole picture. Plain. */
+/** What `attachment_get` answers: a whole picture. */
 export const AttachmentImageSchema = AttachmentRefSchema.extend({
   kind: z.literal("image"),
   media_type: ImageMediaTypeSchema,
   data_base64: z.base64().min(1).max(base64Length(IMAGE_INLINE_MAX_BYTES)),
 });
 
-/** What `attachment_read` answers to the action "metadata". Plain. */
+/** What `attachment_read` answers to the action "metadata". */
 export const AttachmentMetadataSchema = z.object({
   metadata: z.object({
     attachment: z.discriminatedUnion("kind", [
@@ -87,7 +87,7 @@ export const AttachmentMetadataSchema = z.object({
   }),
 });
 
-/** What `attachment_read` answers to the action "preview"; a document has none. Plain. */
+/** What `attachment_read` answers to the action "preview"; a document has none. */
 export const AttachmentPreviewSchema = z.object({
   preview: z.object({
     media_type: z.literal("image/jpeg").nullable(),
@@ -95,7 +95,7 @@ export const AttachmentPreviewSchema = z.object({
   }),
 });
 
-/** What `attachment_read` answers to the action "chunk": a part of a picture. Plain. */
+/** What `attachment_read` answers to the action "chunk": a part of a picture. */
 export const AttachmentChunkSchema = z.object({
   chunk: z.object({
     offset: z.int().min(0),
@@ -104,13 +104,13 @@ export const AttachmentChunkSchema = z.object({
   }),
 });
 
-/** An attachment that a draft has selected. Strict. */
+/** An attachment that a draft has selected. */
 export const AttachmentSelectionSchema = z.strictObject({
   attachment_id: AttachmentIdSchema,
   upload_id: z.uuid(),
 });
 export type AttachmentSelection = z.infer<typeof AttachmentSelectionSchema>;
 
-/** What `attachment_selection` answers. Strict. */
+/** What `attachment_selection` answers. */
 export const AttachmentSelectionsSchema = z.strictObject({ selections: z.array(AttachmentSelectionSchema) });
 export type AttachmentSelections = z.infer<typeof AttachmentSelectionsSchema>;

@@ -12,7 +12,7 @@ export interface MarkdownWorkerRequest {
   readonly format?: "csv";
 }
 
-/** Plain. `progress` says that the worker is about to try the next piece. */
+/** `progress` says that the worker is about to try the next piece. */
 export const MarkdownWorkerReplySchema = z.union([
   z.object({ progress: z.literal(true) }),
   z.object({ blocks: z.array(z.string()).nullable() }),
