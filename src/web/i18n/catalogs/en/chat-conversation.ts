@@ -126,7 +126,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.step.mcp":
     "{action, select, search {Searched {target}} read {Read {target}} create {Created {target}} change {Changed {target}} delete {Deleted {target}} send {Sent {target}} other {Used {target}}}",
   "chat.step.runtime":
-    "{action, select, started {Started a helper} messaged {Messaged a helper} checkedApps {Checked which AI apps are ready} readUpdate {Read a helper’s update} checked {Checked on a helper} stopped {Stopped a helper} proposed {Made a suggestion} other {Worked with its helpers}}",
+    "{action, select, started {Started a helper} messaged {Sent a message} checkedApps {Checked which AI apps are ready} readUpdate {Read a helper’s update} checked {Checked on a helper} stopped {Stopped a helper} proposed {Made a suggestion} other {Worked with its helpers}}",
   "chat.step.followedTask":
     "{known, select, yes {Followed the task instructions: {task}} other {Followed the task instructions}}",
   "chat.step.approvedAt": "You said yes at {time}",
@@ -171,7 +171,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.stepRunning.mcp":
     "{action, select, search {Searching {target}} read {Reading {target}} create {Creating {target}} change {Changing {target}} delete {Deleting {target}} send {Sending {target}} other {Using {target}}}",
   "chat.stepRunning.runtime":
-    "{action, select, started {Starting a helper} messaged {Messaging a helper} checkedApps {Checking which AI apps are ready} readUpdate {Reading a helper’s update} checked {Checking on a helper} stopped {Stopping a helper} proposed {Making a suggestion} other {Working with its helpers}}",
+    "{action, select, started {Starting a helper} messaged {Sending a message} checkedApps {Checking which AI apps are ready} readUpdate {Reading a helper’s update} checked {Checking on a helper} stopped {Stopping a helper} proposed {Making a suggestion} other {Working with its helpers}}",
   "chat.stepRunning.computer":
     "{action, select, look {Looking at your screen} click {Clicking on your screen} type {Typing on your computer} other {Using your computer}}",
   "chat.stepRunning.followedTask": "Reading the task instructions: {task}",
@@ -194,7 +194,7 @@ export const EN_CHAT_CONVERSATION = {
   "chat.stepFailed.mcp":
     "{action, select, search {Couldn’t search {target}} read {Couldn’t read {target}} create {Couldn’t create {target}} change {Couldn’t change {target}} delete {Couldn’t delete {target}} send {Couldn’t send {target}} other {Couldn’t use {target}}}",
   "chat.stepFailed.runtime":
-    "{action, select, started {Couldn’t start a helper} messaged {Couldn’t message a helper} checkedApps {Couldn’t check which AI apps are ready} readUpdate {Couldn’t read a helper’s update} checked {Couldn’t check on a helper} stopped {Couldn’t stop a helper} proposed {Couldn’t make a suggestion} other {Couldn’t work with its helpers}}",
+    "{action, select, started {Couldn’t start a helper} messaged {Couldn’t send a message} checkedApps {Couldn’t check which AI apps are ready} readUpdate {Couldn’t read a helper’s update} checked {Couldn’t check on a helper} stopped {Couldn’t stop a helper} proposed {Couldn’t make a suggestion} other {Couldn’t work with its helpers}}",
   "chat.stepFailed.computer":
     "{action, select, look {Couldn’t look at your screen} click {Couldn’t click on your screen} type {Couldn’t type on your computer} other {Couldn’t use your computer}}",
   "chat.stepFailed.followedTask": "Couldn’t read the task instructions: {task}",

@@ -121,7 +121,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.step.mcp":
     "{action, select, search {Søkte i {target}} read {Leste {target}} create {Opprettet {target}} change {Endret {target}} delete {Slettet {target}} send {Sendte {target}} other {Brukte {target}}}",
   "chat.step.runtime":
-    "{action, select, started {Startet en hjelper} messaged {Sendte en melding til en hjelper} checkedApps {Sjekket hvilke KI-apper som er klare} readUpdate {Leste en oppdatering fra en hjelper} checked {Sjekket en hjelper} stopped {Stoppet en hjelper} proposed {Kom med et forslag} other {Jobbet med hjelperne sine}}",
+    "{action, select, started {Startet en hjelper} messaged {Sendte en melding} checkedApps {Sjekket hvilke KI-apper som er klare} readUpdate {Leste en oppdatering fra en hjelper} checked {Sjekket en hjelper} stopped {Stoppet en hjelper} proposed {Kom med et forslag} other {Jobbet med hjelperne sine}}",
   "chat.step.followedTask":
     "{known, select, yes {Fulgte instruksjonene for oppgaven: {task}} other {Fulgte instruksjonene for oppgaven}}",
   "chat.step.approvedAt": "Du sa ja kl. {time}",
@@ -162,7 +162,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.stepRunning.mcp":
     "{action, select, search {Søker i {target}} read {Leser {target}} create {Oppretter {target}} change {Endrer {target}} delete {Sletter {target}} send {Sender {target}} other {Bruker {target}}}",
   "chat.stepRunning.runtime":
-    "{action, select, started {Starter en hjelper} messaged {Sender en melding til en hjelper} checkedApps {Sjekker hvilke KI-apper som er klare} readUpdate {Leser en oppdatering fra en hjelper} checked {Sjekker en hjelper} stopped {Stopper en hjelper} proposed {Kommer med et forslag} other {Jobber med hjelperne sine}}",
+    "{action, select, started {Starter en hjelper} messaged {Sender en melding} checkedApps {Sjekker hvilke KI-apper som er klare} readUpdate {Leser en oppdatering fra en hjelper} checked {Sjekker en hjelper} stopped {Stopper en hjelper} proposed {Kommer med et forslag} other {Jobber med hjelperne sine}}",
   "chat.stepRunning.computer":
     "{action, select, look {Ser på skjermen din} click {Klikker på skjermen din} type {Skriver på datamaskinen din} other {Bruker datamaskinen din}}",
   "chat.stepRunning.followedTask": "Leser instruksjonene for oppgaven: {task}",
@@ -185,7 +185,7 @@ export const NB_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.stepFailed.mcp":
     "{action, select, search {Kunne ikke søke i {target}} read {Kunne ikke lese {target}} create {Kunne ikke opprette {target}} change {Kunne ikke endre {target}} delete {Kunne ikke slette {target}} send {Kunne ikke sende {target}} other {Kunne ikke bruke {target}}}",
   "chat.stepFailed.runtime":
-    "{action, select, started {Kunne ikke starte en hjelper} messaged {Kunne ikke sende en melding til en hjelper} checkedApps {Kunne ikke sjekke hvilke KI-apper som er klare} readUpdate {Kunne ikke lese en oppdatering fra en hjelper} checked {Kunne ikke sjekke en hjelper} stopped {Kunne ikke stoppe en hjelper} proposed {Kunne ikke komme med et forslag} other {Kunne ikke jobbe med hjelperne sine}}",
+    "{action, select, started {Kunne ikke starte en hjelper} messaged {Kunne ikke sende en melding} checkedApps {Kunne ikke sjekke hvilke KI-apper som er klare} readUpdate {Kunne ikke lese en oppdatering fra en hjelper} checked {Kunne ikke sjekke en hjelper} stopped {Kunne ikke stoppe en hjelper} proposed {Kunne ikke komme med et forslag} other {Kunne ikke jobbe med hjelperne sine}}",
   "chat.stepFailed.computer":
     "{action, select, look {Kunne ikke se på skjermen din} click {Kunne ikke klikke på skjermen din} type {Kunne ikke skrive på datamaskinen din} other {Kunne ikke bruke datamaskinen din}}",
   "chat.stepFailed.followedTask": "Kunne ikke lese instruksjonene for oppgaven: {task}",

@@ -126,7 +126,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.step.mcp":
     "{action, select, search {Pesquisou no {target}} read {Leu {target}} create {Criou {target}} change {Alterou {target}} delete {Excluiu {target}} send {Enviou {target}} other {Usou o {target}}}",
   "chat.step.runtime":
-    "{action, select, started {Iniciou um ajudante} messaged {Mandou mensagem a um ajudante} checkedApps {Verificou quais apps de IA estão prontos} readUpdate {Leu a atualização de um ajudante} checked {Verificou um ajudante} stopped {Parou um ajudante} proposed {Fez uma sugestão} other {Trabalhou com os ajudantes}}",
+    "{action, select, started {Iniciou um ajudante} messaged {Mandou uma mensagem} checkedApps {Verificou quais apps de IA estão prontos} readUpdate {Leu a atualização de um ajudante} checked {Verificou um ajudante} stopped {Parou um ajudante} proposed {Fez uma sugestão} other {Trabalhou com os ajudantes}}",
   "chat.step.followedTask":
     "{known, select, yes {Seguiu as instruções da tarefa: {task}} other {Seguiu as instruções da tarefa}}",
   "chat.step.approvedAt": "Você disse sim às {time}",
@@ -167,7 +167,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.stepRunning.mcp":
     "{action, select, search {Pesquisando no {target}} read {Lendo {target}} create {Criando {target}} change {Alterando {target}} delete {Excluindo {target}} send {Enviando {target}} other {Usando o {target}}}",
   "chat.stepRunning.runtime":
-    "{action, select, started {Iniciando um ajudante} messaged {Mandando mensagem a um ajudante} checkedApps {Verificando quais apps de IA estão prontos} readUpdate {Lendo a atualização de um ajudante} checked {Verificando um ajudante} stopped {Parando um ajudante} proposed {Fazendo uma sugestão} other {Trabalhando com os ajudantes}}",
+    "{action, select, started {Iniciando um ajudante} messaged {Mandando uma mensagem} checkedApps {Verificando quais apps de IA estão prontos} readUpdate {Lendo a atualização de um ajudante} checked {Verificando um ajudante} stopped {Parando um ajudante} proposed {Fazendo uma sugestão} other {Trabalhando com os ajudantes}}",
   "chat.stepRunning.computer":
     "{action, select, look {Vendo a sua tela} click {Clicando na sua tela} type {Digitando no seu computador} other {Usando o seu computador}}",
   "chat.stepRunning.followedTask": "Lendo as instruções da tarefa: {task}",
@@ -190,7 +190,7 @@ export const PT_CHAT_CONVERSATION: Translation<typeof EN_CHAT_CONVERSATION> = {
   "chat.stepFailed.mcp":
     "{action, select, search {Não foi possível pesquisar no {target}} read {Não foi possível ler {target}} create {Não foi possível criar {target}} change {Não foi possível alterar {target}} delete {Não foi possível excluir {target}} send {Não foi possível enviar {target}} other {Não foi possível usar o {target}}}",
   "chat.stepFailed.runtime":
-    "{action, select, started {Não foi possível iniciar um ajudante} messaged {Não foi possível mandar mensagem a um ajudante} checkedApps {Não foi possível verificar quais apps de IA estão prontos} readUpdate {Não foi possível ler a atualização de um ajudante} checked {Não foi possível verificar um ajudante} stopped {Não foi possível parar um ajudante} proposed {Não foi possível fazer uma sugestão} other {Não foi possível trabalhar com os ajudantes}}",
+    "{action, select, started {Não foi possível iniciar um ajudante} messaged {Não foi possível mandar uma mensagem} checkedApps {Não foi possível verificar quais apps de IA estão prontos} readUpdate {Não foi possível ler a atualização de um ajudante} checked {Não foi possível verificar um ajudante} stopped {Não foi possível parar um ajudante} proposed {Não foi possível fazer uma sugestão} other {Não foi possível trabalhar com os ajudantes}}",
   "chat.stepFailed.computer":
     "{action, select, look {Não foi possível ver a sua tela} click {Não foi possível clicar na sua tela} type {Não foi possível digitar no seu computador} other {Não foi possível usar o seu computador}}",
   "chat.stepFailed.followedTask": "Não foi possível ler as instruções da tarefa: {task}",
