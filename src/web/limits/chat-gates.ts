@@ -69,6 +69,12 @@ export async function retryLimitCompile(scope: LimitScope): Promise<void> {
   await Promise.all(uncompiledLimits(scope).map((limit) => refreshHardLimitRecord(limit)));
 }
 
+const isClaudeKnown = (): boolean => claudeHarnessVersion(getHarnesses()) !== undefined;
+
+/** The wait for Claude's version, which decides how limits on folders are written; null where there is none. */
+const pendingClaudeDiscovery = (sessionId: string, harness: string): Promise<boolean> | null =>
+  harness === "claude" && folderLimitsApply() && !isClaudeKnown() ? waitForClaudeDiscovery(sessionId) : null;
+
 /** Why the session of a chat cannot work within its limits; null where it can. */
 async function restorePolicy(
   sessionId: string,
@@ -76,13 +82,7 @@ async function restorePolicy(
   chat: Chat,
   signal?: AbortSignal,
 ): Promise<RuntimeErrorData | null> {
-  const isClaudeKnown = () => claudeHarnessVersion(getHarnesses()) !== undefined;
-  if (
-    harness === "claude" &&
-    folderLimitsApply() &&
-    !isClaudeKnown() &&
-    !(await waitForClaudeDiscovery(sessionId))
-  )
+  if ((await pendingClaudeDiscovery(sessionId, harness)) === false)
     return claudeDiscoveryFailed(sessionId) ? CLAUDE_DISCOVERY_FAILED : NO_ANSWER;
   const refusal = await limitsRefusal(scopeOf(chat), signal);
   if (refusal) return refusal;

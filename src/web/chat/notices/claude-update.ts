@@ -14,12 +14,17 @@ import type { BannerSpec } from "../../ui/banner-spec";
 type ClaudeUpdate = "idle" | "updating" | "updateNeeded" | "failed";
 const claudeUpdate = createExternalStore<ClaudeUpdate>("idle");
 
+/** False also where the person is left to install it from a page in the browser. */
+async function installClaude(): Promise<boolean> {
+  const { failed, opened } = await installEngine("claude");
+  return !failed && !opened;
+}
+
 export async function updateClaudeForFolders(): Promise<void> {
   if (claudeUpdate.getSnapshot() === "updating") return;
   claudeUpdate.set("updating");
   try {
-    const { failed, opened } = await installEngine("claude");
-    if (failed || opened) return claudeUpdate.set("failed");
+    if (!(await installClaude())) return claudeUpdate.set("failed");
     await refreshHarnesses(true, false, { check: "claude" });
     claudeUpdate.set("updateNeeded");
   } catch (error) {

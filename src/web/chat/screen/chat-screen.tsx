@@ -1,3 +1,4 @@
+import type { Chat } from "@mivo/shared/records/chat";
 import { memo, type ReactNode } from "react";
 import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
@@ -96,10 +97,24 @@ function ChatParts(frame: ScreenFrame) {
       </AttachmentOfferProvider>
       <LearningRunCard />
       <WaitingAnnouncement />
-      {chat && !isTrainingChat(chat) && <ScheduleLoginWatcher coworkerId={chat.coworker_id} />}
-      {chat?.first_message_app_owned && chat.scheduled_for == null && (
+      {chat && !isTrainingChat(chat) && <ChatTranscriptTail chatId={chatId} chat={chat} />}
+    </ChatLayout>
+  );
+}
+
+interface ChatTranscriptTailProps {
+  readonly chatId: string;
+  readonly chat: Chat;
+}
+
+/** What may come of a chat beside its words. */
+function ChatTranscriptTail({ chatId, chat }: ChatTranscriptTailProps) {
+  return (
+    <>
+      <ScheduleLoginWatcher coworkerId={chat.coworker_id} />
+      {chat.first_message_app_owned && chat.scheduled_for === null && (
         <LimitProposalCard sessionId={chatId} />
       )}
-    </ChatLayout>
+    </>
   );
 }

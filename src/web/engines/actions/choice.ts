@@ -25,11 +25,15 @@ async function saveOrTell(engines: readonly EngineId[]): Promise<boolean> {
   return isSaved;
 }
 
+/** In the order in which Mivo lists AI apps. */
+const orderEngines = (engines: ReadonlySet<string>): readonly EngineId[] =>
+  ENGINE_IDS.filter((id) => engines.has(id));
+
 /** An app that the person adds is one that they want to use. */
 export async function chooseAddedEngine(engine: EngineId): Promise<void> {
   const { engines } = getSettings();
   if (!engines || engines.includes(engine)) return;
-  await saveOrTell(ENGINE_IDS.filter((id) => id === engine || engines.includes(id)));
+  await saveOrTell(orderEngines(new Set([...engines, engine])));
 }
 
 export interface EngineChoice {
@@ -58,7 +62,7 @@ export function useEngineChoice(candidates: readonly EngineId[], kind: "engines"
 
   async function save(engines: ReadonlySet<EngineId>) {
     setSaving(true);
-    const isSaved = await saveOrTell(ENGINE_IDS.filter((id) => engines.has(id)));
+    const isSaved = await saveOrTell(orderEngines(engines));
     setSaving(false);
     // The settings show what is in force. In the first steps the person goes on with what they chose.
     if (!isSaved && kind === "engines") setEdit({ storedKey, changes: NO_CHANGES });
@@ -96,7 +100,7 @@ export interface EngineSettings extends Omit<EngineChoice, "commit"> {
 
 /** All that the settings show of the AI apps. */
 export function useEngineSettings(): EngineSettings {
-  useEffect(refreshOnLeavingSettings, []);
+  useRefreshEnginesOnLeave();
   const rows = useEngineRows();
   const { harnesses } = useHarnesses();
   const { engines } = useSettings();
@@ -117,12 +121,14 @@ export function useEngineSettings(): EngineSettings {
   };
 }
 
-/** Begins on a screen of the settings. The returned function has the chats' lists renewed once the person has left them. */
-export function refreshOnLeavingSettings(): () => void {
-  const isWithin = isSettingsRoute(currentRoute());
-  return () => {
-    if (isWithin && !isSettingsRoute(currentRoute())) void refreshHarnesses();
-  };
+/** On a screen of the settings: has the chats' lists renewed once the person has left them. */
+function useRefreshEnginesOnLeave(): void {
+  useEffect(() => {
+    const isWithin = isSettingsRoute(currentRoute());
+    return () => {
+      if (isWithin && !isSettingsRoute(currentRoute())) void refreshHarnesses();
+    };
+  }, []);
 }
 
 /** Has every AI app looked at anew, and tells whether that still goes on. */

@@ -29,7 +29,10 @@ export async function requestEngine(
   const request = REQUESTS[kind];
   if (!bridge?.[request.member]) return { ok: false, error: "failed" };
   try {
-    const result = await askBridge(bridge, request, engineRequest(kind, id, operationId));
+    const result = await askBridge(bridge, request, {
+      ...engineRequestTarget(kind, id),
+      ...(operationId !== undefined && { operation_id: operationId }),
+    });
     return isLostReply(result, operationId) ? { ok: false, error: "failed" } : result;
   } catch (error) {
     reportHandledError(error, { site: "engines.request" });
@@ -38,7 +41,7 @@ export async function requestEngine(
 }
 
 /** An app that the Runtime found is run by the command it was found under; an install brings its own. */
-function engineRequest(kind: EngineRequestKind, id: EngineId, operationId?: string): EngineRequest {
+function engineRequestTarget(kind: EngineRequestKind, id: EngineId): EngineRequest {
   const found =
     kind === "install" ? undefined : getHarnessState().harnesses.find((harness) => harness.id === id);
   const { command_path, command_args } = found ?? {};
@@ -46,7 +49,6 @@ function engineRequest(kind: EngineRequestKind, id: EngineId, operationId?: stri
     id,
     ...(command_path && { command_path }),
     ...(command_path && command_args && { command_args }),
-    ...(operationId !== undefined && { operation_id: operationId }),
   };
 }
 

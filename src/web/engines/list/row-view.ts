@@ -64,7 +64,6 @@ export interface RowView {
 export function rowView(given: EngineStatusRow, context: RowContext): RowView {
   const { mode, step, notice, checking } = context;
   const row = mode === "add" ? notAddedAsLoggedOut(given) : given;
-  const needsLogin = row.status === "loggedOut" && !row.waiting;
   const busy =
     checking || row.checking === true || row.status === "loading" || context.pending === "checking";
   const note = engineInstallNote(row, step, notice === "checkedNotFound");
@@ -72,9 +71,9 @@ export function rowView(given: EngineStatusRow, context: RowContext): RowView {
     row,
     // The note then says the same, and more.
     line: mode === "setup" && note !== null && row.status === "installing" ? null : lineOf(row, context),
-    tone: needsLogin ? "accent" : isEngineReady(row) ? "success" : "secondary",
+    tone: engineTone(row),
     icon: mode === "setup" || (row.id === "antigravity" && row.waiting) ? iconOf(row) : null,
-    guide: mode !== "engines" && needsLogin && row.signInGuide !== undefined,
+    guide: mode !== "engines" && needsLogin(row) && row.signInGuide !== undefined,
     note:
       note === "engines.install.browser" && notice === "downloadFailed"
         ? "engines.install.browserDownloadFailed"
@@ -86,6 +85,13 @@ export function rowView(given: EngineStatusRow, context: RowContext): RowView {
     busy,
     button: buttonOf(row, note !== null && step === "browser", context),
   };
+}
+
+const needsLogin = ({ status, waiting }: EngineStatusRow): boolean => status === "loggedOut" && !waiting;
+
+function engineTone(row: EngineStatusRow): RowView["tone"] {
+  if (needsLogin(row)) return "accent";
+  return isEngineReady(row) ? "success" : "secondary";
 }
 
 /** An app that works for somebody else on this computer still has to be signed in for this account. */
@@ -107,7 +113,7 @@ function lineOf(row: EngineStatusRow, { mode, atSignInPage }: RowContext): Messa
   if (isEngineReady(row)) return "engines.card.signedIn";
   if (row.waiting && atSignInPage) return "engines.signIn.waitingBrowser";
   if (mode === "setup") return engineStatusKey(row);
-  if (row.status !== "loggedOut" || row.waiting) return engineDetailStatus(row);
+  if (!needsLogin(row)) return engineDetailStatus(row);
   if (mode === "engines") return "engines.detail.signInAgain";
   return row.signInGuide === undefined ? engineDetailStatus(row) : null;
 }

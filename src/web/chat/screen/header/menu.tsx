@@ -2,13 +2,12 @@ import type { ReactNode } from "react";
 import { useChatArchive } from "../../../actions/chat-archive";
 import { useDeleteChatItem } from "../../../actions/chat-delete";
 import { pinChatItem } from "../../../actions/pin-rename";
-import { featureOff } from "../../../device/bridge";
 import type { MessageKey } from "../../../i18n/catalogs/en/index";
 import { type I18n, useI18n } from "../../../i18n/use-i18n";
 import { useChatValue } from "../../../stores/records";
 import { DropdownMenu } from "../../../ui/menu";
 import type { MenuEntry } from "../../../ui/menu-items";
-import { openChatFolder } from "../../panel/open-folder";
+import { openChatFolderItem } from "../../panel/open-folder";
 
 interface ChatMenuProps {
   readonly chatId: string;
@@ -37,7 +36,6 @@ function useChatMenu({ chatId, onRename, onDetails, onTasks }: ChatMenuProps): C
     ...(icon && { icon }),
     onSelect,
   });
-  const folder = chat?.project_id === null && !featureOff("openLocally") ? chat.folder : undefined;
   return {
     menuItems: chat
       ? [
@@ -45,9 +43,7 @@ function useChatMenu({ chatId, onRename, onDetails, onTasks }: ChatMenuProps): C
           ...pinChatItem([{ id: chatId, value: chat }], chatId, text),
           ...(onDetails ? [entry("chat.menu.details", "info", onDetails)] : []),
           ...(onTasks ? [entry("chat.menu.tasks", "sparkles", onTasks)] : []),
-          ...(folder === undefined
-            ? []
-            : [entry("newChat.personal.openFolder", "folder", () => void openChatFolder(folder))]),
+          ...openChatFolderItem(chat, text),
           chat.archived
             ? entry("common.unarchive", "archive", () => restore(chatId))
             : entry("chat.menu.archive", "archive", () => archive(chatId)),
