@@ -8,7 +8,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { useRuntimeClient } from "../../stores/current-runtime";
 import { useModelCatalogues } from "../../stores/models";
 import { useReadOnly } from "../../ui/read-only";
-import { useMovingTo } from "../delivery/continuation/under-way";
+import { useFirstDeliveryHandoff, useMovingTo } from "../delivery/continuation/under-way";
 import { useOpenChat } from "../open/open-chat";
 import { useModelChip, useModelFailureNotice } from "./model-chip";
 
@@ -26,10 +26,12 @@ function ChatEngineChip({ status }: { readonly status: SessionStatus }) {
   useModelFailureNotice(chip, status, source.agent);
   const groups = useChatEngineGroups(harness);
   const { byHarness, errors } = useModelCatalogues();
-  const movingTo = useMovingTo(chatId);
+  const handoff = useFirstDeliveryHandoff(chatId);
+  const move = useMovingTo(chatId);
+  const movingTo = handoff ?? move;
   const client = useRuntimeClient();
   const isReadOnly = useReadOnly();
-  const canChoose = client !== null && !isReadOnly && !delivery.firstDeliveryPending;
+  const canChoose = client !== null && !isReadOnly && !delivery.firstDeliveryPending && handoff === null;
 
   const models = byHarness.get(harness)?.models ?? [];
   const label = engineModelLabel(aiAppName(harness), harness, chip.model, models, text);

@@ -8,6 +8,7 @@ import { keepCurrentChatApp } from "./cancel";
 import { canChooseChatContinuation, canKeepCurrentApp } from "./rules";
 import { type ContinuationChoice, retryChatContinuation, startChatContinuation } from "./start";
 import { states } from "./store";
+import { firstDeliveryHandoffs } from "./under-way";
 
 interface EngineChoice {
   readonly harness: string;
@@ -19,13 +20,16 @@ interface EngineChoice {
 /** Gives the first message, which waits for its AI app's quota, to another one. */
 async function handOffFirstMessage(
   chatId: string,
+  session_id: string,
   key: string,
   { harness, model }: EngineChoice,
 ): Promise<void> {
   const client = currentRuntime();
-  if (!client || getSessionStatus(chatId)?.harness === harness) return;
-  const request = { session_id: chatId, key, harness, model };
+  if (!client || getSessionStatus(session_id)?.harness === harness) return;
+  const request = { session_id, key, harness, model };
+  firstDeliveryHandoffs.set(chatId, harness);
   const result = await callRuntimeTool(client, sessionTools.app_handoff_first_delivery, request);
+  firstDeliveryHandoffs.set(chatId, undefined);
   if (!result.ok) chatCommandFailed(chatId, result.error);
 }
 
@@ -36,7 +40,7 @@ export async function switchChatEngine(id: string, wanted: EngineChoice): Promis
   if (!chat) return;
   const { active_session_id: session_id, first_delivery_state, pending_first_message_key } = chat.value;
   if (first_delivery_state === "quota" && pending_first_message_key !== undefined)
-    return handOffFirstMessage(session_id, pending_first_message_key, wanted);
+    return handOffFirstMessage(chat.id, session_id, pending_first_message_key, wanted);
   const status = getSessionStatus(session_id);
   const state = states.get(chat.id);
   const isReplacing = canChooseChatContinuation(chat.value, state);

@@ -14,6 +14,7 @@ import { followContinuations } from "./read";
 import { continuationBlocksWork } from "./rules";
 import { retryChatContinuation } from "./start";
 import { states } from "./store";
+import { firstDeliveryHandoffs } from "./under-way";
 
 let stores: LiveStores;
 let stopFollowing: () => void;
@@ -90,4 +91,19 @@ it.each([
   );
   focusChat(chatId);
   await vi.waitFor(() => expect(receivedBySession()).toEqual([[], ["say more"]]));
+});
+
+// Leaves the AI app without quota.
+it("gives a first message that waits for quota to another AI app, which shows meanwhile", async () => {
+  await sendChatMessage(chatId, createMessage("limit 60 minutes"), 1, {});
+  await vi.waitFor(() =>
+    expect(getSessionEvents(chatId).findLast(({ type }) => type === "rate_limited")).toBeDefined(),
+  );
+  const held = await startLiveChat();
+  await vi.waitFor(() => expect(findChat(held)?.value.first_delivery_state).toBe("quota"));
+  const handoff = switchChatEngine(held, { harness: "codex", model: null });
+  expect(firstDeliveryHandoffs.get(held)).toBe("codex");
+  await handoff;
+  expect(firstDeliveryHandoffs.get(held)).toBeUndefined();
+  await vi.waitFor(() => expect(getSessionStatus(held)).toMatchObject({ harness: "codex", state: "done" }));
 });

@@ -1,6 +1,16 @@
+import { createKeyedStore, useKeyedStore } from "../../../stores/keyed-store";
+import { onAppDataReset } from "../../../stores/lifecycle";
 import { useChatValue } from "../../../stores/records";
 import { continuationBusy } from "./rules";
 import { useContinuation } from "./store";
+
+/** The AI apps that first messages are being given to, by chat. */
+export const firstDeliveryHandoffs = createKeyedStore<string>();
+onAppDataReset(firstDeliveryHandoffs.clear);
+
+/** The AI app that the chat's first message is being given to; null where it stays where it is. */
+export const useFirstDeliveryHandoff = (chatId: string): string | null =>
+  useKeyedStore(firstDeliveryHandoffs, chatId) ?? null;
 
 /**
  * The AI app that the chat is moving to: "" while nobody knows it yet, and where it moves to another folder alone. null
