@@ -1,10 +1,7 @@
-import type { Coworker } from "@mivo/shared/records/coworker";
 import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { ReactNode } from "react";
 import { folderLabel } from "../../coworkers/folders";
-import { aiAppName } from "../../engines/apps/names";
-import { engineIneligibility } from "../../engines/eligibility";
 import { useI18n } from "../../i18n/use-i18n";
 import { useRuntimeClient } from "../../stores/current-runtime";
 import { useHarnesses } from "../../stores/harnesses";
@@ -14,31 +11,19 @@ import { Icon } from "../../ui/icon";
 import { LIST_CARD_CLASSES } from "../../ui/page-classes";
 import type { TaskItem } from "../coworker-tasks";
 import { nextRunOf, useNextRuns } from "../next-runs";
+import { type ScheduledCoworker, scheduleBlockedText } from "../schedule-blocked";
 import { askToSchedule, useTaskSchedule } from "../schedule-changes";
 import { nextRunLabel, scheduleLabel } from "../schedule-text";
 import { ScheduleFolderErrorNote } from "./folder-note";
 import { useOpenProjects } from "./run-task";
 
-/** Why none of the coworker's schedules will run, for a person to read; null where they will. */
-function useScheduleBlockedText({ name, engine }: Pick<Coworker, "name" | "engine">): string | null {
+function useScheduleBlockedText(coworker: ScheduledCoworker): string | null {
   const { text } = useI18n();
   const client = useRuntimeClient();
   const { harnesses, loaded } = useHarnesses();
   const { engines } = useSettings();
-  if (!client) return text("skills.schedule.runtimeDown");
-  if (!loaded) return null;
-  const eligible = harnesses.filter(({ routing_reason }) => routing_reason === "eligible");
-  const selection: readonly string[] = engines ?? eligible.map(({ id }) => id);
-  const reasonOf = (id: string) => engineIneligibility(id, harnesses, selection);
-  // A coworker without an AI app of its own works with any that is ready.
-  if (!engine) return reasonOf("") === null ? null : text("newChat.noEnabled.body");
-  const reason = reasonOf(engine);
-  if (reason === null) return null;
-  return text("skills.schedule.engineBlocked", {
-    ...{ agent: name, engine: aiAppName(engine) },
-    // Some reasons are sentences of their own.
-    reason: text(reason).replace(/\.$/, ""),
-  });
+  if (client && !loaded) return null;
+  return scheduleBlockedText(text, coworker, client && { harnesses, selected: engines });
 }
 
 interface ScheduleCardProps {
