@@ -2,7 +2,7 @@
 // biome-ignore-all lint/a11y/useFocusableInteractive: a row is nothing to press; what it holds is.
 import { useState } from "react";
 import { useProjectActions } from "../actions/projects";
-import { useNeedsYou } from "../chat/open/needs-you/board";
+import { useNeedsYouBoard } from "../chat/open/needs-you/board";
 import { useI18n } from "../i18n/use-i18n";
 import { projectHash } from "../router/hashes";
 import { openNewProjectFromOverview } from "../router/router";
@@ -43,7 +43,7 @@ export function ProjectsOverview({ narrow }: { readonly narrow: boolean }) {
   const isLoaded = useTablesLoaded(["projects"]);
   const projects = useProjects().filter(({ value }) => !value.archived);
   const coworkers = useCoworkers();
-  const channels = useNeedsYou(({ model }) => model.channelProjects);
+  const channels = useNeedsYouBoard(({ model }) => model.channelProjects);
   const threads = new Map(channels.map((project) => [project.id, project.threads]));
   const actions = useProjectActions();
   const { first_coworker_id: firstId = null } = useFirstRun();

@@ -7,7 +7,7 @@ import { useSessionStatus } from "../../stores/sessions";
 import { Icon } from "../../ui/icon";
 import { NavLink } from "../../ui/nav-link";
 import type { RequestApproval } from "../open/needs-you/approvals-of-chats";
-import { type NeedsYouBoard, useNeedsYou } from "../open/needs-you/board";
+import { type NeedsYouBoard, useNeedsYouBoard } from "../open/needs-you/board";
 import { useOpenChat } from "../open/open-chat";
 import { PermissionGroup } from "../transcript/permission/card";
 
@@ -56,7 +56,7 @@ function LearningRequest({ sessionId }: { readonly sessionId: string }) {
       ),
     [sessionId],
   );
-  const request = useNeedsYou(findRequest);
+  const request = useNeedsYouBoard(findRequest);
   return (
     request && (
       <PermissionGroup

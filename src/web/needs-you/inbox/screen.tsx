@@ -1,5 +1,5 @@
 import { useMemo, useRef, useState } from "react";
-import { type NeedsYouBoard, useNeedsYou } from "../../chat/open/needs-you/board";
+import { type NeedsYouBoard, useNeedsYouBoard } from "../../chat/open/needs-you/board";
 import { useNeedsPreview } from "../../chat/open/needs-you/preview";
 import { LocalCopyBanner } from "../../chat/screen/local-copy-banner";
 import { PageColumn } from "../../coworkers/pages/page-column";
@@ -27,7 +27,7 @@ const QUIET_MS = 1000;
 const whatWaits = ({ approvals, todos, proposals }: NeedsYouBoard) => ({ approvals, todos, proposals });
 
 function useInboxGroups(): readonly InboxGroup[] {
-  const { approvals, todos, proposals } = useNeedsYou(whatWaits);
+  const { approvals, todos, proposals } = useNeedsYouBoard(whatWaits);
   const threads = useThreads();
   const coworkers = useCoworkers();
   const projects = useProjects();

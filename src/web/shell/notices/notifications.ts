@@ -5,7 +5,7 @@ import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { recordTools } from "@mivo/shared/runtime/protocol/tools/records";
 import { useEffect, useRef } from "react";
 import { approvalCount } from "../../chat/open/needs-you/approvals-of-chats";
-import { needsYouBoard, useNeedsYou } from "../../chat/open/needs-you/board";
+import { needsYouBoard, useNeedsYouBoard } from "../../chat/open/needs-you/board";
 import { sessionChatHash } from "../../chat/open/needs-you/session-chat";
 import { askBridge, bridgeOf, featureOff, followBridge } from "../../device/bridge";
 import { useI18n } from "../../i18n/use-i18n";
@@ -30,7 +30,7 @@ export function useDesktopNotifications(): void {
   const isAllowed = isThroughFirstRun || !bridgeOf()?.macPermissions;
   const isOn = isLoaded && notifications && isAllowed;
 
-  const count = useNeedsYou(waitingCount);
+  const count = useNeedsYouBoard(waitingCount);
   useEffect(() => setBadgeCount(isOn ? count : 0), [isOn, count]);
   useEffect(() => () => setBadgeCount(0), []);
 

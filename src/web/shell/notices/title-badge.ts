@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { useNeedsYou } from "../../chat/open/needs-you/board";
+import { useNeedsYouBoard } from "../../chat/open/needs-you/board";
 import { featureOff } from "../../device/bridge";
 import { useSignedOutEngines } from "../../engines/status/use-rows";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
@@ -53,7 +53,7 @@ function useScreenTitle(): string | undefined {
 export function useWindowTitleAndBadge(): void {
   const isWeb = featureOff("notifications");
   const { text } = useI18n();
-  const waiting = useNeedsYou(({ model }) => model.needsYouCount);
+  const waiting = useNeedsYouBoard(({ model }) => model.needsYouCount);
   const count = waiting + useSignedOutEngines().length;
   const product = text("common.productName");
   const title = windowTitle(count, useScreenTitle(), product);

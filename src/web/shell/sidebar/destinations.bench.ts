@@ -7,8 +7,8 @@ import { applySessionStatuses } from "../../stores/sessions";
 import { createSidebarDestinations } from "./destinations";
 
 putManyChats();
-const destinationsOf = createSidebarDestinations();
-destinationsOf(needsYouBoard.getSnapshot());
+const sidebarDestinations = createSidebarDestinations();
+sidebarDestinations(needsYouBoard.getSnapshot());
 
 describe("the sidebar with 3,000 chats in 200 projects", () => {
   let seq = 1;
@@ -16,7 +16,7 @@ describe("the sidebar with 3,000 chats in 200 projects", () => {
     seq += 1;
     const state = seq % 2 ? "running" : "done";
     applySessionStatuses([status(sessionId(100), { state, group_id: "grp-thread-99", last_event_at: seq })]);
-    destinationsOf(needsYouBoard.getSnapshot());
+    sidebarDestinations(needsYouBoard.getSnapshot());
   });
 
   const board = needsYouBoard.getSnapshot();

@@ -80,10 +80,10 @@ it("counts each thing that waits once, wherever its chat is listed", () => {
 it("makes only what changed anew", () => {
   putSample();
   const board = createNeedsYouBoard();
-  const destinationsOf = createSidebarDestinations();
-  const before = destinationsOf(board.getSnapshot());
+  const sidebarDestinations = createSidebarDestinations();
+  const before = sidebarDestinations(board.getSnapshot());
   applySessionStatuses([status(direct, { group_id: "grp-direct", state: "done" })]);
-  const after = destinationsOf(board.getSnapshot());
+  const after = sidebarDestinations(board.getSnapshot());
   expect(after.coworkers[0]).not.toBe(before.coworkers[0]);
   expect([after.projects, after.pinned, after.coworkers[1]]).toEqual([
     before.projects,

@@ -241,8 +241,8 @@ export function rowBar({
   return isUnread ? ({ label: "project.channel.unread", tone: "unread" } satisfies RowBar) : null;
 }
 
-const destinationsOf = createSidebarDestinations();
-const getDestinations = () => destinationsOf(needsYouBoard.getSnapshot());
+const sidebarDestinations = createSidebarDestinations();
+const getDestinations = () => sidebarDestinations(needsYouBoard.getSnapshot());
 
 /** The same object for as long as the sidebar shows the same. */
 export function useSidebarModel(): SidebarDestinations {

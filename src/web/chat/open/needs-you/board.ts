@@ -500,7 +500,7 @@ function channelsOf(
 export const needsYouBoard = createNeedsYouBoard();
 
 /** What `select` takes from the board; the view is drawn again only when that changes. */
-export const useNeedsYou = <T>(select: (board: NeedsYouBoard) => T): T =>
+export const useNeedsYouBoard = <T>(select: (board: NeedsYouBoard) => T): T =>
   useStoreSelector(needsYouBoard, select);
 
 /** The threads of a project, the latest activity first; null reads none. */
@@ -510,7 +510,7 @@ export function useProjectThreads(projectId: string | null): readonly ThreadRow[
       model.channelProjects.find(({ id }) => id === projectId)?.threads ?? NO_THREADS,
     [projectId],
   );
-  return useNeedsYou(select);
+  return useNeedsYouBoard(select);
 }
 
 const NO_PERMISSIONS: readonly HelperPermission[] = [];
@@ -521,7 +521,7 @@ export function useHelperPermissions(chatId: string): readonly HelperPermission[
     ({ helperPermissions }: NeedsYouBoard) => helperPermissions[chatId] ?? NO_PERMISSIONS,
     [chatId],
   );
-  return useNeedsYou(select);
+  return useNeedsYouBoard(select);
 }
 
 /** Loads what the board has to tell of sessions that nobody follows. One view does so for the whole page. */
