@@ -8,7 +8,8 @@ import {
 } from "@mivo/shared/runtime/computer-use";
 import { JsonValueSchema } from "@mivo/shared/values/json";
 import { z } from "zod";
-import { errorCode, reportMainError } from "../process/errors";
+import { reportMainError } from "../process/errors";
+import { isBrokenPipe } from "../process/runner";
 import { secretsEqual } from "../runtime/private-endpoint";
 
 export const CuaBrokerRequestSchema = z.strictObject({
@@ -26,8 +27,6 @@ const SecretParamsSchema = z.strictObject({ text: z.string().min(1) });
 
 const MAX_SECRET_CHARACTERS = 128;
 const MAX_CHARACTERS = 32 * 1024 * 1024;
-/** The other side has gone, which is its right. */
-const GONE = ["EPIPE", "ECONNRESET", "ERR_STREAM_DESTROYED", "ERR_STREAM_WRITE_AFTER_END"];
 
 export interface BrokerHandlers {
   readonly prepare: (params: NativePrepareParams, signal: AbortSignal) => Promise<NativePrepareResult>;
@@ -110,7 +109,8 @@ export async function startCuaBroker(
     connections.add(connection);
     connection.on("close", () => connections.delete(connection));
     connection.on("error", (error) => {
-      if (!GONE.includes(errorCode(error))) report(error);
+      // The other side may go when it likes.
+      if (!isBrokenPipe(error)) report(error);
       connection.destroy();
     });
     const refuse = () => {

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import type { Row } from "../chat/delivery/start/planner";
+import type { ScreenFrame } from "../chat/screen/layout";
 import { pickCoworker } from "../coworkers/pick";
 import { useI18n } from "../i18n/use-i18n";
 import { projectLead } from "../projects/lead";
@@ -12,9 +13,9 @@ import { Icon } from "../ui/icon";
 import { Select } from "../ui/select";
 import { useNewChatEngine } from "./engine-choice";
 import { useProjectChatStart } from "./start";
-import { type Frame, NewChatView, UnavailableChat } from "./view";
+import { NewChatView, UnavailableChat } from "./view";
 
-interface ProjectNewChatScreenProps extends Frame {
+interface ProjectNewChatScreenProps extends ScreenFrame {
   readonly route: Extract<CurrentRoute, { readonly name: "new" }>;
 }
 
@@ -44,7 +45,7 @@ export function ProjectNewChatScreen({ route, platform, narrow }: ProjectNewChat
   );
 }
 
-interface ThreadNewChatBodyProps extends Frame {
+interface ThreadNewChatBodyProps extends ScreenFrame {
   readonly project: Row<"projects">;
   readonly coworker: Row<"coworkers">;
   readonly coworkers: readonly Row<"coworkers">[];

@@ -1,12 +1,13 @@
 import type { Row } from "../chat/delivery/start/planner";
+import type { ScreenFrame } from "../chat/screen/layout";
 import { useStoreSelector } from "../hooks/use-store";
 import { coworkersStore } from "../stores/records";
 import { useNewChatEngine } from "./engine-choice";
 import { usePersonalChatStart } from "./start";
-import { type Frame, NewChatView, UnavailableChat } from "./view";
+import { NewChatView, UnavailableChat } from "./view";
 
 /** Where a person writes the first message to a coworker. */
-export function NewChatScreen({ coworkerId, ...frame }: Frame & { readonly coworkerId: string }) {
+export function NewChatScreen({ coworkerId, ...frame }: ScreenFrame & { readonly coworkerId: string }) {
   const coworker = useStoreSelector(
     coworkersStore,
     (coworkers) => coworkers.find(({ id }) => id === coworkerId) ?? null,
@@ -18,7 +19,7 @@ export function NewChatScreen({ coworkerId, ...frame }: Frame & { readonly cowor
   );
 }
 
-function PersonalNewChatBody({ coworker, ...frame }: Frame & { readonly coworker: Row<"coworkers"> }) {
+function PersonalNewChatBody({ coworker, ...frame }: ScreenFrame & { readonly coworker: Row<"coworkers"> }) {
   const choice = useNewChatEngine(coworker.value);
   const chat = usePersonalChatStart(coworker, choice);
   return <NewChatView {...frame} coworker={coworker} choice={choice} chat={chat} />;

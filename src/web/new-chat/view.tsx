@@ -9,11 +9,10 @@ import {
   useChatTasks,
   useIsPanelBeside,
 } from "../chat/panel/chat-panel";
-import { ChatLayout } from "../chat/screen/layout";
+import { ChatLayout, type ScreenFrame } from "../chat/screen/layout";
 import { StopButton } from "../chat/screen/stop-button";
 import { MessageBubble } from "../chat/transcript/bubbles";
 import type { StartFailure } from "../coworkers/start-result";
-import type { WindowPlatform } from "../device/platform";
 import { refreshHarnesses } from "../engines/apps/harness-refresher";
 import { aiAppName } from "../engines/apps/names";
 import type { EngineEligibility } from "../engines/eligibility";
@@ -44,12 +43,6 @@ const ENGINE_REFUSALS: ReadonlySet<string> = new Set(["login_required", "no_harn
 /** The system's timers run at once when they are to wait for longer. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
-export interface Frame {
-  readonly platform: WindowPlatform;
-  /** There is room for the chat only. */
-  readonly narrow: boolean;
-}
-
 export function UnavailableChat() {
   const { text } = useI18n();
   const key = "newChat.unavailable.title";
@@ -69,7 +62,7 @@ export function UnavailableChat() {
   );
 }
 
-interface NewChatViewProps extends Frame {
+interface NewChatViewProps extends ScreenFrame {
   readonly coworker: Row<"coworkers">;
   readonly choice: NewChatEngine;
   readonly chat: NewChatStarting;

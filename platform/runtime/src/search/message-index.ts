@@ -4,6 +4,7 @@ import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import { normalizeSearchWord, SEARCH_WORD } from "@mivo/shared/values/search-words";
 import Database from "better-sqlite3";
 import type { RuntimeContext } from "../context";
+import type { EventRow } from "../sessions/store";
 import { saidIn } from "./said";
 
 // Which words stand in which messages, in a file of its own beside the store: it holds no text, can always be made
@@ -230,13 +231,6 @@ export function createMessageIndex({ database, directory, notices, log }: Contex
 interface ChatSession {
   readonly chat: string;
   readonly session: string;
-}
-
-interface EventRow {
-  readonly seq: number;
-  readonly at: number;
-  readonly type: string;
-  readonly payload_json: string;
 }
 
 interface IndexedMessage {

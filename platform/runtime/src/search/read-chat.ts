@@ -4,6 +4,7 @@ import type { ToolInput } from "@mivo/shared/runtime/protocol/tools/define";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
+import type { EventRow } from "../sessions/store";
 import { createChatRows, createOwnerTest, messageSource, readCursor, writeCursor } from "./chat-rows";
 import { saidIn } from "./said";
 
@@ -14,13 +15,6 @@ const MAX_PAGE_LENGTH = 1_000_000;
 /** The next message stands in this session of the chat, behind `seq`. */
 const PlaceSchema = z.strictObject({ session: z.int().min(0), seq: z.int().min(0) });
 type Place = z.infer<typeof PlaceSchema>;
-
-interface EventRow {
-  readonly seq: number;
-  readonly at: number;
-  readonly type: string;
-  readonly payload_json: string;
-}
 
 /** What was said in a chat over all its sessions: from the beginning, from a message or from a cursor on. */
 export function readChat(

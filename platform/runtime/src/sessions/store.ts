@@ -390,7 +390,8 @@ export function createSessionStore(database: Database, now: () => number) {
   };
 }
 
-interface EventRow {
+/** An event as the store keeps it. */
+export interface EventRow {
   readonly seq: number;
   readonly at: number;
   readonly type: string;

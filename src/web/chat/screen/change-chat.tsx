@@ -1,7 +1,6 @@
 import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import { useEffect, useMemo } from "react";
-import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
 import { useLimitContext } from "../../limits/context";
 import { LimitProposalCard } from "../../limits/proposals/card";
@@ -19,15 +18,10 @@ import { useChatBanners } from "./banners";
 import { changeChatKey, forgetChangeChat } from "./change-chats";
 import { ChangeContextCard } from "./change-context";
 import { OpenTeam } from "./chat-screen";
-import { ChatLayout } from "./layout";
+import { ChatLayout, type ScreenFrame } from "./layout";
 import { ProgressTimer } from "./progress-timer";
 import { ChatTranscript } from "./transcript";
 import { useWorkingLine } from "./working-line";
-
-interface ScreenFrame {
-  readonly platform: WindowPlatform;
-  readonly narrow: boolean;
-}
 
 interface TrainingChatProps extends ScreenFrame {
   readonly chatId: string;

@@ -3,7 +3,6 @@ import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import { type RuntimeErrorData, runnerFolderRefusal } from "@mivo/shared/runtime/protocol/errors";
 import { useEffect, useLayoutEffect, useState } from "react";
 import { featureOff } from "../../device/bridge";
-import type { WindowPlatform } from "../../device/platform";
 import { quotaNotice } from "../../engines/apps/quota-notice";
 import { rateLimitFromError } from "../../engines/apps/rate-limits";
 import { engineIneligibility } from "../../engines/eligibility";
@@ -20,15 +19,13 @@ import { WorkingIndicator } from "../notices/working-indicator";
 import { TrainingChat } from "./change-chat";
 import { changeChatKey, changeChatOnce, forgetChangeChat, useChangeChat } from "./change-chats";
 import { ChangeContextCard } from "./change-context";
-import { ChatLayout } from "./layout";
+import { ChatLayout, type ScreenFrame } from "./layout";
 
 const isChangeChat = ({ training, archived }: Chat) => training === "change" && !archived;
 
-interface ChangeChatProps {
+interface ChangeChatProps extends ScreenFrame {
   readonly coworkerId: string;
   readonly change: ChangeContext;
-  readonly platform: WindowPlatform;
-  readonly narrow: boolean;
 }
 
 /** Where the person has a coworker change something about itself; the chat for that is started if need be. */

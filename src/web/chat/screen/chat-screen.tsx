@@ -1,6 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { memo, type ReactNode } from "react";
-import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
 import { useLimitContext } from "../../limits/context";
 import { LimitProposalCard } from "../../limits/proposals/card";
@@ -19,7 +18,7 @@ import { ThreadViewIndex } from "../views/index-view";
 import { WaitingAnnouncement } from "./announcement";
 import { useChatBanners } from "./banners";
 import { ChatEngineChipSlot } from "./engine-chip";
-import { ChatLayout } from "./layout";
+import { ChatLayout, type ScreenFrame } from "./layout";
 import { LearningRunCard } from "./learning-card";
 import { ImageRecoveryBanner } from "./model-images";
 import { ChatScheduleStrip } from "./schedule-strip";
@@ -29,11 +28,6 @@ import { useWorkingLine } from "./working-line";
 const ENGINE_CHIP = <ChatEngineChipSlot />;
 const PANEL = <ChatPanelPlace />;
 const SCHEDULE = <ChatScheduleStrip />;
-
-interface ScreenFrame {
-  readonly platform: WindowPlatform;
-  readonly narrow: boolean;
-}
 
 /** One chat with a coworker. Each part reads what it needs from the open chat. */
 export const ChatScreen = memo(function ChatScreen({ platform, narrow, ...place }: ScreenFrame & ChatPlace) {

@@ -1,6 +1,5 @@
 import { useMemo } from "react";
 import { useHelperRuns } from "../../coworkers/helper-runs";
-import type { WindowPlatform } from "../../device/platform";
 import { useI18n } from "../../i18n/use-i18n";
 import { useChatsView, useCoworkers, useProjects } from "../../stores/records";
 import { useSessionDecisions } from "../../stores/send-queue";
@@ -19,13 +18,11 @@ import { HelperTaskText } from "../transcript/helper-card";
 import { firstPersonMessageText } from "../transcript/helpers";
 import { TranscriptPartsProvider, useTranscriptParts } from "../transcript/parts";
 import { helperChatHeader } from "./helper-header";
-import { ChatLayout } from "./layout";
+import { ChatLayout, type ScreenFrame } from "./layout";
 import { ChatThreadBody } from "./thread-body";
 
-interface HelperChatScreenProps {
+interface HelperChatScreenProps extends ScreenFrame {
   readonly sessionId: string;
-  readonly platform: WindowPlatform;
-  readonly narrow: boolean;
 }
 
 const NOTHING_QUEUED = { messages: [], full: false };

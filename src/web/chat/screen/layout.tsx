@@ -17,9 +17,14 @@ interface WorkingLine {
   readonly action: ReactNode;
 }
 
-interface ChatLayoutProps {
+/** Where a chat's screen stands. */
+export interface ScreenFrame {
   readonly platform: WindowPlatform;
+  /** There is room for the chat only. */
   readonly narrow: boolean;
+}
+
+interface ChatLayoutProps extends ScreenFrame {
   readonly title: string;
   /** Who takes part, where several do. */
   readonly participants?: ReactNode;

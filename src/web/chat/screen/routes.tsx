@@ -1,6 +1,5 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { helperRunsStore, isCompileSession } from "../../coworkers/helper-runs";
-import type { WindowPlatform } from "../../device/platform";
 import { useStoreSelector } from "../../hooks/use-store";
 import type { CurrentRoute } from "../../router/router";
 import { chatsStore, useChatValue } from "../../stores/records";
@@ -9,17 +8,12 @@ import { TrainingChat } from "./change-chat";
 import { ChangeChatScreen } from "./change-open";
 import { ChatScreen } from "./chat-screen";
 import { HelperChatScreen } from "./helper-chat";
-
-interface ChatFrame {
-  readonly platform: WindowPlatform;
-  /** There is room for the chat only. */
-  readonly narrow: boolean;
-}
+import type { ScreenFrame } from "./layout";
 
 type ChatRoute = Extract<CurrentRoute, { readonly name: "chat" | "change" }>;
 
 /** The conversation that the address names. */
-export function ChatRoutes({ route, ...frame }: ChatFrame & { readonly route: ChatRoute }) {
+export function ChatRoutes({ route, ...frame }: ScreenFrame & { readonly route: ChatRoute }) {
   if (route.name === "chat") return <ChatRouteScreen {...frame} {...route} />;
   const { coworkerId, change } = route;
   return <ChangeChatScreen key={coworkerId} {...frame} coworkerId={coworkerId} change={change} />;
@@ -28,7 +22,7 @@ export function ChatRoutes({ route, ...frame }: ChatFrame & { readonly route: Ch
 const changeOf = ({ training, change_context: context }: Chat) =>
   training === "change" ? { context } : null;
 
-interface ChatRouteScreenProps extends ChatFrame {
+interface ChatRouteScreenProps extends ScreenFrame {
   /** Of the chat, or of any of its sessions. */
   readonly sessionId: string;
   readonly at?: number;
