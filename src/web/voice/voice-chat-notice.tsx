@@ -6,6 +6,7 @@ import { SETTINGS_HASH } from "../router/hashes";
 import { navigate } from "../router/router";
 import { Banner } from "../ui/banner";
 import { openChatVoice } from "./chat-voice";
+import { languageName } from "./language-name";
 import type { VoiceModelWithControls } from "./model-controls";
 import { focusVoiceSettingsNext } from "./voice-model-row";
 
@@ -60,8 +61,7 @@ export function VoiceChatNotice({ chat, voice, installed }: VoiceChatNoticeProps
         void controls.openDownload(recovery.voice);
       });
     case "download": {
-      const names = new Intl.DisplayNames(locale, { type: "language" });
-      const language = names.of(recovery.locale) ?? recovery.locale;
+      const language = languageName(recovery.locale, locale);
       return show(text("voice.chat.download", { language }), "voice.action.download", () => {
         void controls.openDownload(recovery.voice);
       });

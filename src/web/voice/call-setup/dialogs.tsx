@@ -11,6 +11,7 @@ import { DownloadDialog } from "../../ui/download-dialog";
 import { DownloadProgress } from "../../ui/download-progress";
 import { Icon } from "../../ui/icon";
 import { SettingsRow } from "../../ui/settings-row";
+import { languageName } from "../language-name";
 import { type CallSetup, type CallSetupStatus, callSetupSnapshot, subscribeCallSetup } from "./store";
 
 /** Shows what a call lacks, while somebody wants to call. */
@@ -121,11 +122,6 @@ interface CallSetupRowProps {
   readonly part: PhoneCallSetupPart;
   readonly agent: string;
   readonly reply: VoiceLocale;
-}
-
-function languageName(reply: VoiceLocale, locale: string): string {
-  const [language = reply] = reply.split("-");
-  return new Intl.DisplayNames(locale, { type: "language" }).of(language) ?? language;
 }
 
 function CallSetupRow({ kind, part, agent, reply }: CallSetupRowProps) {
