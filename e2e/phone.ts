@@ -98,7 +98,7 @@ export async function callFromPhone(options: PhoneOptions): Promise<PhoneCall> {
   const packages = await downloadPackages(services);
   let line: SoundLine | null = null;
   let callId = "";
-  let hasTalked = false;
+  let isAnswered = false;
   const signal = (message: PhoneCallSignal) => send({ type: "signal", call_id: callId, signal: message });
 
   async function offer({ call_id, ice_servers }: PhoneCallStarted): Promise<void> {
@@ -118,9 +118,10 @@ export async function callFromPhone(options: PhoneOptions): Promise<PhoneCall> {
   async function take(message: PhoneCallPhoneMessage): Promise<void> {
     if (message.type === "started") await offer(message);
     if (message.type === "answer") await line?.peer.setRemoteDescription(message);
-    if (message.type === "state" && message.state === "listening" && !hasTalked) {
-      hasTalked = true;
-      line?.say(wav.subarray(WAV_HEADER_BYTES));
+    if (message.type === "state") {
+      isAnswered ||= message.state === "speaking";
+      // Who was not understood says it again.
+      if (message.state === "listening" && !isAnswered) line?.say(wav.subarray(WAV_HEADER_BYTES));
     }
     onMessage(message);
   }

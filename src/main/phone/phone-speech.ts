@@ -2,7 +2,7 @@ import { VAD_FRAME_SAMPLES } from "@mivo/shared/dictation/contract";
 import type { HandledReporter } from "@mivo/shared/report/handled";
 import type { BrainstormCollaborators } from "@mivo/shared/voice/conversation";
 import { createLocalTranscription } from "@mivo/shared/voice/local-transcription";
-import { detectSpeech, type SpeechDetection } from "@mivo/shared/voice/speech-detection";
+import { detectSpeechWhenLoaded, type SpeechDetection } from "@mivo/shared/voice/speech-detection";
 import type { SpeechRoute } from "@mivo/shared/voice/speech-route";
 import type { Dictation } from "../dictation/create-dictation";
 
@@ -52,10 +52,7 @@ export function createPhoneSpeech(
   const capture: BrainstormCollaborators["capture"] = async (
     ...[onFrame, signal, , onBargeIn, onFailure, stats]
   ) => {
-    const opened = await detectSpeech(detects(), signal, onFrame, onFailure, report, stats);
-    // The first frame waits for the model: whoever talked before that would not be heard.
-    opened(Array<number>(VAD_FRAME_SAMPLES).fill(0));
-    await opened.drain();
+    const opened = await detectSpeechWhenLoaded(detects(), signal, onFrame, onFailure, report, stats);
     if (signal.aborted) return;
     signal.addEventListener("abort", () => {
       if (detection === opened) detection = null;

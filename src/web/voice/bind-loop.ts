@@ -8,7 +8,7 @@ import {
   createBrainstormLoop,
 } from "@mivo/shared/voice/conversation";
 import { createLocalTranscription } from "@mivo/shared/voice/local-transcription";
-import { detectSpeech } from "@mivo/shared/voice/speech-detection";
+import { detectSpeechWhenLoaded } from "@mivo/shared/voice/speech-detection";
 import type { SpeechRoute } from "@mivo/shared/voice/speech-route";
 import { askBridge } from "../device/bridge";
 import { getTextLocale } from "../i18n/store";
@@ -40,7 +40,14 @@ export function bindBrainstormLoop(
   return createBrainstormLoop({
     ...fromChat,
     async capture(onFrame, signal, onMeter, onBargeIn, onFailure, stats) {
-      const score = await detectSpeech(route, signal, onFrame, onFailure, reportHandledError, stats);
+      const score = await detectSpeechWhenLoaded(
+        route,
+        signal,
+        onFrame,
+        onFailure,
+        reportHandledError,
+        stats,
+      );
       await captureMicrophone(score, signal, undefined, onMeter, {
         samples: VAD_FRAME_SAMPLES,
         // Without it the coworker would interrupt itself.

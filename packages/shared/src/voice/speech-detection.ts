@@ -1,4 +1,4 @@
-import type { DictationSpeechReply } from "../dictation/contract";
+import { type DictationSpeechReply, VAD_FRAME_SAMPLES } from "../dictation/contract";
 import { VAD_CAPTURE_BOUNDS, type VadCapture } from "../report/contract";
 import { type HandledReporter, reportHandledError } from "../report/handled";
 import type { VadCaptureStats } from "./conversation";
@@ -121,4 +121,15 @@ export async function detectSpeech(
     scoring ??= score();
   }
   return Object.assign(feed, { drain: async () => void (await scoring) });
+}
+
+/** The same, once its model is loaded: whoever talked before that would not be heard. */
+export async function detectSpeechWhenLoaded(
+  ...given: Parameters<typeof detectSpeech>
+): Promise<SpeechDetection> {
+  const detection = await detectSpeech(...given);
+  // The first frame waits for the model.
+  detection(Array<number>(VAD_FRAME_SAMPLES).fill(0));
+  await detection.drain();
+  return detection;
 }
