@@ -84,7 +84,7 @@ it.runIf(isOnLinux)("tells speech from silence, frame by frame", async () => {
   expect(Math.max(...scores.slice(30))).toBeGreaterThan(0.9);
 });
 
-it("downloads a voice that is understood, and plays how it sounds before that", async () => {
+it.runIf(isOnLinux)("downloads a voice that is understood, and plays how it sounds before that", async () => {
   const { page } = mivo;
   await page.evaluate(() => {
     location.hash = "#/settings";

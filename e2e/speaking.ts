@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { findChromium } from "../platform/desktop-host/src/chromium";
 
 /** Chromium's microphone plays as soon as it opens: by then Mivo must listen. */
-const SILENCE_S = { before: 0.7, after: 1.5 };
+const SILENCE_S = { before: 2, after: 1.5 };
 const HEADER_BYTES = 44;
 
 const speak = (words: string, file: string) =>
