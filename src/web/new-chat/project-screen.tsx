@@ -6,7 +6,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { projectLead } from "../projects/lead";
 import { folderBreadcrumb } from "../projects/suggestions";
 import { newChatHash } from "../router/hashes";
-import { type CurrentRoute, navigate } from "../router/router";
+import { type CurrentRoute, navigate, type TaskRun } from "../router/router";
 import { useTablesLoaded } from "../stores/loaded";
 import { useCoworkers, useFirstRun, useProjects } from "../stores/records";
 import { Icon } from "../ui/icon";
@@ -53,17 +53,25 @@ interface ThreadNewChatBodyProps extends ScreenFrame {
   readonly takeTaskRun: ProjectNewChatScreenProps["route"]["takeTaskRun"];
 }
 
+/** Starts the chat with the trained task, once nothing keeps chats from starting. */
+function useRunRequest(
+  take: ThreadNewChatBodyProps["takeTaskRun"],
+  startWith: (run: TaskRun) => Promise<void>,
+  isBlocked: boolean,
+): void {
+  useEffect(() => {
+    const run = isBlocked ? undefined : take?.();
+    if (run) void startWith(run);
+  }, [take, startWith, isBlocked]);
+}
+
 function ThreadNewChatBody(props: ThreadNewChatBodyProps) {
   const { project, coworker, coworkers, takeTaskRun, ...frame } = props;
   const { text } = useI18n();
   const choice = useNewChatEngine(coworker.value);
   const chat = useProjectChatStart(project.id, coworker, choice);
   const { start } = chat;
-  const isReady = choice.engines.reason === null;
-  useEffect(() => {
-    const run = isReady ? takeTaskRun?.() : undefined;
-    if (run) void start.startWith(run);
-  }, [isReady, takeTaskRun, start]);
+  useRunRequest(takeTaskRun, start.startWith, choice.engines.reason !== null);
   const { folder } = project.value;
   return (
     <NewChatView {...frame} coworker={coworker} choice={choice} chat={chat} project={project}>
