@@ -56,6 +56,12 @@ export function createModelPublisher(schedule: Schedule, isLive: () => boolean) 
       answer: listSupportedModels(tools, harness.id, harness.adapter),
     }));
     for (const { harness, answer } of reads) applyModels(harness, await answer);
+    // One without quota can be chosen too, for the time after; that its models are not known keeps nobody from it.
+    for (const { id, adapter } of limited) {
+      if (!isWanted(id)) break;
+      const answer = await listSupportedModels(tools, id, adapter);
+      if (answer.ok && isWanted(id)) setModelCatalogue(answer.data);
+    }
     await Promise.all(picks);
 
     function applyModels(harness: Harness, answer: Awaited<ReturnType<typeof listSupportedModels>>) {
