@@ -159,6 +159,8 @@ export interface Agent {
   setMode(mode: SessionMode): Promise<void>;
   /** Rejects with an `AgentError` when the AI app does not know the model. */
   setModel(model: string): Promise<void>;
+  /** Rejects with an `AgentError` when the AI app cannot think that hard. */
+  setEffort(effort: EffortLevel): Promise<void>;
   close(): Promise<void>;
 }
 

@@ -219,6 +219,7 @@ async function converse(
     },
     setMode: (mode) => settings.chooseMode(mode).catch(failAsAgent),
     setModel: (model) => settings.chooseModel(model).catch(failAsAgent),
+    setEffort: (effort) => settings.chooseEffort(effort).catch(failAsAgent),
     async close() {
       clearTimeout(stopTimer);
       await child.kill();

@@ -372,14 +372,15 @@ export function createSessions(context: RuntimeContext): Sessions {
       requireMode(context, mode);
       await setMode(row, mode);
     },
-    async setModel(id, { model, fast }) {
+    async setModel(id, { model, effort_level, fast }) {
       const row = findOpen(id);
       const { models } = await context.harnesses.models(row.harness_id);
-      if (!models.some((known) => known.id === model)) {
-        refuse("unknown_model", "The AI app has no such model", { harness: row.harness_id, model });
-      }
+      const known = models.find((one) => one.id === model);
+      if (!known) refuse("unknown_model", "The AI app has no such model", { harness: row.harness_id, model });
+      if (effort_level && !known.supported_effort_levels?.includes(effort_level))
+        refuse("invalid_params", "The model cannot think that hard", { effort_level });
       try {
-        await liveSession(id).setModel(model);
+        await liveSession(id).setModel(model, effort_level);
       } catch (error) {
         refuseForAgent(error, row.harness_id);
       }

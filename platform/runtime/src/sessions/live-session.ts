@@ -4,6 +4,7 @@ import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
+import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { SendAnswer } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { RuntimeContext } from "../context";
 import { AgentError, type AgentFailure, type AgentListener, type TurnEnd } from "../harness/agent";
@@ -409,10 +410,13 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       if (mode !== "auto") change();
     },
 
-    async setModel(model: string): Promise<void> {
+    async setModel(model: string, effort?: EffortLevel): Promise<void> {
       const agent = await ready();
       await agent.setModel(model);
-      record([], () => store.change(id, { model: agent.model ?? model }));
+      if (effort) await agent.setEffort(effort);
+      record([], () =>
+        store.change(id, { model: agent.model ?? model, ...(effort && { effort_level: effort }) }),
+      );
     },
 
     /** Notices an AI app that has gone silent, and ends one that nobody has needed for a while. */

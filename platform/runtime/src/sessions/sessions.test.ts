@@ -292,6 +292,16 @@ describe("a session", () => {
     }
   });
 
+  it("thinks as hard as the person wants, as long as its model can", async () => {
+    const id = await spawn("say hi", { harness: "codex" });
+    await untilState(id, "done");
+    const think = (effort_level: string) =>
+      client.call("set_model", { session_id: id, model: "gpt-5-codex", effort_level });
+    await think("high");
+    await expect(think("max")).rejects.toMatchObject({ data: { code: "invalid_params" } });
+    expect(await statusOf(id)).toMatchObject({ model: "gpt-5-codex", effort_level: "high" });
+  });
+
   it("ends an AI app that does not even stop when it is told to", async () => {
     const id = await spawn("say I am here\nhang");
     await vi.waitFor(async () => expect(deltasOf(id).join("")).toBe("I am here"));

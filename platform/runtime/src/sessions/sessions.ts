@@ -1,6 +1,7 @@
 import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { QuestionReply } from "@mivo/shared/runtime/protocol/questions";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { CancelOutputSchema, SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
@@ -24,6 +25,7 @@ export interface PermissionReply {
 
 interface ModelChoice {
   readonly model: string;
+  readonly effort_level?: EffortLevel | undefined;
   readonly fast?: boolean | undefined;
 }
 

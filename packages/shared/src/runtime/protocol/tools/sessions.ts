@@ -244,7 +244,13 @@ export const sessionTools = defineTools({
     output: () => z.object({}),
   },
   set_model: {
-    input: () => z.object({ ...session, model: z.string().min(1).max(256), fast: z.boolean().optional() }),
+    input: () =>
+      z.object({
+        ...session,
+        model: z.string().min(1).max(256),
+        effort_level: EffortLevelSchema.optional(),
+        fast: z.boolean().optional(),
+      }),
     output: () => z.object({}),
   },
   read_message: {
