@@ -1,3 +1,4 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import {
   type EffortLevel,
   EffortLevelSchema,
@@ -31,12 +32,15 @@ export function optionChanges(
 const isFixed = (engine: string, model: ModelInfo | null) =>
   engine === "cursor" && model?.id.includes("[") === true;
 
+/** Takes the changes, or gives what refused them. */
+export type SaveOptions = (changes: ModelOptions) => Promise<RuntimeErrorData | null> | null;
+
 interface AdvancedEngineDialogProps {
   readonly engine: string;
   /** Null where Mivo chooses it. */
   readonly model: ModelInfo | null;
   readonly value: ModelOptions;
-  readonly onSave: (changes: ModelOptions) => void;
+  readonly onSave: SaveOptions;
   readonly onClose: () => void;
 }
 
@@ -49,6 +53,11 @@ export function AdvancedEngineDialog({ engine, model, value, onSave, onClose }: 
     context: String(value.context_size ?? model?.default_context_size ?? ""),
   };
   const [chosen, setChosen] = useState(before);
+  const [isSaving, setIsSaving] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const close = () => {
+    if (!isSaving) onClose();
+  };
   const levels = model?.supported_effort_levels ?? [];
   const sizes = model?.supported_context_sizes ?? [];
   const canSave = !fixed && levels.length + sizes.length > 0;
@@ -67,23 +76,39 @@ export function AdvancedEngineDialog({ engine, model, value, onSave, onClose }: 
   };
   const automatic = [{ value: "", label: text("chat.advanced.auto") }];
 
-  function save() {
+  const levelName = (level: string) => text(`chat.advanced.${level as EffortLevel}`);
+
+  async function save() {
     const changes = optionChanges(before, chosen);
-    if (Object.keys(changes).length > 0) onSave(changes);
-    onClose();
+    if (Object.keys(changes).length === 0) return onClose();
+    setIsSaving(true);
+    const error = await onSave(changes);
+    setIsSaving(false);
+    if (!error) return onClose();
+    setRefusal(
+      error.code === "invalid_params" && changes.effort_level
+        ? text("chat.advanced.refused", { app, value: levelName(changes.effort_level) })
+        : text("settings.saveFailed"),
+    );
   }
 
   return (
     <HeadedDialog
       title={text("chat.advanced.title")}
-      onClose={onClose}
+      onClose={close}
       actions={
         canSave ? (
           <>
-            <Button variant="secondary" track="common.cancel" onClick={onClose}>
+            <Button variant="secondary" track="common.cancel" disabled={isSaving} onClick={close}>
               {text("common.cancel")}
             </Button>
-            <Button variant="primary" track="common.save" onClick={save}>
+            <Button
+              variant="primary"
+              track="common.save"
+              busy={isSaving}
+              keepFocusWhileBusy
+              onClick={() => void save()}
+            >
               {text("common.save")}
             </Button>
           </>
@@ -103,13 +128,11 @@ export function AdvancedEngineDialog({ engine, model, value, onSave, onClose }: 
           label={text("chat.advanced.effort")}
           track="chat.advanced.effort"
           value={chosen.effort}
-          disabled={!model || fixed}
+          disabled={!model || fixed || isSaving}
+          error={refusal}
+          errorRole="alert"
           options={
-            model
-              ? optionsOf(levels, model.default_effort_level, before.effort, (level) =>
-                  text(`chat.advanced.${level as EffortLevel}`),
-                )
-              : automatic
+            model ? optionsOf(levels, model.default_effort_level, before.effort, levelName) : automatic
           }
           onChange={(effort) => setChosen({ ...chosen, effort })}
         />
@@ -122,7 +145,7 @@ export function AdvancedEngineDialog({ engine, model, value, onSave, onClose }: 
             engine === "claude" ? "chat.engineMenu.fastHelpClaude" : "chat.engineMenu.fastHelp",
           )}
           checked={value.fast === true}
-          onChange={(fast) => onSave({ fast })}
+          onChange={(fast) => void onSave({ fast })}
         />
       )}
       {(!model || sizes.length > 0) && (
@@ -131,7 +154,7 @@ export function AdvancedEngineDialog({ engine, model, value, onSave, onClose }: 
           label={text("chat.advanced.context")}
           track="chat.advanced.context"
           value={chosen.context}
-          disabled={!model || fixed}
+          disabled={!model || fixed || isSaving}
           options={
             model
               ? optionsOf(

@@ -5,6 +5,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { useModelCatalogues } from "../stores/models";
 import { lazyComponent } from "../ui/lazy-component";
 import { MenuItems } from "../ui/menu-items";
+import type { SaveOptions } from "./advanced-dialog";
 
 const AdvancedEngineDialog = lazyComponent(
   async () => (await import("./advanced-dialog")).AdvancedEngineDialog,
@@ -24,7 +25,7 @@ interface AdvancedEngineSettingsProps {
   /** Mivo chooses the model. */
   readonly automatic: boolean;
   readonly value: ModelOptions;
-  readonly onSave: (changes: ModelOptions) => void;
+  readonly onSave: (changes: ModelOptions, model: string) => ReturnType<SaveOptions>;
   /** Draws the menu with the row that opens the settings; null where there is nothing to set. */
   readonly children: (menu: ((close: () => void) => ReactNode) | null) => ReactNode;
 }
@@ -61,7 +62,7 @@ export function AdvancedEngineSettings(props: AdvancedEngineSettingsProps) {
             engine={engine}
             model={row}
             value={value}
-            onSave={onSave}
+            onSave={(changes) => onSave(changes, row?.id ?? "")}
             onClose={() => setIsOpen(false)}
           />
         </Suspense>

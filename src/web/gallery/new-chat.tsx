@@ -96,7 +96,10 @@ export function NewChatSpecimens() {
           engine="claude"
           model={MODEL}
           value={options}
-          onSave={(changes) => setOptions({ ...options, ...changes })}
+          onSave={(changes) => {
+            setOptions({ ...options, ...changes });
+            return null;
+          }}
           onClose={() => setIsOpen(false)}
         />
       )}

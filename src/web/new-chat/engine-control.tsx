@@ -29,7 +29,10 @@ export function NewChatEngineControl(props: NewChatEngineControlProps) {
       model={model}
       automatic={automaticModel}
       value={options}
-      onSave={(changes) => setModelOptions({ ...options, ...changes })}
+      onSave={(changes) => {
+        setModelOptions({ ...options, ...changes });
+        return null;
+      }}
     >
       {(advancedMenu) => (
         <NewChatEngineChip

@@ -1,4 +1,5 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { AdvancedEngineSettings } from "../../engines/advanced-settings";
 import { aiAppName } from "../../engines/apps/names";
 import { EngineChip } from "../../engines/chip";
 import { useChatEngineGroups } from "../../engines/eligibility";
@@ -7,6 +8,7 @@ import { engineModelLabel } from "../../engines/models/label";
 import { useI18n } from "../../i18n/use-i18n";
 import { useRuntimeClient } from "../../stores/current-runtime";
 import { useModelCatalogues } from "../../stores/models";
+import { MenuSeparator } from "../../ui/menu-items";
 import { useReadOnly } from "../../ui/read-only";
 import { useFirstDeliveryHandoff, useMovingTo } from "../delivery/continuation/under-way";
 import { useOpenChat } from "../open/open-chat";
@@ -40,25 +42,42 @@ function ChatEngineChip({ status }: { readonly status: SessionStatus }) {
       ? text("chat.engineChip.modelChanging")
       : movingTo && text("chat.engineChip.switching", { engine: aiAppName(movingTo) });
   return (
-    <EngineChip
-      text={busyText || label}
-      dialogLabel={text("chat.engineChip.dialog")}
+    <AdvancedEngineSettings
       engine={harness}
-      warning={!byHarness.has(harness) && errors.has(harness)}
-      busy={chip.changing || movingTo !== null}
-      openRequest={engineMenu.count}
+      model={chip.model}
+      automatic={false}
+      value={status}
+      onSave={chip.saveOptions}
     >
-      {(close) => (
-        <EngineMenu
-          engines={groups}
+      {(advancedMenu) => (
+        <EngineChip
+          text={busyText || label}
+          dialogLabel={text("chat.engineChip.dialog")}
           engine={harness}
-          model={chip.model}
-          // What the AI app would choose by itself is nothing that its session could change to.
-          disabled={(engine, model) => engine === harness && model === ""}
-          onChoose={canChoose ? chip.choose : undefined}
-          onChosen={close}
-        />
+          warning={!byHarness.has(harness) && errors.has(harness)}
+          busy={chip.changing || movingTo !== null}
+          openRequest={engineMenu.count}
+        >
+          {(close) => (
+            <EngineMenu
+              engines={groups}
+              engine={harness}
+              model={chip.model}
+              // What the AI app would choose by itself is nothing that its session could change to.
+              disabled={(engine, model) => engine === harness && model === ""}
+              onChoose={canChoose ? chip.choose : undefined}
+              onChosen={close}
+            >
+              {canChoose && advancedMenu && (
+                <>
+                  <MenuSeparator />
+                  {advancedMenu(close)}
+                </>
+              )}
+            </EngineMenu>
+          )}
+        </EngineChip>
       )}
-    </EngineChip>
+    </AdvancedEngineSettings>
   );
 }

@@ -1,10 +1,14 @@
+import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { useEffect } from "react";
 import {
   changeSessionModel,
   type ModelChangeStatus,
   modelChangeStatus,
+  setSessionModel,
   useModelChange,
 } from "../../engines/models/change";
 import {
@@ -32,6 +36,8 @@ interface ModelChip {
   readonly changing: boolean;
   /** "" leaves the model to the AI app. */
   readonly choose: (engine: string, model: string, fast?: boolean) => void;
+  /** Changes how the model works, and gives what refused that. */
+  readonly saveOptions: (options: ModelOptions, model: string) => Promise<RuntimeErrorData | null>;
 }
 
 /** The model of a chat's session, and how to go on with another one or with another AI app. */
@@ -45,6 +51,7 @@ export function useModelChip(chatId: string, status: SessionStatus): ModelChip {
     choose: useStableCallback(
       (engine, model, fast) => void chooseForChat(chatId, status, engine, model, fast),
     ),
+    saveOptions: (options, model) => saveForChat(chatId, status, options, model),
   };
 }
 
@@ -71,6 +78,18 @@ async function chooseForChat(
   await changeSessionModel(chatId, session_id, model, fast, (mode) =>
     takeUsualModel(chatId, session_id, harness, model, mode),
   );
+}
+
+async function saveForChat(
+  chatId: string,
+  { session_id, state }: SessionStatus,
+  options: ModelOptions,
+  model: string,
+): Promise<RuntimeErrorData | null> {
+  const resumed = isOpenSessionState(state) ? null : await resumeChat(chatId);
+  const result = resumed?.ok === false ? resumed : await setSessionModel(session_id, model, options);
+  if (!result) return NO_ANSWER;
+  return result.ok ? null : result.error;
 }
 
 /** The AI app's own choice takes the place of a model that the chat's mode rules out. */

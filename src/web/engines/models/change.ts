@@ -1,6 +1,7 @@
 import { callRuntimeTool, type RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
@@ -94,16 +95,23 @@ subscribeSessionStatuses(() => {
   });
 });
 
+/** What can change while a session goes on. */
+type SessionModelOptions = Pick<ModelOptions, "effort_level" | "fast">;
+
 /** Null without a connection. */
 export async function setSessionModel(
   sessionId: string,
   model: string,
-  extra: { readonly fast?: boolean | undefined } = {},
+  { fast, effort_level }: SessionModelOptions = {},
   deferRefusalReport?: (error: RuntimeErrorData) => boolean,
 ): Promise<RuntimeCallResult<object> | null> {
   const client = currentRuntime();
   if (!client) return null;
-  const args = { session_id: sessionId, model, ...(extra.fast !== undefined && { fast: extra.fast }) };
+  const args = {
+    ...{ session_id: sessionId, model },
+    ...(effort_level !== undefined && { effort_level }),
+    ...(fast !== undefined && { fast }),
+  };
   return callRuntimeTool(
     client,
     sessionTools.set_model,
