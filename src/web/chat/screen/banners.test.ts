@@ -1,7 +1,7 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { expect, it } from "vitest";
 import type { BannerSpec } from "../../ui/banner-spec";
-import { chatBanners } from "./banners";
+import { chooseBannerAndNotice } from "./banners";
 
 const REFUSED: RuntimeErrorData = { code: "harness_error", message: "" };
 const POLICY: RuntimeErrorData = { code: "forbidden", message: "", details: { reason: "scratch_workspace" } };
@@ -72,7 +72,7 @@ it.each([
   ["a failed history", { history: HISTORY }, null, "history", false],
   ["a failure before a failed history", { history: HISTORY, failure: REFUSED }, null, "harness_error", false],
 ] as const)("says %s in its place", (_, facts, banner, notice, canRetry) => {
-  const shown = chatBanners((key) => key, { ...IDLE, ...facts });
+  const shown = chooseBannerAndNotice((key) => key, { ...IDLE, ...facts });
   expect(shown.banner?.title ?? null).toBe(banner);
   if (notice === null) expect(shown.notice).toBeNull();
   else expect(shown.notice?.title).toContain(notice);

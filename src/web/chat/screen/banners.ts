@@ -72,7 +72,7 @@ export const showsComposerNotice = ({
   notice !== null || failure !== null || (block !== "none" && block !== "archived");
 
 /** The one thing that the chat has to say in each of its two places. */
-export function chatBanners(text: I18n["text"], facts: BannerFacts): ChatBanners {
+export function chooseBannerAndNotice(text: I18n["text"], facts: BannerFacts): ChatBanners {
   const { chatId, agent, folder, notice, block, failure, commands, waitSeconds, onRetry, history } = facts;
   const { move, chooseModel, syncConflict } = facts;
   // What the AI app had to say that the chat is leaving counts no more.
@@ -177,7 +177,7 @@ export function useChatBanners(): ChatBanners {
     useReadOnly() || !chat || archived ? null : (chat.project_id ?? chatId),
   );
   const unreadyLimits = useFirstMessageLimits(chatId, chat, agent);
-  const { banner, notice: shown } = chatBanners(text, {
+  const { banner, notice: shown } = chooseBannerAndNotice(text, {
     chatId,
     move: move.banner,
     agent,
