@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { accountRoutes } from "./account";
 import { createAuthorize } from "./authorize";
@@ -35,7 +35,10 @@ export async function startServices({
   apiOrigin,
   sendMail = printMail,
 }: ServicesOptions = {}) {
-  const server = createServer();
+  // Whoever asks while the services are still getting ready is answered then.
+  let serve: (listener: RequestListener) => void = () => {};
+  const ready = new Promise<RequestListener>((resolve) => (serve = resolve));
+  const server = createServer(async (request, response) => (await ready)(request, response));
   await new Promise<void>((done, fail) => server.once("error", fail).listen(port, "127.0.0.1", done));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
@@ -98,7 +101,7 @@ export async function startServices({
       sendReply(response, await reply(request), control.settings().bytes_per_second ?? undefined);
   };
 
-  server.on("request", (request, response) => {
+  serve((request, response) => {
     answer(request, response).catch((error) => {
       if (!(error instanceof Refusal)) console.error(error);
       if (response.headersSent) response.destroy();
