@@ -1,9 +1,10 @@
 import { useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { LoadingLine } from "../ui/loading-line";
-import { MENU_NOTE_CLASSES, MenuItems } from "../ui/menu-items";
+import { MENU_NOTE_CLASSES } from "../ui/menu-items";
 import { START_WAIT_LIMIT_MS, useStartingStage } from "../ui/waits";
 import { aiAppName } from "./apps/names";
+import { MenuRetry } from "./failed-choices";
 
 interface AntigravityStartingNoteProps {
   /** The models are being asked for once more. */
@@ -26,22 +27,12 @@ export function AntigravityStartingNote({ busy, onRetry }: AntigravityStartingNo
         </LoadingLine>
       </div>
       {stage === "slow" && (
-        <MenuItems
-          items={[
-            {
-              label: text("common.tryAgain"),
-              track: "common.tryAgain",
-              icon: "rotate-ccw",
-              compact: true,
-              disabled: busy,
-              onSelect() {
-                setTries(tries + 1);
-                onRetry();
-              },
-            },
-          ]}
-          // The menu stays open, as the models will show in it.
-          onSelected={() => {}}
+        <MenuRetry
+          busy={busy}
+          onRetry={() => {
+            setTries(tries + 1);
+            onRetry();
+          }}
         />
       )}
     </>

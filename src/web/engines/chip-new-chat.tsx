@@ -1,13 +1,13 @@
 import type { ReactNode } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { useModelCatalogues } from "../stores/models";
-import { AlertLine } from "../ui/dialog";
-import { MENU_NOTE_CLASSES, MenuItems, MenuNote, MenuSeparator } from "../ui/menu-items";
+import { MenuItems, MenuSeparator } from "../ui/menu-items";
 import { AntigravityStartingNote } from "./antigravity-notes";
 import { aiAppName } from "./apps/names";
 import { EngineChip } from "./chip";
 import type { EngineEligibility } from "./eligibility";
 import { type EngineChoice, EngineMenu } from "./engine-menu";
+import { FailedChoices } from "./failed-choices";
 import { engineModelLabel } from "./models/label";
 
 interface NewChatEngineChipProps extends EngineChoice {
@@ -50,27 +50,7 @@ export function NewChatEngineChip(props: NewChatEngineChipProps) {
       {(close) => (
         <>
           {loadFailed && (
-            <>
-              <div className={MENU_NOTE_CLASSES}>
-                <AlertLine>{text("newChat.engineOptions.failed.title", { agent })}</AlertLine>
-              </div>
-              {failedBody && <MenuNote>{failedBody}</MenuNote>}
-              <MenuItems
-                items={[
-                  {
-                    label: text("common.tryAgain"),
-                    track: "common.tryAgain",
-                    icon: "rotate-ccw",
-                    compact: true,
-                    disabled: reloading,
-                    onSelect: retryLoad,
-                  },
-                ]}
-                // The choices will show in the menu.
-                onSelected={() => {}}
-              />
-              <MenuSeparator />
-            </>
+            <FailedChoices agent={agent} body={failedBody} busy={reloading} onRetry={retryLoad} />
           )}
           {warming && <AntigravityStartingNote busy={reloading} onRetry={retryLoad} />}
           <MenuItems

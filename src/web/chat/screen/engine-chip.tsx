@@ -1,9 +1,11 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { AdvancedEngineSettings } from "../../engines/advanced-settings";
+import { AntigravityStartingNote } from "../../engines/antigravity-notes";
 import { aiAppName } from "../../engines/apps/names";
 import { EngineChip } from "../../engines/chip";
-import { useChatEngineGroups } from "../../engines/eligibility";
+import { useEngineEligibility } from "../../engines/eligibility";
 import { EngineMenu } from "../../engines/engine-menu";
+import { FailedChoices } from "../../engines/failed-choices";
 import { engineModelLabel } from "../../engines/models/label";
 import { useI18n } from "../../i18n/use-i18n";
 import { useRuntimeClient } from "../../stores/current-runtime";
@@ -26,8 +28,9 @@ function ChatEngineChip({ status }: { readonly status: SessionStatus }) {
   const { harness } = status;
   const chip = useModelChip(chatId, status);
   useModelFailureNotice(chip, status, source.agent);
-  const groups = useChatEngineGroups(harness);
-  const { byHarness, errors } = useModelCatalogues();
+  const { groups, loadFailed, warming, reloading, retryLoad } = useEngineEligibility(harness, true);
+  const { byHarness } = useModelCatalogues();
+  const hasNoModels = !byHarness.has(harness);
   const handoff = useFirstDeliveryHandoff(chatId);
   const move = useMovingTo(chatId);
   const movingTo = handoff ?? move;
@@ -54,27 +57,33 @@ function ChatEngineChip({ status }: { readonly status: SessionStatus }) {
           text={busyText || label}
           dialogLabel={text("chat.engineChip.dialog")}
           engine={harness}
-          warning={!byHarness.has(harness) && errors.has(harness)}
+          warning={hasNoModels && loadFailed}
           busy={chip.changing || movingTo !== null}
           openRequest={engineMenu.count}
         >
           {(close) => (
-            <EngineMenu
-              engines={groups}
-              engine={harness}
-              model={chip.model}
-              // What the AI app would choose by itself is nothing that its session could change to.
-              disabled={(engine, model) => engine === harness && model === ""}
-              onChoose={canChoose ? chip.choose : undefined}
-              onChosen={close}
-            >
-              {canChoose && advancedMenu && (
-                <>
-                  <MenuSeparator />
-                  {advancedMenu(close)}
-                </>
+            <>
+              {hasNoModels && loadFailed && (
+                <FailedChoices agent={source.agent} busy={reloading} onRetry={retryLoad} />
               )}
-            </EngineMenu>
+              {hasNoModels && warming && <AntigravityStartingNote busy={reloading} onRetry={retryLoad} />}
+              <EngineMenu
+                engines={groups}
+                engine={harness}
+                model={chip.model}
+                // What the AI app would choose by itself is nothing that its session could change to.
+                disabled={(engine, model) => engine === harness && model === ""}
+                onChoose={canChoose ? chip.choose : undefined}
+                onChosen={close}
+              >
+                {canChoose && advancedMenu && (
+                  <>
+                    <MenuSeparator />
+                    {advancedMenu(close)}
+                  </>
+                )}
+              </EngineMenu>
+            </>
           )}
         </EngineChip>
       )}
