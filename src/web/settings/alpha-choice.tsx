@@ -9,15 +9,21 @@ import { TracesLearnMoreLink } from "./traces";
 
 /** Asks whoever starts an alpha build for the first time whether they want to stay with it. */
 export function AlphaChoice() {
+  const { pending, complete } = useAlphaCanaryPrompt();
+  return pending && <AlphaCanaryDialog onComplete={complete} />;
+}
+
+/** Whether the person has yet to choose. */
+function useAlphaCanaryPrompt() {
   const { offline } = useAccount();
-  const [isOpen, setIsOpen] = useState(false);
+  const [pending, setPending] = useState(false);
   useEffect(() => {
     if (offline) return;
     void sendTelemetry({ type: "trace_preference" }).then((reply) =>
-      setIsOpen(reply.ok && reply.alpha_choice === null),
+      setPending(reply.ok && reply.alpha_choice === null),
     );
   }, [offline]);
-  return isOpen && <AlphaCanaryDialog onComplete={() => setIsOpen(false)} />;
+  return { pending, complete: () => setPending(false) };
 }
 
 export function AlphaCanaryDialog({ onComplete }: { readonly onComplete: () => void }) {
