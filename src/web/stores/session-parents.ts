@@ -39,6 +39,9 @@ subscribeSessionStatuses((ids) => {
   }
 });
 
+/** Whether the session only sums up another one for its next AI app. */
+export const isSummarySession = (id: string): boolean => summedUp.has(id);
+
 /** The session that this one works for, as the stores have it now. */
 export function parentOfSession(id: string): string | null {
   const chat = findChat(id);

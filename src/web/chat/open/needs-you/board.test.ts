@@ -1,3 +1,4 @@
+import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import "../../../i18n/testing";
 import { testPage } from "../../../device/testing";
@@ -84,6 +85,26 @@ it("counts what a moved chat and its helper ask at the chat, the helper's after 
   setPermissionDecision(NEXT, `req_${uuid(1)}`, "allow");
   expect(board.getSnapshot().model.needsYouCount).toBe(1);
   expect(timers).toEqual([]);
+});
+
+it("shows no helper while a chat is summed up for its next AI app", () => {
+  putCachedRecords([coworker("ana", "Ana"), chat(FIRST, "ana")]);
+  const board = createNeedsYouBoard(clock);
+  const helpers = () => board.getSnapshot().model.personal[0]?.chats[0]?.helpers;
+  applySessionStatuses([status(HELPER, { parent_session_id: FIRST }), status(OTHER)]);
+  const continuation: SessionStatus["continuation"] = {
+    contract_version: 1,
+    request_id: "move",
+    version: 1,
+    phase: "compacting",
+    cancel_requested: false,
+    repair_used: false,
+    selected: null,
+    compact_session_id: OTHER,
+    target_session_id: null,
+  };
+  applySessionStatuses([status(FIRST, { continuation })]);
+  expect(helpers()).toMatchObject([{ sessionId: HELPER }]);
 });
 
 it("says nothing new while a coworker works and nothing shows of it", () => {

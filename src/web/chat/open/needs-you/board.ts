@@ -34,7 +34,7 @@ import {
 } from "../../../stores/records";
 import { getSessionDecisions, subscribeDecisions } from "../../../stores/send-queue";
 import { getSessionEvents, subscribeAllSessionEvents } from "../../../stores/session-events";
-import { anyAncestor, parentOfSession } from "../../../stores/session-parents";
+import { anyAncestor, isSummarySession, parentOfSession } from "../../../stores/session-parents";
 import {
   findSession,
   getSessionStatus,
@@ -287,6 +287,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
       factsOf: (id) => facts.get(id),
       listedState: (id) => findSession(id)?.state,
       parentOf: parentOfSession,
+      isSummary: isSummarySession,
       runs: next.runs,
       compiling: compileHelperChats(next.limits),
       proposals: proposalRows(next.proposals),

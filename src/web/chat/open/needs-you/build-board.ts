@@ -78,6 +78,8 @@ export interface BoardInputs {
   /** Of a session that is only listed. */
   readonly listedState: (sessionId: string) => SessionState | undefined;
   readonly parentOf: ParentOf;
+  /** Whether the session only sums up a chat that moves to another AI app. */
+  readonly isSummary: (sessionId: string) => boolean;
   readonly runs: HelperRuns;
   /** The sessions that turn limits into their policies. */
   readonly compiling: ReadonlyMap<string, HelperWork>;
@@ -116,7 +118,7 @@ export function buildNeedsYouBoard(inputs: BoardInputs): BuiltBoard {
   for (const { chatId } of proposals) pending.set(chatId, (pending.get(chatId) ?? 0) + 1);
   const helpers = runningHelperTasks({
     arrangement,
-    running: busy.filter(([, { state }]) => state === "running"),
+    running: busy.filter(([id, { state }]) => state === "running" && !inputs.isSummary(id)),
     runs,
     parentOf,
   });
