@@ -157,6 +157,17 @@ describe("toasts", () => {
     expect(await toast.count()).toBe(0);
   });
 
+  it("leave the buttons of a dialog free in a narrow window", async () => {
+    const narrow = await gallery.newPage({ viewport: { width: 390, height: 500 } });
+    await narrow.goto(galleryAddress({ only: ["dialogs", "notices"] }));
+    await button(narrow.locator("#notices"), "error").click();
+    await button(narrow.locator("#dialogs"), "confirm").click();
+    await button(narrow.locator(".mivo-toasts"), "Try again").click({ trial: true });
+    await button(narrow.getByRole("dialog"), "Cancel").click();
+    await narrow.getByRole("dialog").waitFor({ state: "detached" });
+    await narrow.close();
+  });
+
   it("go by themselves, but not while somebody points at them or uses them", async () => {
     await openStandingStill("notices");
     await button(still.locator("#notices"), "success").click();

@@ -7,7 +7,7 @@ import { Icon } from "./icon";
 import type { IconName } from "./icons";
 import { noticeParts } from "./notice-parts";
 import { dismissToast, type ReportStart, type Toast, useToasts, useToastsLifted } from "./toasts";
-import { useTopLayer } from "./top-layer";
+import { useTopDialog, useTopLayer } from "./top-layer";
 
 const TOAST_ICONS: Readonly<Record<Toast["tone"], { readonly name: IconName; readonly color: string }>> = {
   success: { name: "circle-check", color: "text-success" },
@@ -191,12 +191,27 @@ const ToastViews = ({ toasts, actionAvailable }: ShownToasts) =>
 
 function WindowStack(shown: ShownToasts) {
   const stack = useTopLayer("mivo-toasts");
-  const floor = useToastFloor(true);
+  const dialog = useTopDialog();
+  // Nothing that stands outside an open dialog can be used anyway.
+  const floor = useToastFloor(!dialog);
   const lifted = useToastsLifted();
   useLayoutEffect(() => {
     stack.toggleAttribute("data-lifted", lifted);
     if (floor === null) stack.style.removeProperty("bottom");
     else stack.style.bottom = `calc(${floor}px + var(--spacing-space-16))`;
   }, [stack, lifted, floor]);
+  useLayoutEffect(() => {
+    if (!dialog) return;
+    const makeRoom = () => {
+      const room = window.innerHeight - stack.getBoundingClientRect().top;
+      dialog.style.setProperty("--toast-room", `${room}px`);
+    };
+    const sizes = new ResizeObserver(makeRoom);
+    sizes.observe(stack);
+    return () => {
+      sizes.disconnect();
+      dialog.style.removeProperty("--toast-room");
+    };
+  }, [stack, dialog]);
   return createPortal(<ToastViews {...shown} />, stack);
 }

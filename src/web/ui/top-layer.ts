@@ -11,6 +11,8 @@ export function noteOpenDialog(dialog: HTMLDialogElement): () => void {
   return () => openDialogs.set(openDialogs.getSnapshot().filter((other) => other !== dialog));
 }
 
+export const useTopDialog = (): HTMLDialogElement | undefined => useStore(openDialogs).at(-1);
+
 /** Whether a modal dialog keeps the person from everything else. */
 export const useHasOpenDialog = (): boolean => useStore(openDialogs).length > 0;
 
