@@ -163,7 +163,7 @@ describe("toasts", () => {
     await button(narrow.locator("#notices"), "error").click();
     await button(narrow.locator("#dialogs"), "confirm").click();
     await button(narrow.locator(".mivo-toasts"), "Try again").click({ trial: true });
-    await button(narrow.getByRole("dialog"), "Cancel").click();
+    await button(narrow.getByRole("dialog"), "Allow").click();
     await narrow.getByRole("dialog").waitFor({ state: "detached" });
     await narrow.close();
   });
