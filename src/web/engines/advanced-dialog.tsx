@@ -14,6 +14,7 @@ import { Field } from "../ui/field";
 import { Switch } from "../ui/switch";
 import { aiAppName } from "./apps/names";
 import { MODEL_SEPARATOR } from "./models/label";
+import { refusedOptions } from "./refused-options";
 
 /** What the person has changed; an emptied field changes nothing. */
 export function optionChanges(
@@ -40,11 +41,14 @@ interface AdvancedEngineDialogProps {
   /** Null where Mivo chooses it. */
   readonly model: ModelInfo | null;
   readonly value: ModelOptions;
+  /** What refused the value before the person came here. */
+  readonly failure?: RuntimeErrorData | null;
   readonly onSave: SaveOptions;
   readonly onClose: () => void;
 }
 
-export function AdvancedEngineDialog({ engine, model, value, onSave, onClose }: AdvancedEngineDialogProps) {
+export function AdvancedEngineDialog(props: AdvancedEngineDialogProps) {
+  const { engine, model, value, failure = null, onSave, onClose } = props;
   const { text, formatNumber } = useI18n();
   const app = aiAppName(engine);
   const fixed = isFixed(engine, model);
@@ -54,7 +58,7 @@ export function AdvancedEngineDialog({ engine, model, value, onSave, onClose }: 
   };
   const [chosen, setChosen] = useState(before);
   const [isSaving, setIsSaving] = useState(false);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useState(failure && { error: failure, tried: value });
   const close = () => {
     if (!isSaving) onClose();
   };
@@ -71,12 +75,16 @@ export function AdvancedEngineDialog({ engine, model, value, onSave, onClose }: 
     const label = (each: string) =>
       each === usual && !fixed ? text("chat.advanced.defaultValue", { value: name(each), app }) : name(each);
     const unset = { value: "", label: text("chat.advanced.appDefault", { app }) };
-    const known = values.map((each) => ({ value: each, label: label(each) }));
+    // What was refused may be none of them.
+    const all = current === "" || values.includes(current) ? values : [...values, current];
+    const known = all.map((each) => ({ value: each, label: label(each) }));
     return usual === undefined && current === "" ? [unset, ...known] : known;
   };
   const automatic = [{ value: "", label: text("chat.advanced.auto") }];
 
   const levelName = (level: string) => text(`chat.advanced.${level as EffortLevel}`);
+  const sizeName = (size: number | undefined) =>
+    size && text("chat.advanced.tokens", { count: formatNumber(size) });
 
   async function save() {
     const changes = optionChanges(before, chosen);
@@ -85,11 +93,22 @@ export function AdvancedEngineDialog({ engine, model, value, onSave, onClose }: 
     const error = await onSave(changes);
     setIsSaving(false);
     if (!error) return onClose();
-    setRefusal(
-      error.code === "invalid_params" && changes.effort_level
-        ? text("chat.advanced.refused", { app, value: levelName(changes.effort_level) })
-        : text("settings.saveFailed"),
-    );
+    setRefusal({ error, tried: changes });
+  }
+
+  /** Stands below the field whose value was refused, or below the first one where nobody can tell. */
+  function refusalOf(option: "effort_level" | "context_size"): string | null {
+    if (!refusal) return null;
+    const { error, tried } = refusal;
+    const [refused = "effort_level"] = refusedOptions(error);
+    if (refused !== option) return null;
+    const name =
+      option === "effort_level"
+        ? tried.effort_level && levelName(tried.effort_level)
+        : sizeName(tried.context_size);
+    return error.code === "invalid_params" && name
+      ? text("chat.advanced.refused", { app, value: name })
+      : text("settings.saveFailed");
   }
 
   return (
@@ -129,7 +148,7 @@ export function AdvancedEngineDialog({ engine, model, value, onSave, onClose }: 
           track="chat.advanced.effort"
           value={chosen.effort}
           disabled={!model || fixed || isSaving}
-          error={refusal}
+          error={refusalOf("effort_level")}
           errorRole="alert"
           options={
             model ? optionsOf(levels, model.default_effort_level, before.effort, levelName) : automatic
@@ -155,13 +174,15 @@ export function AdvancedEngineDialog({ engine, model, value, onSave, onClose }: 
           track="chat.advanced.context"
           value={chosen.context}
           disabled={!model || fixed || isSaving}
+          error={refusalOf("context_size")}
+          errorRole="alert"
           options={
             model
               ? optionsOf(
                   sizes.map(String),
                   model.default_context_size === undefined ? undefined : String(model.default_context_size),
                   before.context,
-                  (size) => text("chat.advanced.tokens", { count: formatNumber(Number(size)) }),
+                  (size) => sizeName(Number(size)) || size,
                 )
               : automatic
           }

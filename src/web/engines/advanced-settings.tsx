@@ -1,11 +1,13 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
-import { type ReactNode, Suspense, useState } from "react";
+import { type ReactNode, Suspense, useEffect, useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { useModelCatalogues } from "../stores/models";
 import { lazyComponent } from "../ui/lazy-component";
 import { MenuItems } from "../ui/menu-items";
 import type { SaveOptions } from "./advanced-dialog";
+import { refusedOptions } from "./refused-options";
 
 const AdvancedEngineDialog = lazyComponent(
   async () => (await import("./advanced-dialog")).AdvancedEngineDialog,
@@ -25,6 +27,8 @@ interface AdvancedEngineSettingsProps {
   /** Mivo chooses the model. */
   readonly automatic: boolean;
   readonly value: ModelOptions;
+  /** Why the chat did not start; the settings open where it was for one of them. */
+  readonly failure?: RuntimeErrorData | null;
   readonly onSave: (changes: ModelOptions, model: string) => ReturnType<SaveOptions>;
   /** Draws the menu with the row that opens the settings; null where there is nothing to set. */
   readonly children: (menu: ((close: () => void) => ReactNode) | null) => ReactNode;
@@ -32,13 +36,17 @@ interface AdvancedEngineSettingsProps {
 
 /** How hard the model thinks, how much it keeps in mind and how fast it answers. */
 export function AdvancedEngineSettings(props: AdvancedEngineSettingsProps) {
-  const { engine, model, value, onSave, children } = props;
+  const { engine, model, value, failure = null, onSave, children } = props;
   const { text } = useI18n();
   const catalogue = useModelCatalogues().byHarness.get(engine);
   const [isOpen, setIsOpen] = useState(false);
   const automatic = engine === "" || props.automatic;
   const id = model || catalogue?.default_model;
   const row = automatic ? null : (catalogue?.models.find((one) => one.id === id) ?? null);
+  const refusal = row && refusedOptions(failure).length > 0 ? failure : null;
+  useEffect(() => {
+    if (refusal) setIsOpen(true);
+  }, [refusal]);
   const menu = (close: () => void) => (
     <MenuItems
       items={[
@@ -62,6 +70,7 @@ export function AdvancedEngineSettings(props: AdvancedEngineSettingsProps) {
             engine={engine}
             model={row}
             value={value}
+            failure={refusal}
             onSave={(changes) => onSave(changes, row?.id ?? "")}
             onClose={() => setIsOpen(false)}
           />

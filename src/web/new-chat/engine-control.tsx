@@ -1,3 +1,4 @@
+import type { StartFailure } from "../coworkers/start-result";
 import { AdvancedEngineSettings } from "../engines/advanced-settings";
 import { aiAppName } from "../engines/apps/names";
 import { NewChatEngineChip } from "../engines/chip-new-chat";
@@ -14,12 +15,14 @@ interface NewChatEngineControlProps {
   readonly note: string;
   /** Each higher number opens the menu. */
   readonly openRequest: number;
+  /** Why the chat did not start. */
+  readonly failure: StartFailure | null;
   readonly onChosen: () => void;
 }
 
 /** Which AI app and model the new chat will work with, and all that the person can change about that. */
 export function NewChatEngineControl(props: NewChatEngineControlProps) {
-  const { choice, agent, note, openRequest, onChosen } = props;
+  const { choice, agent, note, openRequest, failure, onChosen } = props;
   const { text } = useI18n();
   const { engine, model, automaticModel, engines, options, chooseModel, setModelOptions } = choice;
   const logIn = withEngineSetup(engines.login);
@@ -29,8 +32,10 @@ export function NewChatEngineControl(props: NewChatEngineControlProps) {
       model={model}
       automatic={automaticModel}
       value={options}
+      failure={failure?.kind === "runtime" ? failure.error : null}
       onSave={(changes) => {
         setModelOptions({ ...options, ...changes });
+        onChosen();
         return null;
       }}
     >

@@ -127,6 +127,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
         agent={agent}
         note={engineNote(text, coworker.value, choice.usualModelName)}
         openRequest={openRequest}
+        failure={failure}
         onChosen={start.clearFailure}
       />
     ),

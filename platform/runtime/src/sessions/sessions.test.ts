@@ -322,6 +322,12 @@ describe("a session", () => {
       -32013,
     ],
     ["an AI app that nobody knows", "spawn", { harness: "nobody", prompt: "hi" }, -32018],
+    [
+      "more thinking than the model can do",
+      "spawn",
+      { harness: "codex", prompt: "hi", effort_level: "max" },
+      -32602,
+    ],
     ["a file that was never uploaded", "spawn", { prompt: "hi", attachments: [{}] }, -32602],
   ])("refuses %s", async (_, tool, args, code) => {
     const place = tool === "spawn" ? { cwd: home } : {};

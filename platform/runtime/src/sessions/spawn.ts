@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
+import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
 import type { SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { noteClientView } from "../account/person-side";
@@ -54,6 +55,8 @@ export async function storeNewSession(
     ...{ harness: request.harness ?? null, mode, requires: [] },
     scope: request.app_scope,
   });
+  if (request.effort_level)
+    await requireEffort(context, routing.harness, request.model, request.effort_level);
   const [harness] = await harnesses.list({ harness: routing.harness });
   const resetsAt = harness?.quota?.unknown?.resets_at ?? null;
 
@@ -91,4 +94,18 @@ export async function storeNewSession(
   }
   database.transaction(keep).immediate();
   return output;
+}
+
+/** An AI app whose models cannot be read says itself what it cannot do. */
+async function requireEffort(
+  { harnesses }: RuntimeContext,
+  harness: string,
+  model: string | null | undefined,
+  effort_level: EffortLevel,
+): Promise<void> {
+  const known = await harnesses.models(harness).catch(() => null);
+  const id = model ?? known?.default_model;
+  const levels = known?.models.find((one) => one.id === id)?.supported_effort_levels;
+  if (levels && !levels.includes(effort_level))
+    refuse("invalid_params", "The model cannot think that hard", { effort_level });
 }
