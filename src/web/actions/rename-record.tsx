@@ -1,8 +1,7 @@
 import { type ReactNode, useRef, useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { renameRecord } from "../stores/record-write";
-import { Button } from "../ui/button";
-import { HeadedDialog } from "../ui/dialog";
+import { HeadedDialog, SaveActions } from "../ui/dialog";
 import { Field } from "../ui/field";
 import type { MenuEntry } from "../ui/menu-items";
 
@@ -41,22 +40,7 @@ export function RenameRecordDialog({ table, id, name, onClose }: RenameRecordDia
       title={text(TITLES[table])}
       initialFocus={field}
       onClose={cancel}
-      actions={
-        <>
-          <Button variant="secondary" track="common.cancel" disabled={isSaving} onClick={cancel}>
-            {text("common.cancel")}
-          </Button>
-          <Button
-            variant="primary"
-            track="common.save"
-            busy={isSaving}
-            keepFocusWhileBusy
-            onClick={() => void save()}
-          >
-            {text("common.save")}
-          </Button>
-        </>
-      }
+      actions={<SaveActions isSaving={isSaving} onCancel={cancel} onSave={() => void save()} />}
     >
       <form
         onSubmit={(event) => {

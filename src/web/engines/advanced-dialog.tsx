@@ -9,7 +9,7 @@ import { useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { navigate } from "../router/router";
 import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../ui/button";
-import { HeadedDialog } from "../ui/dialog";
+import { HeadedDialog, SaveActions } from "../ui/dialog";
 import { Field } from "../ui/field";
 import { Switch } from "../ui/switch";
 import { aiAppName } from "./apps/names";
@@ -117,20 +117,7 @@ export function AdvancedEngineDialog(props: AdvancedEngineDialogProps) {
       onClose={close}
       actions={
         canSave ? (
-          <>
-            <Button variant="secondary" track="common.cancel" disabled={isSaving} onClick={close}>
-              {text("common.cancel")}
-            </Button>
-            <Button
-              variant="primary"
-              track="common.save"
-              busy={isSaving}
-              keepFocusWhileBusy
-              onClick={() => void save()}
-            >
-              {text("common.save")}
-            </Button>
-          </>
+          <SaveActions isSaving={isSaving} onCancel={close} onSave={() => void save()} />
         ) : (
           <Button variant="secondary" track="common.close" onClick={onClose}>
             {text("common.close")}

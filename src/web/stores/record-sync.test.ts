@@ -9,7 +9,7 @@ import { removeRecord, saveRecord } from "./record-write";
 import { getProjects } from "./records";
 
 const owner: RecordOwner = { user_id: "u1", organization_id: "o1" };
-const project = (name: string, folder = "/work") => ({
+const project = (name: string, folder = "/garden") => ({
   version: 1 as const,
   ...owner,
   name,

@@ -8,6 +8,7 @@ import {
   useRef,
 } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
+import { useI18n } from "../i18n/use-i18n";
 import { Button } from "./button";
 import { focusElement, trapTabKey } from "./focus";
 import { Icon } from "./icon";
@@ -145,6 +146,27 @@ export function HeadedDialog({ title, onClose, children, actions, initialFocus, 
       {children}
       {actions && <DialogActions>{actions}</DialogActions>}
     </DialogFrame>
+  );
+}
+
+interface SaveActionsProps {
+  readonly isSaving: boolean;
+  readonly onCancel: () => void;
+  readonly onSave: () => void;
+}
+
+/** The buttons of a dialog whose changes count once they are saved. */
+export function SaveActions({ isSaving, onCancel, onSave }: SaveActionsProps) {
+  const { text } = useI18n();
+  return (
+    <>
+      <Button variant="secondary" track="common.cancel" disabled={isSaving} onClick={onCancel}>
+        {text("common.cancel")}
+      </Button>
+      <Button variant="primary" track="common.save" busy={isSaving} keepFocusWhileBusy onClick={onSave}>
+        {text("common.save")}
+      </Button>
+    </>
   );
 }
 

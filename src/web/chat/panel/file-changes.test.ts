@@ -23,15 +23,15 @@ const listed = (
 
 it("lists the files that are there because of the chat, the latest first", () => {
   const events = changes(
-    ["added", "/work/site/index.html"],
+    ["added", "/garden/site/index.html"],
     ["added", "./notes/plan.md"],
-    ["modified", "/work/site/index.html"],
+    ["modified", "/garden/site/index.html"],
     ["added", "gone.txt"],
-    ["deleted", "/work/site/gone.txt"],
+    ["deleted", "/garden/site/gone.txt"],
     ["deleted", "back.txt"],
     ["added", "back.txt"],
   );
-  expect(listed("/work/site/", events)).toEqual([
+  expect(listed("/garden/site/", events)).toEqual([
     "added back.txt 7",
     "modified index.html 3",
     "added notes/plan.md 2",
@@ -40,17 +40,17 @@ it("lists the files that are there because of the chat, the latest first", () =>
 
 it("leaves out what is hidden or lies elsewhere", () => {
   const events = changes(
-    ["added", "/work/site-2/index.html"],
+    ["added", "/garden/site-2/index.html"],
     ["added", ".cache/page"],
     ["added", "C:\\work\\site\\src\\page.ts"],
   );
-  expect(listed("/work/site", events)).toEqual([]);
+  expect(listed("/garden/site", events)).toEqual([]);
   expect(listed("C:\\work\\site", events)).toEqual(["added src/page.ts 3"]);
   expect(listed(null, events)).toEqual([]);
 });
 
 it("lists a file that can be shown once, by its latest link", () => {
-  const events = changes(["added", "map.html"], ["added", "notes.md"], ["modified", "/work/site/map.html"]);
+  const events = changes(["added", "map.html"], ["added", "notes.md"], ["modified", "/garden/site/map.html"]);
   const links = [link("./map.html", 4), link("map.html", 1), link("new.html", 10)];
-  expect(listed("/work/site", events, links)).toEqual(["View 4 4", "added notes.md 2", "View 10 null"]);
+  expect(listed("/garden/site", events, links)).toEqual(["View 4 4", "added notes.md 2", "View 10 null"]);
 });

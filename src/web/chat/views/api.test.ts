@@ -5,7 +5,7 @@ import type { ViewReference } from "./reference";
 
 const { signal } = new AbortController();
 const reference = { entry: "a.md", sessionId: "s" } as ViewReference;
-const root = { path: "/work", diagnostic: { isolation: "shared", root_kind: "project_folder" } } as const;
+const root = { path: "/garden", diagnostic: { isolation: "shared", root_kind: "project_folder" } } as const;
 const mount = {
   ...{ mount_id: "m", entry: "a.md", capability: "c0" },
   ...{ expires_at: "2030-01-01T00:00:00Z", local_origin: "http://127.0.0.1:1" },
@@ -27,7 +27,7 @@ function apiOver(...answers: readonly [status: number, body?: unknown, headers?:
 it("gives a view only once its file is known to be there, and else closes it again", async () => {
   const found = apiOver([200, mount], [200, { mounts: [{ mount_id: "m", state: "available", revision }] }]);
   expect(await found.api.open(reference, signal)).toMatchObject({ ok: true, value: { revision } });
-  expect(found.sent[0]).toEqual({ action: "open", root: "/work", entry: "a.md" });
+  expect(found.sent[0]).toEqual({ action: "open", root: "/garden", entry: "a.md" });
   const gone = apiOver(
     [200, mount],
     [200, { mounts: [{ mount_id: "m", state: "unavailable", error: "not_found" }] }],

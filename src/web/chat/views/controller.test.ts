@@ -131,11 +131,11 @@ it("loads a view again when its file changed, and a parked one once it is shown"
   const { view, state } = show("a.html");
   await settle();
   const { generation } = state();
-  controller.fileChanged({ projectId: "p" }, "/work/other.html");
+  controller.fileChanged({ projectId: "p" }, "/garden/other.html");
   await settle(1000);
   expect(state()).toMatchObject({ phase: "live", generation });
   runtime.files.set("a.html", "2");
-  controller.fileChanged({ projectId: "p" }, "/work/a.html");
+  controller.fileChanged({ projectId: "p" }, "/garden/a.html");
   await settle(1000);
   expect(state()).toMatchObject({ phase: "live", generation: generation + 1, updated: false });
 
@@ -154,8 +154,8 @@ it("marks a file that nobody looks at as updated until the person has seen it", 
   const view = reference("note.md");
   controller.watch(view, () => {});
   const isUpdated = () => controller.snapshot(view).updated;
-  controller.fileChanged({ projectId: "p" }, "/work/other.md");
-  controller.fileChanged({ projectId: "q" }, "/work/note.md");
+  controller.fileChanged({ projectId: "p" }, "/garden/other.md");
+  controller.fileChanged({ projectId: "q" }, "/garden/note.md");
   expect(isUpdated()).toBe(false);
   controller.fileChanged({ projectId: "p" }, "C:\\work\\note.md");
   expect(isUpdated()).toBe(true);

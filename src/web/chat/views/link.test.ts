@@ -54,11 +54,11 @@ it("writes text as Base64 and reads only what it would have written", () => {
 });
 
 it.each([
-  ["/work/a", "/work/a", true],
-  ["/work/a", "/work/A", false],
-  ["C:\\Work\\A", "c:/work/a/", true],
+  ["/garden/a", "/garden/a", true],
+  ["/garden/a", "/garden/A", false],
+  ["C:\\Garden\\A", "c:/garden/a/", true],
   ["\\\\server\\share", "\\\\SERVER\\share", true],
-  ["C:\\Work\\AB", "C:\\Work\\A", false],
+  ["C:\\Garden\\AB", "C:\\Garden\\A", false],
 ])("%s and %s are the same folder: %s", (one, other, expected) => {
   expect(isSameFolder(one, other)).toBe(expected);
 });

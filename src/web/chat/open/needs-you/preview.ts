@@ -34,7 +34,7 @@ export interface NeedsPreview {
 }
 
 const PROJECT = { id: "preview-website", name: "Website" };
-const EDITED = ["index.html", "about.html", "style.css"].map((name) => `/work/website/${name}`);
+const EDITED = ["index.html", "about.html", "style.css"].map((name) => `/garden/website/${name}`);
 
 interface Sample {
   readonly coworker: { readonly id: string; readonly name: string };
@@ -56,7 +56,7 @@ const SAMPLES: readonly Sample[] = [
     scheduled: true,
     ask: {
       tool: "Write",
-      input: { file_path: "/work/website/status.md", content: "# This week" },
+      input: { file_path: "/garden/website/status.md", content: "# This week" },
       ago: 60_000,
     },
   },
@@ -86,7 +86,7 @@ function buildScene(now: number, isWaiting: boolean): NeedsPreview {
       : [];
     const status: SessionStatus = {
       ...{ session_id: id, state: "running", harness: "claude", mode: "auto", model: null, group_id },
-      ...{ cwd: "/work/website", isolation: "worktree", parent_session_id: null, depth: 0, turns: 1 },
+      ...{ cwd: "/garden/website", isolation: "worktree", parent_session_id: null, depth: 0, turns: 1 },
       ...{ started_at: at, last_event_at: at, pending_permission: isWaiting ? request : null },
     };
     return { id, sample, status, log: mergeEvents(EMPTY_LOG, events).log };

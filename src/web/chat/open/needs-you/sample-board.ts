@@ -29,7 +29,7 @@ export const coworker = (id: string, name: string) => ({
 export const project = (id: string, name: string, fields: Partial<Project> = {}) => ({
   table: "projects" as const,
   id,
-  value: { name, folder: `/work/${id}`, ...fields } as Project,
+  value: { name, folder: `/garden/${id}`, ...fields } as Project,
 });
 
 export const thread = (
