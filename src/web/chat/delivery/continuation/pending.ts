@@ -7,18 +7,29 @@ import { findChat, fitsRecordSize } from "../../../stores/records";
 
 const MAX_TRIES = 4;
 
+type ProjectMove = NonNullable<Chat["onboarding_moves"]>[string];
+
 /** The move that the chat waits for, with what it keeps of an earlier one to the same place. */
-function pendingOf(chat: Chat, start: ContinuationStart): Chat["pending_continuation"] {
+function pendingOf(
+  chat: Chat,
+  start: ContinuationStart,
+  move: ProjectMove | undefined,
+): Chat["pending_continuation"] {
   const { session_id, request_id, destination_folder } = start;
-  const card = destination_folder === undefined ? undefined : chat.pending_continuation?.move_card_key;
+  const known = destination_folder === undefined ? undefined : chat.pending_continuation?.move_card_key;
+  const card = move?.card_key ?? known;
   return { session_id, request_id, start, ...(card !== undefined && { move_card_key: card }) };
 }
 
 /**
  * Has the chat wait for a move, or for none. Others write to the chat too, such as what the person has read, so that it may
- * take several tries; false where it cannot be stored.
+ * take several tries; false where it cannot be stored. A move to a project that was set up from the chat is kept with it.
  */
-export async function savePending(chatId: string, start: ContinuationStart | null): Promise<boolean> {
+export async function savePending(
+  chatId: string,
+  start: ContinuationStart | null,
+  move?: ProjectMove,
+): Promise<boolean> {
   const requestOf = () => findChat(chatId)?.value.pending_continuation?.request_id;
   const replaced = requestOf();
   for (let tries = 0; tries < MAX_TRIES; tries += 1) {
@@ -26,9 +37,12 @@ export async function savePending(chatId: string, start: ContinuationStart | nul
     const known = requestOf();
     // Another window was quicker.
     if (!chat || (known !== replaced && known !== start?.request_id)) return false;
-    const pending = start && pendingOf(chat, start);
+    const pending = start && pendingOf(chat, start, move);
     if (structurallyEqual(pending, chat.pending_continuation)) return true;
-    const next = { ...chat, pending_continuation: pending };
+    const next: Chat = {
+      ...{ ...chat, pending_continuation: pending },
+      ...(move && { onboarding_moves: { ...chat.onboarding_moves, [move.card_key]: move } }),
+    };
     if (start && !fitsRecordSize(next)) return false;
     // Where somebody else wrote at the same time, the page may not know of its own change yet.
     if ((await saveChatBinding(chatId, next, chat)) && requestOf() === start?.request_id) return true;

@@ -9,10 +9,11 @@ import { useCallback, useState } from "react";
 import { type ProposalGroup, turnKey } from "../../../coworkers/open-proposals";
 import { useI18n } from "../../../i18n/use-i18n";
 import { currentRuntime } from "../../../stores/current-runtime";
-import { saveChatBinding, saveRecord } from "../../../stores/record-write";
-import { findChat, fitsRecordSize, getProjects, useChatValue, useProjects } from "../../../stores/records";
+import { saveRecord } from "../../../stores/record-write";
+import { findChat, getProjects, useChatValue, useProjects } from "../../../stores/records";
 import { Button } from "../../../ui/button";
 import { AlertLine } from "../../../ui/dialog";
+import { savePending } from "../../delivery/continuation/pending";
 import { continuationStartExtras } from "../../delivery/continuation/remembered";
 import { startChatContinuation } from "../../delivery/continuation/start";
 import { browserFlag } from "../../delivery/session-options";
@@ -76,17 +77,12 @@ async function moveChatToProject(
     browser: browserFlag(browser === true, harness),
     destination_folder: move.folder,
   });
-  const { request_id } = start;
-  const next: Chat = {
-    ...chat,
-    onboarding_moves: { ...chat.onboarding_moves, [key]: move },
-    pending_continuation: { session_id, request_id, start, move_card_key: key },
-  };
-  if (!fitsRecordSize(next) || !(await saveChatBinding(chatId, next, chat))) return false;
+  if (!(await savePending(chatId, start, move))) return false;
   const saved = findChat(chatId)?.value;
-  const isSame =
-    saved?.pending_continuation?.request_id === request_id && saved.active_session_id === session_id;
-  if (!isSame || !isWanted(saved)) return false;
+  if (saved?.active_session_id !== session_id || !isWanted(saved)) {
+    await savePending(chatId, null);
+    return false;
+  }
   await startContinuation(chatId, start);
   return true;
 }
