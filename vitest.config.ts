@@ -26,6 +26,7 @@ export default defineConfig({
           environment: "node",
           include: ["e2e/**/*.test.ts"],
           ...patience,
+          setupFiles: [...patience.setupFiles, "e2e/tell-of-failures.ts"],
         },
       },
     ],

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
@@ -34,6 +34,21 @@ export interface StartOptions {
   readonly services?: string;
   /** Another application folder than this repository. */
   readonly appPath?: string;
+}
+
+type Account = () => Promise<string>;
+
+const running = new Set<Account>();
+/** What the applications showed in the end that were stopped since the last test. */
+let ended: string[] = [];
+
+/** What to tell of a test that failed: what each of its applications shows. */
+export async function tellOfMivo(): Promise<string> {
+  return [...ended, ...(await Promise.all([...running].map((account) => account())))].join("\n\n");
+}
+
+export function forgetEnded(): void {
+  ended = [];
 }
 
 /** Starts the whole application headless, as a new user has it. */
@@ -78,7 +93,13 @@ export async function startMivo({
 
   let desktop: ControlClient | undefined;
   let browser: Browser | undefined;
+  const account = async () => {
+    const log = await readFile(join(await runtimeFolder(), "runtime.log"), "utf8").catch(() => "");
+    return accountOf(browser?.contexts().flatMap((context) => context.pages())[0], log);
+  };
+  running.add(account);
   const stop = async () => {
+    if (running.delete(account)) ended.push(await account());
     await desktop?.send("quit").catch(() => {});
     desktop?.close();
     await browser?.close().catch(() => {});
@@ -102,6 +123,21 @@ export async function startMivo({
     await stop();
     throw new Error(`Mivo did not start.\n${output}`, { cause: error });
   }
+}
+
+async function accountOf(page: Page | undefined, runtimeLog: string): Promise<string> {
+  const text = await page?.locator("body").innerText({ timeout: 5_000 }).catch(String);
+  const lastLines = (text = "", count: number) =>
+    text
+      .split(/\s*\n\s*/)
+      .filter(Boolean)
+      .slice(-count);
+  return [
+    `Mivo's page at ${page?.url()}:`,
+    ...lastLines(text, 60),
+    "The end of its Runtime's log:",
+    ...lastLines(runtimeLog, 10),
+  ].join("\n");
 }
 
 async function killAfter(child: ChildProcess, ms: number): Promise<void> {
