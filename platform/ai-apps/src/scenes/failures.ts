@@ -1,6 +1,6 @@
 import { RequestError } from "@agentclientprotocol/sdk";
 import { STATES } from "../condition";
-import { TurnOver } from "../turn";
+import { type Turn, TurnOver } from "../turn";
 import type { Scene } from "./scene";
 
 export function usageLimitError(until: string | null): RequestError {
@@ -15,6 +15,25 @@ export const signedOutError = () =>
   new RequestError(-32000, "Failed to authenticate. Please run /login", { reason: "login_required" });
 
 export const offlineError = () => new RequestError(-32603, "API Error: Unable to connect to API (ENOTFOUND)");
+
+/** Each app's own way of saying that it will ask its model anew; the others do so without a word. */
+const TELL_BUSY: Readonly<Record<string, (turn: Turn, ms: number) => Promise<void>>> = {
+  claude: ({ client, sessionId }, retry_delay_ms) =>
+    client.notify("_claude/sdkMessage", {
+      sessionId,
+      message: { type: "system", subtype: "api_retry", attempt: 2, retry_delay_ms, error_status: 529 },
+    }),
+  codex: (turn) =>
+    turn.report({
+      sessionUpdate: "session_info_update",
+      _meta: { codex: { error: { willRetry: true, message: "Reconnecting... 2/5" } } },
+    }),
+  copilot: (turn) =>
+    turn.report({
+      sessionUpdate: "agent_message_chunk",
+      content: { type: "text", text: "Info: Request failed due to a transient API error. Retrying..." },
+    }),
+};
 
 /** An app that does not do what it should. */
 export const FAILURES: readonly Scene[] = [
@@ -37,6 +56,27 @@ export const FAILURES: readonly Scene[] = [
       await turn.pause(2000);
       await turn.report({ ...compaction, status: "completed" });
       await turn.say("I remember the gist of it.");
+    },
+  },
+  {
+    usage: "busy [<n> seconds]",
+    shows: "an app that asks its model anew, because that was busy",
+    pattern: /^busy(?: (\d+) seconds?)?$/i,
+    play: async (turn, [, seconds = "5"]) => {
+      const ms = Number(seconds) * 1000;
+      await TELL_BUSY[turn.app.command]?.(turn, ms);
+      await turn.pause(ms);
+      await turn.say("Now it has answered.");
+    },
+  },
+  {
+    usage: "lose mivo",
+    shows: "an app that cannot connect to Mivo's tools",
+    pattern: /^lose mivo$/i,
+    play: async (turn) => {
+      const title = 'MCP server "mivo_runtime" failed to start';
+      await turn.report({ sessionUpdate: "notice", severity: "warning", title });
+      await turn.say("I go without Mivo's tools.");
     },
   },
   {

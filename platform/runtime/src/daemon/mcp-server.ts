@@ -118,7 +118,10 @@ export function createMcpServer(context: RuntimeContext, tools: readonly Tool[])
     const transport = new NodeStreamableHTTPServerTransport({
       sessionIdGenerator: randomUUID,
       maxRequestBodySize: MAX_REQUEST_BYTES,
-      onsessioninitialized: (id) => void sessions.set(id, session),
+      onsessioninitialized(id) {
+        sessions.set(id, session);
+        if (caller.session !== null) context.sessions.noteTools(caller.session);
+      },
     });
     const gone = new AbortController();
     const session: McpSession = {

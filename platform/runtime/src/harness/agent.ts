@@ -10,6 +10,10 @@ import type { PlanWindow } from "./unsettled";
 /** The name under which AI apps know the Runtime's own tools. */
 export const TOOL_SERVER = "mivo_runtime";
 
+/** The warnings by which a chat knows whether its AI app has these tools. */
+export const TOOLS_UNAVAILABLE = "mivo_tools_unavailable";
+export const TOOLS_REOPENED = "mivo_tools_reopened";
+
 export interface AgentStart {
   readonly cwd: string;
   readonly mode: SessionMode;
@@ -51,7 +55,7 @@ export interface ConnectorServer {
 /** What the AI app reports by itself. Texts, questions and permissions have ways of their own. */
 export type AgentEvent = Extract<
   NormalisedEvent,
-  { type: "tool_call" | "tool_result" | "file_change" | "session_title" | "warning" }
+  { type: "tool_call" | "tool_result" | "file_change" | "session_title" | "warning" | "retrying" }
 >;
 
 /** How full the conversation is, and what it has cost so far. */

@@ -28,7 +28,7 @@ export interface AiApp {
   /** Fields of its tools' inputs under the names that the rest of the system reads. */
   readonly fields?: Readonly<Record<string, string>>;
   /** How it begins what it says of itself among its answers. */
-  readonly remarks?: { readonly aside: string; readonly failure: string };
+  readonly remarks?: { readonly aside: string; readonly failure: string; readonly retry: string };
   /** Settings of its own that it starts with, whatever for. */
   readonly environment?: Readonly<Record<string, string>>;
   /** Has it ask before each tool call; without this it only asks where it wants to itself. */
@@ -87,7 +87,10 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     capabilities: CODING,
     tools: { execute: "bash", read: "view", edit: "edit" },
     fields: { file_text: "content", old_str: "old_string", new_str: "new_string" },
-    remarks: { aside: "Info: ", failure: "Error: " },
+    remarks: {
+      ...{ aside: "Info: ", failure: "Error: " },
+      retry: "Info: Request failed due to a transient API error. Retrying",
+    },
     gate: copilotGate,
     hookNames: { Bash: "bash", Read: "view", Write: "edit", Edit: "edit" },
     beside: async () => (await import("./copilot-servers")).copilotServers,

@@ -4,6 +4,7 @@ import { pathToFileURL } from "node:url";
 import { parseJson } from "@mivo/shared/values/json";
 import { digestOf } from "../digest";
 import { ASK_PROGRAM, OPENCODE_PLUGIN } from "./gate-programs";
+import { TELL_RETRIES } from "./unsettled";
 
 // How each AI app is made to ask the Runtime before every tool call, those of its helpers too, whether its conversation
 // is new or goes on. Nothing of the person's own settings changes.
@@ -61,7 +62,7 @@ export const claudeGate: MakeGate = ({ url }) => {
     disableAllHooks: false,
     disableAutoMode: "disable",
   };
-  return { meta: { claudeCode: { options: { settings } } } };
+  return { meta: { claudeCode: { ...TELL_RETRIES, options: { settings } } } };
 };
 
 export const codexGate: MakeGate = (gate) => {

@@ -10,6 +10,69 @@ export function saysFailure(update: SessionUpdate): boolean {
   return codex?.threadStatus?.type === "systemError";
 }
 
+/** The model was busy or asked to wait, so the app asks it anew. */
+export interface ModelRetry {
+  readonly reason: "busy" | "rate_limited";
+  /** Null where the app does not count. */
+  readonly attempt: number | null;
+  /** How long the app waits before it; null where it does not say. */
+  readonly delayMs: number | null;
+}
+
+/** Has Claude Code's adapter pass on what it has no word of its own for. */
+export const TELL_RETRIES = { emitRawSDKMessages: [{ type: "system", subtype: "api_retry" }] };
+
+export const ClaudeMessageSchema = z.object({
+  message: z
+    .object({
+      attempt: z.int().min(1),
+      retry_delay_ms: z.number().min(0),
+      /** Null: there was no answer at all, which need not be the model's fault. */
+      error_status: z.int(),
+    })
+    .transform(
+      ({ attempt, retry_delay_ms, error_status }): ModelRetry => ({
+        ...{ attempt, delayMs: Math.round(retry_delay_ms) },
+        reason: error_status === 429 ? "rate_limited" : "busy",
+      }),
+    )
+    .nullable()
+    .catch(null),
+});
+
+const CodexRetrySchema = z.object({
+  codex: z.object({
+    error: z.object({
+      willRetry: z.literal(true),
+      /** "Reconnecting... 2/5" */
+      message: z.string(),
+      additionalDetails: z.string().nullish(),
+    }),
+  }),
+});
+
+export function codexRetryIn(update: SessionUpdate): ModelRetry | null {
+  const error = CodexRetrySchema.safeParse(update._meta).data?.codex.error;
+  if (!error) return null;
+  const attempt = Number(/ ([1-9]\d*)\/\d+$/.exec(error.message)?.[1] ?? 0);
+  const isLimit = error.additionalDetails?.startsWith("rate limit") === true;
+  return { reason: isLimit ? "rate_limited" : "busy", attempt: attempt || null, delayMs: null };
+}
+
+/** Whether the app says that it could not connect to one of its servers, and if so to which. */
+export function unreachedServersIn(update: SessionUpdate): readonly string[] {
+  // Codex tells it as a tool call.
+  if (update.sessionUpdate === "tool_call")
+    return /^mcp_startup\.(.+)\.[^.]+$/.exec(update.toolCallId)?.slice(1) ?? [];
+  if (
+    update.sessionUpdate !== "notice" ||
+    !/^(?:MCP server ".+"|\d+ MCP servers) failed to start$/.test(update.title)
+  )
+    return [];
+  const names = `${update.title} ${update.description ?? ""}`.matchAll(/"([^"]+)"/g);
+  return [...names].flatMap(([, name]) => name ?? []);
+}
+
 /** How much of the person's plan is used, as the app tells it. */
 export interface PlanWindow {
   readonly kind: "five_hour" | "weekly";

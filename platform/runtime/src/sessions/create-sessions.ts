@@ -306,12 +306,13 @@ export function createSessions(context: RuntimeContext): Sessions {
       // The target of a move gets ready before the work is there.
       if (!warm) context.continuations.requireWorkIn(id);
       const isOpen = isOpenSessionState(row.state);
+      const session = liveSession(id);
+      const isLacking = row.state === "done" && session.lacksServers();
       if (warm && row.state !== "done")
         refuse("invalid_state", "The session is not idle", { state: row.state });
-      if (isOpen && !warm) return;
+      if (isOpen && !warm && !isLacking) return;
       requireFolders(context, row.cwd, writable_dirs);
       requireMode(context, mode);
-      const session = liveSession(id);
       if (!session.hasAgent()) requireRoom();
       const paths = {
         writable_dirs: writable_dirs ? JSON.stringify(writable_dirs) : row.writable_dirs,
@@ -330,6 +331,9 @@ export function createSessions(context: RuntimeContext): Sessions {
       if (isOpenSessionState(find(id).state)) return;
       recorder(id)([], () => store.change(id, { state: "done", ended_at: null }));
       deliverFirst(id);
+    },
+    noteTools(id) {
+      if (store.get(id)) liveSession(id).noteTools();
     },
     async checkCall(id, call) {
       find(id);

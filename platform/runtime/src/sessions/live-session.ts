@@ -7,7 +7,14 @@ import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { SendAnswer } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { RuntimeContext } from "../context";
-import { AgentError, type AgentFailure, type AgentListener, type TurnEnd } from "../harness/agent";
+import {
+  AgentError,
+  type AgentFailure,
+  type AgentListener,
+  TOOLS_REOPENED,
+  TOOLS_UNAVAILABLE,
+  type TurnEnd,
+} from "../harness/agent";
 import { AI_APPS } from "../harness/apps";
 import { createAgentProcess } from "./agent-process";
 import { createAsks, type Record } from "./asks";
@@ -62,6 +69,12 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
   let activeAt = now();
   /** The AI app was ended because it does not ask before its steps. */
   let isCareless = false;
+  /** The AI app works without Mivo's tools; null: nobody has looked yet. */
+  let isToolless: boolean | null = null;
+  const lacksTools = () => {
+    isToolless ??= store.lacksTools(id);
+    return isToolless;
+  };
   /** The daemon ends: what is still under way is settled by the next one. */
   let isAbandoned = false;
 
@@ -128,6 +141,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       if (isAbandoned) return;
       noteActivity();
       writer.finish();
+      if (event.type === "warning" && event.payload.code === TOOLS_UNAVAILABLE) isToolless = true;
       if (event.type === "tool_call") openCalls += 1;
       if (event.type === "tool_result") openCalls -= 1;
       keep(event);
@@ -296,6 +310,9 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     steeredKey = null;
   }
 
+  /** Whether the AI app goes without connectors or without Mivo's tools, for which it could be started anew. */
+  const lacksServers = () => Boolean(connectors.reportOf(id)?.left_out.length) || lacksTools();
+
   function heldReason(): HeldReason {
     if (asks.permission()) return "needs_approval";
     if (asks.question()) return "waiting_for_answer";
@@ -358,10 +375,19 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       return checks.hooked(call);
     },
 
+    lacksServers,
+
+    /** The AI app has connected to Mivo's tools. */
+    noteTools(): void {
+      if (isAbandoned || !lacksTools()) return;
+      isToolless = false;
+      keep({ type: "warning", payload: { message: "Mivo's tools are there again", code: TOOLS_REOPENED } });
+    },
+
     /** Gets the AI app ready for the next message; rejects with an `AgentError`. */
     async warm(): Promise<void> {
-      // A connector that could not be used may have come back.
-      if (app.agent() && !turn && connectors.reportOf(id)?.left_out.length) await app.rest();
+      // What could not be used may have come back.
+      if (app.agent() && !turn && lacksServers()) await app.rest();
       await ready();
     },
 

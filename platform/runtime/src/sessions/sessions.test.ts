@@ -112,6 +112,33 @@ describe("a session", () => {
     expect(codes).toEqual(["context_summarizing", "context_summarized"]);
   });
 
+  it.each(["claude", "codex", "copilot"])("tells when %s asks its busy model anew", async (harness) => {
+    const id = await spawn("busy 1 second", { harness });
+    await untilState(id, "done");
+    const told = (await eventsOf(id)).flatMap((event) => (event.type === "retrying" ? event.payload : []));
+    expect(told).toEqual([expect.objectContaining({ reason: "busy", provider: null })]);
+    expect(await saidIn(id)).toEqual(["Now it has answered."]);
+  });
+
+  it("says when its AI app has to go without Mivo's tools, and starts it anew to get them back", async () => {
+    const id = await spawn("lose mivo\nrun echo $PPID", { mode: "yolo" });
+    await untilState(id, "done");
+    await client.call("resume", { session_id: id });
+    await client.call("send", { session_id: id, message: "run echo $PPID" });
+    await vi.waitFor(async () => expect((await statusOf(id)).turns).toBe(2));
+    await untilState(id, "done");
+    const events = await eventsOf(id);
+    const processes = events.flatMap((event) => (event.type === "tool_result" ? event.payload.output : []));
+    expect(new Set(processes).size).toBe(2);
+
+    const { token } = daemon.context.coworkerEndpoint(id);
+    await connectClient({ ...daemon, token });
+    const codes = (await eventsOf(id)).flatMap((event) =>
+      event.type === "warning" ? event.payload.code : [],
+    );
+    expect(codes).toEqual(["mivo_tools_unavailable", "mivo_tools_reopened"]);
+  });
+
   it("asks before it runs a command, and tells the AI app what to do instead", async () => {
     const id = await spawn("run echo hi > made.txt");
     const asked = await vi.waitFor(async () => (await statusOf(id)).pending_permission ?? expect.fail());

@@ -126,6 +126,8 @@ export interface Sessions {
   deliverWaiting(id: string): void;
   cancel(id: string, byPerson: boolean): Promise<z.infer<typeof CancelOutputSchema>>;
   resume(id: string, options: ResumeOptions): Promise<void>;
+  /** The session's AI app has connected to Mivo's tools. */
+  noteTools(id: string): void;
   /** Answers an AI app that asks before a tool call: why it may not run, or null. */
   checkCall(id: string, call: HookedCall): Promise<string | null>;
   /** Puts the limits of the session's chat into force; gives the reason where that cannot be. */

@@ -6,7 +6,7 @@ import type { Database } from "better-sqlite3";
 import type { MessageFile } from "../attachments/attachments";
 import type { ChatPlace } from "../connectors/chat-connectors";
 import { digestOf } from "../digest";
-import type { ContextUsage, TurnUsage } from "../harness/agent";
+import { type ContextUsage, TOOLS_REOPENED, TOOLS_UNAVAILABLE, type TurnUsage } from "../harness/agent";
 
 export interface SessionRow {
   readonly id: string;
@@ -144,6 +144,10 @@ export function createSessionStore(database: Database, now: () => number) {
     ),
     lastFailure: database.prepare<[string], EventRow>(
       `SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND type = 'error' ORDER BY seq DESC LIMIT 1`,
+    ),
+    lastToolsCode: database.prepare<[string, string, string], { code: string }>(
+      `SELECT payload_json ->> '$.code' AS code FROM events WHERE session_id = ? AND type = 'warning'
+         AND payload_json ->> '$.code' IN (?, ?) ORDER BY seq DESC LIMIT 1`,
     ),
     insertTurn: database.prepare("INSERT INTO session_turns (session_id, turn, prompt) VALUES (?, ?, ?)"),
     setReply: database.prepare(
@@ -317,6 +321,10 @@ export function createSessionStore(database: Database, now: () => number) {
       const event = row && readEvent(row);
       return event?.type === "error" ? event : null;
     },
+
+    /** Whether the session was told last that its AI app has to go without Mivo's tools. */
+    lacksTools: (id: string): boolean =>
+      sql.lastToolsCode.get(id, TOOLS_UNAVAILABLE, TOOLS_REOPENED)?.code === TOOLS_UNAVAILABLE,
 
     /** The chat that the session belongs to; the first session of a chat has its id. */
     chatOf,
