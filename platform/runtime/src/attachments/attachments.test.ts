@@ -200,6 +200,7 @@ it("gives an AI app the pictures and files of a message, also in the middle of a
 it("keeps pictures from an AI app that does not see them, and nothing else", async () => {
   changeCondition(join(home, "state"), "codex", { blind: true });
   const { session_id } = await call("spawn", { cwd: home, harness: "codex", prompt: "say hi" });
+  await vi.waitFor(async () => expect((await call("status", { session_id })).state).toBe("done"));
   const image = await put("sea.png", "image/png", await picture(40, 30, "png"));
   await expect(call("send", { session_id, message: "Look", attachments: [image] })).rejects.toMatchObject({
     data: { code: "images_not_supported", details: { harness: "codex" } },

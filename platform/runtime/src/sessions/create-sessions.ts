@@ -158,6 +158,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     const row = findOpen(id);
     if (isUnseen)
       refuse("images_not_supported", "The AI app sees no pictures", {
+        session_id: id,
         harness: row.harness_id,
         model: row.model,
       });

@@ -8,6 +8,7 @@ import {
   updateOutgoingMessage,
 } from "../../stores/send-queue";
 import { childStop } from "../../stores/stops";
+import { continuationBlocksWork } from "./continuation/rules";
 
 // How a message to a coworker ended, and what the chat shows of it.
 
@@ -44,7 +45,10 @@ export const isFirstDeliveryPending = ({ code, details }: RuntimeErrorData): boo
 
 /** Shows the failure in the chat, unless it goes away by itself. */
 export function chatCommandFailed(id: string, error: RuntimeErrorData): SendFailure {
-  if (error !== APP_UPDATED_FAILURE && !isFirstDeliveryPending(error)) setSendFailure(chatIdOf(id), error);
+  const chatId = chatIdOf(id);
+  const isMoving = error.code === "session_busy" && continuationBlocksWork(chatId);
+  if (error !== APP_UPDATED_FAILURE && !isFirstDeliveryPending(error) && !isMoving)
+    setSendFailure(chatId, error);
   return { ok: false, error };
 }
 

@@ -1,6 +1,7 @@
 import { findMessage, optionsForNewMessage, type SendOptions } from "../../stores/message";
 import { activeSessionOf } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
+import { threadContextFromText } from "./thread/context";
 
 /** The options for a new message that says what the chat's last one did. */
 export function resendOptions(chatId: string): SendOptions {
@@ -11,8 +12,10 @@ export function resendOptions(chatId: string): SendOptions {
   const message = last?.type === "user_message" ? last.payload : undefined;
   const attachments = message?.attachments?.map(({ kind, attachment_id }) => ({ kind, attachment_id }));
   const known = findMessage(message?.key ?? "");
+  const threadContext = threadContextFromText(message?.text ?? "");
   return {
-    ...(known && optionsForNewMessage(known)),
+    // After a reload only the session's own log knows.
+    ...(known ? optionsForNewMessage(known) : threadContext && { threadContext }),
     draftId: undefined,
     ...(attachments && { attachments }),
   };

@@ -3,7 +3,6 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { installEngine } from "../../engines/actions/install";
 import { claudeTooOldForLimits } from "../../engines/apps/folder-limits";
 import { refreshHarnesses } from "../../engines/apps/harness-refresher";
-import { aiAppName } from "../../engines/apps/names";
 import { useStore } from "../../hooks/use-store";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
 import { useHarnesses } from "../../stores/harnesses";
@@ -33,7 +32,8 @@ export async function updateClaudeForFolders(): Promise<void> {
   }
 }
 
-const CLAUDE = { engine: aiAppName("claude") };
+/** The program by its own name, as the banner's text has it. */
+const CLAUDE = { engine: "Claude Code" };
 
 export function claudeUpdateBanner(text: I18n["text"]): BannerSpec {
   return {

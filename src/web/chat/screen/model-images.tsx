@@ -1,3 +1,4 @@
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { aiAppName } from "../../engines/apps/names";
 import { MODEL_SEPARATOR } from "../../engines/models/label";
@@ -7,8 +8,9 @@ import { navigate } from "../../router/router";
 import { useDraftAttachments } from "../../stores/drafts";
 import { useHarnesses } from "../../stores/harnesses";
 import { useModelCatalogues } from "../../stores/models";
-import { useSettings } from "../../stores/records";
+import { findChat, useSettings } from "../../stores/records";
 import { setSendFailure } from "../../stores/send-queue";
+import { useSessionStatus } from "../../stores/sessions";
 import { Button } from "../../ui/button";
 import { DropdownMenu } from "../../ui/menu";
 import { useReadOnly } from "../../ui/read-only";
@@ -23,27 +25,36 @@ export const isImageRefusal = (failure: { readonly code: string } | null): boole
 
 /** Says that the open chat's model does not see the pictures that go with the next message, and what helps. */
 export function ImageRecoveryBanner() {
-  const { source, draft, queue } = useOpenChat();
+  const { chatId, activeId, draft, queue } = useOpenChat();
   const hasImages = useDraftAttachments(draft.id).some(({ uploaded }) => uploaded?.kind === "image");
   const { byHarness } = useModelCatalogues();
   const isReadOnly = useReadOnly();
-  const { status } = source;
-  if (!status || !hasImages || isReadOnly) return null;
   const isRefused = isImageRefusal(queue.failure);
+  const refusing = isRefused ? refusingChat(queue.failure) : undefined;
+  const status = useSessionStatus(refusing?.value.active_session_id ?? activeId);
+  if (!status || !hasImages || isReadOnly) return null;
   if (!isRefused && seesImages(byHarness.get(status.harness), status.model)) return null;
-  return <ImageRecoveryNotice status={status} refused={isRefused} />;
+  return <ImageRecoveryNotice chatId={refusing?.id ?? chatId} status={status} refused={isRefused} />;
+}
+
+/** In a thread the message may have been for another coworker, whose AI app is another one. */
+function refusingChat(failure: RuntimeErrorData | null) {
+  const session = failure?.details?.session_id;
+  return typeof session === "string" ? findChat(session) : undefined;
 }
 
 interface ImageRecoveryNoticeProps {
+  /** The chat whose coworker does not see the pictures. */
+  readonly chatId: string;
   readonly status: SessionStatus;
   /** The message was sent and waits; otherwise the person is still writing it. */
   readonly refused: boolean;
 }
 
-function ImageRecoveryNotice({ status, refused }: ImageRecoveryNoticeProps) {
+function ImageRecoveryNotice({ chatId, status, refused }: ImageRecoveryNoticeProps) {
   const { text } = useI18n();
   const open = useOpenChat();
-  const { chatId, draft, writing } = open;
+  const { draft, writing } = open;
   const { choose } = useModelChip(chatId, status);
   const send = useComposerSend({ ...composerSending(open), beforeSend: writing.noteSent });
   const choices = visionModels(
@@ -54,7 +65,7 @@ function ImageRecoveryNotice({ status, refused }: ImageRecoveryNoticeProps) {
   const movingTo = useMovingTo(chatId);
 
   const sendAgain = () => {
-    setSendFailure(chatId, null);
+    setSendFailure(open.chatId, null);
     send();
   };
   const removeImages = () => {

@@ -4,6 +4,8 @@ import type { EventLog } from "../../stores/event-log";
 import { useHarnesses } from "../../stores/harnesses";
 import { beginsTurn } from "../../stores/turn-ends";
 import { useErrorToast } from "../../ui/toasts";
+import { blocksWork } from "../delivery/continuation/rules";
+import { useContinuation } from "../delivery/continuation/store";
 import { resendLastMessage } from "../delivery/senders";
 import { classifyEngineError, findRateLimitNotice } from "../notices/engine-error";
 import { useOpenChat } from "../open/open-chat";
@@ -25,7 +27,7 @@ export function failedMessage(events: EventLog): { readonly seq: number; readonl
 
 /** Offers to send the open chat's last message again once its turn has failed. */
 export function useResendFailedTurn(): SendAgain | null {
-  const { chatId, activeId, activeEvents, source, delivery, history, dones, running } = useOpenChat();
+  const { chatId, chat, activeId, activeEvents, source, delivery, history, dones, running } = useOpenChat();
   const { harness, archived, status } = source;
   const { harnesses } = useHarnesses();
   const app = harnesses.find(({ id }) => id === harness);
@@ -33,8 +35,11 @@ export function useResendFailedTurn(): SendAgain | null {
     app?.logged_in === false ||
     app?.routing_reason === "not_logged_in" ||
     app?.routing_reason === "rate_limited";
+  const move = useContinuation(chatId);
+  // What was not answered moves along with the chat.
+  const isMoving = chat !== null && blocksWork(chat, move);
   const isBlocked =
-    archived || running || delivery.starting || !history.ready || status?.state === "cancelled";
+    archived || running || isMoving || delivery.starting || !history.ready || status?.state === "cancelled";
   const failed =
     isBlocked || isUnusable || delivery.failure?.code === "login_required"
       ? null

@@ -96,17 +96,23 @@ export function LimitsBlockedCard({ refusal, agent, text, limitsHref }: LimitsBl
   );
 }
 
+type SwitchNote = NonNullable<Chat["limit_mode_notes"]>[number];
+
+/** The next session of a chat counts its events anew, so that their number alone does not name a refusal. */
+const isAbout = (note: SwitchNote, { seq, limit }: Pick<LimitRefusal, "seq" | "limit">): boolean =>
+  note.seq === seq && note.text === limit;
+
 /** The limit that a refusal quotes, among those that hold in its chat. */
 function refusedLimit(
-  { seq, limit: words }: LimitRefusal,
+  refusal: LimitRefusal,
   chat: Chat | undefined,
   limits: readonly LimitRecord[],
 ): LimitRecord | undefined {
-  const note = chat?.limit_mode_notes?.find((switched) => switched.seq === seq);
+  const note = chat?.limit_mode_notes?.find((switched) => isAbout(switched, refusal));
   return limits.find(
     ({ id, value }) =>
       chat !== undefined &&
-      value.text === words &&
+      value.text === refusal.limit &&
       limitAppliesTo(value, chat.coworker_id, chat.project_id) &&
       (!note || note.limit_id === id),
   );
@@ -123,7 +129,7 @@ export function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
   async function change(id: string, { id: limitId, value }: LimitRecord, mode: LimitMode): Promise<void> {
     setIsSaving(true);
     const failure = await changeHardLimitMode({ id: limitId, value }, mode, () =>
-      noteSwitch(id, seq, mode === "ask_first" ? { seq, limit_id: limitId, text: words } : null),
+      noteSwitch(id, refusal, mode === "ask_first" ? { seq, limit_id: limitId, text: words } : null),
     );
     setIsSaving(false);
     toastLimitChange(failure, `blocked-limit:${id}:${seq}`, text, () => {
@@ -135,7 +141,7 @@ export function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
     chat,
     limit,
     isSaving,
-    isSwitched: chat?.value.limit_mode_notes?.some((note) => note.seq === seq) ?? false,
+    isSwitched: chat?.value.limit_mode_notes?.some((note) => isAbout(note, refusal)) ?? false,
     switchTo(mode: LimitMode) {
       if (chatId !== undefined && limit) void change(chatId, limit, mode);
     },
@@ -143,14 +149,10 @@ export function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
 }
 
 /** Keeps in the chat what its card did, for whoever sees the card later. */
-async function noteSwitch(
-  chatId: string,
-  seq: number,
-  note: NonNullable<Chat["limit_mode_notes"]>[number] | null,
-): Promise<boolean> {
+async function noteSwitch(chatId: string, refusal: LimitRefusal, note: SwitchNote | null): Promise<boolean> {
   const chat: RecordRow<"chats"> | undefined = findChat(chatId);
   if (!chat) return true;
-  const others = (chat.value.limit_mode_notes ?? []).filter((known) => known.seq !== seq);
+  const others = (chat.value.limit_mode_notes ?? []).filter((known) => !isAbout(known, refusal));
   const limit_mode_notes = note ? [...others, note] : others;
   return saveRecord("chats", chat.id, { ...chat.value, limit_mode_notes }, chat.value);
 }

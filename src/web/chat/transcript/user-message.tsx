@@ -36,7 +36,8 @@ export function UserMessage({ message, text, queued, editAction }: UserMessagePr
 function TeamMessage({ message, text }: { readonly message: CoworkerMessage; readonly text: Text }) {
   const { sessionId, subject, body, raw } = message;
   const coworkers = useCoworkers();
-  const coworkerId = useChatsView().find(({ id }) => id === sessionId)?.value.coworker_id;
+  const coworkerId = useChatsView().find(({ value }) => value.session_ids.includes(sessionId))?.value
+    .coworker_id;
   const sender = coworkers.find(({ id }) => id === coworkerId)?.value.name;
   const agent = sender ?? text("chat.team.unknownSender");
   return (

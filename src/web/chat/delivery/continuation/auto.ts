@@ -45,7 +45,7 @@ async function moveOn(
   await startChatContinuation(chatId, {
     ...{ contract_version: 1, action: "start", session_id, request_id: crypto.randomUUID() },
     ...{ reason: "removed", trigger_seq: null, candidate_harnesses: candidates, harness: null, model: null },
-    ...{ requires: ["code"], mode: status.mode, browser: status.browser === true },
+    ...{ requires: ["code"], browser: status.browser === true },
   });
   const hasMoved = await waitForChatSwitch(chatId);
   return hasMoved && activeSessionOf(chatId) !== session_id ? "continued" : "blocked";

@@ -51,7 +51,6 @@ export async function switchChatEngine(id: string, wanted: EngineChoice): Promis
     ...{ reason: "manual", trigger_seq: null, candidate_harnesses: [harness], harness, model },
     ...(fast !== undefined && model !== null && { fast }),
     ...{ requires: ["code"], browser: status?.browser === true },
-    ...(status && { mode: status.mode }),
   };
   return isReplacing ? retryChatContinuation(chat.id, choice) : startChatContinuation(chat.id, choice);
 }

@@ -4,7 +4,6 @@ import {
   type ContinuationStart,
   ContinuationStartSchema,
 } from "@mivo/shared/runtime/protocol/continuation-start";
-import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import { modelBlockedInMode, showModelFallback } from "../../../engines/models/rules";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { refreshChatBinding } from "../../../stores/record-tables";
@@ -19,8 +18,8 @@ import { exclusive, states, update } from "./store";
 
 const NOT_SAVED = { code: "invalid_state", message: "Continuation setup could not be saved" } as const;
 
-/** What the person, or Mivo, wants the chat to go on with. */
-export type ContinuationChoice = Omit<ContinuationStart, "mode"> & { readonly mode?: SessionMode };
+/** What the person, or Mivo, wants the chat to go on with. It always goes on in its own mode. */
+export type ContinuationChoice = Omit<ContinuationStart, "mode">;
 
 /** The start as the Runtime gets it, left with the AI apps that may work for the person; null where none may. */
 export function continuationStartContract(chat: Chat, choice: ContinuationChoice): ContinuationStart | null {
@@ -36,7 +35,6 @@ const completed = (chat: Chat, choice: ContinuationChoice): ContinuationStart =>
       ...choice,
       browser: browserFlag(choice.browser, choice.harness),
       ...continuationStartExtras(chat),
-      ...(choice.mode !== undefined && { mode: choice.mode }),
     }),
   );
 

@@ -1,4 +1,8 @@
-import { THREAD_CONTEXT_END, THREAD_CONTEXT_START } from "@mivo/shared/runtime/protocol/message-markers";
+import {
+  messageBody,
+  THREAD_CONTEXT_END,
+  THREAD_CONTEXT_START,
+} from "@mivo/shared/runtime/protocol/message-markers";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import type { ThreadContext } from "../../../stores/message";
 import { findChat, getThreads } from "../../../stores/records";
@@ -44,6 +48,16 @@ export function threadContextFor(chatId: string, text: string): ThreadContext | 
     message: THREAD_CONTEXT_START + lines.join("\n") + THREAD_CONTEXT_END + text,
     keys: messages.map(({ key }) => key),
   };
+}
+
+/** What a message told of its thread, by its text in the session's log; undefined where that was nothing. */
+export function threadContextFromText(text: string): ThreadContext | undefined {
+  const body = messageBody(text);
+  const before = text.slice(0, text.length - body.length);
+  const start = before.indexOf(THREAD_CONTEXT_START);
+  const end = before.indexOf(THREAD_CONTEXT_END, start);
+  if (start === -1 || end === -1) return undefined;
+  return { message: before.slice(start, end) + THREAD_CONTEXT_END + body, keys: [] };
 }
 
 export function consumeThreadContext(chatId: string, context: ThreadContext | null | undefined): void {

@@ -15,6 +15,7 @@ import type { SendResult } from "../outcome";
 import type { Row } from "../start/planner";
 import { createThreadStartPlanner } from "../start/thread";
 import { writeMessage } from "../write-message";
+import { threadContextFromText } from "./context";
 
 let stores: LiveStores;
 let home: string;
@@ -96,4 +97,7 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   const [, thanks, bye] = toldTo("Ada");
   expect(thanks).toMatch(/say on it[\s\S]*say more[\s\S]*say thanks$/);
   expect(bye).toBe("say bye");
+  // Sent again after a reload, it tells the same.
+  expect(threadContextFromText(thanks ?? "")).toEqual({ message: thanks, keys: [] });
+  expect(threadContextFromText("say bye")).toBeUndefined();
 });
