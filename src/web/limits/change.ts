@@ -1,10 +1,9 @@
 import type { HardLimit, LimitMode } from "@mivo/shared/records/hard-limit";
-import { rereadRecord } from "../stores/record-tables";
 import { removeRecord, saveRecord } from "../stores/record-write";
 import { getHardLimits } from "../stores/records";
 import type { LimitRecord } from "./compile";
 import { type LimitPolicyWait, openLimitPolicyWait } from "./policy-wait";
-import { limitAppliesTo, limitIdentityKey } from "./records";
+import { limitAppliesTo } from "./records";
 import { type LimitsFailure, runningLimitChats, verifyLimitPolicies } from "./verify";
 
 // A change of a limit holds in every chat, or is taken back everywhere.
@@ -29,7 +28,7 @@ const chatsOf = (limit: Pick<HardLimit, "coworker_id" | "project_id">) => () =>
  * Stores what becomes of a limit, of which `seen` was there before. What the Runtime made of the earlier text goes
  * with it, even if it finished only now: so the ground of the write leaves that out.
  */
-export async function saveLimit(id: string, value: HardLimit, seen?: HardLimit): Promise<boolean> {
+export function saveLimit(id: string, value: HardLimit, seen?: HardLimit): Promise<boolean> {
   const {
     policy: _policy,
     compile: _compile,
@@ -37,11 +36,7 @@ export async function saveLimit(id: string, value: HardLimit, seen?: HardLimit):
     adr_path: _path,
     ...ground
   } = seen ?? {};
-  const isSaved = await saveRecord("hard_limits", id, value, seen && (ground as HardLimit));
-  // A write that the Runtime's own overtook is not shown yet, and running chats are held to what the page knows.
-  if (isSaved && limitIdentityKey(findLimit(id)) !== limitIdentityKey(value))
-    await rereadRecord("hard_limits", id);
-  return isSaved;
+  return saveRecord("hard_limits", id, value, seen && (ground as HardLimit));
 }
 
 /** Changes text or mode of a limit; null once that is in force in every running chat and `confirm` has worked. */

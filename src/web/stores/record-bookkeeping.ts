@@ -14,6 +14,8 @@ interface RecordHistory {
   remoteVersion: number | undefined;
   changedDuringWrite: boolean;
   removedDuringWrite: boolean;
+  /** Told when no write is in flight any more. */
+  readonly waiting: Set<() => void>;
 }
 
 const readGenerations = new Map<Table, number>();
@@ -35,6 +37,7 @@ function historyOf(collection: Table, id: string): RecordHistory {
       remoteVersion: undefined,
       changedDuringWrite: false,
       removedDuringWrite: false,
+      waiting: new Set(),
     };
     histories.set(key, history);
   }
@@ -42,10 +45,12 @@ function historyOf(collection: Table, id: string): RecordHistory {
 }
 
 export function clearRecordBookkeeping(): void {
+  const waiting = [...histories.values()].flatMap((history) => [...history.waiting]);
   readGenerations.clear();
   writeGenerations.clear();
   histories.clear();
   deliveredVersions.clear();
+  for (const resolve of waiting) resolve();
 }
 
 export const collectionReadGeneration = (collection: Table): number => readGenerations.get(collection) ?? 0;
@@ -94,7 +99,7 @@ export function noteRecordChange(collection: Table, id: string, version: number)
   if (version === 0) history.removedDuringWrite = true;
 }
 
-/** Whether the answer to a write may be shown; a failed write has no version. */
+/** Whether the answer to a write tells all that is known by now; a failed write has no version. */
 export function isWriteCurrent(
   collection: Table,
   id: string,
@@ -111,18 +116,29 @@ export function isWriteCurrent(
   );
 }
 
-/** Ends a write; true when a change was heard meanwhile that its answer does not cover. */
+/** Ends a write; true when the record has to be read because its answer does not cover what happened meanwhile. */
 export function endRecordWrite(collection: Table, id: string, own: number, current: boolean): boolean {
   const history = historyOf(collection, id);
-  if (history.ownWrites !== own) return false;
+  // The end of a later write sees to it, unless that has come already.
+  if (history.ownWrites !== own) return !current && history.pendingWrite === null;
   const missedChange = history.changedDuringWrite && !current;
   history.pendingWrite = null;
   history.changedDuringWrite = false;
+  for (const resolve of history.waiting) resolve();
+  history.waiting.clear();
   return missedChange;
 }
 
 export const hasPendingWrite = (collection: Table, id: string): boolean =>
   (histories.get(recordKey(collection, id))?.pendingWrite ?? null) !== null;
+
+/** Resolves once the page writes the record no more. */
+export const pendingWriteEnd = (collection: Table, id: string): Promise<void> =>
+  new Promise((resolve) => historyOf(collection, id).waiting.add(resolve));
+
+/** Whether a removal was heard since the latest local write began. */
+export const isRemovedDuringWrite = (collection: Table, id: string): boolean =>
+  histories.get(recordKey(collection, id))?.removedDuringWrite ?? false;
 
 export function markChangedDuringWrite(collection: Table, id: string): void {
   historyOf(collection, id).changedDuringWrite = true;

@@ -8,8 +8,7 @@ import {
   collectionReadGeneration,
   forgetDeliveredVersion,
   hasPendingWrite,
-  markChangedDuringWrite,
-  noteRecordChange,
+  pendingWriteEnd,
   recordChangeCount,
   remoteVersionDuringWrite,
   setDeliveredVersion,
@@ -75,10 +74,8 @@ export async function refreshRecord(
   const generation = storeGeneration();
   while (generation === storeGeneration() && store === ownerRecordStore()) {
     if (hasPendingWrite(collection, id)) {
-      // As if it were removed now, so that the end of the write reads it in any case.
-      noteRecordChange(collection, id, 0);
-      markChangedDuringWrite(collection, id);
-      return;
+      await pendingWriteEnd(collection, id);
+      continue;
     }
     if (listings.has(collection) || !tablesLoaded([collection])) {
       // What is listed from the page's own copy has to know of the change first.

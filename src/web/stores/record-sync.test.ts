@@ -1,5 +1,7 @@
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
+import type { Project } from "@mivo/shared/records/project";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
+import { structurallyEqual } from "@mivo/shared/values/equality";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { createLocalCopySync } from "../sync/local-copy-sync";
 import { resetAppData } from "./lifecycle";
@@ -9,8 +11,8 @@ import { removeRecord, saveRecord } from "./record-write";
 import { getProjects } from "./records";
 
 const owner: RecordOwner = { user_id: "u1", organization_id: "o1" };
-const project = (name: string, folder = "/garden") => ({
-  version: 1 as const,
+const project = (name: string, folder = "/garden"): Project => ({
+  version: 1,
   ...owner,
   name,
   folder,
@@ -33,6 +35,7 @@ function seededRandom(seed: number): () => number {
 function createSlowRuntime(random: () => number) {
   const stored = new Map<string, { value: unknown; version: number }>();
   const versions = new Map<string, number>();
+  const history = new Map<string, unknown[]>();
   const store_id = crypto.randomUUID();
   const steps: (() => void)[] = [];
   const notices: { id: string; version: number }[] = [];
@@ -41,6 +44,7 @@ function createSlowRuntime(random: () => number) {
     if (value === null && !stored.has(id)) return 0;
     const version = (versions.get(id) ?? 0) + 1;
     versions.set(id, version);
+    history.set(id, [...(history.get(id) ?? []), value]);
     if (value === null) stored.delete(id);
     else stored.set(id, { value, version });
     notices.push({ id, version: value === null ? 0 : version });
@@ -101,6 +105,8 @@ function createSlowRuntime(random: () => number) {
   return {
     connect,
     stored,
+    /** All that the record ever was; null where it was removed. */
+    historyOf: (id: string) => history.get(id) ?? [],
     write,
     later: (action: () => void) => steps.push(action),
     async run(): Promise<void> {
@@ -151,12 +157,26 @@ it.each([
       open(runtime.connect());
       release = startRecordTables(owner);
 
-      runtime.later(() => void saveRecord("projects", "p1", project("Mine")));
+      const unseen: string[] = [];
+      /** Once it is saved, the page shows the change, or what came after it. */
+      const save = async (id: string, value: Project, base?: Project) => {
+        if (!(await saveRecord("projects", id, value, base))) return;
+        const held = runtime.historyOf(id);
+        const field = base ? "group_id" : "name";
+        const since = held.slice(
+          held.findIndex((each) => (each as Project | null)?.[field] === value[field]),
+        );
+        const shown = getProjects().find((row) => row.id === id)?.value ?? null;
+        if (!since.some((each) => structurallyEqual(each, shown))) unseen.push(`${id} ${value[field]}`);
+      };
+
+      runtime.later(() => void save("p1", project("Mine")));
+      runtime.later(() => void save("p1", { ...project("First"), group_id: "g1" }, project("First")));
       runtime.later(() => runtime.write("p1", project("Theirs", "/elsewhere")));
       runtime.later(() => void removeRecord("projects", "p2"));
-      runtime.later(() => void saveRecord("projects", "p3", project("New")));
+      runtime.later(() => void save("p3", project("New")));
       runtime.later(() => runtime.write("p3", null));
-      runtime.later(() => void saveRecord("projects", "p1", project("Refused", "/forbidden")));
+      runtime.later(() => void save("p1", project("Refused", "/forbidden")));
       runtime.later(() => announceRecordChange(null));
       runtime.later(() => open(runtime.connect()));
       await runtime.run();
@@ -164,6 +184,7 @@ it.each([
       const shown = getProjects().map(({ id, value }) => [id, value]);
       const held = [...runtime.stored].map(([id, { value }]) => [id, value]);
       expect(shown.sort(), `seed ${seed}`).toEqual(held.sort());
+      expect(unseen, `seed ${seed}`).toEqual([]);
       release();
       setRecordsTools(null);
     }

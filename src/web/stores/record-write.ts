@@ -12,6 +12,7 @@ import {
   beginRecordWrite,
   endRecordWrite,
   forgetDeliveredVersion,
+  isRemovedDuringWrite,
   isWriteCurrent,
   markCollectionWritten,
   setDeliveredVersion,
@@ -29,8 +30,8 @@ interface WriteOptions {
 }
 
 /**
- * Writes one record and shows the outcome in the caches, unless something newer overtook it. True when the write
- * succeeded; never fails.
+ * Writes one record. True when the write succeeded: the caches then show it, with what others changed since as far as
+ * that is known. Never fails.
  */
 export async function runRecordWrite(
   collection: Table,
@@ -53,20 +54,30 @@ export async function runRecordWrite(
   const version = result.ok ? (result.version ?? 0) : null;
   const isCurrent = isWriteCurrent(collection, id, mark, version);
   const missedChange = endRecordWrite(collection, id, mark.own, isCurrent);
-  // What others changed was passed over while the write was under way, and a failed one says nothing of it.
-  const current = ownerRecordStore();
-  if (current && (missedChange || !result.ok)) void refreshRecord(current, collection, id, !result.ok);
-  if (!isCurrent || signal?.aborted) return result.ok;
+  const reread = async (isQuiet = false) => {
+    const current = ownerRecordStore();
+    if (current) await refreshRecord(current, collection, id, isQuiet);
+  };
   if (!result.ok) {
-    if (!quiet) recordsErrorStore.set({ code: "invalid" });
+    // What others changed was passed over while the write was under way, and a failed one says nothing of it.
+    void reread(true);
+    if (isCurrent && !quiet && !signal?.aborted) recordsErrorStore.set({ code: "invalid" });
     return false;
   }
-  // The answer to a listing under way may be older than this write.
-  markCollectionWritten(collection);
-  apply(result.records);
-  if (result.version === undefined) forgetDeliveredVersion(collection, id);
-  else setDeliveredVersion(collection, id, result.version);
-  recordsErrorStore.set(null);
+  if (!isCurrent && result.version !== undefined && isRemovedDuringWrite(collection, id)) {
+    // Removed before or after the write: only reading tells.
+    await reread();
+    return true;
+  }
+  if (!signal?.aborted) {
+    // The answer to a listing under way may be older than this write.
+    markCollectionWritten(collection);
+    apply(result.records);
+    if (result.version === undefined) forgetDeliveredVersion(collection, id);
+    else setDeliveredVersion(collection, id, result.version);
+    recordsErrorStore.set(null);
+  }
+  if (missedChange) void reread();
   return true;
 }
 

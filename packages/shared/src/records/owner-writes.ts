@@ -175,7 +175,8 @@ function beginWrite(
       if (!isCurrent()) return DROPPED;
       const written = { record, version: result.data.version };
       known.keep(collection, storageId, written);
-      return shown(written, result.data.created_at);
+      // A later version, which has this change too, may have been read before the answer came.
+      return shown(known.get(collection, storageId) ?? written, result.data.created_at);
     },
 
     /** The end that a refusal makes of the write; null where reading and merging may help. */

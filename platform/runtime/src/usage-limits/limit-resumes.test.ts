@@ -62,12 +62,14 @@ it("asks the coworker to carry on once the limit of its AI app has ended, if the
   expect(messagesIn(id)).toHaveLength(1);
 
   put("chats", id, { ...chatOf(id), continue_after_limits: true });
-  await look();
+  const looking = look();
+  put("chats", id, { ...chatOf(id), title: "Renamed meanwhile" });
+  await looking;
   await look();
   await vi.waitFor(() => expect(eventsOf(id).at(-1)?.type).toBe("done"));
   const [, request, ...others] = messagesIn(id);
   expect(others).toEqual([]);
-  expect(chatOf(id).limit_resume_keys).toEqual([request?.key]);
+  expect(chatOf(id)).toMatchObject({ limit_resume_keys: [request?.key], title: "Renamed meanwhile" });
 });
 
 it("waits for the same AI app where the other one turns out to be signed out", async () => {

@@ -110,15 +110,16 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
       own !== null && own.at <= now()
         ? own
         : soonestAvailableEngine(status.harness, resets_at, apps, allowed);
-    // A turn may have begun while the AI apps were asked.
-    if (isStopped || !next || next.at > now() || stoppedWork(session)?.limit.seq !== limit.seq) return;
-    if (next.engine === status.harness) await carryOn(work);
+    // While the AI apps were asked, a turn may have begun, and others may have changed the chat.
+    const still = stoppedWork(session);
+    if (isStopped || !next || next.at > now() || still?.limit.seq !== limit.seq) return;
+    if (next.engine === status.harness) await carryOn(still);
     else {
       // One may turn out to be signed out: then the next one gets it.
       const others = apps.filter(
         ({ id, routing_reason }) => id !== status.harness && routing_reason === "eligible",
       );
-      move(work, [...new Set([next.engine, ...others.map(({ id }) => id)])], scope);
+      move(still, [...new Set([next.engine, ...others.map(({ id }) => id)])], scope);
     }
   }
 

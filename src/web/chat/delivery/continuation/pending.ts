@@ -23,7 +23,8 @@ function pendingOf(
 
 /**
  * Has the chat wait for a move, or for none. Others write to the chat too, such as what the person has read, so that it may
- * take several tries; false where it cannot be stored. A move to a project that was set up from the chat is kept with it.
+ * take several tries; false where it cannot be stored. As soon as it is, another window may see to the move or end it. A
+ * move to a project that was set up from the chat is kept with it.
  */
 export async function savePending(
   chatId: string,
@@ -44,8 +45,7 @@ export async function savePending(
       ...(move && { onboarding_moves: { ...chat.onboarding_moves, [move.card_key]: move } }),
     };
     if (start && !fitsRecordSize(next)) return false;
-    // Where somebody else wrote at the same time, the page may not know of its own change yet.
-    if ((await saveChatBinding(chatId, next, chat)) && requestOf() === start?.request_id) return true;
+    if (await saveChatBinding(chatId, next, chat)) return true;
     await refreshChatBinding(chatId);
   }
   return false;

@@ -79,7 +79,9 @@ async function moveChatToProject(
   });
   if (!(await savePending(chatId, start, move))) return false;
   const saved = findChat(chatId)?.value;
-  if (saved?.active_session_id !== session_id || !isWanted(saved)) {
+  // Another window was quicker to see to the move, or has ended it.
+  if (saved?.pending_continuation?.request_id !== start.request_id) return true;
+  if (saved.active_session_id !== session_id || !isWanted(saved)) {
     await savePending(chatId, null);
     return false;
   }
