@@ -196,7 +196,7 @@ export function BrowserExtensions() {
             key={engine}
             className="flex min-h-row flex-wrap items-center gap-x-space-12 gap-y-space-4 px-space-14 py-space-8"
           >
-            <EngineIconTile engine={engine} />
+            <EngineIconTile engine={engine} small />
             <span className="flex-1 font-semibold">{name}</span>
             <span className="ml-auto flex gap-space-12">
               {links.map(({ browser, url }) => (

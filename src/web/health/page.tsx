@@ -101,7 +101,7 @@ function Section({ section: { title, rows }, isLoading }: SectionProps) {
         {text(title)}
       </h2>
       <dl aria-busy={isLoading} className={`${LIST_CARD_CLASSES} overflow-hidden`}>
-        {rows.map(({ name, detail, state }) => (
+        {rows.map(({ name, detail, state, tone = HEALTH_STATE_TONES[state] }) => (
           <div
             key={name}
             className="flex min-h-row items-center gap-x-space-16 gap-y-space-2 px-space-14 py-space-8 phone:flex-wrap"
@@ -113,7 +113,7 @@ function Section({ section: { title, rows }, isLoading }: SectionProps) {
             <dd className="shrink-0">
               <StatusBadge
                 label={text(`health.state.${state}`)}
-                tone={HEALTH_STATE_TONES[state]}
+                tone={tone}
                 pending={isLoading ? checking : undefined}
               />
             </dd>

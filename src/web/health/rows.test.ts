@@ -31,6 +31,15 @@ const snapshot: HealthSnapshot = {
   ],
 };
 
+it("raises no alarm about a computer that nobody connected to the web", () => {
+  const toneIn = (browser_relay_state: string) => {
+    const services = { ...snapshot.services, browser_relay_state };
+    const rows = healthRows({ ...snapshot, services }, copy).flatMap((section) => section.rows);
+    return rows.find(({ name }) => name === "browser")?.tone;
+  };
+  expect(["logged_out", "login_required", "backoff"].map(toneIn)).toEqual(["neutral", undefined, undefined]);
+});
+
 it("says how each part is doing", () => {
   const rows = healthRows(snapshot, copy).flatMap((section) => section.rows);
   expect(rows.map(({ name, detail, state }) => `${name}: ${detail} = ${state}`)).toEqual([

@@ -1,4 +1,5 @@
 import { ENGINE_IDS } from "@mivo/shared/records/product-fields";
+import type { RelayState } from "@mivo/shared/relay/presence";
 import type { EngineHealth, HealthSnapshot, ServiceProbe } from "@mivo/shared/report/health";
 import { aiAppName } from "../engines/apps/names";
 import type { MessageKey } from "../i18n/catalogs/en/index";
@@ -28,12 +29,21 @@ interface HealthRow {
   readonly name: string;
   readonly detail: string;
   readonly state: HealthState;
+  /** In place of the state's own tone. */
+  readonly tone?: StatusTone;
 }
 
 export interface HealthSection {
   readonly title: MessageKey;
   readonly rows: readonly HealthRow[];
 }
+
+/** Nobody connected this computer, or they chose another one: nothing is wrong. */
+const CHOSEN_RELAY_STATES: readonly (string | null)[] = [
+  "disabled",
+  "logged_out",
+  "replaced",
+] satisfies RelayState[];
 
 type Copy = Pick<I18n, "text" | "formatNumber">;
 
@@ -117,6 +127,7 @@ function serviceRows(services: HealthSnapshot["services"], copy: Copy): readonly
       name: text("health.browser"),
       detail: detailOf(copy, state === null ? null : text("health.relayState", { state })),
       state: state === null ? "unknown" : state === "online" ? "connected" : "disconnected",
+      ...(CHOSEN_RELAY_STATES.includes(state) && { tone: "neutral" }),
     },
     service("health.errorReporting", sentry_tunnel),
   ];

@@ -127,6 +127,7 @@ export function BreadcrumbTrail({
   oneLine = false,
 }: BreadcrumbTrailProps) {
   const { text } = useI18n();
+  const hasCurrent = current !== undefined || Boolean(currentContent);
   const separator = (
     <span aria-hidden="true" className="text-secondary">
       /
@@ -137,7 +138,6 @@ export function BreadcrumbTrail({
       <ol className={`flex min-w-0 items-center gap-x-space-8 text-small ${oneLine ? "" : "flex-wrap"}`}>
         {ancestors.map((ancestor, index) => (
           <li key={`${ancestor.href} ${ancestor.label}`} className="flex min-w-0 items-center gap-space-8">
-            {index > 0 && separator}
             <NavLink
               href={ancestor.href}
               track={ancestor.track}
@@ -147,13 +147,13 @@ export function BreadcrumbTrail({
             >
               <span className="truncate">{ancestor.label}</span>
             </NavLink>
+            {(hasCurrent || index < ancestors.length - 1) && separator}
           </li>
         ))}
-        {(current !== undefined || currentContent) && (
+        {hasCurrent && (
           <li
             className={`flex min-w-0 items-center gap-space-8 ${oneLine && ancestors.length > 0 ? "max-w-2/3 shrink-0" : ""}`}
           >
-            {ancestors.length > 0 && separator}
             <span aria-current="page" title={current} className="min-w-0 truncate font-semibold">
               {currentContent ?? current}
             </span>

@@ -35,6 +35,7 @@ export function SettingsDialog({ title, width = "default", onClose, children }: 
           availableReadOnly
           ref={close}
           onClick={onClose}
+          className="-my-space-4 -mr-space-8"
         />
       </div>
       {children}
@@ -73,8 +74,10 @@ export function SettingsDialogRow(props: SettingsDialogRowProps) {
         className="flex min-h-row w-full items-center gap-space-12 px-space-14 py-space-8 text-left hover:bg-raised focus-visible:-outline-offset-2"
       >
         <IconTile icon={icon} />
-        <span className="wrap-anywhere min-w-0 flex-1 font-semibold">{text(message)}</span>
-        <span className={`min-w-0 truncate ${valueClassName}`}>{value}</span>
+        <span className="flex min-w-0 flex-1 flex-wrap items-center justify-between gap-x-space-12">
+          <span className="wrap-anywhere min-w-0 font-semibold">{text(message)}</span>
+          <span className={`min-w-0 truncate ${valueClassName}`}>{value}</span>
+        </span>
         <Icon name="chevron-right" className="text-secondary" />
       </BaseButton>
       {isOpen && (

@@ -30,7 +30,7 @@ export function RegistryPublisher({ entry, headingId, hidePublisher = false }: R
   );
   return (
     <div className="flex flex-col gap-space-10">
-      <div className="flex items-center gap-space-12">
+      <div className={`flex gap-space-12 ${isCard ? "items-start" : "items-center"}`}>
         <Avatar size="card" initial={initialOf(publisher.name)} picture={avatar} />
         {hidePublisher ? (
           about

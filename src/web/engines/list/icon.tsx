@@ -33,8 +33,15 @@ export function EngineIcon({ engine, size = 18 }: EngineIconProps) {
   );
 }
 
-export const EngineIconTile = ({ engine }: Pick<EngineIconProps, "engine">) => (
-  <span className="flex size-control shrink-0 items-center justify-center rounded-md bg-raised text-primary">
-    <EngineIcon engine={engine} />
+interface EngineIconTileProps extends Pick<EngineIconProps, "engine"> {
+  /** As large as the other tiles of a settings list. */
+  readonly small?: boolean;
+}
+
+export const EngineIconTile = ({ engine, small = false }: EngineIconTileProps) => (
+  <span
+    className={`flex shrink-0 items-center justify-center bg-raised text-primary ${small ? "size-tile rounded-sm" : "size-control rounded-md"}`}
+  >
+    <EngineIcon engine={engine} size={small ? 16 : 18} />
   </span>
 );

@@ -31,8 +31,6 @@ interface EngineListProps {
   readonly onToggle?: (engine: EngineId, on: boolean) => void;
   readonly phase?: EngineSetupPhase;
   readonly pending?: ReadonlyMap<EngineId, PendingEngine>;
-  /** All apps are being looked at. */
-  readonly checking?: boolean;
   /** The last row. */
   readonly children?: ReactNode;
 }
@@ -70,7 +68,8 @@ export function EngineList(props: EngineListProps) {
       step: steps.get(row.id),
       notice: notices.get(row.id),
       pending: pending.get(row.id),
-      checking: props.checking === true || (mode !== "setup" && discovery.pending.includes(row.id)),
+      // What is known of an app stands while Mivo looks at it once more, as each time the settings open.
+      checking: row.status === "unchecked" && mode !== "setup" && discovery.pending.includes(row.id),
       atSignInPage: row.id === "antigravity" && atSignInPage,
     }),
   );

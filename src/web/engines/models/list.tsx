@@ -102,7 +102,7 @@ function GroupHeading({ item, disabled, onChange }: GroupHeadingProps) {
   return (
     <div className="flex flex-wrap items-center justify-between gap-x-space-16 gap-y-space-4 bg-sidebar px-space-14 py-space-8">
       <h3 className="wrap-anywhere min-w-0 font-semibold text-small">{label}</h3>
-      <span className="flex gap-space-4">
+      <span className="-mx-space-12 flex gap-space-4">
         {all.map(({ on, key }) => (
           <Button
             key={key}

@@ -113,9 +113,11 @@ export function EngineAccountCard(props: EngineAccountCardProps) {
         />
       )}
       <Button
-        variant="ghost"
+        variant="secondary"
+        size="sm"
         track="engines.details.removeApp"
         disabled={isBusy || busy}
+        className="self-start"
         onClick={() => setIsConfirming(true)}
       >
         {text("engines.details.removeApp")}
