@@ -1,7 +1,14 @@
 import type { Coworker } from "@mivo/shared/records/coworker";
-import { saveRecord } from "../stores/record-write";
+import { changeRecord, saveRecord } from "../stores/record-write";
 import { getCoworkers, getProjects } from "../stores/records";
 import { pickCoworker } from "./pick";
+
+/** Has the coworker lead the project, unless somebody has come to do so. */
+export const leadIfNobodyDoes = (projectId: string, coworkerId: string): Promise<boolean> =>
+  changeRecord("projects", projectId, (project) => ({
+    ...project,
+    lead_coworker_id: project.lead_coworker_id ?? coworkerId,
+  }));
 
 export type NewCoworker = Pick<Coworker, "name" | "engine" | "model">;
 
@@ -17,8 +24,7 @@ export async function saveCoworkerRecords(id: string, chosen: NewCoworker): Prom
   if (!(await saveRecord("coworkers", id, value, known))) return false;
   for (const { id: projectId, value: project } of getProjects()) {
     if (project.lead_coworker_id !== undefined) continue;
-    if (!(await saveRecord("projects", projectId, { ...project, lead_coworker_id: leadId }, project)))
-      return false;
+    if (!(await leadIfNobodyDoes(projectId, leadId))) return false;
   }
   return true;
 }

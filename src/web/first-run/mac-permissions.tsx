@@ -10,7 +10,7 @@ import { changeMacPermissions } from "../device/mac-permissions";
 import { useStableCallback } from "../hooks/stable-callback";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
-import { saveRecord } from "../stores/record-write";
+import { changeRecord, saveRecord } from "../stores/record-write";
 import { getFirstRun, getSettings, useFirstRun } from "../stores/records";
 import { Button } from "../ui/button";
 import { AlertLine } from "../ui/dialog";
@@ -39,12 +39,11 @@ async function readMacPermissions(): Promise<MacPermissionsStatus | null> {
 
 /** Notes down that the person was asked, before they are: macOS asks only once. */
 async function requestMacPermission(permission: MacPermission): Promise<boolean> {
-  const firstRun = getFirstRun();
-  if (!firstRun) return false;
-  const attempts = firstRun.mac_permission_attempts ?? [];
-  if (attempts.includes(permission)) return true;
-  const mac_permission_attempts = [...attempts, permission];
-  return saveRecord("first_run", LOCAL_RECORD_ID, { ...firstRun, mac_permission_attempts }, firstRun);
+  if (!getFirstRun()) return false;
+  return changeRecord("first_run", LOCAL_RECORD_ID, (firstRun) => ({
+    ...firstRun,
+    mac_permission_attempts: [...new Set([...(firstRun.mac_permission_attempts ?? []), permission])],
+  }));
 }
 
 async function enableNotifications(notifications: boolean): Promise<boolean> {

@@ -1,6 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { DEFAULT_FIRST_RUN, type FirstRun, type OnboardingMilestone } from "@mivo/shared/records/first-run";
 import type { OnboardingProposals } from "@mivo/shared/records/onboarding-proposals";
+import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { MomentRequest } from "@mivo/shared/usage/contract";
 import { structurallyEqual } from "@mivo/shared/values/equality";
@@ -10,7 +11,7 @@ import { turnKey } from "../coworkers/open-proposals";
 import { accountStore } from "../stores/account";
 import { subscribeLoadedTables, tablesLoaded } from "../stores/loaded";
 import { currentOwner } from "../stores/owner-key";
-import { updateFirstRun } from "../stores/record-write";
+import { changeRecord } from "../stores/record-write";
 import { chatsStore, findChat, firstRunStore, getChats, getFirstRun } from "../stores/records";
 import { getSessionEvents, onNewSessionEvents } from "../stores/session-events";
 import { sendTelemetry } from "../telemetry/send";
@@ -153,15 +154,18 @@ async function countProgress(signedInAt: number): Promise<void> {
   if (!tablesLoaded(["first_run", "chats"]) || accountStore.getSnapshot().phase !== "signedIn") return;
   const isSamePerson = currentOwner("account");
   const firstRun = getFirstRun() ?? DEFAULT_FIRST_RUN;
-  const { progress, events } = computeOnboardingProgress({
-    ...{ firstRun, signedInAt, now: Date.now() },
-    chats: getChats(),
-    events: getSessionEvents,
-  });
-  const { onboarding_usage } = progress;
-  if (!onboarding_usage || structurallyEqual(onboarding_usage, firstRun.onboarding_usage)) return;
-  if (!(await updateFirstRun({ onboarding_usage })) || !isSamePerson()) return;
-  for (const event of events) await sendTelemetry({ type: "moment", ...event });
+  const state = { signedInAt, now: Date.now(), chats: getChats(), events: getSessionEvents };
+  const { onboarding_usage } = computeOnboardingProgress({ ...state, firstRun }).progress;
+  if (structurallyEqual(onboarding_usage, firstRun.onboarding_usage)) return;
+  let counted: readonly OnboardingEvent[] = [];
+  const count = (stored: FirstRun) => {
+    const { progress, events } = computeOnboardingProgress({ ...state, firstRun: stored });
+    counted = events;
+    return progress;
+  };
+  // What another window has counted meanwhile is none of this one's.
+  if (!(await changeRecord("first_run", LOCAL_RECORD_ID, count, { quiet: true })) || !isSamePerson()) return;
+  for (const event of counted) await sendTelemetry({ type: "moment", ...event });
 }
 
 /** Of all that coworkers do, only the beginning of the first chat is of interest. */

@@ -3,13 +3,15 @@ import { limitsTextOrNone } from "@mivo/shared/records/limits-told";
 import { LIMIT_CONTEXT_END, LIMIT_CONTEXT_START } from "@mivo/shared/runtime/protocol/message-markers";
 import { useEffect } from "react";
 import { readAgentFile } from "../runtime/agent-files";
-import { saveRecord } from "../stores/record-write";
+import { changeRecord } from "../stores/record-write";
 import { findChat, useHardLimits } from "../stores/records";
 import { limitCompileState, limitsOf } from "./compile";
 import { collectLimitsText } from "./limits-text";
 import { scopeOf } from "./verify";
 
 // A coworker knows its limits from the start of its chat. Of a change it hears with the person's next message.
+
+type LimitContext = NonNullable<Chat["limit_context"]>;
 
 /** Changes whenever the coworker of the chat has other limits. */
 const limitsSourceKey = (chat: Chat): string =>
@@ -39,13 +41,7 @@ export async function refreshLimitContext(chatId: string): Promise<boolean> {
   const now = findChat(chatId)?.value;
   if (!now?.limit_context || limitsSourceKey(now) !== source) return true;
   const current = limitsTextOrNone(text);
-  if (current === now.limit_context.current) return true;
-  return saveRecord(
-    "chats",
-    chatId,
-    { ...now, limit_context: { ...now.limit_context, current, source } },
-    now,
-  );
+  return current === now.limit_context.current || changeLimitContext(chatId, { current, source });
 }
 
 /** Keeps that up to date while the person has the chat open. */
@@ -61,8 +57,10 @@ export const withLimitContext = (limits: string, message: string): string =>
 
 /** The coworker of the chat has been told. */
 export function limitContextDelivered(chatId: string, limits: string): void {
-  const chat = findChat(chatId)?.value;
-  if (!chat?.limit_context || chat.limit_context.delivered === limits) return;
-  const limit_context = { ...chat.limit_context, delivered: limits };
-  void saveRecord("chats", chatId, { ...chat, limit_context }, chat);
+  void changeLimitContext(chatId, { delivered: limits });
 }
+
+const changeLimitContext = (chatId: string, change: Partial<LimitContext>): Promise<boolean> =>
+  changeRecord("chats", chatId, (chat) =>
+    chat.limit_context ? { ...chat, limit_context: { ...chat.limit_context, ...change } } : chat,
+  );

@@ -5,18 +5,16 @@ import type {
   StartRequest,
 } from "../chat/delivery/start/planner";
 import { createThreadStartPlanner } from "../chat/delivery/start/thread";
+import { leadIfNobodyDoes } from "../coworkers/save-records";
 import { waitUntil } from "../limits/wait-until";
-import { saveRecord } from "../stores/record-write";
 import { getChats, getProjects, subscribeChats } from "../stores/records";
 
 /** How long a message that set out before the page was loaded may take to become a chat. */
 const START_WAIT_MS = 60_000;
 
 /** Whoever is first to work in a project leads it. */
-async function ensureLead({ id, value }: Row<"projects">, coworkerId: string): Promise<boolean> {
-  if (value.lead_coworker_id !== undefined) return true;
-  return saveRecord("projects", id, { ...value, lead_coworker_id: coworkerId }, value);
-}
+const ensureLead = async ({ id, value }: Row<"projects">, coworkerId: string): Promise<boolean> =>
+  value.lead_coworker_id !== undefined || leadIfNobodyDoes(id, coworkerId);
 
 /** Starts chats with a coworker in the folder of a project. A message has one chat, however often it is tried. */
 export function createProjectChatStarter(

@@ -143,6 +143,18 @@ export async function saveRecord<T extends Table>(
   return (await saveRecordOutcome(collection, id, value, base, options)) === "saved";
 }
 
+/**
+ * Makes a change on the record as it is stored, and makes it anew on what others wrote meanwhile. Lists and maps have to be
+ * changed this way: `saveRecord` keeps only one of two changes of the same field.
+ */
+export const changeRecord = <T extends Table>(
+  collection: T,
+  id: string,
+  change: (value: RecordValue<T>) => RecordValue<T>,
+  options?: Pick<WriteOptions, "quiet">,
+): Promise<boolean> =>
+  runRecordWrite(collection, id, (store) => store.change(collection, id, change), putCachedRecords, options);
+
 export const removeRecord = (collection: Table, id: string): Promise<boolean> =>
   runRecordWrite(
     collection,

@@ -8,6 +8,7 @@ import { installHandledReporter } from "../report/handled";
 import { createRuntimeCaller, type RuntimeCaller } from "../runtime/calling/call";
 import { newUuidV7 } from "../runtime/protocol/ids";
 import { ChatSchema } from "./chat";
+import { LOCAL_RECORD_ID } from "./owner-scope";
 import { createOwnerRecordStore, type OwnerRecordStore } from "./owner-store";
 import { createRecordsTools } from "./tools";
 
@@ -89,6 +90,18 @@ it("keeps what two writers changed of one record", async () => {
   // The first writer still works on the value that it knows.
   await mine.rename("projects", id, "Meadow");
   expect((await stored("projects", id)).data.value).toMatchObject({ name: "Meadow", folder: "/orchard" });
+});
+
+it("keeps all that is added to one map at the same time", async () => {
+  const signIn = (store: OwnerRecordStore, engine: string) =>
+    store.change("settings", LOCAL_RECORD_ID, (settings) => ({
+      ...settings,
+      signed_in_at: { ...settings.signed_in_at, [engine]: 1 },
+    }));
+  await Promise.all([signIn(mine, "claude"), signIn(theirs, "codex"), signIn(mine, "cursor")]);
+  expect(await theirs.get("settings", LOCAL_RECORD_ID)).toMatchObject({
+    records: [{ value: { signed_in_at: { claude: 1, codex: 1, cursor: 1 } } }],
+  });
 });
 
 it("gives up after six tries, and reports the race once", async () => {

@@ -1,5 +1,5 @@
 import { createKnownRecords } from "./known-records";
-import type { FirstRunUpdate, RecordFields } from "./merge";
+import { applyFirstRunUpdate, type FirstRunUpdate, type RecordFields } from "./merge";
 import { createOwnerReads } from "./owner-reads";
 import { LOCAL_RECORD_ID, ownerScopedKey, type RecordOwner } from "./owner-scope";
 import {
@@ -11,7 +11,7 @@ import {
   type WriteResult,
   writeRecord,
 } from "./owner-writes";
-import { firstRunChange, renameChange, saveChange } from "./record-change";
+import { saveChange, valueChange } from "./record-change";
 import type { Table } from "./tables";
 import { deleteRecordWithRetry, type RecordsTools } from "./tools";
 import { type RecordValue, validateRecord } from "./validate";
@@ -40,7 +40,22 @@ export function createOwnerRecordStore(
     };
   }
 
+  const reads = createOwnerReads(tools, beginRead, known.accept);
   const write = (request: WriteRequest) => writeRecord(tools, known, request);
+
+  /** Makes a change on the record as it stands, whoever else writes to it. */
+  async function change<T extends Table>(
+    collection: T,
+    id: string,
+    changed: (value: RecordValue<T>) => RecordValue<T>,
+  ): Promise<WriteResult> {
+    const owner = known.owner();
+    if (owner && !known.get(collection, ownerScopedKey(collection, id, owner)))
+      await reads.get(collection, id);
+    const makeChange = () =>
+      valueChange(collection, id, (value) => changed(value as RecordValue<T>) as RecordFields);
+    return write({ collection, id, makeChange });
+  }
 
   async function confirmMove(
     pending: RecordValue<"chats">["pending_continuation"] | undefined,
@@ -59,7 +74,7 @@ export function createOwnerRecordStore(
   }
 
   return {
-    ...createOwnerReads(tools, beginRead, known.accept),
+    ...reads,
     select: known.select,
     owner: known.owner,
 
@@ -85,11 +100,14 @@ export function createOwnerRecordStore(
       return write({ collection, id, makeChange, options });
     },
 
+    change,
+
+    /** Moves the first run on, as far as the stored one lets it. */
     updateFirstRun: (update: FirstRunUpdate) =>
-      write({ collection: "first_run", id: LOCAL_RECORD_ID, makeChange: () => firstRunChange(update) }),
+      change("first_run", LOCAL_RECORD_ID, (firstRun) => applyFirstRunUpdate(firstRun, update)),
 
     rename: (collection: Table, id: string, name: string) =>
-      write({ collection, id, makeChange: () => renameChange(name) }),
+      change(collection, id, (value) => ({ ...value, name })),
 
     async delete(collection: Table, id: string): Promise<WriteResult> {
       const owner = known.owner();

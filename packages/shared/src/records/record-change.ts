@@ -1,11 +1,9 @@
 import type { RecordConflict } from "../report/contract";
 import { structurallyEqual } from "../values/equality";
 import { type Chat, ChatSchema } from "./chat";
-import { DEFAULT_FIRST_RUN, type FirstRun, FirstRunSchema } from "./first-run";
+import { DEFAULT_FIRST_RUN } from "./first-run";
 import {
-  applyFirstRunUpdate,
   CHAT_BINDING_FIELDS,
-  type FirstRunUpdate,
   isSettledMarkWrite,
   mergeChatBinding,
   mergeChatTitle,
@@ -16,9 +14,11 @@ import {
   sameFields,
   THREAD_BINDING_FIELDS,
 } from "./merge";
+import { DEFAULT_SETTINGS } from "./settings";
 import type { Table } from "./tables";
 import { mergeTaskValue } from "./task-schedules";
 import { type Thread, ThreadSchema } from "./thread";
+import { validateRecord } from "./validate";
 
 // What a write wants of a record: the value to write first, and what to write after others changed it.
 
@@ -136,27 +136,30 @@ function markThreadRead({ base: given, value, readPosition }: SaveRequest): Reco
   };
 }
 
-/** Moves the first run on, as far as the stored one lets it. */
-export function firstRunChange(update: FirstRunUpdate): RecordChange {
-  const apply = (firstRun: FirstRun): Merged => {
-    const updated = applyFirstRunUpdate(firstRun, update);
-    return structurallyEqual(updated, firstRun) ? { settled: firstRun } : { write: updated };
+/** What a person has who has no such record yet. */
+const INITIAL: { readonly [T in Table]?: RecordFields } = {
+  settings: DEFAULT_SETTINGS,
+  first_run: DEFAULT_FIRST_RUN,
+};
+
+/** Makes a change on the record as it stands, and makes it anew on what others have written meanwhile. */
+export function valueChange(
+  collection: Table,
+  id: string,
+  change: (value: RecordFields) => RecordFields,
+): RecordChange {
+  const apply = (value: RecordFields | undefined): Merged => {
+    if (!value) return { exit: "read-refused" };
+    const changed = change(value);
+    return structurallyEqual(changed, value) ? { settled: value } : { write: changed };
   };
   return {
     needsValidMerge: true,
-    start(known) {
-      if (known) return apply(known as FirstRun);
-      return { write: applyFirstRunUpdate(DEFAULT_FIRST_RUN, update) };
-    },
+    start: (known) => apply(known ?? INITIAL[collection]),
     merge(stored) {
-      const server = stored ? FirstRunSchema.safeParse(stored).data : DEFAULT_FIRST_RUN;
-      return server ? apply(server) : { exit: "invalid-merge" };
+      if (!stored) return apply(INITIAL[collection]);
+      const record = validateRecord(collection, id, stored);
+      return record ? apply(record.value) : { exit: "invalid-merge" };
     },
   };
-}
-
-export function renameChange(name: string): RecordChange {
-  const rename = (value: RecordFields | null | undefined): Merged =>
-    value ? { write: { ...value, name } } : { exit: "read-refused" };
-  return { needsValidMerge: true, start: rename, merge: rename };
 }

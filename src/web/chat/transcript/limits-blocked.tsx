@@ -10,7 +10,7 @@ import { limitAppliesTo } from "../../limits/records";
 import { toastLimitChange } from "../../limits/toast";
 import { changeHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
-import { saveRecord } from "../../stores/record-write";
+import { changeRecord } from "../../stores/record-write";
 import { findChat, getHardLimits, type RecordRow, useChatsView, useHardLimits } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { kindTextValues, permissionBlockedKey } from "../wording/step-keys";
@@ -152,7 +152,8 @@ export function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
 async function noteSwitch(chatId: string, refusal: LimitRefusal, note: SwitchNote | null): Promise<boolean> {
   const chat: RecordRow<"chats"> | undefined = findChat(chatId);
   if (!chat) return true;
-  const others = (chat.value.limit_mode_notes ?? []).filter((known) => !isAbout(known, refusal));
-  const limit_mode_notes = note ? [...others, note] : others;
-  return saveRecord("chats", chat.id, { ...chat.value, limit_mode_notes }, chat.value);
+  return changeRecord("chats", chat.id, (value) => {
+    const others = (value.limit_mode_notes ?? []).filter((known) => !isAbout(known, refusal));
+    return { ...value, limit_mode_notes: note ? [...others, note] : others };
+  });
 }

@@ -1,11 +1,10 @@
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
 import { ENGINE_IDS, type EngineId } from "@mivo/shared/records/product-fields";
-import type { Settings } from "@mivo/shared/records/settings";
 import { useEffect, useMemo, useState } from "react";
 import { isSettingsRoute } from "../../router/hashes";
 import { currentRoute } from "../../router/router";
 import { useDiscoveryDelayed, useHarnesses } from "../../stores/harnesses";
-import { saveRecord } from "../../stores/record-write";
+import { changeRecord } from "../../stores/record-write";
 import { getSettings, useSettings } from "../../stores/records";
 import { toggleErrorToast } from "../../ui/toasts";
 import { hasHarnessRefresher, type RefreshHarnesses, refreshHarnesses } from "../apps/harness-refresher";
@@ -14,26 +13,31 @@ import { useEngineRows } from "../status/use-rows";
 
 // Which AI apps the person's coworkers may work through. As long as nobody chose, that is every one that can work.
 
-export const saveEngineChoice = (settings: Settings, engines: readonly EngineId[]): Promise<boolean> =>
-  saveRecord("settings", LOCAL_RECORD_ID, { ...settings, engines: [...engines] }, settings);
+/** What is chosen, from what was chosen before; null stands for no choice yet. */
+type Choose = (stored: readonly EngineId[] | null) => ReadonlySet<EngineId>;
 
-async function saveOrTell(engines: readonly EngineId[]): Promise<boolean> {
-  const isSaved = await saveEngineChoice(getSettings(), engines);
+export const saveEngineChoice = (choose: Choose): Promise<boolean> =>
+  changeRecord("settings", LOCAL_RECORD_ID, (settings) => ({
+    ...settings,
+    engines: orderEngines(choose(settings.engines)),
+  }));
+
+async function saveOrTell(choose: Choose): Promise<boolean> {
+  const isSaved = await saveEngineChoice(choose);
   const title = { key: "engines.choice.saveFailedTitle" } as const;
   const detail = { key: "engines.choice.saveFailed" } as const;
-  toggleErrorToast(isSaved, title, { detail, retry: () => void saveOrTell(engines) });
+  toggleErrorToast(isSaved, title, { detail, retry: () => void saveOrTell(choose) });
   return isSaved;
 }
 
 /** In the order in which Mivo lists AI apps. */
-const orderEngines = (engines: ReadonlySet<string>): readonly EngineId[] =>
-  ENGINE_IDS.filter((id) => engines.has(id));
+const orderEngines = (engines: ReadonlySet<string>): EngineId[] => ENGINE_IDS.filter((id) => engines.has(id));
 
 /** An app that the person adds is one that they want to use. */
 export async function chooseAddedEngine(engine: EngineId): Promise<void> {
   const { engines } = getSettings();
   if (!engines || engines.includes(engine)) return;
-  await saveOrTell(orderEngines(new Set([...engines, engine])));
+  await saveOrTell((stored) => new Set([...(stored ?? engines), engine]));
 }
 
 export interface EngineChoice {
@@ -60,9 +64,9 @@ export function useEngineChoice(candidates: readonly EngineId[], kind: "engines"
   const changes = edit.storedKey === storedKey ? edit.changes : NO_CHANGES;
   const chosen = useMemo(() => chosenEngines(stored ?? candidates, changes), [stored, candidates, changes]);
 
-  async function save(engines: ReadonlySet<EngineId>) {
+  async function save(changed: Changes) {
     setSaving(true);
-    const isSaved = await saveOrTell(orderEngines(engines));
+    const isSaved = await saveOrTell((now) => chosenEngines(now ?? candidates, changed));
     setSaving(false);
     // The settings show what is in force. In the first steps the person goes on with what they chose.
     if (!isSaved && kind === "engines") setEdit({ storedKey, changes: NO_CHANGES });
@@ -75,9 +79,9 @@ export function useEngineChoice(candidates: readonly EngineId[], kind: "engines"
       if (saving) return;
       const next = new Map([...changes, [engine, on]]);
       setEdit({ storedKey, changes: next });
-      if (kind === "engines") void save(chosenEngines(stored ?? candidates, next));
+      if (kind === "engines") void save(next);
     },
-    commit: async () => !saving && candidates.some((id) => chosen.has(id)) && save(chosen),
+    commit: async () => !saving && candidates.some((id) => chosen.has(id)) && save(changes),
   };
 }
 

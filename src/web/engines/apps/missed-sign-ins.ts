@@ -5,8 +5,8 @@ import { useMemo } from "react";
 import { useStore } from "../../hooks/use-store";
 import { createKeyedStore } from "../../stores/keyed-store";
 import { onAppDataReset } from "../../stores/lifecycle";
-import { saveRecord } from "../../stores/record-write";
-import { getSettings, useSettings } from "../../stores/records";
+import { changeRecord } from "../../stores/record-write";
+import { useSettings } from "../../stores/records";
 import { clearLoginFailures } from "../../stores/send-queue";
 import { getAllSessionEvents, getSessionEvents, onNewSessionEvents } from "../../stores/session-events";
 import { onSessionsGone, useStatusesOf } from "../../stores/sessions";
@@ -64,8 +64,9 @@ export function useEnginesNeedingLogin(): ReadonlySet<string> {
 
 /** Remembers a sign-in, so that what failed before it is not shown any more. */
 export async function saveEngineSignInTime(engineId: string, time = Date.now()): Promise<void> {
-  const settings = getSettings();
-  const signed_in_at = { ...settings.signed_in_at, [engineId]: time };
-  await saveRecord("settings", LOCAL_RECORD_ID, { ...settings, signed_in_at }, settings);
+  await changeRecord("settings", LOCAL_RECORD_ID, (settings) => ({
+    ...settings,
+    signed_in_at: { ...settings.signed_in_at, [engineId]: time },
+  }));
   clearLoginFailures();
 }

@@ -8,7 +8,7 @@ import {
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { structurallyEqual } from "@mivo/shared/values/equality";
 import { ownerRecordStore } from "../../stores/record-session";
-import { removeRecord, saveRecord } from "../../stores/record-write";
+import { changeRecord, removeRecord, saveRecord } from "../../stores/record-write";
 import { findChat, getCoworkers, getHardLimits } from "../../stores/records";
 import { type LimitChangeFailure, saveLimit } from "../change";
 import { waitForLimitPolicy } from "../compile";
@@ -162,20 +162,18 @@ const replacesOwnText = (
 
 /** Notes with the coworker that a limit is not what it may have written down. */
 async function supersedeLine(coworkerId: string, line: string, undo: RestoreStep[]): Promise<void> {
-  const find = () => getCoworkers().find(({ id }) => id === coworkerId)?.value;
-  const coworker = find();
+  const coworker = getCoworkers().find(({ id }) => id === coworkerId)?.value;
   if (!coworker) throw new Refused();
   const before = coworker.superseded_limit_lines;
   if (before?.includes(line)) return;
-  undo.push(async () => {
-    const now = find();
-    if (!now) return false;
-    const others = now.superseded_limit_lines?.filter((known) => known !== line);
-    const superseded_limit_lines = others?.length ? others : before;
-    return saveRecord("coworkers", coworkerId, { ...now, superseded_limit_lines }, now);
-  });
-  const superseded_limit_lines = [...(before ?? []), line];
-  demand(await saveRecord("coworkers", coworkerId, { ...coworker, superseded_limit_lines }, coworker));
+  const change = (next: (known: readonly string[]) => string[]) =>
+    changeRecord("coworkers", coworkerId, ({ superseded_limit_lines: known, ...rest }) => {
+      const lines = next(known ?? []);
+      return lines.length > 0 || before ? { ...rest, superseded_limit_lines: lines } : rest;
+    });
+  const without = (known: readonly string[]) => known.filter((each) => each !== line);
+  undo.push(() => change(without));
+  demand(await change((known) => [...without(known), line]));
 }
 
 /** Has the running chats follow the limits, and this one tell of them; gives what did not work. */
