@@ -62,6 +62,25 @@ export interface RosterRow {
   readonly lastActive: number | null;
 }
 
+type WorkPlaces = Pick<RosterData, "projects"> & {
+  readonly chats: readonly Pick<Chat, "project_id" | "archived">[];
+  readonly tasks: readonly Pick<TrainedTask, "schedules">[];
+};
+
+/** Where a coworker leads, works or has something to do at set times. */
+export function projectsOfCoworker(
+  id: string,
+  { projects, chats, tasks }: WorkPlaces,
+): RosterRow["projects"] {
+  const projectIds = new Set([
+    ...tasks.flatMap(({ schedules }) => schedules.map(({ project_id }) => project_id)),
+    ...chats.filter(({ archived }) => !archived).map(({ project_id }) => project_id),
+  ]);
+  return projects
+    .filter((project) => projectIds.has(project.id) || project.value.lead_coworker_id === id)
+    .map((project) => ({ id: project.id, name: project.value.name }));
+}
+
 /** All coworkers, whoever worked last first. */
 export function buildRosterRows(
   { coworkers, projects, chats, tasks }: RosterData,
@@ -77,10 +96,6 @@ export function buildRosterRows(
     const ownChats = chatsOf.get(id) ?? [];
     const ownTasks = tasksOf.get(id) ?? [];
     const scheduled = activeScheduleCount(ownTasks);
-    const projectIds = new Set([
-      ...ownTasks.flatMap(({ schedules }) => schedules.map(({ project_id }) => project_id)),
-      ...ownChats.filter(({ archived }) => !archived).map(({ project_id }) => project_id),
-    ]);
     const activities = ownChats
       .flatMap((chat) => [...new Set([chat.id, ...chat.session_ids])])
       .map(activityOf);
@@ -90,9 +105,7 @@ export function buildRosterRows(
       id,
       name,
       tasks: rosterTaskSummary(ownTasks.length, scheduled),
-      projects: projects
-        .filter((project) => projectIds.has(project.id) || project.value.lead_coworker_id === id)
-        .map((project) => ({ id: project.id, name: project.value.name })),
+      projects: projectsOfCoworker(id, { projects, chats: ownChats, tasks: ownTasks }),
       working,
       scheduled: scheduled > 0,
       lastActive: working ? now : latest,

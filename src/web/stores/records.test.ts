@@ -9,6 +9,7 @@ import {
   clearRecordCaches,
   findChat,
   getChats,
+  getCoworkers,
   getHardLimits,
   getSettings,
   mergeRecordPage,
@@ -96,6 +97,17 @@ it("lets go of a limit that becomes one of the browser", () => {
   expect(getHardLimits()).toHaveLength(1);
   put({ kind: "no_browser" });
   expect(getHardLimits()).toEqual([]);
+});
+
+it("shows coworkers in the order in which they came, whichever changed last", () => {
+  const coworker = (name: string, created_at: number) => {
+    const value = { ...envelope, name, engine: null, model: null };
+    return { ...validateRecord("coworkers", name, value), created_at } as CachedRecord;
+  };
+  replaceCollection("coworkers", [coworker("Ada", 3), coworker("Bo", 1), coworker("Cy", 2)]);
+  putCachedRecord(coworker("Dora", 4));
+  putCachedRecord({ ...coworker("Bo", 1), record_version: 2 });
+  expect(getCoworkers().map(({ id }) => id)).toEqual(["Bo", "Cy", "Ada", "Dora"]);
 });
 
 it("finds a chat by any of its sessions", () => {

@@ -14,6 +14,7 @@ import { useStore, useStoreSelector } from "../hooks/use-store";
 import { withoutOnboardingApply } from "./chats-view";
 import { onAppDataReset, runSafely } from "./lifecycle";
 import { firstRunKnownStore, markTableLoaded } from "./loaded";
+import { memoizeByObject } from "./memo";
 import { hasPendingWrite } from "./record-bookkeeping";
 
 // The Runtime's records of the signed-in person, as the page shows them. Only what syncs records writes here.
@@ -214,8 +215,14 @@ export function loadPreviewRecords(preview: {
 
 // Readers
 
-export const getProjects = projectsStore.getSnapshot;
-export const getCoworkers = coworkersStore.getSnapshot;
+/** The oldest first. A cache moves what changes to its end, which would have it jump on screen. */
+const inOrderOfAge = memoizeByObject((rows: Rows): Rows => {
+  const since = ({ created_at = Number.POSITIVE_INFINITY }: RecordRow) => created_at;
+  return rows.toSorted((one, other) => (since(one) === since(other) ? 0 : since(one) - since(other)));
+}) as <T extends ListTable>(rows: Rows<T>) => Rows<T>;
+
+export const getProjects = () => inOrderOfAge(projectsStore.getSnapshot());
+export const getCoworkers = () => inOrderOfAge(coworkersStore.getSnapshot());
 export const getChats = chatsStore.getSnapshot;
 export const getThreads = threadsStore.getSnapshot;
 export const getTrainedTasks = trainedTasksStore.getSnapshot;
@@ -226,8 +233,8 @@ export const subscribeChats = chatsStore.subscribe;
 export const subscribeHardLimits = hardLimitsStore.subscribe;
 export const subscribeDrafts = draftsStore.subscribe;
 
-export const useProjects = () => useStore(projectsStore);
-export const useCoworkers = () => useStore(coworkersStore);
+export const useProjects = () => inOrderOfAge(useStore(projectsStore));
+export const useCoworkers = () => inOrderOfAge(useStore(coworkersStore));
 export const useChats = () => useStore(chatsStore);
 export const useThreads = () => useStore(threadsStore);
 export const useMemorySuggestions = () => useStore(memorySuggestionsStore);

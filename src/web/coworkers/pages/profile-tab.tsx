@@ -1,3 +1,4 @@
+import type { Coworker } from "@mivo/shared/records/coworker";
 import { MarkdownText, useMarkdownLabels } from "../../chat/markdown/text";
 import { useI18n } from "../../i18n/use-i18n";
 import { CoworkerLimitsSection } from "../../limits/sections";
@@ -29,7 +30,7 @@ export function ProfileTab({ coworker: { id, value }, narrow }: ProfileProps) {
         <p className="text-secondary">{text("profile.layer.everywhereNote")}</p>
         <AskToChangeButton coworkerId={id} />
       </div>
-      <ProfileSections coworkerId={id} name={value.name} />
+      <ProfileSections coworkerId={id} coworker={value} />
       {narrow && learned}
       <CoworkerLimitsSection name={value.name} coworkerId={id} />
       <InstalledFromLine recordId={id} />
@@ -46,10 +47,10 @@ export function ProfileTab({ coworker: { id, value }, narrow }: ProfileProps) {
 
 interface ProfileSectionsProps {
   readonly coworkerId: string;
-  readonly name: string;
+  readonly coworker: Pick<Coworker, "name" | "instructions">;
 }
 
-function ProfileSections({ coworkerId, name }: ProfileSectionsProps) {
+function ProfileSections({ coworkerId, coworker: { name, instructions = "" } }: ProfileSectionsProps) {
   const { text } = useI18n();
   const file = useFileText(instructionsFile(coworkerId), useHelperRuns().finished);
   if (file.failed) {
@@ -66,7 +67,11 @@ function ProfileSections({ coworkerId, name }: ProfileSectionsProps) {
     );
   }
   if (file.text === undefined) return null;
-  const sections = parseLevelTwoSections(file.text ?? "");
+  const written = file.text ?? "";
+  const parts = parseLevelTwoSections(written);
+  // What the coworker was set up with has no heading, nor has a file that somebody wrote in one piece.
+  const plain = [instructions, ...(parts.length === 0 ? [written] : [])].filter((text) => text.trim() !== "");
+  const sections = [...plain.map((body): Section => ({ heading: "", body })), ...parts];
   if (sections.length === 0)
     return (
       <EmptyState
@@ -89,7 +94,7 @@ function SectionCard({ section: { heading, body } }: { readonly section: Section
   const labels = useMarkdownLabels();
   return (
     <section className="flex min-w-0 flex-col gap-space-8 rounded-lg border border-subtle bg-surface p-space-16">
-      <h2 className="wrap-anywhere font-strong text-subheading">{heading}</h2>
+      {heading && <h2 className="wrap-anywhere font-strong text-subheading">{heading}</h2>}
       {body && <MarkdownText text={body} labels={labels} />}
     </section>
   );

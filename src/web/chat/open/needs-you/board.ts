@@ -237,7 +237,10 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
 
   function takeChats(next: Inputs): void {
     const before = { chats, records: new Map(recordRows.map((record) => [record.id, record])) };
-    const shown = next.chats.filter(({ value }) => !isTrainingChat(value));
+    // The newest first: ids grow with time. The cache has them in the order of their last change.
+    const shown = next.chats
+      .filter(({ value }) => !isTrainingChat(value))
+      .toSorted((one, other) => (one.id < other.id ? 1 : -1));
     const records = reuseUnchanged(recordRows, shown.map(recordRowOf));
     if (records !== recordRows) arrangement = null;
     recordRows = records;

@@ -64,14 +64,15 @@ export function OnboardingProposals({
   const model = useCardModel(chatId, group);
   const coworkers = useCoworkers();
   const projects = useProjects();
-  const { applying, busy, question, result } = useCardState(chatId, group);
+  const { applying, approved, busy, question, result } = useCardState(chatId, group);
   const isBegun = model?.begun === true;
   useEffect(() => {
     if (isBegun) void proposalActions(chatId, group, services).follow();
   }, [isBegun, chatId, group, services]);
   if (!model) return null;
 
-  const { rows, dismissed, complete, proposals } = model;
+  const { rows, dismissed, proposals } = model;
+  const complete = model.complete || (approved && rows.every(({ status }) => status === "applied"));
   const agent = coworkers.find(({ id }) => id === model.coworkerId)?.value.name ?? "Mivo";
   const count = rows.length;
   if (dismissed)

@@ -24,6 +24,8 @@ interface FolderQuestion {
 
 interface CardState {
   readonly applying: boolean;
+  /** The person's yes was followed to its end; what that changed may still be on its way to the page. */
+  readonly approved: boolean;
   /** The proposal that is being set up. */
   readonly busy: string | null;
   readonly question: FolderQuestion | null;
@@ -31,7 +33,7 @@ interface CardState {
   readonly result: ProposalResult;
 }
 
-const IDLE: CardState = { applying: false, busy: null, question: null, result: true };
+const IDLE: CardState = { applying: false, approved: false, busy: null, question: null, result: true };
 const states = createKeyedStore<CardState>();
 onAppDataReset(states.clear);
 
@@ -61,12 +63,12 @@ export function proposalActions(chatId: string, group: ProposalGroup, services: 
   const key = keyOf(chatId, group);
   const change = (fields: Partial<CardState>) => states.set(key, { ...(states.get(key) ?? IDLE), ...fields });
 
-  async function attempt(action: () => Promise<ProposalResult>): Promise<void> {
+  async function attempt(action: () => Promise<ProposalResult>, isApproval = false): Promise<void> {
     const result = await action().catch((error: unknown) => {
       reportHandledError(error, { site: "proposals.apply" });
       return false;
     });
-    change({ applying: false, busy: null, question: null, result });
+    change({ applying: false, approved: isApproval && result === true, busy: null, question: null, result });
   }
 
   const askForFolder: AskForFolder = (project, index, count) =>
@@ -82,8 +84,9 @@ export function proposalActions(chatId: string, group: ProposalGroup, services: 
     async approve(): Promise<void> {
       if (states.get(key)?.applying) return;
       change({ applying: true, result: true });
-      await attempt(() =>
-        services.apply(chatId, group, askForFolder, (busy) => change({ busy }), getTextLocale()),
+      await attempt(
+        () => services.apply(chatId, group, askForFolder, (busy) => change({ busy }), getTextLocale()),
+        true,
       );
     },
     /** After a reload: shows what the Runtime is still doing. */
