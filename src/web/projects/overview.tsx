@@ -33,7 +33,7 @@ const COLUMNS = [
 ] as const;
 
 const ROW_CLASS =
-  "grid grid-cols-[minmax(0,8fr)_minmax(0,5fr)_minmax(0,4fr)_minmax(0,6fr)_minmax(0,6fr)_var(--spacing-control-sm)] items-center gap-space-12 px-space-14 phone:flex phone:flex-wrap phone:gap-x-space-12 phone:gap-y-space-6";
+  "grid grid-cols-[minmax(0,11fr)_minmax(0,5fr)_minmax(0,3fr)_minmax(0,5fr)_minmax(0,4fr)_var(--spacing-control-sm)] items-center gap-space-12 px-space-14 phone:flex phone:flex-wrap phone:gap-x-space-12 phone:gap-y-space-6";
 
 /** Every project that is not put away. */
 export function ProjectsOverview({ narrow }: { readonly narrow: boolean }) {

@@ -218,7 +218,9 @@ export function loadPreviewRecords(preview: {
 /** The oldest first. A cache moves what changes to its end, which would have it jump on screen. */
 const inOrderOfAge = memoizeByObject((rows: Rows): Rows => {
   const since = ({ created_at = Number.POSITIVE_INFINITY }: RecordRow) => created_at;
-  return rows.toSorted((one, other) => (since(one) === since(other) ? 0 : since(one) - since(other)));
+  return rows.toSorted((one, other) =>
+    since(one) === since(other) ? (one.id < other.id ? -1 : 1) : since(one) - since(other),
+  );
 }) as <T extends ListTable>(rows: Rows<T>) => Rows<T>;
 
 export const getProjects = () => inOrderOfAge(projectsStore.getSnapshot());

@@ -11,7 +11,7 @@ const WIDTHS = { text: "max-w-measure", form: "max-w-measure-narrow", table: "ma
 export const PageColumn = ({ children, holds = "text" }: PageColumnProps) => (
   <BelowTitleBar>
     <div
-      className={`mx-auto flex min-h-full w-full flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16 ${WIDTHS[holds]}`}
+      className={`mx-auto flex min-h-full w-full shrink-0 flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16 ${WIDTHS[holds]}`}
     >
       {children}
     </div>

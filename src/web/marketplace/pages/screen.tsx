@@ -90,7 +90,7 @@ function MarketplacePage({ children }: { readonly children: ReactNode }) {
   const { text } = useI18n();
   return (
     <BelowTitleBar>
-      <div className="mx-auto flex min-h-full w-full max-w-dialog-wide flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
+      <div className="mx-auto flex min-h-full w-full max-w-dialog-wide shrink-0 flex-col gap-space-20 px-space-32 pt-space-16 pb-space-28 phone:px-space-16">
         {children}
         <p className="sr-only">{text("marketplace.public")}</p>
       </div>

@@ -72,7 +72,7 @@ export function NewThreadAction({ project, compact = false }: NewThreadActionPro
   const label = text("project.channel.newThread");
   const look = compact
     ? `mivo-touch flex shrink-0 items-center justify-center rounded-md ${BUTTON_ON_DEMAND}`
-    : `${CHAT_LINE} w-full pl-space-10`;
+    : `${CHAT_LINE} mt-space-2 w-full pl-space-10`;
   const content = (
     <>
       <span className="flex w-avatar-sm shrink-0 justify-center">
@@ -133,7 +133,11 @@ const ProjectGroupRow = memo(function ProjectGroupRow({ project, currentChat, cu
   const { isCollapsed, toggle } = useProjectCollapsed(id);
   return (
     <li>
-      <Near rows={isCollapsed ? 1 : 1 + Math.max(rows.length, 1)} isNeeded={current || currentChat !== null}>
+      <Near
+        hasHead
+        rows={isCollapsed ? 0 : Math.max(rows.length, 1)}
+        isNeeded={current || currentChat !== null}
+      >
         {() => (
           <>
             <div data-menu-row={`${PROJECT_MENU}${id}`}>
