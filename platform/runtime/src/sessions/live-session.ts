@@ -1,9 +1,9 @@
-import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
+import { insteadMessageKey } from "@mivo/shared/runtime/protocol/ids";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { SendAnswer } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { RuntimeContext } from "../context";
@@ -403,10 +403,8 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       asks.answerPermission(reply);
       if (reply.decision === "allow" || !reply.instead) return;
       // The AI app only hears "no" to its request; what to do instead is the next thing it reads.
-      deliver(
-        { key: randomUUID(), text: reply.instead, personText: null, isFirst: false, attachments: [] },
-        true,
-      );
+      const key = insteadMessageKey(reply.request_id);
+      deliver({ key, text: reply.instead, personText: null, isFirst: false, attachments: [] }, true);
     },
 
     async cancel(byPerson: boolean): Promise<void> {

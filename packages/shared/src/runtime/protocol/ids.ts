@@ -29,6 +29,13 @@ export function sessionIdTime(id: string): number {
   return SessionIdSchema.safeParse(id).success ? Number.parseInt(id.slice(4, 12) + id.slice(13, 17), 16) : 0;
 }
 
+/**
+ * What the person wants instead of a refused call reaches the AI app as a message: its key is the request's id without
+ * what stands before the UUID.
+ */
+export const insteadMessageKey = (requestId: string): string => requestId.slice("req_".length);
+export const requestOfInsteadKey = (key: string): string => `req_${key}`;
+
 /** The longest title of a chat or session, in UTF-16 code units. */
 export const SESSION_TITLE_MAX = 120;
 

@@ -74,7 +74,7 @@ function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly
       />
     </PageTitle>
   ) : (
-    <PageTitle title={title} className="-ml-space-6 min-w-0">
+    <PageTitle title={title} className="-ml-space-6 flex min-w-0">
       <BaseButton
         track="chat.menu.rename"
         label={text("chat.header.renameTitle", { title })}

@@ -1,3 +1,4 @@
+import { requestOfInsteadKey } from "@mivo/shared/runtime/protocol/ids";
 import {
   isBareOpening,
   isLimitContextMessage,
@@ -65,6 +66,12 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     return payload.person_text !== first.text && shownText(payload.text) !== first.text;
   }
 
+  /** A message that no queue of the page has may say what the coworker shall do instead of what it asked for. */
+  function insteadTextOf(key: string): string {
+    const resolution = reading.resolutions.get(requestOfInsteadKey(key));
+    return (resolution?.type === "permission_resolved" && resolution.payload.instead) || "";
+  }
+
   function placementOf(key: string): Placement | null {
     if (relayed.has(key)) return null;
     const facts = messages.get(key);
@@ -92,7 +99,9 @@ export function pendingMessageItems(sources: MessageSources): MessagePlaces {
     if (opensTurn && !waits) return { type: "opening", delivery };
 
     const message: SentMessage = {
-      ...(event ? messageOfEvent(event) : { text: "", ...(entry && outgoingUserMessage(entry)) }),
+      ...(event
+        ? messageOfEvent(event)
+        : { text: insteadTextOf(key), ...(entry && outgoingUserMessage(entry)) }),
       id: entry?.id ?? status?.id ?? -((event ?? news)?.seq ?? 0),
       key,
       ...(event && !waits && isLimitContextMessage(event.payload.text) && { limitsChanged: true }),

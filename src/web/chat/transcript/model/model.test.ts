@@ -77,6 +77,13 @@ const cases: readonly [
     [["Then this", "held", "waiting_for_turn_end"]],
   ],
   [
+    "queues in the person's words what they want instead of a refused call",
+    [said("Go", 1), ask(2), answer(2, "deny", "Ask Ben"), delivery(2, "held")],
+    { pending: [held(2)] },
+    [["Go", "permission"]],
+    [["Ask Ben", "held", "waiting_for_turn_end"]],
+  ],
+  [
     "keeps an uncertain message uncertain",
     [said("Go", 1), text("On it"), delivery(2, "held")],
     { outgoing: [sent(2, "Perhaps", { deliveryState: "uncertain" })] },

@@ -1,5 +1,6 @@
 import { LIST_CONNECTED_BROWSERS_TOOL, SWITCH_BROWSER_TOOL } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { insteadMessageKey } from "@mivo/shared/runtime/protocol/ids";
 import type { QuestionPayload } from "@mivo/shared/runtime/protocol/questions";
 import { toolKind } from "@mivo/shared/tools/classify";
 import { describeToolAsk } from "../../tools/ask";
@@ -49,7 +50,8 @@ function permissionItems(
     const answer = resolution?.type === "permission_resolved" ? resolution : undefined;
     const decision = answer?.payload.decision ?? recordedDecision(requestId, call, decisions);
     const instead = insteadText(sessionId, requestId, decision);
-    const echoed = instead !== null && (instead.echoed || isSentAfter(seq, instead.text, events));
+    const echoed =
+      instead !== null && (instead.echoed || isShownAsMessage(requestId, seq, instead.text, events));
     const settled = decision === "deny" && sessionId !== undefined && isSettledRequest(requestId);
     const described = context.memory.asks(source, [tool, input, call?.tool], () => {
       const kind = toolKind(harness, call?.tool || tool, actionKind);
@@ -92,9 +94,15 @@ function permissionItems(
   });
 }
 
-/** An AI app that hears only yes or no gets the rest as a message. */
-const isSentAfter = (seq: number, text: string, events: readonly SessionEvent[]): boolean =>
-  events.some((event) => event.type === "user_message" && event.seq > seq && event.payload.text === text);
+/** An AI app that hears only yes or no gets the rest as a message, which the person may take back while it waits. */
+function isShownAsMessage(requestId: string, seq: number, text: string, events: readonly SessionEvent[]) {
+  const key = insteadMessageKey(requestId);
+  const delivery = events.findLast((event) => event.type === "message_delivery" && event.payload.key === key);
+  if (delivery?.type === "message_delivery") return delivery.payload.state !== "cancelled";
+  return events.some(
+    (event) => event.type === "user_message" && event.seq > seq && event.payload.text === text,
+  );
+}
 
 const BROWSER_LIST_TOOLS: readonly string[] = [LIST_CONNECTED_BROWSERS_TOOL, SWITCH_BROWSER_TOOL];
 
