@@ -48,8 +48,9 @@ export function Banner({ tone, title, detail, icon, action, extra, alternatives 
       role={tone === "error" ? "alert" : "status"}
       className={`flex flex-col gap-space-14 rounded-lg border p-space-14 ${look.box}`}
     >
-      <div className="flex flex-wrap items-center gap-x-space-16 gap-y-space-12">
-        <div className="flex min-w-0 flex-1 basis-aside gap-space-10">
+      {/* Buttons that have no room beside the text stand below it, not below the icon. */}
+      <div className="flex flex-wrap items-center gap-x-space-16 gap-y-space-12 pl-[calc(var(--spacing-space-16)+var(--spacing-space-10))]">
+        <div className="-ml-[calc(var(--spacing-space-16)+var(--spacing-space-10))] flex min-w-0 flex-1 basis-aside gap-space-10">
           <span className={`flex h-lh items-center ${look.icon}`}>
             <Icon name={icon} />
           </span>

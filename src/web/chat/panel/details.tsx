@@ -144,7 +144,9 @@ const ChatDetails = memo(function ChatDetails(props: ChatDetailsData & { readonl
           )}
           {startedAt !== null && (
             <DetailsRow label={text("chat.details.started")}>
-              {formatWhen(new Date(startedAt), new Date())}
+              <span className="inline-block first-letter:uppercase">
+                {formatWhen(new Date(startedAt), new Date())}
+              </span>
             </DetailsRow>
           )}
           {folder !== null && (
