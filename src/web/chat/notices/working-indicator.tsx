@@ -4,6 +4,7 @@ import { useDiscoveryDelayed } from "../../stores/harnesses";
 import type { BusyRetry } from "../../stores/session-status";
 import { LoadingLine } from "../../ui/loading-line";
 import { useStartingStage, useStillStartingText } from "../../ui/waits";
+import { BESIDE_AVATAR_CLASS } from "../transcript/bubbles";
 import { STATUS_ROW } from "../transcript/scroll";
 import { TypingIndicator } from "../transcript/status-lines";
 import { StatusWithAction } from "../transcript/status-with-action";
@@ -61,7 +62,7 @@ export function WorkingIndicator({ label, starting, action, retry, app = "" }: W
   const isLowOnMemory = useDiscoveryDelayed() && starting;
   const shown = isLowOnMemory ? text("engines.discovery.memoryDelay") : (stillStarting ?? label);
   return (
-    <div {...STATUS_ROW} className="pl-[calc(var(--spacing-avatar-md)+var(--spacing-space-10))]">
+    <div {...STATUS_ROW} className={BESIDE_AVATAR_CLASS}>
       {label === null || shown === null ? (
         action
       ) : retry ? (

@@ -1,6 +1,6 @@
 import { memo, type ReactNode, useMemo } from "react";
 import { FileRequestCard } from "../attachments/offer";
-import { MessageBubble, USER_BUBBLE_CLASS } from "./bubbles";
+import { BESIDE_AVATAR_CLASS, MessageBubble, USER_BUBBLE_CLASS } from "./bubbles";
 import { DeliveredMessage } from "./delivered-message";
 import { EndingNote } from "./ending-note";
 import { type ItemContext, TranscriptItemList } from "./item-list";
@@ -92,7 +92,10 @@ export const TurnBody = memo(function TurnBody(props: TurnBodyProps) {
   );
 
   const drawInline = (item: InlineItem) => {
-    if (item.type === "savedTask") return thread.savedCards?.get(item.taskId);
+    if (item.type === "savedTask")
+      return (
+        <div className={`empty:hidden ${BESIDE_AVATAR_CLASS}`}>{thread.savedCards?.get(item.taskId)}</div>
+      );
     if (item.type === "ending") return <EndingNote item={item} text={text} />;
     if (item.type === "history") return <TranscriptItemList {...items} items={[item]} />;
     const { message } = item;

@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from "react";
 import { initialOf } from "../../ui/page-classes";
 import { LinkCardsContext } from "../markdown/body";
-import { MessageBubble } from "./bubbles";
+import { BESIDE_AVATAR_CLASS, MessageBubble } from "./bubbles";
 import { HelperSessionCard } from "./helpers-card";
 import type { ItemContext } from "./item-list";
 import { useCardsOf } from "./message-cards";
@@ -38,10 +38,14 @@ export function TurnNeighbours({ index, isLast, harness, items, children }: Turn
       ))}
       {children}
       {helpers.map((helper) => (
-        <HelperSessionCard key={helper.sessionId} helper={helper} parentHarness={harness} items={items} />
+        <div key={helper.sessionId} className={BESIDE_AVATAR_CLASS}>
+          <HelperSessionCard helper={helper} parentHarness={harness} items={items} />
+        </div>
       ))}
       {asking && !isAskedInCard && (
-        <PermissionGroup {...items} permission={asking.permission} target={asking.sessionId} />
+        <div className={BESIDE_AVATAR_CLASS}>
+          <PermissionGroup {...items} permission={asking.permission} target={asking.sessionId} />
+        </div>
       )}
       {after.map((entry) => (
         <ThreadEntry key={entry.key} entry={entry} items={items} />

@@ -34,7 +34,9 @@ function SidebarFrame({ expanded, overlay, ...look }: SidebarProps) {
   const { text } = useI18n();
   // Each look has its own button for the other one.
   const toggle = useRef<HTMLButtonElement>(null);
-  useKeptFocus(expanded, () => toggle.current);
+  // A narrower window brings the other look too, whether or not anybody uses the keyboard.
+  const hadFocus = document.activeElement !== document.body;
+  useKeptFocus(expanded, () => (hadFocus ? toggle.current : null));
   if (!expanded) return <SidebarRail {...look} inert={false} toggle={toggle} />;
   const panel = <SidebarPanel {...look} toggle={toggle} {...(overlay && { onLeave: look.onToggle })} />;
   if (!overlay) return <SidebarResizeFrame>{panel}</SidebarResizeFrame>;

@@ -1,9 +1,10 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { Fragment, type ReactNode, useMemo } from "react";
+import { type ReactNode, useMemo } from "react";
 import { type ProposalGroup, turnKey } from "../../../coworkers/open-proposals";
 import type { EventLog } from "../../../stores/event-log";
 import { useChatValue } from "../../../stores/records";
 import { useOpenChat } from "../../open/open-chat";
+import { BESIDE_AVATAR_CLASS } from "../../transcript/bubbles";
 import type { TranscriptTurn } from "../../transcript/model/model";
 import { readSession } from "../../transcript/model/turns";
 import { ProposalSummary } from "./card";
@@ -61,7 +62,9 @@ function placeProposalGroups(
       slot,
       <>
         {placed.get(slot)}
-        <Fragment key={key}>{view}</Fragment>
+        <div key={key} className={`empty:hidden ${BESIDE_AVATAR_CLASS}`}>
+          {view}
+        </div>
       </>,
     );
   const places = groups.map((placedGroup) => ({ ...placedGroup, turn: turnOf(placedGroup.group) }));

@@ -301,11 +301,13 @@ function reports(
     if (!event || sessionOfSender === undefined || found.some((each) => each.turn === turn)) continue;
     const sender = parties.find((party) => party.sessionId === sessionOfSender);
     const otherName = sender?.name ?? helperName;
+    // What a helper is called begins with an article.
+    const otherInitial = initialOf(sender?.name ?? helperName.split(" ").at(-1) ?? "");
     const { seq, at, payload } = event;
     const message = readCoworkerMessage(payload.text);
     const received: MailLine = {
       ...{ id: `report:${seq}`, seq, at },
-      ...{ fromName: otherName, toName: self.name, initial: initialOf(otherName) },
+      ...{ fromName: otherName, toName: self.name, initial: otherInitial },
       text: message?.body ?? payload.text,
       ...(message && { subject: message.subject }),
     };
@@ -314,7 +316,7 @@ function reports(
       report: {
         ...{ key: `report:${sessionId}:${seq}`, seq, report: true },
         ...{ selfName: self.name, otherName },
-        ...{ selfInitial: initialOf(self.name), otherInitial: initialOf(otherName) },
+        ...{ selfInitial: initialOf(self.name), otherInitial },
         destinations: [],
         lines: [received, ...replies(turns[turn], self.name, otherName)],
         nested: [],
