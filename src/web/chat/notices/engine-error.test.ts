@@ -22,6 +22,7 @@ describe("an AI app's error", () => {
     [undefined, user, error(), done(), user, text("Well"), done()],
     [undefined, user, error({ message: "daemon restarted" })],
     [undefined, user, error({ code: "login_required" })],
+    ["unknown", user, ["login_required", { harness: "codex", message: "Sign in" }], user, error()],
     [undefined],
     ["startFailed", error({ phase: "start" })],
     ["unknown", error({ phase: "native_resume_start" })],

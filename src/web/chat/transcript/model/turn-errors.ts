@@ -28,7 +28,8 @@ export const lastEndedTurn = memoizeByObject((events: EventLog): TurnEvents | nu
   if (!tellsOutcome(at(index)) && !followUps.some(tellsOutcome)) return null;
 
   let start = index;
-  while (start > 0 && !tellsOutcome(at(start - 1))) start -= 1;
+  // A turn that was interrupted, or met a missing sign-in, has no outcome of its own.
+  while (start > 0 && !beginsTurn(at(start)) && !tellsOutcome(at(start - 1))) start -= 1;
   // What followed the turn before belongs to that one.
   while (start < index && isFollowUp(at(start))) start += 1;
   return events.slice(start);
