@@ -1,5 +1,6 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { useState } from "react";
 import { aiAppName } from "../../engines/apps/names";
 import { MODEL_SEPARATOR } from "../../engines/models/label";
 import { seesImages, visionModels } from "../../engines/models/vision";
@@ -8,7 +9,7 @@ import { navigate } from "../../router/router";
 import { useDraftAttachments } from "../../stores/drafts";
 import { useHarnesses } from "../../stores/harnesses";
 import { useModelCatalogues } from "../../stores/models";
-import { findChat, useSettings } from "../../stores/records";
+import { activeSessionOf, findChat, useSettings } from "../../stores/records";
 import { setSendFailure } from "../../stores/send-queue";
 import { useSessionStatus } from "../../stores/sessions";
 import { Button } from "../../ui/button";
@@ -25,22 +26,39 @@ export const isImageRefusal = (failure: { readonly code: string } | null): boole
 
 /** Says that the open chat's model does not see the pictures that go with the next message, and what helps. */
 export function ImageRecoveryBanner() {
+  const { text } = useI18n();
   const { chatId, activeId, draft, queue } = useOpenChat();
   const hasImages = useDraftAttachments(draft.id).some(({ uploaded }) => uploaded?.kind === "image");
   const { byHarness } = useModelCatalogues();
   const isReadOnly = useReadOnly();
   const isRefused = isImageRefusal(queue.failure);
   const refusing = isRefused ? refusingChat(queue.failure) : undefined;
-  const status = useSessionStatus(refusing?.value.active_session_id ?? activeId);
+  const [helped, setHelped] = useState(chatId);
+  const movingTo = useMovingTo(refusing ?? helped);
+  const concerned = refusing ?? (movingTo === null ? chatId : helped);
+  const status = useSessionStatus(concerned === chatId ? activeId : activeSessionOf(concerned));
   if (!status || !hasImages || isReadOnly) return null;
   if (!isRefused && seesImages(byHarness.get(status.harness), status.model)) return null;
-  return <ImageRecoveryNotice chatId={refusing?.id ?? chatId} status={status} refused={isRefused} />;
+  if (movingTo !== null)
+    return (
+      <p role="status" className={CARD_CLASS}>
+        {text("composer.imageRecovery.progress", { engine: aiAppName(movingTo || status.harness) })}
+      </p>
+    );
+  return (
+    <ImageRecoveryNotice
+      chatId={concerned}
+      status={status}
+      refused={isRefused}
+      onMove={() => setHelped(concerned)}
+    />
+  );
 }
 
 /** In a thread the message may have been for another coworker, whose AI app is another one. */
-function refusingChat(failure: RuntimeErrorData | null) {
+function refusingChat(failure: RuntimeErrorData | null): string | undefined {
   const session = failure?.details?.session_id;
-  return typeof session === "string" ? findChat(session) : undefined;
+  return typeof session === "string" ? findChat(session)?.id : undefined;
 }
 
 interface ImageRecoveryNoticeProps {
@@ -49,9 +67,11 @@ interface ImageRecoveryNoticeProps {
   readonly status: SessionStatus;
   /** The message was sent and waits; otherwise the person is still writing it. */
   readonly refused: boolean;
+  /** That chat goes on with another AI app or model. */
+  readonly onMove: () => void;
 }
 
-function ImageRecoveryNotice({ chatId, status, refused }: ImageRecoveryNoticeProps) {
+function ImageRecoveryNotice({ chatId, status, refused, onMove }: ImageRecoveryNoticeProps) {
   const { text } = useI18n();
   const open = useOpenChat();
   const { draft, writing } = open;
@@ -62,7 +82,6 @@ function ImageRecoveryNotice({ chatId, status, refused }: ImageRecoveryNoticePro
     useModelCatalogues().byHarness,
     useSettings().engines,
   );
-  const movingTo = useMovingTo(chatId);
 
   const sendAgain = () => {
     setSendFailure(open.chatId, null);
@@ -72,12 +91,6 @@ function ImageRecoveryNotice({ chatId, status, refused }: ImageRecoveryNoticePro
     draft.setAttachments(draft.read().attachments.filter(({ uploaded }) => uploaded?.kind !== "image"));
     sendAgain();
   };
-  if (movingTo !== null)
-    return (
-      <p role="status" className={CARD_CLASS}>
-        {text("composer.imageRecovery.progress", { engine: aiAppName(movingTo || status.harness) })}
-      </p>
-    );
   const engine = aiAppName(status.harness);
   return (
     <div className={CARD_CLASS}>
@@ -98,6 +111,7 @@ function ImageRecoveryNotice({ chatId, status, refused }: ImageRecoveryNoticePro
             label: aiAppName(choice.engine) + MODEL_SEPARATOR + choice.name,
             track: "composer.imageRecovery.continue",
             onSelect() {
+              onMove();
               choose(choice.engine, choice.model);
               // It goes out once the chat has moved.
               if (refused) sendAgain();

@@ -8,7 +8,7 @@ import { useCardsOf } from "./message-cards";
 import { useHelpersOfTurn, useOpenParts } from "./parts";
 import { PermissionGroup } from "./permission/card";
 import { TypingIndicator } from "./status-lines";
-import type { AddressedMessage, ParticipantReply } from "./thread-team/lists";
+import { type AddressedMessage, inTime, type ParticipantReply } from "./thread-team/lists";
 import { UserMessage } from "./user-message";
 
 interface TurnNeighboursProps {
@@ -29,8 +29,9 @@ export function TurnNeighbours({ index, isLast, harness, items, children }: Turn
   // A helper's own helper has no card here.
   const asking = isLast ? queue?.helper : null;
   const isAskedInCard = withCards.some(({ sessionId }) => sessionId === asking?.sessionId);
-  const before = [...addressed, ...replies].filter(({ beforeTurn }) => beforeTurn === index);
-  const after = isLast ? [...addressed, ...replies].filter(({ beforeTurn }) => beforeTurn > index) : [];
+  const talk = [...addressed, ...replies].sort(inTime);
+  const before = talk.filter(({ beforeTurn }) => beforeTurn === index);
+  const after = isLast ? talk.filter(({ beforeTurn }) => beforeTurn > index) : [];
   return (
     <>
       {before.map((entry) => (

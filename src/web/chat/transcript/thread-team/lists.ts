@@ -33,6 +33,7 @@ export interface WorkingParticipant {
 interface PlacedAmongTurns {
   readonly key: string;
   readonly beforeTurn: number;
+  readonly at: number;
 }
 
 export interface ParticipantReply extends PlacedAmongTurns {
@@ -95,7 +96,7 @@ const sessionsOf = (chats: readonly ThreadChat[], logs: Logs) =>
   );
 
 const NO_BREAKS: ReadonlySet<number> = new Set();
-const inTime = (a: { readonly at: number }, b: { readonly at: number }) => a.at - b.at;
+export const inTime = (a: { readonly at: number }, b: { readonly at: number }): number => a.at - b.at;
 
 export function participantReplies(
   chats: readonly ThreadChat[],
@@ -120,7 +121,7 @@ export function participantReplies(
       }),
     )
     .sort(inTime)
-    .map(({ at, ...reply }) => ({ ...reply, beforeTurn: beforeTurn(at) }));
+    .map((reply) => ({ ...reply, beforeTurn: beforeTurn(reply.at) }));
 }
 
 /** `isKnown` tells the messages that the lead's chat shows anyway. One that went to several teammates shows once. */
@@ -152,7 +153,7 @@ export function addressedMessages(
     )
     .sort(inTime)
     .filter(({ key }) => !isKnown(key) && !taken.has(key) && taken.add(key))
-    .map(({ at, ...message }) => ({ ...message, beforeTurn: beforeTurn(at) }));
+    .map((message) => ({ ...message, beforeTurn: beforeTurn(message.at) }));
 }
 
 /** Each exchange, followed by those within it. */
