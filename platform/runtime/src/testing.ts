@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, readdirSync, realpathSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -12,6 +12,8 @@ import type { Client } from "@modelcontextprotocol/client";
 import Database from "better-sqlite3";
 import { rolldown } from "rolldown";
 import { readDaemonRecord } from "./daemon/daemon-record";
+import type { Daemon } from "./daemon/start-daemon";
+import { installScriptedApps } from "./harness/testing";
 import { STORE_FILE } from "./store/store";
 
 const sources = dirname(fileURLToPath(import.meta.url));
@@ -126,6 +128,47 @@ export async function connectClient({ url, token }: Pick<TestRuntime, "url" | "t
     async call(name, args = {}) {
       const result = await client.callTool({ name, arguments: args });
       return (result.structuredContent ?? {}) as Record<string, unknown>;
+    },
+  };
+}
+
+interface TestDaemonOptions {
+  readonly now?: () => number;
+  /** Added to the environment of the test. */
+  readonly environment?: Readonly<Record<string, string>>;
+}
+
+export interface TestDaemon {
+  /** The person's home folder, in which coworkers may work. The daemon's own folder is `runtime` in it. */
+  readonly home: string;
+  readonly daemon: Daemon;
+  readonly call: TestClient["call"];
+  /** Stops the daemon and removes the home folder. */
+  stop(): Promise<void>;
+}
+
+/** Starts a daemon within the test, for a person of its own who has all scripted AI apps. */
+export async function startTestDaemon({ environment, now }: TestDaemonOptions = {}): Promise<TestDaemon> {
+  // Loaded here, since most who use this file need no daemon in their own process.
+  const { startDaemon } = await import("./daemon/start-daemon");
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-home-")));
+  const places = { HOME: home, XDG_DATA_HOME: join(home, "data") };
+  const daemon = await startDaemon({
+    directory: join(home, "runtime"),
+    environment: { ...(await installScriptedApps(home)), ...places, ...environment },
+    ...(now && { now }),
+  });
+  if (!daemon) throw new Error("The folder has a daemon");
+  daemon.context.workFolders.choose(home);
+  const { client, call } = await connectClient(daemon);
+  return {
+    home,
+    daemon,
+    call,
+    async stop() {
+      await client.close();
+      await daemon.stop();
+      rmSync(home, { recursive: true, force: true });
     },
   };
 }

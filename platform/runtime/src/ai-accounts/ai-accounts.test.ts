@@ -1,33 +1,17 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DEFAULT_SETTINGS } from "@mivo/shared/records/settings";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { installScriptedApps } from "../harness/testing";
-import { connectClient, insertEvents, insertSession, type TestClient } from "../testing";
+import { insertEvents, insertSession, startTestDaemon } from "../testing";
 import { identityIn } from "./identity";
 
 const [ada, bo] = ['["o","ada","local"]', '["o","bo","local"]'] as const;
-let folder: string;
-let environment: Record<string, string>;
-let daemon: Daemon;
-let call: TestClient["call"];
+const { home, daemon, call, stop } = await startTestDaemon();
+afterAll(stop);
+beforeAll(() => call("list_harnesses", { harness: "claude" }));
 
 const be = (app: string, condition: object) =>
-  writeFileSync(join(folder, "state", `${app}.json`), JSON.stringify(condition));
-
-beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), "mivo-ai-accounts-"));
-  environment = { ...(await installScriptedApps(folder)), HOME: folder };
-  daemon = (await startDaemon({ directory: join(folder, "runtime"), environment })) as Daemon;
-  ({ call } = await connectClient(daemon));
-  await call("list_harnesses", { harness: "claude" });
-});
-afterAll(async () => {
-  await daemon.stop();
-  rmSync(folder, { recursive: true, force: true });
-});
+  writeFileSync(join(home, "state", `${app}.json`), JSON.stringify(condition));
 
 const seenBy = async (app_scope: string, harness: string) => {
   const about = { harness, refresh: true, app_membership: true, app_scope };
@@ -45,8 +29,7 @@ it("gives an account what is ready, and signs an app out only when no other acco
 
   daemon.context.membership.set(bo, "claude", false);
   expect(await seenBy(bo, "claude")).toMatchObject({ added: false, routing_reason: "not_selected" });
-  const start = { cwd: folder, prompt: "hi", harness: "claude", app_scope: bo };
-  daemon.context.workFolders.choose(folder);
+  const start = { cwd: home, prompt: "hi", harness: "claude", app_scope: bo };
   await expect(call("spawn", start)).rejects.toMatchObject({ data: { code: "no_harness_available" } });
 
   expect(await membership("remove", ada, "claude")).toMatchObject({
@@ -104,9 +87,9 @@ it("says that it cannot tell who signed in to Copilot, until that is noted", asy
     status: "unverified",
     identity_check: { check: "store_missing" },
   });
-  mkdirSync(join(folder, ".copilot"));
+  mkdirSync(join(home, ".copilot"));
   const stored = { lastLoggedInUser: { host: "https://github.com", login: "ada" } };
-  writeFileSync(join(folder, ".copilot/config.json"), `// Written by the app\n${JSON.stringify(stored)}`);
+  writeFileSync(join(home, ".copilot/config.json"), `// Written by the app\n${JSON.stringify(stored)}`);
   expect(await account("read")).toEqual({ identity: { kind: "account", label: "ada" } });
 });
 
@@ -115,8 +98,7 @@ it("tells what an app told of the plan, and begins anew when that changed betwee
   expect(await usage("codex")).toMatchObject({ windows: [], status: { unavailable: "unsupported" } });
 
   be("claude", { plan_used: 60 });
-  daemon.context.workFolders.choose(folder);
-  const { session_id } = await call("spawn", { cwd: folder, prompt: "hi", harness: "claude" });
+  const { session_id } = await call("spawn", { cwd: home, prompt: "hi", harness: "claude" });
   await expect.poll(async () => (await call("status", { session_id })).state).toBe("done");
   const reported = { source: "reported", reset_elapsed: false, observed_at: null };
   expect(await usage("claude")).toMatchObject({

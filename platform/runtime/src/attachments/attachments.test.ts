@@ -1,36 +1,19 @@
 import { createHash, randomUUID } from "node:crypto";
-import { existsSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { createRequire } from "node:module";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, expect, it, vi } from "vitest";
 import { changeCondition } from "../../../ai-apps/src/condition";
-import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { installScriptedApps } from "../harness/testing";
-import { connectClient, type TestClient } from "../testing";
+import { startTestDaemon } from "../testing";
 
 const sharp = createRequire(import.meta.url)("sharp");
 const DAY_MS = 24 * 60 * 60_000;
 const MIB = 1_048_576;
 
-let home: string;
-let daemon: Daemon;
-let call: TestClient["call"];
 let later = 0;
-
-beforeAll(async () => {
-  home = mkdtempSync(join(tmpdir(), "mivo-attachments-"));
-  const environment = await installScriptedApps(home);
-  const now = () => Date.now() + later;
-  daemon = (await startDaemon({ directory: join(home, "runtime"), environment, now })) as Daemon;
-  daemon.context.workFolders.choose(home);
-  ({ call } = await connectClient(daemon));
-});
-afterAll(async () => {
-  await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
-});
+const { home, daemon, call, stop } = await startTestDaemon({ now: () => Date.now() + later });
+afterAll(stop);
 
 const picture = (width: number, height: number, format = "jpeg"): Promise<Buffer> =>
   sharp({ create: { width, height, channels: 3, background: "teal" } })

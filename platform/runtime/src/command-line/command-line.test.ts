@@ -9,6 +9,7 @@ import type { Readable } from "node:stream";
 import { buffer, text } from "node:stream/consumers";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { INDEX_FILE } from "../search/message-index";
 import { buildTestRuntime, connectClient, insertSession, startTestRuntime } from "../testing";
 import { runCommandLine } from "./command-line";
 
@@ -283,7 +284,9 @@ describe("the store commands", () => {
     await once(listener, "listening");
     expect(await transfer()).toMatchObject({ code: 0, error: "" });
     listener.close();
-    expect((await readdir(directory)).sort()).toEqual(["run", "store.created", "store.db"]);
+    // The search's index comes along where the Runtime had begun one.
+    const arrived = (await readdir(directory)).filter((name) => name !== INDEX_FILE);
+    expect(arrived.sort()).toEqual(["run", "store.created", "store.db"]);
     const folders = "SELECT value_json ->> 'folder' FROM app_records UNION ALL SELECT cwd FROM sessions";
     const moved = join(directory, "scratch/chat");
     expect(inStore(directory, (store) => store.prepare(folders).pluck().all())).toEqual([moved, moved]);

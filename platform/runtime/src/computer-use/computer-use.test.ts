@@ -1,5 +1,3 @@
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ConnectorListSchema, ConnectorToggle } from "@mivo/shared/connectors/store";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
@@ -7,15 +5,11 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { z } from "zod";
 import { type CuaBroker, startCuaBroker } from "../../../../src/main/computer-use/broker";
 import { createComputerUseControl } from "../../../../src/main/computer-use/control";
-import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { installScriptedApps } from "../harness/testing";
-import { connectClient, type TestClient } from "../testing";
+import { startTestDaemon } from "../testing";
 
 const OWNER = { organization_id: "o", user_id: "u" };
 const BROWSER = { key: "/usr/bin/fox", name: "Fox" };
-let home: string;
-let daemon: Daemon;
-let call: TestClient["call"];
+const { home, daemon, call, stop } = await startTestDaemon();
 let broker: CuaBroker;
 const control = createComputerUseControl();
 
@@ -34,12 +28,6 @@ const request = vi.fn(
 const typeSecret = vi.fn(async (_channel: string, _text: string) => "typed" as const);
 
 beforeAll(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-computer-use-")));
-  const environment = { ...(await installScriptedApps(home)), HOME: home };
-  daemon = (await startDaemon({ directory: join(home, "runtime"), environment })) as Daemon;
-  daemon.context.workFolders.choose(home);
-  const client = await connectClient(daemon);
-  call = client.call;
   const secret = "a".repeat(64);
   broker = await startCuaBroker(join(home, "s"), secret, { prepare, resetSessions, request, typeSecret });
   const callTool = async ({ name, arguments: args }: { name: string; arguments: object }) => ({
@@ -53,9 +41,8 @@ beforeAll(async () => {
   expect((await fetch(`${daemon.url}/app/computer-use-host`, told)).status).toBe(204);
 });
 afterAll(async () => {
-  await daemon?.stop();
   await broker?.stop();
-  rmSync(home, { recursive: true, force: true });
+  await stop();
 });
 
 const store = async (kind: string, more: object = {}) =>

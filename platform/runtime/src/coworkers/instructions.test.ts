@@ -1,30 +1,23 @@
-import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { createTokens } from "../daemon/access";
-import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { installScriptedApps } from "../harness/testing";
 import { startCoworkerChat } from "../sessions/start-chat";
-import { connectClient, type TestClient } from "../testing";
+import { connectClient, startTestDaemon, type TestClient } from "../testing";
 import { coworkerInstructions } from "./instructions";
 
 // A coworker who knows nothing but its instructions gets from Mivo what they promise.
 
 const owner = { version: 1, organization_id: "o", user_id: "u" };
-let home: string;
-let daemon: Daemon;
+const { home, daemon, stop } = await startTestDaemon();
+afterAll(stop);
 let coworker: TestClient;
 /** What the coworker was told, with the id of its session. */
 let told: string;
 
 beforeAll(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-told-")));
-  const environment = await installScriptedApps(home);
-  daemon = (await startDaemon({ directory: join(home, "runtime"), environment })) as Daemon;
   const { context } = daemon;
-  context.workFolders.choose(home);
   const put = (collection: string, id: string, value: object) =>
     context.records.put(collection, id, { ...owner, ...value } as JsonValue);
   put("coworkers", "ana", { name: "Ana", engine: "claude", model: null });
@@ -46,10 +39,6 @@ beforeAll(async () => {
   } as const;
   told = coworkerInstructions(context, chat).replaceAll("<your Runtime session id>", session);
   coworker = await connectClient({ ...daemon, token: createTokens(daemon.token).forSession(session) });
-});
-afterAll(async () => {
-  await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
 });
 
 /** What the coworker wants to say, by the names under which it is asked for. */

@@ -1,28 +1,10 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { StatusOutputSchema } from "@mivo/shared/runtime/protocol/status";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { installScriptedApps } from "../harness/testing";
-import { connectClient, type TestClient } from "../testing";
+import { afterAll, expect, it, vi } from "vitest";
+import { startTestDaemon } from "../testing";
 
 const owner = { organization_id: "o", user_id: "u" };
-let home: string;
-let daemon: Daemon;
-let call: TestClient["call"];
-
-beforeAll(async () => {
-  home = mkdtempSync(join(tmpdir(), "mivo-together-"));
-  const environment = await installScriptedApps(home);
-  daemon = (await startDaemon({ directory: join(home, "runtime"), environment })) as Daemon;
-  ({ call } = await connectClient(daemon));
-  daemon.context.workFolders.choose(home);
-});
-afterAll(async () => {
-  await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
-});
+const { home, daemon, call, stop } = await startTestDaemon();
+afterAll(stop);
 
 async function startAsking(thread_id: string | null): Promise<{ id: string; request_id: string }> {
   const place = { coworker_id: "ada", project_id: thread_id && "plans", thread_id };
@@ -30,14 +12,11 @@ async function startAsking(thread_id: string | null): Promise<{ id: string; requ
   const app_scope = JSON.stringify([owner.organization_id, owner.user_id, "local"]);
   const { session_id } = await call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });
   const status = async () => StatusOutputSchema.parse(await call("status", { session_id }));
-  const asked = await vi.waitFor(
-    async () => {
-      const { pending_permission } = await status();
-      if (!pending_permission) throw new Error("nothing is asked yet");
-      return pending_permission;
-    },
-    { interval: 20, timeout: 20_000 },
-  );
+  const asked = await vi.waitFor(async () => {
+    const { pending_permission } = await status();
+    if (!pending_permission) throw new Error("nothing is asked yet");
+    return pending_permission;
+  });
   return { id: String(session_id), request_id: asked.request_id };
 }
 

@@ -1,5 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { parseLearnedChanges } from "@mivo/shared/coworkers/learned";
 import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
@@ -7,10 +6,8 @@ import { chatDraftKey } from "@mivo/shared/records/draft";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { installScriptedApps } from "../harness/testing";
 import { startHelper } from "../sessions/team";
-import { connectClient, type TestClient } from "../testing";
+import { startTestDaemon } from "../testing";
 import { whenToLearn } from "./due";
 
 const MINUTE = 60_000;
@@ -40,27 +37,17 @@ it.each([
 
 const owner = { organization_id: "o", user_id: "u" };
 const app_scope = '["o","u","local"]';
-let home: string;
-let daemon: Daemon;
-let call: TestClient["call"];
 let now = Date.now();
+const { home, daemon, call, stop } = await startTestDaemon({ now: () => now });
+afterAll(stop);
 
 beforeAll(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-learning-")));
-  const environment = await installScriptedApps(home);
-  daemon = (await startDaemon({ directory: join(home, "runtime"), environment, now: () => now })) as Daemon;
-  ({ call } = await connectClient(daemon));
   await call("schedule_account", { account: owner });
-  daemon.context.workFolders.choose(home);
   const put = (collection: string, id: string, value: object) =>
     daemon.context.records.put(collection, id, { version: 1, ...owner, ...value } as JsonValue);
   put("coworkers", "ada", { name: "Ada", engine: "claude", model: null });
   put("projects", "shop", { name: "Shop", folder: join(home, "shop"), group_id: null });
   mkdirSync(join(home, "shop"));
-});
-afterAll(async () => {
-  await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
 });
 
 const chatOf = (id: string): Chat => ChatSchema.parse(daemon.context.records.get("chats", id)?.value);

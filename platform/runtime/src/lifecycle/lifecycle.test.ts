@@ -1,30 +1,18 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { installScriptedApps } from "../harness/testing";
-import { connectClient, type TestClient } from "../testing";
+import { startTestDaemon } from "../testing";
 
 const owner = { organization_id: "o", user_id: "u" };
 const app_scope = '["o","u","local"]';
-let home: string;
-let daemon: Daemon;
-let call: TestClient["call"];
+const { home, daemon, call, stop } = await startTestDaemon();
+afterAll(stop);
 
 beforeAll(async () => {
-  home = mkdtempSync(join(tmpdir(), "mivo-lifecycle-"));
-  const environment = { ...(await installScriptedApps(home)), HOME: home, XDG_DATA_HOME: join(home, "data") };
-  daemon = (await startDaemon({ directory: join(home, "runtime"), environment })) as Daemon;
-  ({ call } = await connectClient(daemon));
   for (const id of ["ada", "bo", "cy"]) {
     const value = { version: 1, ...owner, name: id, engine: "claude", model: null };
     await call("records_put", { collection: "coworkers", id, value });
   }
-});
-afterAll(async () => {
-  await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
 });
 
 const change = (target: string, action: string, id: string, confirmed = false) =>

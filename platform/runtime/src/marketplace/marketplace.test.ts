@@ -336,7 +336,7 @@ describe("installing", () => {
     expect(status).toEqual({ state: "rolled_back", records: [], failure: { reason } });
     expect(await record("coworkers", "new")).toBeNull();
     const names = (files: Files) =>
-      Object.keys(files).filter((path) => !/^(?:store|runtime\.log)/.test(path));
+      Object.keys(files).filter((path) => !/^(?:store|search|runtime\.log)/.test(path));
     expect(names(read("."))).toEqual(names(before));
     expect(await call("marketplace_install", installation("new"))).toMatchObject({ state: "committed" });
   });

@@ -1,33 +1,20 @@
 import { createHash } from "node:crypto";
-import { mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, statSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { runCommandLine } from "../command-line/command-line";
-import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { installScriptedApps } from "../harness/testing";
-import { connectClient, type TestClient } from "../testing";
+import { startTestDaemon } from "../testing";
 
 const VALUE = "a-key-that-nobody-may-see";
-let home: string;
-let directory: string;
-let daemon: Daemon;
-let call: TestClient["call"];
+const inFiles = { MIVO_SECRETS_BACKEND: "file" };
+const { home, call, stop } = await startTestDaemon({ environment: inFiles });
+afterAll(stop);
+const directory = join(home, "runtime");
 
 beforeAll(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-secrets-")));
-  directory = join(home, "runtime");
-  const environment = { ...(await installScriptedApps(home)), MIVO_SECRETS_BACKEND: "file" };
-  daemon = (await startDaemon({ directory, environment })) as Daemon;
-  daemon.context.workFolders.choose(home);
-  ({ call } = await connectClient(daemon));
   const value = { version: 1, organization_id: "o", user_id: "u", name: "Plans", folder: home };
   await call("records_put", { collection: "projects", id: "plans", value });
-});
-afterAll(async () => {
-  await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
 });
 
 async function configure(request: object) {
@@ -39,7 +26,7 @@ async function configure(request: object) {
 async function mivo(input: string, ...args: string[]) {
   const out: string[] = [];
   const write = (line: string) => void out.push(line);
-  const environment = { MIVO_RUNTIME_DIR: directory, MIVO_SECRETS_BACKEND: "file" };
+  const environment = { MIVO_RUNTIME_DIR: directory, ...inFiles };
   const code = await runCommandLine(args, {
     environment,
     readInput: () => input,

@@ -1,42 +1,24 @@
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Chat } from "@mivo/shared/records/chat";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import { readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-message";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import type { JsonValue } from "@mivo/shared/values/json";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { installScriptedApps } from "../harness/testing";
-import { connectClient, readEvents, type TestClient } from "../testing";
+import { afterAll, expect, it, vi } from "vitest";
+import { connectClient, readEvents, startTestDaemon } from "../testing";
 
-let home: string;
-let daemon: Daemon;
-let client: TestClient;
+const { home, daemon, call, stop } = await startTestDaemon();
+afterAll(stop);
 
-beforeAll(async () => {
-  home = mkdtempSync(join(tmpdir(), "mivo-team-"));
-  const environment = await installScriptedApps(home);
-  const started = await startDaemon({ directory: join(home, "runtime"), environment });
-  if (!started) throw new Error("The folder has a daemon");
-  daemon = started;
-  client = await connectClient(daemon);
-  daemon.context.workFolders.choose(home);
-});
-afterAll(async () => {
-  await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
-});
-
-const { eventsOf, saidIn } = readEvents((...asked) => client.call(...asked));
+const { eventsOf, saidIn } = readEvents(call);
 const relayedTo = async (id: string) =>
   (await eventsOf(id)).flatMap((event) =>
     event.type === "user_message" && event.payload.sender_session_id !== undefined ? [event.payload] : [],
   );
 
 it("starts a helper that works for its session, and gives that its result", async () => {
-  const answer = await client.call("spawn", {
+  const answer = await call("spawn", {
     cwd: home,
     harness: "claude",
     prompt: "delegate say Forty-two",
@@ -47,7 +29,7 @@ it("starts a helper that works for its session, and gives that its result", asyn
     expect(relayed).toHaveLength(1);
     return relayed;
   });
-  const listed = await client.call("runtime_admin", { action: "sessions" });
+  const listed = await call("runtime_admin", { action: "sessions" });
   const helpers = (listed.sessions as SessionListEntry[]).filter(
     (entry) => entry.parent_session_id === parent,
   );
@@ -61,7 +43,7 @@ it("starts a helper that works for its session, and gives that its result", asyn
 });
 
 it("takes nothing from a session that has ended", async () => {
-  const { session_id } = await client.call("spawn", { cwd: home, harness: "claude", prompt: "say Hello" });
+  const { session_id } = await call("spawn", { cwd: home, harness: "claude", prompt: "say Hello" });
   const { token } = daemon.context.coworkerEndpoint(String(session_id));
   const own = await connectClient({ url: daemon.url, token });
   await vi.waitFor(async () => expect(await saidIn(String(session_id))).toContain("Hello"));
@@ -87,7 +69,7 @@ async function coworkerIn(project_id: string, name: string, message: string): Pr
   };
   daemon.context.records.put("coworkers", coworker_id, value);
   const first_delivery = { coworker_id, project_id, thread_id: null, message, title: name };
-  const answer = await client.call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });
+  const answer = await call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });
   return String(answer.session_id);
 }
 
@@ -99,7 +81,7 @@ it("gives a teammate in the same project what a coworker writes, and nobody else
   const [message] = await relayedTo(bo);
   expect(message?.sender_session_id).toBe(ana);
   const announced = (await eventsOf(bo)).find((event) => event.type === "message");
-  const read = await client.call("read_message", { message_id: announced?.payload.message_id });
+  const read = await call("read_message", { message_id: announced?.payload.message_id });
   expect(read).toMatchObject({ from: ana, to: bo, kind: "request", body: "say The report is ready" });
   await vi.waitFor(async () => expect((await saidIn(ana)).join()).toContain("There is no teammate Kim"));
   expect(await relayedTo(other)).toEqual([]);
@@ -116,7 +98,7 @@ it("has a teammate join a thread to whom a coworker writes there, once", async (
     ...{ coworker_id: "plans-Ana", project_id: "plans", thread_id, title: "Plans" },
     message: "ask in bob: say I am here\nask in Cy: say No",
   };
-  const started = await client.call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });
+  const started = await call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });
   const ana = String(started.session_id);
   await vi.waitFor(async () => expect((await saidIn(ana)).join()).toContain("there are: "));
 
@@ -129,10 +111,10 @@ it("has a teammate join a thread to whom a coworker writes there, once", async (
   expect(joined).toMatchObject({ thread_id, project_id: "plans", title: "bob, please help" });
   const bob = joined?.active_session_id ?? "";
   await vi.waitFor(async () => expect(await saidIn(bob)).toEqual(["I am here"]));
-  const invitation = await client.call("read_message", { message_id: joined?.started_by_message_id });
+  const invitation = await call("read_message", { message_id: joined?.started_by_message_id });
   expect(invitation).toMatchObject({ from: ana, subject: "bob, please help", body: "say I am here" });
 
-  await client.call("send", { session_id: ana, message: "ask in Bob: say Still here" });
+  await call("send", { session_id: ana, message: "ask in Bob: say Still here" });
   await vi.waitFor(async () => expect(await saidIn(bob)).toEqual(["I am here", "Still here"]));
   expect(chatsOfBob()).toHaveLength(1);
 });
@@ -143,7 +125,7 @@ it("holds a helper, and its helper, to the limits of the coworker that they work
   daemon.context.records.put("hard_limits", "touch", { ...limit, mode: "enforced", policy } as JsonValue);
   const ana = await coworkerIn("limits", "Ana", "delegate delegate run touch made.txt");
   await vi.waitFor(async () => {
-    const listed = await client.call("runtime_admin", { action: "sessions" });
+    const listed = await call("runtime_admin", { action: "sessions" });
     const sessions = listed.sessions as SessionListEntry[];
     const childOf = (id?: string) => sessions.find((entry) => entry.parent_session_id === id)?.session_id;
     const grandchild = childOf(childOf(ana));

@@ -1,35 +1,21 @@
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Chat, ChatSchema } from "@mivo/shared/records/chat";
 import { DEFAULT_SETTINGS } from "@mivo/shared/records/settings";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { changeCondition } from "../../../ai-apps/src/condition";
-import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { installScriptedApps } from "../harness/testing";
-import { connectClient, type TestClient } from "../testing";
+import { startTestDaemon } from "../testing";
 
 const HOUR = 60 * 60_000;
 const owner = { organization_id: "o", user_id: "u" };
 const app_scope = '["o","u","local"]';
-let home: string;
-let daemon: Daemon;
-let call: TestClient["call"];
 let now = Date.now();
+const { home, daemon, call, stop } = await startTestDaemon({ now: () => now });
+afterAll(stop);
 
 beforeAll(async () => {
-  home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-after-limits-")));
-  const environment = await installScriptedApps(home);
-  daemon = (await startDaemon({ directory: join(home, "runtime"), environment, now: () => now })) as Daemon;
-  ({ call } = await connectClient(daemon));
   await call("schedule_account", { account: owner });
-  daemon.context.workFolders.choose(home);
   put("coworkers", "ada", { version: 1, name: "Ada", engine: "claude", model: null });
-});
-afterAll(async () => {
-  await daemon.stop();
-  rmSync(home, { recursive: true, force: true });
 });
 beforeEach(() => prefer({}));
 
