@@ -15,6 +15,7 @@ import {
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import { type AppModel, type Freedom, SCRIPTED_APPS } from "./apps";
 import { changeCondition, readCondition, SLOW_MS, STATES } from "./condition";
+import { folderModels } from "./folder-models";
 import { type AskHook, findHook } from "./hooks";
 import { planUsage } from "./plan";
 import { playMessage } from "./scenes";
@@ -52,7 +53,10 @@ export function createScriptedAgent({
   const open = new Map<string, OpenSession>();
   let canAskQuestions = false;
 
-  const models = (): readonly AppModel[] => readCondition(stateFolder, id).models ?? app.models;
+  const models = (cwd: string): readonly AppModel[] => [
+    ...(readCondition(stateFolder, id).models ?? app.models),
+    ...folderModels(cwd),
+  ];
 
   const modesOf = ({ mode }: SessionSettings): SessionModeState => ({
     currentModeId: mode,
@@ -71,14 +75,20 @@ export function createScriptedAgent({
     options: [usual, ...others].map((value) => ({ value, name: value })),
   });
 
-  const configOf = ({ mode, model, effort }: SessionSettings): SessionConfigOption[] => [
+  const fastOf = (fast: string, isFast = false): SessionConfigOption => ({
+    ...{ id: fast, name: "Fast mode", category: "model_config", type: "select" },
+    currentValue: isFast ? "on" : "off",
+    options: ["off", "on"].map((value) => ({ value, name: value })),
+  });
+
+  const configOf = ({ cwd, mode, model, effort, isFast }: SessionSettings): SessionConfigOption[] => [
     {
       id: "model",
       name: "Model",
       category: "model",
       type: "select",
       currentValue: model,
-      options: models().map(({ value, name }) => ({ value, name })),
+      options: models(cwd).map(({ value, name }) => ({ value, name })),
     },
     {
       id: "mode",
@@ -89,6 +99,7 @@ export function createScriptedAgent({
       options: app.modes.map(({ id: value, name, description }) => ({ value, name, description })),
     },
     ...(app.efforts ? [effortOf(app.efforts, effort)] : []),
+    ...(app.fast ? [fastOf(app.fast, isFast)] : []),
   ];
 
   const stateOf = (settings: SessionSettings) => ({
@@ -138,7 +149,10 @@ export function createScriptedAgent({
     const session = sessionOf(sessionId);
     if (change.mode !== undefined && !app.modes.some((mode) => mode.id === change.mode))
       throw RequestError.invalidParams({ mode: change.mode });
-    if (change.model !== undefined && !models().some((model) => model.value === change.model))
+    if (
+      change.model !== undefined &&
+      !models(session.settings.cwd).some((model) => model.value === change.model)
+    )
       throw RequestError.invalidParams({ model: change.model });
     if (change.effort !== undefined && !app.efforts?.includes(change.effort))
       throw RequestError.invalidParams({ effort: change.effort });
@@ -180,7 +194,7 @@ export function createScriptedAgent({
     .onRequest("session/new", async ({ params: { cwd, mcpServers, _meta } }) => {
       await requireHealth();
       requireSignIn();
-      const settings = { cwd, mode: app.modes[0].id, model: models()[0]?.value ?? "" };
+      const settings = { cwd, mode: app.modes[0].id, model: models(cwd)[0]?.value ?? "" };
       const sessionId = store.create(settings);
       const askHook = hookFor(_meta);
       open.set(sessionId, { settings, mcpServers, askHook, alwaysAllowed: false, turn: null });
@@ -213,6 +227,8 @@ export function createScriptedAgent({
       set(sessionId, { mode: modeId });
     })
     .onRequest("session/set_config_option", ({ params: { sessionId, configId, value } }) => {
+      if (configId === app.fast)
+        return { configOptions: configOf(set(sessionId, { isFast: value === "on" })) };
       if (!["model", "mode", "effort"].includes(configId) || typeof value !== "string")
         throw RequestError.invalidParams({ configId });
       return { configOptions: configOf(set(sessionId, { [configId]: value })) };

@@ -36,6 +36,8 @@ export interface ScriptedApp {
   readonly modes: readonly [AppMode, ...AppMode[]];
   /** How hard the app can think, the usual way first. */
   readonly efforts?: readonly [string, ...string[]];
+  /** Its word for answering faster than usual, where it can. */
+  readonly fast?: string;
   word(action: ToolAction, subject: string, details?: Readonly<Record<string, unknown>>): ToolWording;
 }
 
@@ -178,6 +180,7 @@ export const SCRIPTED_APPS: Readonly<Record<EngineId, ScriptedApp>> = {
       { value: "gpt-5-mini", name: "GPT-5 mini" },
     ],
     efforts: ["medium", "low", "high"],
+    fast: "fast-mode",
     modes: [
       { id: "read-only", name: "Read only", description: "Changes nothing", freedom: "nothing" },
       {

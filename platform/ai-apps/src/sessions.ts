@@ -9,6 +9,7 @@ export interface SessionSettings {
   readonly mode: string;
   readonly model: string;
   readonly effort?: string;
+  readonly isFast?: boolean;
 }
 
 /** A line of a session's file: its settings from there on, or something that happened in it. */

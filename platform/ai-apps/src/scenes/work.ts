@@ -3,6 +3,7 @@ import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { ContentBlock } from "@agentclientprotocol/sdk";
+import { addFolderModel } from "../folder-models";
 import { callMcpTool } from "../mcp";
 import { SALES_NOTE, SALES_PAGE, SALES_TABLE } from "../sales";
 import { type Turn, TurnOver, textContent } from "../turn";
@@ -89,6 +90,15 @@ async function describeFile(block: ContentBlock): Promise<string> {
 
 /** Work with files, commands, pages and connected tools. */
 export const WORK: readonly Scene[] = [
+  {
+    usage: "offer <model>",
+    shows: "an app that has a further model for this folder, from its next start on",
+    pattern: /^offer (.+)$/i,
+    play: async (turn, [, name = ""]) => {
+      addFolderModel(turn.cwd, name);
+      await turn.say(`Here I can also work with ${name}.`);
+    },
+  },
   {
     usage: "read <file>",
     shows: "a file being read",

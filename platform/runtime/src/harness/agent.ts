@@ -20,6 +20,8 @@ export interface AgentStart {
   /** Null leaves the AI app its own default. */
   readonly model: string | null;
   readonly effort: EffortLevel | null;
+  /** Whether the model is to answer faster, for more of the plan; null leaves that to the app. */
+  readonly fast: boolean | null;
   /** Further folders that the coworker works in. */
   readonly directories: readonly string[];
   /** The AI app's name for the conversation to go on with; null begins one. */
@@ -155,6 +157,8 @@ export interface Agent {
   /** Null when the AI app names no models. */
   readonly model: string | null;
   readonly models: AgentModels;
+  /** Whether the model answers faster than usual; null where it has no such way. */
+  readonly isFast: boolean | null;
   readonly takesPictures: boolean;
   send(message: AgentMessage): Promise<TurnEnd>;
   /** Asks the AI app to end its turn; `send` then answers "stopped". */
@@ -165,6 +169,8 @@ export interface Agent {
   setModel(model: string): Promise<void>;
   /** Rejects with an `AgentError` when the AI app cannot think that hard. */
   setEffort(effort: EffortLevel): Promise<void>;
+  /** Does nothing where the model has no such way. */
+  setFast(isFast: boolean): Promise<void>;
   close(): Promise<void>;
 }
 

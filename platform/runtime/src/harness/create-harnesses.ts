@@ -18,6 +18,7 @@ import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { type Agent, AgentError, type AgentListener } from "./agent";
 import { AI_APPS, absenceOf } from "./apps";
+import { catalogueOf } from "./catalogue";
 import { coworkerEnvironment, type Environment, findCommand } from "./environment";
 import type { Harnesses, PastWork, PlanUsage } from "./harnesses";
 import type { Probe } from "./probe";
@@ -200,7 +201,15 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       agent = await open(
         id,
         {
-          ...{ cwd, mode: "auto" as const, model: null, effort: null, directories: [], conversation: null },
+          ...{
+            cwd,
+            mode: "auto" as const,
+            model: null,
+            effort: null,
+            fast: null,
+            directories: [],
+            conversation: null,
+          },
           tools: context.coworkerEndpoint(""),
           gate: null,
           variables: {},
@@ -208,20 +217,7 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
         },
         SILENT,
       );
-      const { all, effortLevels, effort } = agent.models;
-      const efforts = effortLevels.length > 0 && {
-        supported_effort_levels: [...effortLevels],
-        ...(effort && { default_effort_level: effort }),
-      };
-      const capabilities = AI_APPS[id].capabilities.filter(
-        (able) => able !== "vision" || agent?.takesPictures,
-      );
-      const output: ModelsOutput = {
-        ...{ harness: id, adapter: id, capabilities },
-        models: all.map((model) => ({ ...model, ...efforts })),
-        default_model: agent.model,
-        model_switch: all.length > 1,
-      };
+      const output = catalogueOf(id, agent);
       storeModels.run(id, modelsFingerprint(found), JSON.stringify(output));
       return output;
     } finally {

@@ -199,6 +199,7 @@ async function converse(
   await settings.chooseMode(start.mode);
   if (start.model !== null) await settings.chooseModel(start.model);
   if (start.effort !== null) await settings.chooseEffort(start.effort);
+  if (start.fast !== null) await settings.chooseFast(start.fast);
 
   let stopTimer: NodeJS.Timeout | undefined;
   async function prompt(blocks: PromptRequest["prompt"]): Promise<TurnEnd> {
@@ -232,6 +233,9 @@ async function converse(
     get models() {
       return settings.models();
     },
+    get isFast() {
+      return settings.isFast();
+    },
     async send({ context, text, files }) {
       isStopping = false;
       wasDenied = false;
@@ -258,6 +262,7 @@ async function converse(
     setMode: (mode) => settings.chooseMode(mode).catch(failAsAgent),
     setModel: (model) => settings.chooseModel(model).catch(failAsAgent),
     setEffort: (effort) => settings.chooseEffort(effort).catch(failAsAgent),
+    setFast: (isFast) => settings.chooseFast(isFast).catch(failAsAgent),
     async close() {
       clearTimeout(stopTimer);
       await child.kill();

@@ -53,7 +53,16 @@ it.each(["claude", "codex", "copilot", "opencode"] as const)("understands %s", a
     exited() {},
   };
   const start: AgentStart = {
-    ...{ cwd, mode: "auto", model: null, effort: null, directories: [], conversation: null, variables: {} },
+    ...{
+      cwd,
+      mode: "auto",
+      model: null,
+      effort: null,
+      fast: null,
+      directories: [],
+      conversation: null,
+      variables: {},
+    },
     gate: null,
     tools: { url: "http://127.0.0.1:1/mcp", token: "" },
     connectors: [{ id: "c", name: "Greeter", way: { type: "stdio", command: "greeter", args: [], env: {} } }],

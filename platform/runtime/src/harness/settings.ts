@@ -14,6 +14,10 @@ export interface ReportedSettings {
   readonly configOptions?: readonly SessionConfigOption[] | null | undefined;
 }
 
+/** What apps call their switch for faster answers, and its positions. */
+const FAST_IDS = ["fast", "fast-mode"];
+const positionOf = (isFast: boolean) => (isFast ? "on" : "off");
+
 /** What an app lets its client choose for a conversation: its mode, its model, how hard it thinks. */
 export function createSettings(
   app: AiApp,
@@ -23,15 +27,16 @@ export function createSettings(
 ) {
   let options = configOptions ?? [];
 
-  const read = (category: string) => {
-    const option = options.find((candidate) => candidate.category === category);
+  const read = (category: string) => readOption((candidate) => candidate.category === category);
+  const readFast = () => readOption(({ id }) => FAST_IDS.includes(id));
+  const readOption = (isWanted: (option: SessionConfigOption) => boolean) => {
+    const option = options.find(isWanted);
     if (option?.type !== "select") return null;
     const values = option.options.flatMap((entry) => ("options" in entry ? entry.options : [entry]));
     return { id: option.id, current: option.currentValue, values };
   };
 
-  async function choose(category: string, value: string): Promise<void> {
-    const setting = read(category);
+  async function choose(setting: ReturnType<typeof readOption>, value: string): Promise<void> {
     if (!setting || setting.current === value) return;
     const change: SetSessionConfigOptionRequest = { sessionId, configId: setting.id, value };
     options = (await agent.request("session/set_config_option", change)).configOptions;
@@ -57,14 +62,19 @@ export function createSettings(
       ),
       effort: EffortLevelSchema.safeParse(read("thought_level")?.current).data ?? null,
     }),
-    chooseModel: (model: string) => choose("model", model),
-    chooseEffort: (effort: string) => choose("thought_level", effort),
+    isFast(): boolean | null {
+      const setting = readFast();
+      return setting && setting.current === positionOf(true);
+    },
+    chooseFast: (isFast: boolean) => choose(readFast(), positionOf(isFast)),
+    chooseModel: (model: string) => choose(read("model"), model),
+    chooseEffort: (effort: string) => choose(read("thought_level"), effort),
     async chooseMode(mode: SessionMode): Promise<void> {
       const inOptions = read("mode")?.values.map(({ value }) => value);
       const offered = inOptions ?? modes?.availableModes.map(({ id }) => id) ?? [];
       const chosen = preferred(app.modes[mode], offered);
       if (chosen === undefined) return;
-      if (inOptions) await choose("mode", chosen);
+      if (inOptions) await choose(read("mode"), chosen);
       else await agent.request("session/set_mode", { sessionId, modeId: chosen });
     },
   };

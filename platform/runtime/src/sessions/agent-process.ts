@@ -81,6 +81,7 @@ export function createAgentProcess(id: string, { context, store, record, row, li
       mode: session.mode,
       model: session.model,
       effort: session.effort_level,
+      fast: session.fast === null ? null : session.fast === 1,
       directories: [
         ...JSON.parse(session.writable_dirs),
         temporary,
@@ -106,11 +107,15 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     };
     opened = await harnesses.open(session.harness_id, start, { ...listener, exited }, signal);
     agent = opened;
-    const { conversation, startedFresh, model } = opened;
+    const { conversation, startedFresh, model, isFast } = opened;
     connectors.started(id, chat, forStart, opened.unsupportedConnectors);
     isFresh = startedFresh !== null;
     record(isFresh ? [{ type: "resumed_fresh", payload: { reason: startedFresh ?? "" } }] : [], () =>
-      store.change(id, { native_handle: conversation, model: model ?? session.model }),
+      store.change(id, {
+        ...{ native_handle: conversation, model: model ?? session.model },
+        // The model may have no faster way.
+        ...(session.fast !== null && { fast: isFast ? 1 : 0 }),
+      }),
     );
     // The person may have wanted to be asked again while the app started.
     const { mode } = row();

@@ -16,6 +16,7 @@ import { createFirstDeliveries } from "./first-delivery";
 import { failInterrupted } from "./interrupted";
 import { createLiveSession, type LiveSession } from "./live-session";
 import { requireFolders, requireMode } from "./requirements";
+import { createSessionModels } from "./session-models";
 import type { SendRequest, Sessions } from "./sessions";
 import { type SpawnOccasion, storeNewSession } from "./spawn";
 import { describeSession, MAX_HELD } from "./status";
@@ -33,6 +34,7 @@ export function createSessions(context: RuntimeContext): Sessions {
   const store = createSessionStore(database, now);
   const deliveries = createFirstDeliveries(context);
   const live = new Map<string, LiveSession>();
+  const readModels = createSessionModels(() => context.harnesses);
   const waits = new Map<string, NodeJS.Timeout>();
   let checks: NodeJS.Timeout | undefined;
 
@@ -186,6 +188,14 @@ export function createSessions(context: RuntimeContext): Sessions {
     const personText = history?.origin === "person" ? history.text : null;
     const from = sender === undefined ? {} : { sender };
     return session.deliver({ key, text: message, personText, isFirst: false, attachments, ...from }, steer);
+  }
+
+  /** Keeps with the chat from where on another model answers. */
+  function noteModel({ id, model, turns }: SessionRow, running: string | null): void {
+    const chat = store.chatOf(id);
+    if (!chat || !running || running === model || turns === 0) return;
+    const after_seq = store.eventsBefore(id, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0;
+    deliveries.noteModel(chat.id, { session_id: id, after_seq, turn: turns, model: running });
   }
 
   async function setMode({ id, harness_id }: SessionRow, mode: SessionMode): Promise<void> {
@@ -377,24 +387,34 @@ export function createSessions(context: RuntimeContext): Sessions {
       requireMode(context, mode);
       await setMode(row, mode);
     },
+    async models(id) {
+      const row = find(id);
+      const session = live.get(id);
+      const agent = session?.agent() ?? null;
+      if (!agent && session?.hasAgent())
+        refuse("invalid_state", "The AI app is starting", {
+          ...{ reason: "catalog_warming", harness: row.harness_id },
+        });
+      return readModels(row, agent);
+    },
     async setModel(id, { model, effort_level, fast }) {
       const row = findOpen(id);
-      const { models } = await context.harnesses.models(row.harness_id);
+      const agent = await liveSession(id)
+        .ready()
+        .catch((error: unknown) => refuseForAgent(error, row.harness_id));
+      const { models } = await readModels(row, agent);
       const known = models.find((one) => one.id === model);
       if (!known) refuse("unknown_model", "The AI app has no such model", { harness: row.harness_id, model });
       if (effort_level && !known.supported_effort_levels?.includes(effort_level))
         refuse("invalid_params", "The model cannot think that hard", { effort_level });
       try {
-        await liveSession(id).setModel(model, effort_level);
+        await liveSession(id).setModel(model, { effort_level, fast });
       } catch (error) {
         refuseForAgent(error, row.harness_id);
       }
-      if (fast !== undefined) recorder(id)([], () => store.change(id, { fast: fast ? 1 : 0 }));
-      const chat = store.chatOf(id);
-      const running = find(id).model;
-      if (!chat || !running || running === row.model || row.turns === 0) return;
-      const after_seq = store.eventsBefore(id, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0;
-      deliveries.noteModel(chat.id, { session_id: id, after_seq, turn: row.turns, model: running });
+      const { model: running, fast: isFast } = find(id);
+      noteModel(row, running);
+      if (fast && isFast !== 1) refuse("invalid_params", "The model cannot answer faster", { fast });
     },
   };
 }

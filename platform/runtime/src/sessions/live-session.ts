@@ -4,7 +4,7 @@ import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
 import { insteadMessageKey } from "@mivo/shared/runtime/protocol/ids";
-import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
+import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import type { SendAnswer } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { RuntimeContext } from "../context";
 import {
@@ -434,12 +434,24 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       if (mode !== "auto") change();
     },
 
-    async setModel(model: string, effort?: EffortLevel): Promise<void> {
+    /** The AI app, which is started for it; rejects with an `AgentError`. */
+    ready,
+    agent: app.agent,
+
+    async setModel(
+      model: string,
+      { effort_level, fast }: Pick<ModelOptions, "effort_level" | "fast">,
+    ): Promise<void> {
       const agent = await ready();
       await agent.setModel(model);
-      if (effort) await agent.setEffort(effort);
+      if (effort_level) await agent.setEffort(effort_level);
+      if (fast !== undefined) await agent.setFast(fast);
+      const { isFast } = agent;
       record([], () =>
-        store.change(id, { model: agent.model ?? model, ...(effort && { effort_level: effort }) }),
+        store.change(id, {
+          ...{ model: agent.model ?? model, fast: isFast === null ? null : isFast ? 1 : 0 },
+          ...(effort_level && { effort_level }),
+        }),
       );
     },
 

@@ -319,6 +319,34 @@ describe("a session", () => {
     }
   });
 
+  it("changes to a model that its AI app has in this folder alone", async () => {
+    const cwd = mkdtempSync(join(home, "project-"));
+    writeFileSync(join(cwd, ".ai-app-models"), "Local\n");
+    const id = await spawn("say hi", { cwd });
+    await untilState(id, "done");
+    const offered = async (more = {}) => {
+      const { models } = await client.call("list_supported_models", { harness: "claude", ...more });
+      return (models as { id: string }[]).map((model) => model.id);
+    };
+    expect(await offered()).toEqual(["sonnet", "opus", "haiku"]);
+    expect(await offered({ session_id: id })).toEqual(["sonnet", "opus", "haiku", "local"]);
+    await client.call("set_model", { session_id: id, model: "local" });
+    expect(await statusOf(id)).toMatchObject({ model: "local" });
+  });
+
+  it("answers faster where its model can", async () => {
+    const id = await spawn("say hi", { harness: "codex", fast: true });
+    await untilState(id, "done");
+    expect(await statusOf(id)).toMatchObject({ fast: true });
+    const model = { session_id: id, model: "gpt-5-codex" };
+    await client.call("set_model", { ...model, fast: false });
+    expect(await statusOf(id)).toMatchObject({ fast: false });
+    const other = await spawn("say hi");
+    await untilState(other, "done");
+    const asked = client.call("set_model", { session_id: other, model: "opus", fast: true });
+    await expect(asked).rejects.toMatchObject({ data: { code: "invalid_params" } });
+  });
+
   it("thinks as hard as the person wants, as long as its model can", async () => {
     const id = await spawn("say hi", { harness: "codex" });
     await untilState(id, "done");

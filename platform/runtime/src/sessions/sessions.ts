@@ -4,7 +4,12 @@ import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { QuestionReply } from "@mivo/shared/runtime/protocol/questions";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { CancelOutputSchema, SessionListEntry, SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
+import type {
+  CancelOutputSchema,
+  ModelsOutput,
+  SessionListEntry,
+  SpawnOutput,
+} from "@mivo/shared/runtime/protocol/tools";
 import type { MessageRequest, SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { z } from "zod";
 import type { ChatPlace } from "../connectors/chat-connectors";
@@ -126,6 +131,8 @@ export interface Sessions {
   deliverWaiting(id: string): void;
   cancel(id: string, byPerson: boolean): Promise<z.infer<typeof CancelOutputSchema>>;
   resume(id: string, options: ResumeOptions): Promise<void>;
+  /** The models that the session can change to. Refuses with "catalog_warming" while its AI app starts. */
+  models(id: string): Promise<ModelsOutput>;
   /** The session's AI app has connected to Mivo's tools. */
   noteTools(id: string): void;
   /** Answers an AI app that asks before a tool call: why it may not run, or null. */

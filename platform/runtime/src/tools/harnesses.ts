@@ -15,7 +15,12 @@ export const harnessHandlers = serveTools(harnessTools, {
   },
   list_supported_models: {
     description: "The models that an AI app offers",
-    run: ({ harness }, { context }) => context.harnesses.models(harness),
+    async run({ harness, session_id }, { context }) {
+      if (session_id === undefined) return context.harnesses.models(harness);
+      const models = await context.sessions.models(session_id);
+      // It may have gone to another AI app meanwhile.
+      return models.harness === harness ? models : context.harnesses.models(harness);
+    },
   },
   model_picks_get: {
     description: "The models of an AI app that are switched off",
