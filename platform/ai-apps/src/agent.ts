@@ -17,6 +17,7 @@ import { type AppModel, type Freedom, SCRIPTED_APPS } from "./apps";
 import { changeCondition, readCondition, SLOW_MS, STATES } from "./condition";
 import { folderModels } from "./folder-models";
 import { type AskHook, findHook } from "./hooks";
+import { reachMivo } from "./mcp";
 import { planUsage } from "./plan";
 import { playMessage } from "./scenes";
 import { offlineError, signedOutError, usageLimitError } from "./scenes/failures";
@@ -137,11 +138,13 @@ export function createScriptedAgent({
 
   const hookFor = (meta: unknown) => findHook(id, { env: process.env, args, meta });
 
-  const reopen = (sessionId: string, cwd: string, mcpServers: readonly McpServer[], meta: unknown) => {
+  const reopen = async (sessionId: string, cwd: string, mcpServers: readonly McpServer[], meta: unknown) => {
     const stored = store.read(sessionId);
     if (!stored) throw RequestError.sessionNotFound(sessionId);
     const settings = { ...stored.settings, cwd };
     open.set(sessionId, { settings, mcpServers, askHook: hookFor(meta), alwaysAllowed: false, turn: null });
+    // Only who has lost Mivo's tools waits for them.
+    if (stored.updates.some(({ sessionUpdate }) => sessionUpdate === "notice")) await reachMivo(mcpServers);
     return { settings, updates: stored.updates };
   };
 
@@ -201,12 +204,12 @@ export function createScriptedAgent({
       return { sessionId, ...stateOf(settings) };
     })
     .onRequest("session/load", async ({ params: { sessionId, cwd, mcpServers, _meta }, client }) => {
-      const { settings, updates } = reopen(sessionId, cwd, mcpServers, _meta);
+      const { settings, updates } = await reopen(sessionId, cwd, mcpServers, _meta);
       for (const update of updates) await client.notify("session/update", { sessionId, update });
       return stateOf(settings);
     })
-    .onRequest("session/resume", ({ params: { sessionId, cwd, mcpServers = [], _meta } }) =>
-      stateOf(reopen(sessionId, cwd, mcpServers, _meta).settings),
+    .onRequest("session/resume", async ({ params: { sessionId, cwd, mcpServers = [], _meta } }) =>
+      stateOf((await reopen(sessionId, cwd, mcpServers, _meta)).settings),
     )
     .onRequest("session/list", ({ params: { cwd } }) => ({
       sessions: store

@@ -15,6 +15,21 @@ function transportTo(server: McpServer) {
   });
 }
 
+async function connect(servers: readonly McpServer[], serverName: string): Promise<Client> {
+  const server = servers.find(({ name }) => name === serverName);
+  if (!server)
+    throw new Error(`No server ${serverName} is connected; there are: ${servers.map((s) => s.name)}`);
+  const client = new Client({ name: "scripted-ai-app", version: "1.0.0" });
+  await client.connect(transportTo(server));
+  return client;
+}
+
+/** Connects to Mivo once, as real apps do at each start. */
+export async function reachMivo(servers: readonly McpServer[]): Promise<void> {
+  const client = await connect(servers, "mivo_runtime");
+  await client.close();
+}
+
 /** Calls a tool of one of the servers that the session was given. */
 export async function callMcpTool(
   servers: readonly McpServer[],
@@ -23,11 +38,7 @@ export async function callMcpTool(
   input: Record<string, unknown>,
   signal: AbortSignal,
 ): Promise<CallResult> {
-  const server = servers.find(({ name }) => name === serverName);
-  if (!server)
-    throw new Error(`No server ${serverName} is connected; there are: ${servers.map((s) => s.name)}`);
-  const client = new Client({ name: "scripted-ai-app", version: "1.0.0" });
-  await client.connect(transportTo(server));
+  const client = await connect(servers, serverName);
   try {
     const result = await client.callTool({ name: tool, arguments: input }, { signal });
     const text = result.content

@@ -3,7 +3,7 @@ import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import type { ModelInfo } from "@mivo/shared/runtime/protocol/tools";
 import { type ReactNode, Suspense, useEffect, useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
-import { useModelCatalogues } from "../stores/models";
+import { useSessionModels } from "../stores/models";
 import { lazyComponent } from "../ui/lazy-component";
 import { MenuItems } from "../ui/menu-items";
 import type { SaveOptions } from "./advanced-dialog";
@@ -24,6 +24,8 @@ interface AdvancedEngineSettingsProps {
   readonly engine: string;
   /** "" for the AI app's own choice. */
   readonly model: string;
+  /** The session whose model it is, if it has begun. */
+  readonly sessionId?: string;
   /** Mivo chooses the model. */
   readonly automatic: boolean;
   readonly value: ModelOptions;
@@ -36,9 +38,9 @@ interface AdvancedEngineSettingsProps {
 
 /** How hard the model thinks, how much it keeps in mind and how fast it answers. */
 export function AdvancedEngineSettings(props: AdvancedEngineSettingsProps) {
-  const { engine, model, value, failure = null, onSave, children } = props;
+  const { engine, model, sessionId = null, value, failure = null, onSave, children } = props;
   const { text } = useI18n();
-  const catalogue = useModelCatalogues().byHarness.get(engine);
+  const catalogue = useSessionModels(engine, sessionId);
   const [isOpen, setIsOpen] = useState(false);
   const automatic = engine === "" || props.automatic;
   const id = model || catalogue?.default_model;

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { LoadingLine } from "../ui/loading-line";
-import { MENU_NOTE_CLASSES } from "../ui/menu-items";
+import { MENU_NOTE_CLASSES, MenuNote } from "../ui/menu-items";
 import { START_WAIT_LIMIT_MS, useStartingStage } from "../ui/waits";
 import { aiAppName } from "./apps/names";
 import { MenuRetry } from "./failed-choices";
@@ -35,6 +35,17 @@ export function AntigravityStartingNote({ busy, onRetry }: AntigravityStartingNo
           }}
         />
       )}
+    </>
+  );
+}
+
+/** Says in a menu that Gemini did not come to tell its models. */
+export function AntigravitySlowNote({ onRetry }: Pick<AntigravityStartingNoteProps, "onRetry">) {
+  const { text } = useI18n();
+  return (
+    <>
+      <MenuNote>{text("engines.antigravity.slow")}</MenuNote>
+      <MenuRetry busy={false} onRetry={onRetry} />
     </>
   );
 }

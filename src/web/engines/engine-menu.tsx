@@ -33,6 +33,8 @@ export interface EngineChoice {
 
 interface EngineMenuProps extends EngineChoice {
   readonly engines: readonly EngineGroup[];
+  /** The chat's own, if it has begun. */
+  readonly sessionId?: string;
   readonly disabled?: (engine: string, model: string) => boolean;
   /** Missing while nothing can be chosen. */
   readonly onChoose?: ((engine: string, model: string) => void) | undefined;
@@ -75,7 +77,8 @@ export function engineRows(
 }
 
 /** The models of each AI app, in a menu. */
-export function EngineMenu({ engines, disabled, onChoose, onChosen, children, ...choice }: EngineMenuProps) {
+export function EngineMenu(props: EngineMenuProps) {
+  const { engines, sessionId, disabled, onChoose, onChosen, children, ...choice } = props;
   const { text } = useI18n();
   const headings = useId();
   const groups = engines.flatMap((group) => {
@@ -116,31 +119,37 @@ export function EngineMenu({ engines, disabled, onChoose, onChosen, children, ..
   return (
     <>
       {lists}
-      <EngineSlowStartNotices engines={engines} />
+      <EngineSlowStartNotices engines={engines} sessionId={sessionId} />
       {children}
       {!featureOff("engineSettings") && (
         <>
           <MenuSeparator />
-          <MenuItems items={[manageEnginesItem(text)]} onSelected={onChosen} />
+          <ManageEnginesItem onSelected={onChosen} />
         </>
       )}
     </>
   );
 }
 
-const manageEnginesItem = (text: I18n["text"]): MenuEntry => ({
-  label: text("chat.engineMenu.manage"),
-  track: "chat.engineMenu.manage",
-  icon: "cpu",
-  compact: true,
-  availableReadOnly: true,
-  onSelect: () => navigate("#/settings/engines"),
-});
+function ManageEnginesItem({ onSelected }: { readonly onSelected: () => void }) {
+  const { text } = useI18n();
+  const item: MenuEntry = {
+    label: text("chat.engineMenu.manage"),
+    track: "chat.engineMenu.manage",
+    icon: "cpu",
+    compact: true,
+    availableReadOnly: true,
+    onSelect: () => navigate("#/settings/engines"),
+  };
+  return <MenuItems items={[item]} onSelected={onSelected} />;
+}
 
 /** Says of each AI app without models that it has been starting for long. */
-function EngineSlowStartNotices({ engines }: Pick<EngineMenuProps, "engines">) {
+function EngineSlowStartNotices({ engines, sessionId }: Pick<EngineMenuProps, "engines" | "sessionId">) {
   const client = currentRuntime();
-  const reads = useModelReads().filter((read) => read.client === client);
+  const reads = useModelReads().filter(
+    (read) => read.client === client && (read.sessionId === undefined || read.sessionId === sessionId),
+  );
   return engines
     .filter(({ models }) => models.length === 0)
     .map(({ id }) => {

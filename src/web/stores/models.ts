@@ -1,7 +1,7 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { ModelsOutput } from "@mivo/shared/runtime/protocol/tools";
 import { createExternalStore, setStoreEntry } from "@mivo/shared/stores/external-store";
-import { useStore } from "../hooks/use-store";
+import { useStore, useStoreSelector } from "../hooks/use-store";
 import { onAppDataReset } from "./lifecycle";
 
 /** The models of each AI app, and why reading them failed, by the app's id. */
@@ -15,6 +15,9 @@ const NO_CATALOGUES: ModelCatalogues = { byHarness: new Map(), errors: new Map()
 const catalogueStore = createExternalStore(NO_CATALOGUES);
 /** By AI app: the ids of the models that the person switched off. */
 const disabledStore = createExternalStore<ReadonlyMap<string, readonly string[]>>(new Map());
+
+/** By session: the models that it can change to, which a folder's own settings may widen or narrow. */
+const sessionStore = createExternalStore<ReadonlyMap<string, ModelsOutput>>(new Map());
 
 onAppDataReset(resetModels);
 
@@ -45,6 +48,23 @@ export function useModelCatalogues(): ModelCatalogues {
   return useStore(catalogueStore);
 }
 
+export function setSessionModels(sessionId: string, catalogue: ModelsOutput): void {
+  setStoreEntry(sessionStore, sessionId, catalogue);
+}
+
+const ownOrUsual = (own: ModelsOutput | undefined, usual: ModelCatalogues, harness: string) =>
+  own?.harness === harness ? own : usual.byHarness.get(harness);
+
+/** What is known of the models that a session of the AI app can change to. */
+export const getSessionModels = (harness: string, sessionId: string): ModelsOutput | undefined =>
+  ownOrUsual(sessionStore.getSnapshot().get(sessionId), getModelCatalogues(), harness);
+
+/** The same; without a session, the models that the AI app has everywhere. */
+export function useSessionModels(harness: string, sessionId: string | null): ModelsOutput | undefined {
+  const own = useStoreSelector(sessionStore, (known) => known.get(sessionId ?? ""));
+  return ownOrUsual(own, useModelCatalogues(), harness);
+}
+
 export function setDisabledModels(harnessId: string, modelIds: readonly string[]): void {
   setStoreEntry(disabledStore, harnessId, modelIds);
 }
@@ -58,5 +78,6 @@ export function useDisabledModels(): ReadonlyMap<string, readonly string[]> {
 
 export function resetModels(): void {
   disabledStore.set(new Map());
+  sessionStore.set(new Map());
   catalogueStore.set(NO_CATALOGUES);
 }

@@ -10,7 +10,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { limitsSummary } from "../../limits/links";
 import { projectHash } from "../../router/hashes";
 import { findSeq } from "../../stores/event-log";
-import { useModelCatalogues } from "../../stores/models";
+import { useSessionModels } from "../../stores/models";
 import { type RecordRow, useHardLimits, useProjects, useSettings } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
 import { BaseButton, LINK_BUTTON_CLASSES } from "../../ui/button";
@@ -39,6 +39,8 @@ interface ChatDetailsData {
   /** The AI app; empty while it is not known. */
   readonly harness: string;
   readonly model: string;
+  /** The session that runs it. */
+  readonly sessionId: string | null;
   /** null while the beginning of the chat is not read. */
   readonly startedAt: number | null;
   readonly folder: string | null;
@@ -71,7 +73,7 @@ function chatDetailsProps(sources: DetailsSources): ChatDetailsData {
     place: source.project || folderLabel(folder ?? ""),
     lead: people?.lead?.name ?? agent,
     others: people?.others.map(({ name }) => name) ?? [],
-    model: status?.model ?? "",
+    ...{ model: status?.model ?? "", sessionId: status?.session_id ?? null },
     startedAt: (sources.historyIsWhole && events.at(0)?.at) || null,
     changes: (segments ?? [source]).map((segment) => fileChangesOf(segment.events)),
     limits: limitsSummary(chat.project_id, chat.coworker_id, sources.limits),
@@ -109,7 +111,7 @@ const eventTime = (sessionId: string, seq: number) => findSeq(getSessionEvents(s
 const ChatDetails = memo(function ChatDetails(props: ChatDetailsData & { readonly chatId: string }) {
   const { project, agent, place, lead, others, harness, startedAt, folder, changes, limits } = props;
   const { text, formatWhen } = useI18n();
-  const models = useModelCatalogues().byHarness.get(harness)?.models ?? [];
+  const models = useSessionModels(harness, props.sessionId)?.models ?? [];
   const known = useViewsPanel()?.known ?? NO_VIEWS;
   const files = useMemo(
     () => chatFileChanges({ known, timeOf: eventTime, events: changes.flat(), folder }),

@@ -1,15 +1,15 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { AdvancedEngineSettings } from "../../engines/advanced-settings";
-import { AntigravityStartingNote } from "../../engines/antigravity-notes";
+import { AntigravitySlowNote, AntigravityStartingNote } from "../../engines/antigravity-notes";
 import { aiAppName } from "../../engines/apps/names";
 import { EngineChip } from "../../engines/chip";
 import { useEngineEligibility } from "../../engines/eligibility";
 import { EngineMenu } from "../../engines/engine-menu";
 import { FailedChoices } from "../../engines/failed-choices";
+import { useEngineModels } from "../../engines/models/engine-models";
 import { engineModelLabel } from "../../engines/models/label";
 import { useI18n } from "../../i18n/use-i18n";
 import { useRuntimeClient } from "../../stores/current-runtime";
-import { useModelCatalogues } from "../../stores/models";
 import { MenuSeparator } from "../../ui/menu-items";
 import { useReadOnly } from "../../ui/read-only";
 import { useFirstDeliveryHandoff, useMovingTo } from "../delivery/continuation/under-way";
@@ -29,8 +29,8 @@ function ChatEngineChip({ status }: { readonly status: SessionStatus }) {
   const chip = useModelChip(chatId, status);
   useModelFailureNotice(chip, status, source.agent);
   const { groups, loadFailed, warming, reloading, retryLoad } = useEngineEligibility(harness, true);
-  const { byHarness } = useModelCatalogues();
-  const hasNoModels = !byHarness.has(harness);
+  const own = useEngineModels(harness, status.session_id);
+  const hasNoModels = own.models === undefined;
   const handoff = useFirstDeliveryHandoff(chatId);
   const move = useMovingTo(chatId);
   const movingTo = handoff ?? move;
@@ -38,7 +38,8 @@ function ChatEngineChip({ status }: { readonly status: SessionStatus }) {
   const isReadOnly = useReadOnly();
   const canChoose = client !== null && !isReadOnly && !delivery.firstDeliveryPending && handoff === null;
 
-  const models = byHarness.get(harness)?.models ?? [];
+  const models = own.models?.models ?? [];
+  const offered = groups.map((group) => (group.id === harness ? { ...group, models } : group));
   const label = engineModelLabel(aiAppName(harness), harness, chip.model, models, text);
   const busyText =
     chip.changing || movingTo === harness
@@ -48,6 +49,7 @@ function ChatEngineChip({ status }: { readonly status: SessionStatus }) {
     <AdvancedEngineSettings
       engine={harness}
       model={chip.model}
+      sessionId={status.session_id}
       automatic={false}
       value={status}
       onSave={chip.saveOptions}
@@ -66,9 +68,11 @@ function ChatEngineChip({ status }: { readonly status: SessionStatus }) {
               {hasNoModels && loadFailed && (
                 <FailedChoices agent={source.agent} busy={reloading} onRetry={retryLoad} />
               )}
+              {own.gaveUp && harness === "antigravity" && <AntigravitySlowNote onRetry={own.retry} />}
               {hasNoModels && warming && <AntigravityStartingNote busy={reloading} onRetry={retryLoad} />}
               <EngineMenu
-                engines={groups}
+                engines={offered}
+                sessionId={status.session_id}
                 engine={harness}
                 model={chip.model}
                 // What the AI app would choose by itself is nothing that its session could change to.

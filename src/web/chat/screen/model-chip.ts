@@ -19,7 +19,7 @@ import {
 } from "../../engines/models/rules";
 import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
-import { getModelCatalogues } from "../../stores/models";
+import { getSessionModels } from "../../stores/models";
 import { findChat } from "../../stores/records";
 import { getSessionStatus } from "../../stores/sessions";
 import { dismissToast, showErrorToast } from "../../ui/toasts";
@@ -64,7 +64,7 @@ async function chooseForChat(
 ): Promise<void> {
   const chat = findChat(chatId)?.value;
   const isMoveOpen = canChooseChatContinuation(chat, states.get(chatId));
-  const canSwitch = getModelCatalogues().byHarness.get(harness)?.model_switch === true;
+  const canSwitch = getSessionModels(harness, session_id)?.model_switch === true;
   if (engine !== harness || isMoveOpen || !canSwitch) {
     const mode = chatMode(chat);
     const isBlocked = modelBlockedInMode(engine, model, mode);
@@ -111,13 +111,14 @@ export function useModelFailureNotice({ change, choose }: ModelChip, status: Ses
   const { text } = useI18n();
   const failed = change?.state === "failed" ? change : null;
   const show = useStableCallback(({ model, fast, runtimeCode }: ModelChangeStatus) => {
-    const { harness, model: current } = status;
+    const { harness, model: current, session_id } = status;
+    const nameOf = (id: string) => modelName(harness, id, session_id);
     return showErrorToast(
-      { key: "chat.modelFailed.title", values: { model: modelName(harness, model) } },
+      { key: "chat.modelFailed.title", values: { model: nameOf(model) } },
       {
         detail: {
           key: "chat.modelFailed.body",
-          values: { agent, current: current ? modelName(harness, current) : text("engines.modelDefault") },
+          values: { agent, current: current ? nameOf(current) : text("engines.modelDefault") },
         },
         retry: () => choose(harness, model, fast),
         ...(runtimeCode && { report: { code: runtimeCode } }),

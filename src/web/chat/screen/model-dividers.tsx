@@ -1,13 +1,14 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { useMemo } from "react";
 import { useI18n } from "../../i18n/use-i18n";
-import { useModelCatalogues } from "../../stores/models";
+import { useSessionModels } from "../../stores/models";
 import { findSession } from "../../stores/sessions";
 import type { ChatViewSource } from "../open/view-source";
 import type { TranscriptTurn } from "../transcript/model/model";
 import { modelChangeTurn } from "../transcript/model/turn-places";
 
 interface ChangedModel {
+  readonly sessionId: string;
   /** The AI app that has it. */
   readonly harness: string;
   readonly model: string;
@@ -31,6 +32,7 @@ export function useModelChanges(
     for (const change of changes) {
       const turn = modelChangeTurn(change, { events, segments }, turns);
       const changed = {
+        sessionId: change.session_id,
         harness: findSession(change.session_id)?.harness ?? harness,
         model: change.model,
       };
@@ -46,17 +48,16 @@ export function ModelChangedNotice({
 }: {
   readonly models?: readonly ChangedModel[] | undefined;
 }) {
+  // biome-ignore lint/suspicious/noArrayIndexKey: they are only added to.
+  return models.map((changed, index) => <ChangedModelLine key={index} {...changed} />);
+}
+
+function ChangedModelLine({ sessionId, harness, model }: ChangedModel) {
   const { text } = useI18n();
-  const { byHarness } = useModelCatalogues();
-  const nameOf = ({ harness, model }: ChangedModel) =>
-    byHarness.get(harness)?.models.find(({ id }) => id === model)?.name || model;
-  return models.map((changed, index) => (
-    <p
-      // biome-ignore lint/suspicious/noArrayIndexKey: they are only added to.
-      key={index}
-      className="flex items-center gap-space-12 text-caption text-secondary before:flex-1 before:border-subtle before:border-t after:flex-1 after:border-subtle after:border-t"
-    >
-      {text("chat.switch.modelChanged", { model: nameOf(changed) })}
+  const name = useSessionModels(harness, sessionId)?.models.find(({ id }) => id === model)?.name;
+  return (
+    <p className="flex items-center gap-space-12 text-caption text-secondary before:flex-1 before:border-subtle before:border-t after:flex-1 after:border-subtle after:border-t">
+      {text("chat.switch.modelChanged", { model: name || model })}
     </p>
-  ));
+  );
 }

@@ -1,7 +1,6 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
-import { isCatalogWarming, type RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
-import { pause } from "@mivo/shared/values/pause";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { useEffect, useMemo, useState } from "react";
 import { useStableValue } from "../../hooks/stable-value";
 import {
@@ -11,7 +10,7 @@ import {
   useDisabledModels,
 } from "../../stores/models";
 import { type OwnerKey, useOwnerKey } from "../../stores/owner-key";
-import { CATALOG_WARMING_LIMIT_MS, CATALOG_WARMING_RETRY_MS } from "./publisher";
+import { askWhenWarm } from "./engine-models";
 import { type ModelChoices, readModelChoices } from "./reads";
 
 interface ModelEngine {
@@ -104,25 +103,22 @@ function withResult(reading: Reading, id: EngineId, result: Result): Reading {
   };
 }
 
-/** An app that has just started may still be collecting its models. Null when nobody waits for them any more. */
+/** Null when nobody waits for the models any more. */
 async function readWhenWarm(
   client: RuntimeCaller,
   engine: ModelEngine,
   signal: AbortSignal,
 ): Promise<Result | null> {
-  const deadline = Date.now() + CATALOG_WARMING_LIMIT_MS;
-  for (;;) {
-    const before = getDisabledModels(engine.id);
-    const answer = await readModelChoices(client, engine, () => !signal.aborted);
-    if (signal.aborted) return null;
-    if (answer.ok) {
-      // The person may have switched a model meanwhile.
-      if (getDisabledModels(engine.id) === before) setDisabledModels(engine.id, answer.data.disabled);
-      setModelCatalogue(answer.data.catalogue);
-      return { data: answer.data };
-    }
-    const mayRetry = isCatalogWarming(answer.error) && Date.now() + CATALOG_WARMING_RETRY_MS < deadline;
-    if (!mayRetry) return { error: answer.error };
-    if (!(await pause(CATALOG_WARMING_RETRY_MS, signal))) return null;
-  }
+  let before: readonly string[] | undefined;
+  const ask = () => {
+    before = getDisabledModels(engine.id);
+    return readModelChoices(client, engine, () => !signal.aborted);
+  };
+  const answer = await askWhenWarm(ask, signal);
+  if (!answer) return null;
+  if (!answer.ok) return { error: answer.error };
+  // The person may have switched a model meanwhile.
+  if (getDisabledModels(engine.id) === before) setDisabledModels(engine.id, answer.data.disabled);
+  setModelCatalogue(answer.data.catalogue);
+  return { data: answer.data };
 }

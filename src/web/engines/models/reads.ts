@@ -27,7 +27,7 @@ export function useModelReads(): readonly ModelRead[] {
 export async function listSupportedModels(
   tools: RuntimeCaller,
   harness: string,
-  adapter: string,
+  adapter: string | undefined,
   sessionId?: string,
 ): Promise<RuntimeCallResult<ModelsOutput>> {
   const session = sessionId === undefined ? {} : { sessionId };

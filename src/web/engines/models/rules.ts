@@ -3,7 +3,7 @@ import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { getTextLocale } from "../../i18n/store";
 import { getHarnesses } from "../../stores/harnesses";
-import { getModelCatalogues } from "../../stores/models";
+import { getModelCatalogues, getSessionModels } from "../../stores/models";
 import { pushToast } from "../../ui/toasts";
 
 // Some models cannot judge for themselves when to ask, so they only run where nobody asks.
@@ -28,8 +28,9 @@ const catalogueOf = (harness: string) => getModelCatalogues().byHarness.get(harn
 const findModel = (harness: string, model: string) =>
   catalogueOf(harness)?.models.find(({ id }) => id === model);
 
-/** What the person knows the model by. */
-export const modelName = (harness: string, model: string): string => findModel(harness, model)?.name || model;
+/** What the person knows the model by; an AI app may have it in one session alone. */
+export const modelName = (harness: string, model: string, sessionId = ""): string =>
+  getSessionModels(harness, sessionId)?.models.find(({ id }) => id === model)?.name || model;
 
 export function modelBlockedInMode(
   harness: string,

@@ -6,6 +6,8 @@ import type { Harness } from "./tools";
 export const CURRENT_APP_API = 128;
 /** The Runtime serves views of the files that coworkers write. */
 export const VIEWS_APP_API = 128;
+/** A session tells the models that it can change to. */
+export const SESSION_MODELS_APP_API = 128;
 /** A first message held back by an AI app's usage limit may be handed to another AI app. */
 export const HANDOFF_APP_API = 133;
 /** The working line of a chat also shows, and stops, helpers that run alone. */

@@ -9,7 +9,7 @@ import {
 } from "../../../engines/models/change";
 import { defaultModelForMode, modelBlockedInMode, showModelFallback } from "../../../engines/models/rules";
 import { currentRuntime, onRuntimeChange } from "../../../stores/current-runtime";
-import { getModelCatalogues } from "../../../stores/models";
+import { getSessionModels } from "../../../stores/models";
 import { activeSessionOf, subscribeChats } from "../../../stores/records";
 import { getSessionStatus, subscribeSessionStatuses } from "../../../stores/sessions";
 import { waitForChatSwitch } from "../continuation/read";
@@ -72,7 +72,7 @@ export async function ensureModelFitsMode(
   const client = currentRuntime();
   if (!client) return false;
   const usual = defaultModelForMode(harness, mode);
-  const canSwitch = getModelCatalogues().byHarness.get(harness)?.model_switch === true;
+  const canSwitch = getSessionModels(harness, session)?.model_switch === true;
   if (usual !== null && canSwitch && isOpenSessionState(getSessionStatus(session)?.state ?? status.state)) {
     const change = modelChangeOf(chatId);
     const result = await setSessionModel(session, usual);
