@@ -13,6 +13,10 @@ const TYPE_LABELS: ReadonlyMap<string, string> = new Map([
   ["application/vnd.openxmlformats-officedocument.presentationml.presentation", "PPTX"],
 ]);
 
+/** A sent message names files and folders alike by their paths alone; those of folders hardly ever end in a type. */
+const iconOf = ({ kind, target, uploaded }: Attachment) =>
+  kind === "file" && !uploaded && !/[^/\\]\.[^./\\]+$/.test(target) ? "folder" : kind;
+
 /** The files, folders and links of a message that was sent. */
 export function MessageAttachments({ attachments }: { readonly attachments: readonly Attachment[] }) {
   const { text } = useI18n();
@@ -34,21 +38,24 @@ export function MessageAttachments({ attachments }: { readonly attachments: read
           aria-label={text("composer.attach.list")}
           className="flex max-w-full flex-wrap justify-end gap-space-6"
         >
-          {others.map(({ kind, target, uploaded }) => (
-            <li
-              key={uploaded?.attachment_id ?? target}
-              title={target}
-              className="flex min-w-0 max-w-full items-center gap-space-6 rounded-lg border border-subtle bg-surface px-space-10 py-space-6 text-small"
-            >
-              <Icon name={kind} size={14} className="text-secondary" />
-              <span className="truncate">
-                <AutolinkText text={attachmentDisplayName({ kind, target })} />
-              </span>
-              <span className="shrink-0 text-caption text-secondary empty:hidden">
-                {TYPE_LABELS.get(uploaded?.media_type ?? "")}
-              </span>
-            </li>
-          ))}
+          {others.map((attachment) => {
+            const { kind, target, uploaded } = attachment;
+            return (
+              <li
+                key={uploaded?.attachment_id ?? target}
+                title={target}
+                className="flex min-w-0 max-w-full items-center gap-space-6 rounded-lg border border-subtle bg-surface px-space-10 py-space-6 text-small"
+              >
+                <Icon name={iconOf(attachment)} size={14} className="text-secondary" />
+                <span className="truncate">
+                  <AutolinkText text={attachmentDisplayName({ kind, target })} />
+                </span>
+                <span className="shrink-0 text-caption text-secondary empty:hidden">
+                  {TYPE_LABELS.get(uploaded?.media_type ?? "")}
+                </span>
+              </li>
+            );
+          })}
         </ul>
       )}
     </div>
