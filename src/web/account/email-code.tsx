@@ -66,7 +66,7 @@ export function EmailCodeSignIn({ link, ref }: EmailCodeSignInProps) {
       </div>
       {isVerified ? (
         <>
-          <p role="status" className="text-pretty text-center text-secondary">
+          <p role="status" className="text-balance text-center text-secondary">
             {text("signIn.emailCode.verifiedBody")}
           </p>
           <Button
@@ -148,7 +148,7 @@ function CodeForm({ email }: { readonly email: string | null }) {
   return (
     <form onSubmit={onSubmit} className="flex flex-col gap-space-16">
       {isSent && (
-        <p className="wrap-anywhere text-pretty text-center text-secondary">
+        <p className="wrap-anywhere text-balance text-center text-secondary">
           {text("signIn.emailCode.sent", { email })}
         </p>
       )}

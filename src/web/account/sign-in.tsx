@@ -47,14 +47,14 @@ function Welcome({ ref, handoff }: WelcomeProps) {
       <div className="flex flex-col gap-space-10" aria-live="polite">
         <h1 className="text-balance font-strong text-title">{text(look.title)}</h1>
         {isWaiting ? (
-          <p className="text-pretty text-secondary">
+          <p className="text-balance text-secondary">
             <span className="mr-space-8 inline-flex align-middle">
               <HandoffSpinner />
             </span>
             {text("handoff.waiting.body")}
           </p>
         ) : (
-          <p className="text-pretty text-secondary">{text(canSignIn ? body : "signIn.unavailable")}</p>
+          <p className="text-balance text-secondary">{text(canSignIn ? body : "signIn.unavailable")}</p>
         )}
       </div>
       {isWaiting ? (
@@ -74,7 +74,7 @@ function Welcome({ ref, handoff }: WelcomeProps) {
           {text(browserHandoff ? "signIn.continue" : "signIn.web.continue")}
         </Button>
       )}
-      {!isWaiting && <p className="text-pretty text-secondary text-small">{text("firstRun.notice")}</p>}
+      {!isWaiting && <p className="text-balance text-secondary text-small">{text("firstRun.notice")}</p>}
     </main>
   );
 }

@@ -53,7 +53,7 @@ export function FirstRunFrame({ step, platform, starting, slots = FIRST_RUN_SLOT
         <MascotMark size="md" />
         <span className="font-strong text-heading">{text("app.name")}</span>
       </header>
-      <div className="min-h-0 flex-1 overflow-y-auto px-space-24">
+      <div className="min-h-0 flex-1 overflow-y-auto px-space-24 [scrollbar-gutter:stable_both-edges]">
         <div
           className={`mx-auto flex max-w-full flex-col gap-space-32 py-space-24 ${isNarrow ? "w-dialog-lg" : "w-setup"}`}
         >

@@ -147,7 +147,7 @@ export function BelowTitleBar({ children }: Framed) {
   return (
     <div
       data-below-title-bar
-      className={`@container-size absolute inset-x-0 bottom-0 flex min-h-0 flex-col overflow-y-auto [scrollbar-gutter:stable] ${hasWindowControls() ? "top-control" : "top-0"}`}
+      className={`@container-size absolute inset-x-0 bottom-0 flex min-h-0 flex-col overflow-y-auto [scrollbar-gutter:stable_both-edges] ${hasWindowControls() ? "top-control" : "top-0"}`}
     >
       {children}
     </div>
