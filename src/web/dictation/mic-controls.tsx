@@ -15,7 +15,7 @@ const keepFocus = (event: { preventDefault(): void }) => event.preventDefault();
 /** The buttons in a message box. */
 export const COMPOSER_BUTTON = {
   shape:
-    "mivo-touch inline-flex size-control shrink-0 items-center justify-center rounded-composer-control transition-colors duration-(--duration-fast) ease-out",
+    "mivo-touch inline-flex size-control shrink-0 items-center justify-center rounded-composer-control outline-offset-0 transition-colors duration-(--duration-fast) ease-out",
   quiet: "text-secondary enabled:hover:bg-raised enabled:hover:text-primary disabled:text-disabled",
   strong:
     "bg-accent text-on-accent enabled:hover:bg-accent-hover disabled:bg-disabled-fill disabled:text-disabled",

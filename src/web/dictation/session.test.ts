@@ -88,19 +88,16 @@ it("ends a recording by itself when it gets too long", async () => {
   await vi.waitFor(() => expect(page.told).toEqual(["ready", "hello"]));
 });
 
-const notAllowed = Object.assign(new Error("no"), { name: "NotAllowedError" });
+const withMicrophoneError = (name: string) => {
+  const page = setUp();
+  page.microphone.refusal = Object.assign(new Error("no"), { name });
+  return page;
+};
 it.each([
   ["the desktop refuses the microphone", () => setUp(() => ({ ok: false, error: "blocked" })), "blocked"],
   ["another recording runs", () => setUp(() => ({ ok: false, error: "busy" })), "error"],
-  [
-    "the browser refuses the microphone",
-    () => {
-      const page = setUp();
-      page.microphone.refusal = notAllowed;
-      return page;
-    },
-    "blocked",
-  ],
+  ["the browser refuses the microphone", () => withMicrophoneError("NotAllowedError"), "blocked"],
+  ["there is no microphone", () => withMicrophoneError("NotFoundError"), "silent"],
 ] as const)("says what is wrong when %s", async (_case, open, kind) => {
   const page = open();
   await page.session.start();

@@ -65,6 +65,12 @@ class Refused extends Error {
   }
 }
 
+/** What the person can see to, by the name of the browser's error. The second has no microphone to open. */
+const MICROPHONE_FAILURES: Readonly<Record<string, DictationFailureKind>> = {
+  NotAllowedError: "blocked",
+  NotFoundError: "silent",
+};
+
 interface ReportDetails {
   readonly activity?: DictationBreadcrumb;
   readonly dictationFailure?: DictationFailure | undefined;
@@ -188,10 +194,8 @@ export function createDictationSession(options: SessionOptions) {
       await listen(recording);
     } catch (error) {
       if (current !== recording || isWriting()) return;
-      if (error instanceof Error && error.name === "NotAllowedError") {
-        fail("blocked");
-        return;
-      }
+      const kind = error instanceof Error ? MICROPHONE_FAILURES[error.name] : undefined;
+      if (kind) return fail(kind);
       report(error);
       fail("error");
     }

@@ -118,7 +118,7 @@ export function PublishDialog({ item, onClose }: PublishDialogProps) {
           disabled={isLocked}
           onClick={onClose}
         >
-          {text("marketplace.cancel")}
+          {text(reply?.state === "published" ? "common.close" : "marketplace.cancel")}
         </Button>
         <PublishActions item={item} flow={flow} state={state} onClose={onClose} />
       </div>

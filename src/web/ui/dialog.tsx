@@ -47,6 +47,7 @@ export function DialogFrame({
 }: DialogFrameProps) {
   const frame = useRef<HTMLDialogElement>(null);
   const prepare = useRef(beforeOpen);
+  const first = useRef(initialFocus);
 
   useLayoutEffect(() => {
     const dialog = frame.current;
@@ -54,13 +55,13 @@ export function DialogFrame({
     const before = document.activeElement;
     dialog?.showModal();
     const noteClosed = dialog && noteOpenDialog(dialog);
-    focusElement(initialFocus?.current);
+    focusElement(first.current?.current);
     return () => {
       dialog?.close();
       noteClosed?.();
       if (before instanceof HTMLElement) focusElement(before);
     };
-  }, [initialFocus]);
+  }, []);
 
   const cancelByKey = (event: KeyboardEvent<HTMLDialogElement>) => {
     trapTabKey(event);

@@ -70,7 +70,7 @@ export function rowView(given: EngineStatusRow, context: RowContext): RowView {
   return {
     row,
     // The note then says the same, and more.
-    line: mode === "setup" && note !== null && row.status === "installing" ? null : lineOf(row, context),
+    line: note !== null && row.status === "installing" ? null : lineOf(row, context),
     tone: engineTone(row),
     icon: mode === "setup" || (row.id === "antigravity" && row.waiting) ? iconOf(row) : null,
     guide: mode !== "engines" && needsLogin(row) && row.signInGuide !== undefined,

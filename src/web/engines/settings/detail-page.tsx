@@ -8,7 +8,7 @@ import { useRuntimeClient } from "../../stores/current-runtime";
 import { useHarnesses } from "../../stores/harnesses";
 import { useOwnerKey } from "../../stores/owner-key";
 import { LoadingLine } from "../../ui/loading-line";
-import { Breadcrumbs } from "../../ui/page-chrome";
+import { Breadcrumbs, useCompactHeader } from "../../ui/page-chrome";
 import { BelowTitleBar } from "../../window/chrome";
 import { useEngineSettings } from "../actions/choice";
 import { useEngineRemoval } from "../apps/removals";
@@ -78,6 +78,7 @@ export function EngineDetailPage({ row, account, selection, narrow }: EngineDeta
     () => (owner.client && hasUsage ? createUsageReader(owner.client, id) : null),
     [owner, hasUsage, id],
   );
+  const isNamedInBar = useCompactHeader();
   const usage = useUsageReading(READINESS[status] ?? "unavailable", reader);
   return (
     <BelowTitleBar>
@@ -89,7 +90,7 @@ export function EngineDetailPage({ row, account, selection, narrow }: EngineDeta
           ]}
           current={name}
         />
-        <div className="flex items-center gap-space-12 phone:sr-only">
+        <div className={isNamedInBar ? "sr-only" : "flex items-center gap-space-12"}>
           <EngineIconTile engine={id} />
           <h1 className="font-strong text-title">{name}</h1>
         </div>

@@ -1,5 +1,5 @@
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { BaseButton } from "../../ui/button";
 import { Icon } from "../../ui/icon";
@@ -22,7 +22,21 @@ export function EnginesSettings() {
   const actions = useEngineActions();
   /** The apps that could be added when the dialog was opened; null while it is closed. */
   const [offered, setOffered] = useState<ReadonlySet<EngineId> | null>(null);
+  /** The apps that were installed in the dialog, each with what that offered. */
+  const installs = useRef(new Map<EngineId, ReadonlySet<EngineId> | null>());
   useEffect(() => void refreshHarnesses(true, true), []);
+  // An app may be added only after the person has closed the dialog and opened it again.
+  const finishAdding = (engine: EngineId, opened: ReadonlySet<EngineId> | null) => {
+    setOffered((current) => (current === opened ? null : current));
+    void chooseAddedEngine(engine);
+  };
+  // Where the person was signed in before, an app is theirs as soon as it is installed.
+  useEffect(() => {
+    for (const { id, added } of rows) {
+      const opened = installs.current.get(id);
+      if (added === true && installs.current.delete(id)) finishAdding(id, opened ?? null);
+    }
+  });
   const added = rows.filter(isAdded);
   const others = rows.filter((row) => !isAdded(row));
   return (
@@ -45,9 +59,12 @@ export function EnginesSettings() {
         <AddEngineDialog
           rows={rows.filter((row) => row.added !== true && (!isAdded(row) || offered.has(row.id)))}
           chosen={chosen}
-          actions={actions}
-          // An app may be added only after the person has closed the dialog and opened it again.
-          onClose={() => setOffered((current) => (current === offered ? null : current))}
+          pending={actions.pending}
+          onAction={(engine, action) => {
+            if (action === "install") installs.current.set(engine, offered);
+            actions.run(engine, action, () => finishAdding(engine, offered));
+          }}
+          onClose={() => setOffered(null)}
         />
       )}
     </section>
@@ -94,27 +111,17 @@ function AddRow({ rows, onClick }: AddRowProps) {
 interface AddEngineDialogProps {
   readonly rows: readonly EngineStatusRow[];
   readonly chosen: ReadonlySet<EngineId>;
-  readonly actions: EngineActions;
+  readonly pending: EngineActions["pending"];
+  readonly onAction: (engine: EngineId, action: Parameters<EngineActions["run"]>[1]) => void;
   readonly onClose: () => void;
 }
 
 /** Installs apps, signs in to them and adds them to the account. */
-export function AddEngineDialog({ rows, chosen, actions, onClose }: AddEngineDialogProps) {
+export function AddEngineDialog({ onClose, ...list }: AddEngineDialogProps) {
   const { text } = useI18n();
   return (
     <SettingsDialog title={text("engines.add")} width="wide" onClose={onClose}>
-      <EngineList
-        mode="add"
-        rows={rows}
-        chosen={chosen}
-        pending={actions.pending}
-        onAction={(engine, action) =>
-          actions.run(engine, action, () => {
-            onClose();
-            void chooseAddedEngine(engine);
-          })
-        }
-      />
+      <EngineList mode="add" {...list} />
     </SettingsDialog>
   );
 }

@@ -114,7 +114,8 @@ export function MarketplaceInstallActions({ item, client, onUnauthorized }: Mark
       </Button>
     );
   return (
-    <div className="flex flex-col items-start gap-space-10">
+    // In one line where there is room, so that the page stays in place while a copy is made.
+    <div className="flex min-h-control flex-wrap items-center gap-x-space-16 gap-y-space-10">
       {!isUnchecked && !ENDED.has(state) && action}
       {isTask && coworkers.length === 0 && (
         <StatusLine link={{ label: "marketplace.findCoworker", href: MARKETPLACE_HASH }}>
@@ -188,11 +189,13 @@ function InstallStatus({ outcome, busy, isTask, hasCoworkers, name }: InstallSta
             <span className="flex h-lh items-center text-success">
               <Icon name="circle-check" />
             </span>
-            {outcome.state === "already"
-              ? text("marketplace.already")
-              : isTask && name !== null
-                ? text("marketplace.installedTo", { name })
-                : text("marketplace.installed")}
+            <span className="self-baseline">
+              {outcome.state === "already"
+                ? text("marketplace.already")
+                : isTask && name !== null
+                  ? text("marketplace.installedTo", { name })
+                  : text("marketplace.installed")}
+            </span>
           </span>
         </StatusLine>
       );

@@ -110,6 +110,7 @@ function tellFailure(data: CallFailureData, retry: () => void): void {
 
 function failureDetail({ stage, reason }: CallFailureData) {
   if (reason === "blocked") return "call.failure.blocked";
+  if (stage === "mic_open") return "dictation.mic.silent.detail";
   // What was said stands in the message box.
   return stage === "send" ? "dictation.mic.draftHint" : "call.failure.detail";
 }

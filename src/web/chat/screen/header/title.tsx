@@ -81,7 +81,7 @@ function RenamableTitle({ title, chatId, children }: ChatTitleProps & { readonly
         title={title}
         onClick={rename}
         ref={takeFocusBack}
-        className={`max-w-full rounded-md px-space-6 text-left enabled:hover:bg-raised ${TITLE_CLASSES}`}
+        className={`block max-w-full rounded-md px-space-6 text-left enabled:hover:bg-raised ${TITLE_CLASSES}`}
       >
         <span className="block truncate">{title}</span>
       </BaseButton>
