@@ -72,7 +72,9 @@ function NamedSelect({ about, all, value, options, onChange, className }: NamedS
 export function ActivityFilters({ choice, onChange, options, phone, filtered }: ActivityFilterProps) {
   const { text } = useI18n();
   const isArchivedScope = phone && options.unarchive;
-  const width = phone ? "w-full" : "max-w-popover";
+  const width = phone ? "w-full" : "";
+  // Names may be long.
+  const namedWidth = phone ? "w-full" : "w-illustration";
   return (
     <>
       <NamedSelect
@@ -81,7 +83,7 @@ export function ActivityFilters({ choice, onChange, options, phone, filtered }: 
         value={choice.projectId}
         options={options.projects}
         onChange={(projectId) => onChange({ projectId })}
-        className={width}
+        className={namedWidth}
       />
       <NamedSelect
         about="agent"
@@ -89,7 +91,7 @@ export function ActivityFilters({ choice, onChange, options, phone, filtered }: 
         value={choice.coworkerId}
         options={options.coworkers}
         onChange={(coworkerId) => onChange({ coworkerId })}
-        className={width}
+        className={namedWidth}
       />
       {!isArchivedScope && (
         <Select

@@ -52,7 +52,7 @@ function useSteadySearch(search: ActivitySearch): ActivitySearch {
 }
 
 /** Every chat, and what was said in them. */
-export function ActivityScreen() {
+export function ActivityScreen({ narrow }: { readonly narrow: boolean }) {
   const moment = useMoment();
   const { text, locale } = useI18n();
   const phone = useCompactHeader();
@@ -119,6 +119,7 @@ export function ActivityScreen() {
               <ActivityTable
                 model={model}
                 phone={phone}
+                narrow={phone || narrow}
                 isPreview={preview !== null}
                 now={moment}
                 region={region}

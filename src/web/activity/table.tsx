@@ -23,6 +23,8 @@ import type { ActivityChatLine, ActivityTableModel } from "./model";
 interface ActivityTableProps {
   readonly model: Pick<ActivityTableModel, "lines" | "unarchive">;
   readonly phone: boolean;
+  /** There is no room for columns. */
+  readonly narrow: boolean;
   /** Sample data, with which nothing can be done. */
   readonly isPreview: boolean;
   readonly now: Date;
@@ -47,7 +49,8 @@ function useLinesInSteps(model: ActivityTableProps["model"]): ActivityTableModel
   return model.lines.slice(0, Math.max(FIRST_LINES, isSameScope ? drawn.lines.length : 0));
 }
 
-export function ActivityTable({ model, phone, isPreview, now, region, empty }: ActivityTableProps) {
+export function ActivityTable(props: ActivityTableProps) {
+  const { model, phone, narrow, isPreview, now, region, empty } = props;
   const { text, formatWhen } = useI18n();
   const { unarchive } = model;
   const buttons = useRef(new Map<string, HTMLButtonElement>());
@@ -95,9 +98,9 @@ export function ActivityTable({ model, phone, isPreview, now, region, empty }: A
 
   return (
     <>
-      {(lines.length > 0 || !phone) && (
+      {(lines.length > 0 || !narrow) && (
         <TableSection label={text("activity.table.label")}>
-          {!phone && (
+          {!narrow && (
             <div
               role="row"
               className="mivo-session min-h-sidebar-row! px-space-14 text-caption text-secondary"
@@ -127,6 +130,7 @@ export function ActivityTable({ model, phone, isPreview, now, region, empty }: A
                 line={line}
                 time={unarchive && !phone ? null : formatWhen(new Date(line.at), now)}
                 phone={phone}
+                narrow={narrow}
                 unarchive={unarchive}
                 disabled={isPreview}
                 onAct={act}
@@ -148,6 +152,7 @@ interface ActivityChatRowProps {
   readonly line: ActivityChatLine;
   readonly time: string | null;
   readonly phone: boolean;
+  readonly narrow: boolean;
   readonly unarchive: boolean;
   readonly disabled: boolean;
   readonly onAct: (id: string) => void;
@@ -156,7 +161,7 @@ interface ActivityChatRowProps {
 }
 
 const ActivityChatRow = memo(function ActivityChatRow(props: ActivityChatRowProps) {
-  const { line, time, phone, unarchive, disabled, onAct, onRemove, keepButton } = props;
+  const { line, time, phone, narrow, unarchive, disabled, onAct, onRemove, keepButton } = props;
   const { text } = useI18n();
   const { id, badge, scheduled } = line;
   const key = unarchive ? "common.unarchive" : "chat.menu.archive";
@@ -168,9 +173,9 @@ const ActivityChatRow = memo(function ActivityChatRow(props: ActivityChatRowProp
       kind={scheduled ? "scheduled" : "chat"}
       badge={badge && !(phone && unarchive) ? { label: text(badge.key), tone: badge.tone } : null}
       time={time}
-      compact={phone}
+      compact={narrow}
       actions={
-        <div className={phone ? "flex" : `flex justify-end ${actionsClass(unarchive)}`}>
+        <div className={narrow ? "flex" : `flex justify-end ${actionsClass(unarchive)}`}>
           <IconButton
             icon={unarchive ? "rotate-ccw" : "archive"}
             label={text(key)}

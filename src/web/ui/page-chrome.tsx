@@ -195,7 +195,7 @@ interface PageHeaderProps {
   readonly icon?: IconName;
   readonly actions?: ReactNode;
   readonly more?: ReactNode;
-  /** The actions stand below the title where it leaves them no room. */
+  /** The actions stand below all of the title's lines; otherwise only a long title moves them below itself. */
   readonly narrow?: boolean;
   /** Makes the heading able to take focus. */
   readonly heading?: Ref<HTMLHeadingElement>;
@@ -225,14 +225,14 @@ export function PageHeader(props: PageHeaderProps) {
               </span>
             ))}
           <div className="flex min-h-control-lg min-w-0 flex-1 flex-col justify-center gap-space-4">
-            <div className="flex items-center gap-space-12">
+            <div className="flex flex-wrap items-center gap-x-space-12 gap-y-space-8">
               <h1
                 ref={heading}
                 tabIndex={heading ? -1 : undefined}
                 className={
                   isInBar
                     ? "sr-only"
-                    : "wrap-anywhere min-w-0 flex-1 text-balance font-strong text-title outline-none"
+                    : "wrap-anywhere min-w-0 flex-auto text-balance font-strong text-title outline-none"
                 }
               >
                 {title}

@@ -201,7 +201,7 @@ function RosterRowView({ row, narrow, now, onRemove }: RosterRowViewProps) {
   const projects = row.projects.map((project) => project.name).join(", ");
   const active = lastActive === null ? null : formatWhen(new Date(lastActive), new Date(now));
   const badge = working && <StatusBadge tone="working" label={text("status.working")} />;
-  const caption = narrow ? [tasks, projects, active].filter(Boolean).join(" · ") : tasks;
+  const caption = narrow ? [tasks, active, projects].filter(Boolean).join(" · ") : tasks;
   const openMenuByKey = (event: KeyboardEvent) => {
     const asks = event.key === "ContextMenu" || (event.shiftKey && event.key === "F10");
     if (!asks || !(event.target instanceof HTMLAnchorElement)) return;
@@ -227,7 +227,11 @@ function RosterRowView({ row, narrow, now, onRemove }: RosterRowViewProps) {
           </NavLink>
           {(caption || (narrow && badge)) && (
             <span className="flex flex-wrap items-center gap-x-space-8 gap-y-space-4 text-caption text-secondary">
-              {caption && <span className="wrap-anywhere min-w-0">{caption}</span>}
+              {caption && (
+                <span title={caption} className="wrap-anywhere line-clamp-2 min-w-0">
+                  {caption}
+                </span>
+              )}
               {narrow && badge}
             </span>
           )}
