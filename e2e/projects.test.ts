@@ -153,7 +153,7 @@ it("lets the person run, pause and remove a task that a teammate has learned", a
   await button("Not now").click();
   await saved.getByRole("link", { name: "Open" }).click();
   await button("Pause").click();
-  await page.getByText("Paused · At 0 9 * * *").waitFor();
+  await page.getByText("Paused · Every day at 9:00").waitFor();
   await button("Run now").click();
   await page.getByText("Twelve cups", { exact: true }).waitFor();
 

@@ -18,7 +18,7 @@ import type { EngineChoice } from "../engines/engine-menu";
 import { useStableCallback } from "../hooks/stable-callback";
 import { useStore } from "../hooks/use-store";
 import { createProjectChatStarter } from "../projects/chat-start";
-import { openStartedChat, type TaskRun } from "../router/router";
+import { continueInStartedChat, openStartedChat, type TaskRun } from "../router/router";
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { referencesOf } from "../stores/draft";
 import {
@@ -207,7 +207,9 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     errand = null;
     if (!isShown) return null;
     started?.(result.sessionId);
-    openStartedChat(result.sessionId);
+    // Whoever ran a task elsewhere never meant to be on this screen.
+    if (request.taskId === undefined) openStartedChat(result.sessionId);
+    else continueInStartedChat(result.sessionId);
     return null;
   }
 

@@ -32,6 +32,19 @@ function limitChange(words: string): Record<string, string> {
   }
 }
 
+const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
+
+/** The time as the coworker puts it; one that it has no words for stays as it is. */
+function scheduleOf(cron: string): { readonly cron: string; readonly label: string } {
+  const [, minute = "", hour = "", date = "", day = ""] =
+    /^(\d+) (\d+) (\d+|\*) \* (\d|\*)$/.exec(cron) ?? [];
+  const weekday = DAYS[Number(day) % 7];
+  const days =
+    date === "*" ? (day === "*" ? "Every day" : `Every ${weekday}`) : `On day ${date} of the month`;
+  const hasWords = hour !== "" && (date === "*" || day === "*");
+  return { cron, label: hasWords ? `${days} at ${hour}:${minute.padStart(2, "0")}` : `At ${cron}` };
+}
+
 /** Plans, helpers, teammates, and all that a coworker asks Mivo for. */
 export const TEAM: readonly Scene[] = [
   {
@@ -184,7 +197,7 @@ export const TEAM: readonly Scene[] = [
         ...{ skill: taskFolder(name), name, scope: "global" },
         description: `${name}: ${steps.split(";").join(", then")}.`,
         instructions: lines.join("\n"),
-        ...(cron !== undefined && { schedule: { cron, label: `At ${cron}` } }),
+        ...(cron !== undefined && { schedule: scheduleOf(cron) }),
       });
       const { scheduled } = output as { readonly scheduled: boolean };
       await turn.say(`I have learned **${name}**${scheduled ? ", and do it by myself from now on" : ""}.`);
@@ -195,11 +208,13 @@ export const TEAM: readonly Scene[] = [
     shows: "a trained task that gets another time",
     pattern: /^schedule (.+?) at (.+)$/i,
     play: async (turn, [, name = "", cron = ""]) => {
-      const schedule = { cron, label: `At ${cron}` };
+      const schedule = scheduleOf(cron);
       const { status, reason } = await askMivo(turn, "schedule", {
         ...{ skill: taskFolder(name), action: "set", schedule },
       });
-      await turn.say(status === "applied" ? `I do **${name}** at ${cron}.` : `That did not work: ${reason}`);
+      await turn.say(
+        status === "applied" ? `I do **${name}** now: ${schedule.label}.` : `That did not work: ${reason}`,
+      );
     },
   },
   {

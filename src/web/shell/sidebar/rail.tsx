@@ -69,7 +69,7 @@ function RailProjectTiles({ route }: Pick<SidebarLookProps, "route">) {
     <div
       ref={tiles}
       // A very low window has no room for even one.
-      className="mivo-no-drag flex min-h-0 w-full flex-1 flex-col items-center gap-space-4 overflow-y-auto py-space-4 [@media(max-height:450px)]:invisible"
+      className="mivo-no-drag flex min-h-0 w-full flex-1 flex-col items-center gap-space-4 overflow-y-auto py-space-4 [scrollbar-width:none] [@media(max-height:450px)]:invisible"
     >
       {projects.map((project) => {
         const { id, name, needsYou } = project;
