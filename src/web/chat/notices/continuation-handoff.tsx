@@ -19,23 +19,34 @@ function useMovedTo({ sessionId, requestId }: EngineSwitch): string | null {
   return useProjects().find(({ id }) => id === projectId)?.value.name ?? null;
 }
 
+interface ContinuationHandoffProps {
+  readonly value: EngineSwitch;
+  /** The coworker's name. */
+  readonly agent: string;
+}
+
 /** Where a chat went on in another session, with what that was told. */
-export function ContinuationHandoff({ value }: { readonly value: EngineSwitch }) {
+export function ContinuationHandoff({ value, agent }: ContinuationHandoffProps) {
   const { text } = useI18n();
   const project = useMovedTo(value);
+  const followsFolder = project === null && value.forFolder === true;
   const [isOpen, setIsOpen] = useState(false);
   return (
     <div className="flex flex-col items-start gap-space-2 border-subtle border-t pt-space-12 text-secondary text-small">
       <p className="font-strong">
-        {project === null
-          ? text("chat.switch.title", { engine: value.engine })
-          : text("chat.switch.moved", { project })}
+        {followsFolder
+          ? text("chat.recovered.folder.title", { agent })
+          : project === null
+            ? text("chat.switch.title", { engine: value.engine })
+            : text("chat.switch.moved", { project })}
       </p>
-      <p>
-        {value.reason === "quota"
-          ? text("chat.switch.quota", { engine: value.sourceEngine })
-          : text(project === null ? "chat.switch.manual" : "chat.switch.movedByPerson")}
-      </p>
+      {!followsFolder && (
+        <p>
+          {value.reason === "quota"
+            ? text("chat.switch.quota", { engine: value.sourceEngine })
+            : text(project === null ? "chat.switch.manual" : "chat.switch.movedByPerson")}
+        </p>
+      )}
       <BaseButton track="chat.switch.open" className={LINK_BUTTON_CLASSES} onClick={() => setIsOpen(true)}>
         {text("chat.switch.open")}
       </BaseButton>

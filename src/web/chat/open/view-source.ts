@@ -94,17 +94,22 @@ function chatSessions(
   { chat, statuses, logs, history }: ChatViewParts,
   sessionIds: readonly string[],
 ): readonly ChatSession[] {
-  const engineOf = (index: number) => statuses[index]?.harness;
   return sessionIds.map((sessionId, index) => ({
     sessionId,
-    harness: engineOf(index) ?? "",
+    harness: statuses[index]?.harness ?? "",
     log: logs[index] ?? EMPTY_LOG,
     isActive: sessionId === chat?.active_session_id,
     part: history?.segments.find(({ session_id }) => session_id === sessionId),
     switch:
       index === 0
         ? undefined
-        : switchBetween(history, sessionIds[index - 1] ?? "", sessionId, engineOf(index - 1)),
+        : switchBetween(
+            history,
+            sessionIds[index - 1] ?? "",
+            sessionId,
+            statuses[index - 1],
+            statuses[index]?.cwd,
+          ),
   }));
 }
 
@@ -112,19 +117,24 @@ function switchBetween(
   history: ContinuationHistory | undefined,
   from: string,
   to: string,
-  sourceEngine: string | undefined,
+  source: SessionStatus | undefined,
+  folder: string | undefined,
 ): EngineSwitch | undefined {
   const move = history?.operations.find(
     ({ session_id, target_session_id, target_committed, phase }) =>
       session_id === from && target_session_id === to && target_committed && phase === "complete",
   );
   if (!move?.selected) return undefined;
+  const { harness } = move.selected;
+  const sourceHarness = source?.harness ?? findSession(from)?.harness ?? "";
+  const hasNewFolder = source !== undefined && folder !== undefined && source.cwd !== folder;
   return {
     sessionId: from,
     requestId: move.request_id,
-    engine: aiAppName(move.selected.harness),
-    sourceEngine: aiAppName(sourceEngine ?? findSession(from)?.harness ?? ""),
+    engine: aiAppName(harness),
+    sourceEngine: aiAppName(sourceHarness),
     reason: move.reason,
+    ...(hasNewFolder && harness === sourceHarness && { forFolder: true as const }),
   };
 }
 

@@ -155,7 +155,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       const isLast = index === turns.length - 1;
       const moves = switches
         .filter(({ beforeTurn }) => beforeTurn === index)
-        .map(({ switch: move }) => <ContinuationHandoff key={move.requestId} value={move} />);
+        .map(({ switch: move }) => <ContinuationHandoff key={move.requestId} value={move} agent={agent} />);
       if (turn)
         return (
           <>
@@ -201,6 +201,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
     [
       turns,
       switches,
+      agent,
       queued,
       items,
       settledItems,

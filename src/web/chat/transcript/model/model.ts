@@ -96,6 +96,8 @@ export interface EngineSwitch {
   readonly engine: string;
   readonly sourceEngine: string;
   readonly reason: ContinuationSummary["reason"];
+  /** The same AI app goes on in another folder. */
+  readonly forFolder?: true;
 }
 
 // Items. `key` is unique within the model; `seq` is the event by which an item is sorted.
