@@ -50,6 +50,8 @@ export interface RuntimeContext {
   readonly desktop: DesktopServices;
   /** Which of the application's behaviours this Runtime offers; `list_harnesses` tells it. */
   readonly appApi: number;
+  /** When a message goes to its AI app again that had no sign-in for a moment. */
+  readonly signInRetryMs: number;
   /** Where the coworker of a session reaches its tools (MCP over HTTP), and the bearer token that names it there. */
   coworkerEndpoint(session: string): {
     readonly url: string;

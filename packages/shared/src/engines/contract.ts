@@ -149,6 +149,9 @@ const ENGINE_AUTH_FAILURE_PATTERNS = [
 /** A reply that begins as AI apps begin when they are signed out. */
 export const ENGINE_AUTH_FAILURE_REPLY = new RegExp(`^(?:${ENGINE_AUTH_FAILURE_PATTERNS.join("|")})`, "iu");
 
+/** A second Claude Code renews the same sign-in: that is over in a moment. */
+export const SIGN_IN_CLASH_TEXT = /another claude code process is refreshing/i;
+
 /** An error message that tells of a missing sign-in. */
 export const ENGINE_AUTH_FAILURE_TEXT = new RegExp(
   [

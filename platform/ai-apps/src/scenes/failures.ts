@@ -70,6 +70,17 @@ export const FAILURES: readonly Scene[] = [
     },
   },
   {
+    usage: "clash",
+    shows: "an app that cannot sign in for a moment, because another one renews the same sign-in",
+    pattern: /^clash$/i,
+    play: async (turn) => {
+      const attempts = turn.told().match(/^clash$/gim)?.length ?? 0;
+      if (attempts % 2 === 1)
+        throw new RequestError(-32603, "Another Claude Code process is refreshing the OAuth token.");
+      await turn.say("I am signed in again.");
+    },
+  },
+  {
     usage: "lose mivo",
     shows: "an app that cannot connect to Mivo's tools",
     pattern: /^lose mivo$/i,

@@ -217,7 +217,7 @@ export function createSessions(context: RuntimeContext): Sessions {
       checks = setInterval(() => {
         for (const [id, session] of live) {
           session.check();
-          if (!session.isRunning() && !session.hasAgent()) live.delete(id);
+          if (!session.isRunning() && !session.hasAgent() && !session.isRetrying()) live.delete(id);
         }
       }, CHECK_MS);
       checks.unref();

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { SIGN_IN_CLASH_TEXT } from "@mivo/shared/engines/contract";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
@@ -35,6 +36,8 @@ interface Turn {
   readonly message: Outgoing;
   stop: TurnStop | null;
   wasRead: boolean;
+  /** Its message has failed before. */
+  readonly isAgain: boolean;
   ended: Promise<void>;
   /** Aborts once nobody waits for the turn's calls any more. */
   readonly over: AbortController;
@@ -75,6 +78,12 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     isToolless ??= store.lacksTools(id);
     return isToolless;
   };
+  /** Gives a message to the AI app again that failed only for the moment. */
+  let retry: NodeJS.Timeout | null = null;
+  function endRetry(): void {
+    if (retry) clearTimeout(retry);
+    retry = null;
+  }
   /** The daemon ends: what is still under way is settled by the next one. */
   let isAbandoned = false;
 
@@ -185,19 +194,28 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     return app.ready();
   };
 
-  function begin(message: Outgoing, wasHeld: boolean): void {
-    const number = row().turns + 1;
+  function begin(message: Outgoing, wasHeld: boolean, isAgain = false): void {
+    endRetry();
+    const number = row().turns + (isAgain ? 0 : 1);
     const current: Turn = {
       number,
       message,
       stop: null,
       // The person hears only of their own messages that they were read.
       wasRead: !wasHeld || message.goesOn === true,
+      isAgain,
       ended: Promise.resolve(),
       over: new AbortController(),
     };
     turn = current;
     const accept = () => {
+      if (isAgain) {
+        record([], () => {
+          store.change(id, { state: "running" });
+          store.continueHeld(id);
+        });
+        return;
+      }
       const { key, text, personText, isFirst, attachments, sender } = message;
       const user_message: NormalisedEvent = {
         type: "user_message",
@@ -291,15 +309,27 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     isStalled = false;
     const { harness_id: harness } = row();
     const isCancelled = current.stop === "cancelled" || current.stop === "cancelled_by_person";
-    const state = isCancelled ? "cancelled" : end.type === "failed" ? "failed" : "done";
+    const isClash = end.type === "failed" && SIGN_IN_CLASH_TEXT.test(end.message);
+    if (isClash && hasStarted && !current.stop && !current.isAgain) tryLater(current);
+    const state = isCancelled ? "cancelled" : end.type === "failed" && !retry ? "failed" : "done";
     const events = endEvents(end, harness, current.stop, hasStarted);
     record(events, () => {
       store.change(id, { state, ended_at: state === "done" ? null : now() });
       // They go out with the next message, once the person has seen why the session stands still.
-      if (state !== "done" || end.type === "login_required" || end.type === "rate_limited")
+      if (state !== "done" || retry || end.type === "login_required" || end.type === "rate_limited")
         store.stopHeld(id);
     });
     turn = null;
+  }
+
+  function tryLater({ message, wasRead }: Turn): void {
+    endRetry();
+    retry = setTimeout(() => {
+      void untilStored(() => {
+        if (!turn) begin({ ...message, isFirst: false }, !wasRead, true);
+      });
+    }, context.signInRetryMs);
+    retry.unref();
   }
 
   function takeNext(): void {
@@ -357,6 +387,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
   return {
     ...{ asks, heldReason, outcomeOf, deliver, rest: app.rest },
     isRunning: () => turn !== null,
+    isRetrying: () => retry !== null,
     isCareless: () => isCareless,
     fenced: app.fenced,
     hasAgent: () => app.agent() !== null || app.isOpening(),
@@ -409,6 +440,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
 
     async cancel(byPerson: boolean): Promise<void> {
       if (!turn) {
+        endRetry();
         record([], () => {
           store.change(id, { state: "cancelled", ended_at: now() });
           store.stopHeld(id);
@@ -469,6 +501,7 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
 
     /** Leaves everything as it is, for the next daemon to go on from. */
     async abandon(): Promise<void> {
+      endRetry();
       try {
         writer.finish();
         record([]);

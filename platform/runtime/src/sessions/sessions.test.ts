@@ -46,7 +46,8 @@ beforeAll(async () => {
   home = mkdtempSync(join(tmpdir(), "mivo-sessions-"));
   directory = join(home, "runtime");
   const secrets = { MIVO_PHONE_CALL_SECRET: "for nobody else", DISPLAY: "for nobody else" };
-  environment = { ...(await installScriptedApps(home)), ...secrets };
+  const times = { RUNTIME_SIGN_IN_RETRY_MS: "200" };
+  environment = { ...(await installScriptedApps(home)), ...secrets, ...times };
   // Some tests need a Runtime that they can kill, and none of their time for building it.
   await buildTestRuntime();
   await start();
@@ -118,6 +119,22 @@ describe("a session", () => {
     const told = (await eventsOf(id)).flatMap((event) => (event.type === "retrying" ? event.payload : []));
     expect(told).toEqual([expect.objectContaining({ reason: "busy", provider: null })]);
     expect(await saidIn(id)).toEqual(["Now it has answered."]);
+  });
+
+  it("gives its AI app a message again that another one's sign-in has kept from it", async () => {
+    const id = await spawn("clash");
+    await vi.waitFor(async () => expect(await saidIn(id)).toEqual(["I am signed in again."]));
+    await untilState(id, "done");
+    const events = await eventsOf(id);
+    expect(events.map(({ type }) => type).filter((type) => type !== "message_delivery")).toEqual([
+      ...["user_message", "error", "text", "done"],
+    ]);
+    const retried = notices.flatMap((notice) =>
+      notice.type === "session" && notice.status.session_id === id
+        ? (notice.status.engine_retry_seq ?? [])
+        : [],
+    );
+    expect(retried).toEqual([events.find(({ type }) => type === "error")?.seq]);
   });
 
   it("says when its AI app has to go without Mivo's tools, and starts it anew to get them back", async () => {

@@ -22,6 +22,7 @@ export function describeSession(
   const { id } = row;
   const error = row.state === "failed" ? store.lastError(id) : null;
   const usage = store.usage(id);
+  const retried = live?.isRetrying() ? store.lastError(id) : null;
   const app = EngineIdSchema.safeParse(row.harness_id);
   const report = connectors.reportOf(id);
   const setup = connectors.setupOf(id);
@@ -29,6 +30,7 @@ export function describeSession(
     session_id: id,
     state: row.state,
     ...(error ? { failure: { reason: error.payload.code, retryable: error.payload.retryable ?? true } } : {}),
+    ...(retried ? { engine_retry_seq: retried.seq } : {}),
     harness: row.harness_id,
     mode: row.mode,
     model: row.model,

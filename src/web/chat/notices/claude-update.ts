@@ -52,27 +52,34 @@ export function claudeUpdateBanner(text: I18n["text"]): BannerSpec {
   };
 }
 
-/** Shows in such a banner how far the update is; nothing is left to say once Claude Code is recent enough. */
+/** Tells such a banner how far the update is; null once Claude Code is recent enough. */
+function claudeFolderUpdateBanner(
+  text: I18n["text"],
+  banner: BannerSpec | null,
+  update: ClaudeUpdate,
+): BannerSpec | null {
+  if (!banner?.claudeFolderUpdate || !banner.action) return banner;
+  const { action } = banner;
+  if (update === "updating")
+    return {
+      tone: "neutral",
+      title: text("composer.imageRecovery.updating", CLAUDE),
+      icon: "clock",
+      action: { ...action, busy: true },
+    };
+  if (!claudeTooOldForLimits()) return null;
+  if (update === "idle") return banner;
+  const again = { ...banner, action: { ...action, label: text("composer.imageRecovery.retry") } };
+  return update === "failed"
+    ? { ...again, detail: text("composer.imageRecovery.updateFailed", CLAUDE) }
+    : again;
+}
+
+/** Keeps such a banner up to date while Claude Code is updated. */
 export function useClaudeFolderUpdate(): (banner: BannerSpec | null) => BannerSpec | null {
   const { text } = useI18n();
   const update = useStore(claudeUpdate);
   // Which version there is stands in the list of AI apps.
   useHarnesses();
-  return (banner) => {
-    if (!banner?.claudeFolderUpdate || !banner.action) return banner;
-    const { action } = banner;
-    if (update === "updating")
-      return {
-        tone: "neutral",
-        title: text("composer.imageRecovery.updating", CLAUDE),
-        icon: "clock",
-        action: { ...action, busy: true },
-      };
-    if (!claudeTooOldForLimits()) return null;
-    if (update === "idle") return banner;
-    const again = { ...banner, action: { ...action, label: text("composer.imageRecovery.retry") } };
-    return update === "failed"
-      ? { ...again, detail: text("composer.imageRecovery.updateFailed", CLAUDE) }
-      : again;
-  };
+  return (banner) => claudeFolderUpdateBanner(text, banner, update);
 }

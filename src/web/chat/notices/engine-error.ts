@@ -1,3 +1,4 @@
+import { SIGN_IN_CLASH_TEXT } from "@mivo/shared/engines/contract";
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { EventLog } from "../../stores/event-log";
 import {
@@ -59,7 +60,7 @@ function errorKind({ payload }: ErrorEvent): EngineErrorKind {
   if (payload.code === "harness_feature_unavailable") return "featureUnavailable";
   if (payload.phase === "start") return "startFailed";
   if (payload.code === "unknown_model") return "modelRefused";
-  return /another claude code process is refreshing/i.test(payload.message) ? "signInClash" : "unknown";
+  return SIGN_IN_CLASH_TEXT.test(payload.message) ? "signInClash" : "unknown";
 }
 
 function isSentMessage(event: SessionEvent): boolean {

@@ -1,4 +1,3 @@
-import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
@@ -8,7 +7,7 @@ import {
   changeSessionModel,
   type ModelChangeStatus,
   modelChangeStatus,
-  setSessionModel,
+  setModelChecked,
   useModelChange,
 } from "../../engines/models/change";
 import {
@@ -87,9 +86,7 @@ async function saveForChat(
   model: string,
 ): Promise<RuntimeErrorData | null> {
   const resumed = isOpenSessionState(state) ? null : await resumeChat(chatId);
-  const result = resumed?.ok === false ? resumed : await setSessionModel(session_id, model, options);
-  if (!result) return NO_ANSWER;
-  return result.ok ? null : result.error;
+  return resumed?.ok === false ? resumed.error : setModelChecked(session_id, model, options);
 }
 
 /** The AI app's own choice takes the place of a model that the chat's mode rules out. */

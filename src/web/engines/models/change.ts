@@ -1,4 +1,5 @@
 import { callRuntimeTool, type RuntimeCallResult } from "@mivo/shared/runtime/calling/call";
+import { NO_ANSWER } from "@mivo/shared/runtime/calling/call-failure";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
@@ -119,6 +120,20 @@ export async function setSessionModel(
     {},
     deferRefusalReport ? { deferRefusalReport } : {},
   );
+}
+
+/** Changes the model or how it works, and gives what refused that. */
+export async function setModelChecked(
+  sessionId: string,
+  model: string,
+  options: SessionModelOptions,
+): Promise<RuntimeErrorData | null> {
+  const status = getSessionStatus(sessionId);
+  if (status && modelBlockedInMode(status.harness, model, status.mode))
+    return { code: "invalid_params", message: "The model cannot run in this mode" };
+  const result = await setSessionModel(sessionId, model, options);
+  if (!result) return NO_ANSWER;
+  return result.ok ? null : result.error;
 }
 
 /** Gives a chat's running session another model. `onModeConflict` decides what happens when its mode rules that out. */
