@@ -142,7 +142,8 @@ it("keeps the threads of a project up to date, and out of a chat's way what a te
   const asking = { pending_permission: request(1), last_event_at: 2000 };
   applySessionStatuses([FIRST, OTHER, NEXT].map((id) => status(id, id === FIRST ? {} : asking)));
   const board = createNeedsYouBoard(clock);
-  const threadRow = () => board.getSnapshot().model.channelProjects[0]?.threads[0];
+  const threadRow = () =>
+    board.getSnapshot().model.channelProjects.find(({ id }) => id === "shop")?.threads[0];
   expect(board.getSnapshot()).toMatchObject({
     approvals: [{ chatId: OTHER, agent: "Ben", project: "Shop" }],
     model: { needsYouCount: 1, hiddenChatIds: [OTHER], projects: [{ id: "shop" }] },
