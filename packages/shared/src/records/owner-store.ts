@@ -41,7 +41,21 @@ export function createOwnerRecordStore(
   }
 
   const reads = createOwnerReads(tools, beginRead, known.accept);
-  const write = (request: WriteRequest) => writeRecord(tools, known, request);
+  /** By record: the end of the latest write. Writes of our own would only get in each other's way. */
+  const writes = new Map<string, Promise<void>>();
+
+  function write(request: WriteRequest): Promise<WriteResult> {
+    const key = `${request.collection}\0${request.id}`;
+    const result = writeRecord(tools, known, request, writes.get(key));
+    // A read mark may have to wait for the relay, and nothing that the person does waits for it.
+    if (request.options?.readMark) return result;
+    const forget = () => {
+      if (writes.get(key) === end) writes.delete(key);
+    };
+    const end: Promise<void> = result.then(forget, forget);
+    writes.set(key, end);
+    return result;
+  }
 
   /** Makes a change on the record as it stands, whoever else writes to it. */
   async function change<T extends Table>(

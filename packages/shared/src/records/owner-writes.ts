@@ -73,18 +73,20 @@ interface Attempt {
 type Refusal = ReturnType<typeof classifyWriteFailure>;
 
 /**
- * Writes a change of the owner's record on the version it was made from. When others were faster, both changes are
- * merged and the write is tried again, a few times.
+ * Writes a change of the owner's record on the version it was made from, once `earlier` has ended. When others were
+ * faster, both changes are merged and the write is tried again, a few times.
  */
 export async function writeRecord(
   tools: RecordsTools,
   known: KnownRecords,
   request: WriteRequest,
+  earlier?: Promise<void>,
 ): Promise<WriteResult> {
   const by = known.owner();
   if (!by) return { ...INVALID, keys: ["(no account)"] };
   if (request.options?.readMark?.signal.aborted) return INVALID;
   const write = beginWrite(tools, known, request, by);
+  await earlier;
 
   const first = write.first();
   if ("ok" in first) return first;

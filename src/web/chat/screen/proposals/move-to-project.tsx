@@ -45,7 +45,7 @@ function moveToProjectModel(chat: Chat, group: ProposalGroup): MoveOffer | null 
 type StartContinuation = (chatId: string, start: ContinuationStart) => Promise<void>;
 
 /** Has the chat go on in the folder of the project; true once that has begun. */
-async function moveChatToProject(
+export async function moveChatToProject(
   chatId: string,
   group: ProposalGroup,
   proposalId: string,
@@ -80,7 +80,7 @@ async function moveChatToProject(
   if (!(await savePending(chatId, start, move))) return false;
   const saved = findChat(chatId)?.value;
   // Another window was quicker to see to the move, or has ended it.
-  if (saved?.pending_continuation?.request_id !== start.request_id) return true;
+  if (saved?.pending_continuation?.request_id !== start.request_id) return false;
   if (saved.active_session_id !== session_id || !isWanted(saved)) {
     await savePending(chatId, null);
     return false;
@@ -90,7 +90,7 @@ async function moveChatToProject(
 }
 
 /** The person does not want to move the chat. */
-async function dismissOnboardingMove(chatId: string, group: ProposalGroup): Promise<boolean> {
+export async function dismissOnboardingMove(chatId: string, group: ProposalGroup): Promise<boolean> {
   const chat = findChat(chatId)?.value;
   if (!chat) return false;
   const onboarding_move_dismissed = [...(chat.onboarding_move_dismissed ?? []), turnKey(group)];
