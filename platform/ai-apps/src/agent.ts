@@ -89,7 +89,7 @@ export function createScriptedAgent({
       category: "model",
       type: "select",
       currentValue: model,
-      options: models(cwd).map(({ value, name }) => ({ value, name })),
+      options: models(cwd).map(({ value, name, description }) => ({ value, name, description })),
     },
     {
       id: "mode",

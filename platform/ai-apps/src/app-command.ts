@@ -44,6 +44,14 @@ export async function runAppCommand(
       if (code === 0) changeCondition(folder, app, { signed_in: true });
       return code;
     }
+    // What installs the app ends with this.
+    case "renew":
+      if (condition.blind && condition.models)
+        changeCondition(folder, app, {
+          ...{ blind: false, version: undefined },
+          models: [{ value: "default", name: "Default", description: "Sonnet" }],
+        });
+      return 0;
     case "logout":
     case "auth logout":
       changeCondition(folder, app, { signed_in: false });

@@ -13,6 +13,7 @@ interface AppMode extends SessionMode {
 export interface AppModel {
   readonly value: string;
   readonly name: string;
+  readonly description?: string | undefined;
 }
 
 /** What a scripted app can do with a tool. */

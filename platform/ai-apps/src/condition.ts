@@ -31,7 +31,7 @@ export const ConditionSchema = z.object({
   blind: z.boolean().default(false),
   version: z.string().optional(),
   models: z
-    .array(z.object({ value: z.string(), name: z.string() }))
+    .array(z.object({ value: z.string(), name: z.string(), description: z.string().optional() }))
     .nonempty()
     .optional(),
 });
@@ -63,7 +63,7 @@ export const STATES: Readonly<Record<string, { readonly shows: string; condition
     shows: "works as it should",
     condition: () => ({
       ...{ health: "ok", signed_in: true, careless: false, limited_until: undefined },
-      ...{ blind: false, version: undefined },
+      ...{ blind: false, version: undefined, models: undefined },
     }),
   },
   slow: { shows: "takes its time for everything", condition: () => ({ health: "slow" }) },
@@ -76,6 +76,10 @@ export const STATES: Readonly<Record<string, { readonly shows: string; condition
     condition: () => ({ careless: true }),
   },
   blind: { shows: "sees no pictures", condition: () => ({ blind: true, version: "0.9.0" }) },
+  aged: {
+    shows: "sees no pictures and does not say which model it takes by itself, until it is installed anew",
+    condition: () => ({ blind: true, version: "0.9.0", models: [{ value: "default", name: "Default" }] }),
+  },
   "signed out": { shows: "needs a new sign-in", condition: () => ({ signed_in: false }) },
   "used up": {
     shows: "has no more of its plan for an hour",

@@ -33,6 +33,7 @@ set -e
 for percent in 20 40 60 80 100; do printf '######## %s%%\\n' "$percent"; sleep 0.1; done
 export MIVO_AI_APPS_STATE=${shellQuoted(stateFolder)}
 ${[process.execPath, program].map(shellQuoted).join(" ")} commands ${folder ? shellQuoted(folder) : '"$HOME/.local/bin"'} ${app}
+${[process.execPath, program, app, "renew"].map(shellQuoted).join(" ")}
 `;
 
 /** Antigravity comes as an archive that holds one program. */

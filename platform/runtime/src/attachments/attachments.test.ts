@@ -180,7 +180,7 @@ it("gives an AI app the pictures and files of a message, also in the middle of a
   await expect(refused).rejects.toMatchObject({ data: { code: "path_not_found" } });
 });
 
-it("keeps pictures from an AI app that does not see them, and nothing else", async () => {
+it("keeps pictures from an AI app that does not see them, and nothing else, until it has been updated", async () => {
   changeCondition(join(home, "state"), "codex", { blind: true });
   const { session_id } = await call("spawn", { cwd: home, harness: "codex", prompt: "say hi" });
   await vi.waitFor(async () => expect((await call("status", { session_id })).state).toBe("done"));
@@ -190,6 +190,12 @@ it("keeps pictures from an AI app that does not see them, and nothing else", asy
   });
   const plan = await put("plan.pdf", "application/pdf", pdf);
   await call("send", { session_id, message: "Read", attachments: [plan] });
+
+  changeCondition(join(home, "state"), "codex", { blind: false, version: "0.200.0" });
+  await call("list_harnesses", { harness: "codex", refresh: true });
+  await call("send", { session_id, message: "files", attachments: [image] });
+  const events = async () => JSON.stringify(await call("events", { session_id }));
+  await vi.waitFor(async () => expect(await events()).toContain("a picture, image/png"));
 });
 
 it("removes what neither a message nor a draft refers to, after a day", async () => {

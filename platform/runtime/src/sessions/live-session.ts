@@ -255,9 +255,11 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     let hasStarted = false;
     isCareless = false;
     try {
-      // An app only takes connectors, folders and some of its limits at its start.
+      // An app only takes connectors, folders and some of its limits at its start, and may see since an update.
+      const isBlind =
+        app.agent()?.takesPictures === false && message.attachments.some(({ kind }) => kind === "image");
       const needsStart =
-        connectors.haveChanged(id, store.workplaceOf(id)) || app.lacksFiles() || app.isOutdated();
+        isBlind || connectors.haveChanged(id, store.workplaceOf(id)) || app.lacksFiles() || app.isOutdated();
       if (app.agent() && needsStart) await app.rest();
       // No message goes out under limits that are still being worked out.
       const place = store.limitsPlaceOf(id);

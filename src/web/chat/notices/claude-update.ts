@@ -1,7 +1,8 @@
 import { reportHandledError } from "@mivo/shared/report/handled";
+import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { installEngine } from "../../engines/actions/install";
-import { claudeTooOldForLimits } from "../../engines/apps/folder-limits";
+import { claudeTooOldForLimits, FOLDER_LIMITS_NEED_UPDATE } from "../../engines/apps/folder-limits";
 import { refreshHarnesses } from "../../engines/apps/harness-refresher";
 import { useStore } from "../../hooks/use-store";
 import { type I18n, useI18n } from "../../i18n/use-i18n";
@@ -34,6 +35,10 @@ export async function updateClaudeForFolders(): Promise<void> {
 
 /** The program by its own name, as the banner's text has it. */
 const CLAUDE = { engine: "Claude Code" };
+
+/** Whether a command was refused because Claude Code is too old for the chat's folder limits. */
+export const isClaudeUpdateRefusal = (error: RuntimeErrorData | string): boolean =>
+  typeof error !== "string" && error.details?.reason === FOLDER_LIMITS_NEED_UPDATE.details?.reason;
 
 export function claudeUpdateBanner(text: I18n["text"]): BannerSpec {
   return {

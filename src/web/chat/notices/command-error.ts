@@ -24,14 +24,14 @@ import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
 import type { ReportStart } from "../../ui/toasts";
 import type { ChatBlock } from "../delivery/chat-delivery";
-import { claudeUpdateBanner } from "./claude-update";
+import { claudeUpdateBanner, isClaudeUpdateRefusal } from "./claude-update";
 import {
   chatProject,
   chooseFolderAgainAction,
   folderMissingBanner,
   nativeFoldersUnavailable,
 } from "./folder-again";
-import { copilotPolicyBanner } from "./policy-refusal";
+import { policyRefusalBanner } from "./policy-refusal";
 
 // What a person is told when a command of theirs failed.
 
@@ -177,9 +177,10 @@ export function commandErrorBanner(
   const code = codeOf(error);
   const reason = reasonOf(error);
   const details = detailsOf(error);
-  if (reason === "claude_update_required") return claudeUpdateBanner(text);
+  if (isClaudeUpdateRefusal(error)) return claudeUpdateBanner(text);
   if (reason === "claude_account_mismatch") return claudeAccountMismatchBanner(text, sessionId);
-  if (reason === "copilot_mcp_policy_blocked") return copilotPolicyBanner(text, onChooseModel);
+  const policy = policyRefusalBanner(text, error, onChooseModel);
+  if (policy) return policy;
   if (code === "login_required" && typeof details?.harness === "string")
     return signedOutBanner(text, details.harness, agent);
   const project =

@@ -1,9 +1,12 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { featureOff } from "../../device/bridge";
 import { aiAppName } from "../../engines/apps/names";
 import { MODEL_SEPARATOR } from "../../engines/models/label";
 import { seesImages, visionModels } from "../../engines/models/vision";
+import { checkVisionModel } from "../../engines/models/vision-model";
+import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { navigate } from "../../router/router";
 import { useDraftAttachments } from "../../stores/drafts";
@@ -61,6 +64,55 @@ function refusingChat(failure: RuntimeErrorData | null): string | undefined {
   return typeof session === "string" ? findChat(session)?.id : undefined;
 }
 
+/** The program by its own name, as the texts about its update have it. */
+const CLAUDE = { engine: "Claude Code" };
+
+interface ClaudeUpdate {
+  /** "needed": the installed version does not say what its usual model can do. */
+  readonly phase: "needed" | "updating" | "failed" | null;
+  readonly run: () => void;
+}
+
+/** Updates Claude Code for its usual model's sake, once for each refusal. */
+function useClaudeUpdate(
+  { harness, model, host = "local" }: SessionStatus,
+  refusal: RuntimeErrorData | null,
+  onReady: () => void,
+): ClaudeUpdate {
+  const usual = useModelCatalogues()
+    .byHarness.get("claude")
+    ?.models.find(({ id }) => id === "default");
+  const [latest, setLatest] = useState<{
+    readonly refusal: RuntimeErrorData | null;
+    readonly phase: "updating" | "failed" | "finished";
+  }>();
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  const run = useStableCallback(async () => {
+    setLatest({ refusal, phase: "updating" });
+    const outcome = await checkVisionModel(() => isShown.current);
+    if (!isShown.current) return;
+    setLatest({ refusal, phase: outcome === "failed" ? "failed" : "finished" });
+    if (outcome === "ready") onReady();
+  });
+  const canUpdate =
+    harness === "claude" &&
+    (model === null || model === "default") &&
+    host === "local" &&
+    !featureOff("engineSetup");
+  const phase = latest?.refusal === refusal || latest?.phase === "updating" ? latest?.phase : undefined;
+  const isNeeded = phase === undefined && !usual?.resolvedModel;
+  return {
+    phase: !canUpdate || phase === "finished" ? null : (phase ?? (isNeeded ? "needed" : null)),
+    run: () => void run(),
+  };
+}
+
 interface ImageRecoveryNoticeProps {
   /** The chat whose coworker does not see the pictures. */
   readonly chatId: string;
@@ -91,17 +143,48 @@ function ImageRecoveryNotice({ chatId, status, refused, onMove }: ImageRecoveryN
     draft.setAttachments(draft.read().attachments.filter(({ uploaded }) => uploaded?.kind !== "image"));
     sendAgain();
   };
+  const update = useClaudeUpdate(status, refused ? open.queue.failure : null, () => {
+    if (refused) sendAgain();
+  });
+  const updateButton = update.phase && (
+    <Button
+      variant="primary"
+      size="sm"
+      track="composer.imageRecovery.update"
+      busy={update.phase === "updating"}
+      onClick={update.run}
+    >
+      {text(
+        update.phase === "failed" ? "composer.imageRecovery.retry" : "composer.imageRecovery.update",
+        CLAUDE,
+      )}
+    </Button>
+  );
+  if (update.phase === "updating")
+    return (
+      <div className={CARD_CLASS}>
+        <p role="status" className="min-w-0 flex-1 basis-aside">
+          {text("composer.imageRecovery.updating", CLAUDE)}
+        </p>
+        {updateButton}
+      </div>
+    );
+  const hasFailed = update.phase === "failed";
   const engine = aiAppName(status.harness);
+  const why = choices.length > 0 ? "composer.imageRecovery.refused" : "composer.imageRecovery.unavailable";
   return (
     <div className={CARD_CLASS}>
       <p role="alert" className="min-w-0 flex-1 basis-aside">
-        {text(choices.length > 0 ? "composer.imageRecovery.refused" : "composer.imageRecovery.unavailable", {
-          engine,
-        })}
+        {hasFailed
+          ? text("composer.imageRecovery.updateFailed", CLAUDE)
+          : update.phase === "needed"
+            ? text("composer.imageRecovery.updateNeeded", CLAUDE)
+            : text(why, { engine })}
       </p>
-      {choices.length > 0 ? (
+      {updateButton}
+      {choices.length > 0 && (
         <DropdownMenu
-          variant="primary"
+          variant={update.phase ? "pill" : "primary"}
           above
           track="composer.imageRecovery.continue"
           label={text("composer.imageRecovery.continue")}
@@ -119,25 +202,26 @@ function ImageRecoveryNotice({ chatId, status, refused, onMove }: ImageRecoveryN
             },
           }))}
         />
-      ) : (
-        <>
-          <Button
-            variant="primary"
-            size="sm"
-            track="composer.imageRecovery.removeAndSend"
-            onClick={removeImages}
-          >
-            {text("composer.imageRecovery.removeAndSend")}
-          </Button>
-          <Button
-            variant="secondary"
-            size="sm"
-            track="composer.imageRecovery.settings"
-            onClick={() => navigate("#/settings/engines")}
-          >
-            {text("composer.imageRecovery.settings")}
-          </Button>
-        </>
+      )}
+      {choices.length === 0 && !hasFailed && (
+        <Button
+          variant={update.phase ? "secondary" : "primary"}
+          size="sm"
+          track="composer.imageRecovery.removeAndSend"
+          onClick={removeImages}
+        >
+          {text("composer.imageRecovery.removeAndSend")}
+        </Button>
+      )}
+      {(choices.length === 0 || hasFailed) && (
+        <Button
+          variant="secondary"
+          size="sm"
+          track="composer.imageRecovery.settings"
+          onClick={() => navigate("#/settings/engines")}
+        >
+          {text("composer.imageRecovery.settings")}
+        </Button>
       )}
     </div>
   );

@@ -1,6 +1,7 @@
 import { currentRuntime } from "../../stores/current-runtime";
 import { setModelCatalogue } from "../../stores/models";
 import { requestEngine } from "../actions/requests";
+import { refreshHarnesses } from "../apps/harness-refresher";
 import { listSupportedModels } from "./reads";
 import { seesImages } from "./vision";
 
@@ -13,6 +14,8 @@ export async function checkVisionModel(isCurrent: () => boolean): Promise<"ready
   const installed = await requestEngine("install", "claude");
   if (!installed.ok || installed.code !== 0) return "failed";
   const isSettled = () => isCurrent() && runtime === currentRuntime();
+  // The Runtime looks anew at an app only when it is asked to.
+  await refreshHarnesses(true, false, { check: "claude" });
   if (!runtime || !isSettled()) return "unresolved";
   const catalogue = await listSupportedModels(runtime, "claude", "claude");
   if (!catalogue.ok || !isSettled()) return "unresolved";
