@@ -117,6 +117,7 @@ function VirtualList({ scroll, ...props }: TurnListProps & { readonly scroll: Tr
   useLayoutEffect(() => {
     const before = shown.current;
     shown.current = { version: props.version, keys: itemKeys, range: props.historyRange };
+    if (scroll.following) measureShown(virtualizer, list.current);
     if (before.version !== props.version) scroll.changed(!isOnlyOlderHistory(before, shown.current));
     scroll.resized();
   });
@@ -160,6 +161,15 @@ function VirtualList({ scroll, ...props }: TurnListProps & { readonly scroll: Tr
       ))}
     </div>
   );
+}
+
+/**
+ * The virtualizer leaves a new turn at its estimated height for a frame while the view moves, and to follow the end is
+ * to move: the turns would jump up and down with each message.
+ */
+function measureShown(virtualizer: TurnVirtualizer, list: HTMLElement | null) {
+  for (const element of list?.querySelectorAll<HTMLElement>(":scope > [data-index]") ?? [])
+    virtualizer.resizeItem(Number(element.dataset.index), element.offsetHeight);
 }
 
 interface ShownTurns {
