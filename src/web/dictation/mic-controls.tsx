@@ -160,6 +160,8 @@ export type VoiceStart =
       readonly agent: string;
       readonly onStart: () => void;
       readonly availableReadOnly?: boolean;
+      /** Something is on its way to the coworker; the button that sends keeps its place until then. */
+      readonly isHeld?: boolean;
     };
 
 interface ComposerMicControlsProps {
@@ -229,7 +231,8 @@ function useAction(props: ComposerMicControlsProps & { readonly isPending: boole
   if (dictation.busy) return dictation.phase === "listening" ? null : { ...send, disabled: true };
   if (props.hasDraft || props.isPending) return send;
   if (voiceStart.availability === "unavailable") return null;
-  const { agent, onStart, availableReadOnly = false } = voiceStart;
+  const { agent, onStart, availableReadOnly = false, isHeld = false } = voiceStart;
+  if (isHeld) return { ...send, disabled: true };
   return {
     kind: "call",
     track: "brainstorm.voice.turnOn",

@@ -110,7 +110,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       : text("chat.composer.placeholder", { agent });
   };
   const isBusy = isStarting || isHeld || isNotReady || engines.limit !== null;
-  const canCall = useVoiceModel()?.available === true && !isBusy && !isReadOnly && !isPhone;
+  const hasVoice = useVoiceModel()?.available === true && !isReadOnly && !isPhone;
   const composer = {
     label: text("chat.composer.label", { agent }),
     placeholder: placeholder(),
@@ -132,7 +132,10 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       />
     ),
     ...(isHeld && { pendingLabel: text("newChat.held") }),
-    ...(canCall && { voiceStart: { agent, onStart: () => void start.startBrainstorm() } }),
+    ...(hasVoice &&
+      (isStarting || !isBusy) && {
+        voiceStart: { agent, onStart: () => void start.startBrainstorm(), isHeld: isStarting },
+      }),
   };
   const notReady = notReadyBanner(i18n, engines, {
     ...{ agent, engine, isReadOnly, onOpenPicker },

@@ -74,8 +74,9 @@ export function ChatComposer({ aside }: ChatComposerProps) {
     Boolean(chat?.pending_first_message) &&
     HOLDS_FIRST.has(chat?.first_delivery_state);
   const call = useChatCall(open);
-  const onCall = isDisabled || isFirstHeld || commands.inFlight ? null : call.start;
-  const voiceStart = useMemo(() => onCall && { agent, onStart: onCall }, [agent, onCall]);
+  const onCall = isDisabled || isFirstHeld ? null : call.start;
+  const isHeld = commands.inFlight;
+  const voiceStart = useMemo(() => onCall && { agent, onStart: onCall, isHeld }, [agent, onCall, isHeld]);
   const focusRequest = useMemo(
     (): FocusRequest | null => wanted && { caret: draft.read().text.length },
     [wanted, draft],
