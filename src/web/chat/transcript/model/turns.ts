@@ -40,7 +40,8 @@ function addToTurns(turns: GrowingTurn[], event: SessionEvent): number {
 }
 
 function belongsToClosedTurn(event: SessionEvent, open: GrowingTurn | undefined, lastClosed: number) {
-  if (event.type === "message_delivery") return !open;
+  // What the Runtime notes on its own begins no turn.
+  if (event.type === "message_delivery" || event.type === "continuation_changed") return !open;
   if (!isBackgroundStopped(event) || lastClosed < 0) return false;
   return !open || open.events.every(({ type }) => type === "interrupted");
 }
