@@ -1,5 +1,11 @@
-import { expect, it } from "vitest";
-import { elapsedMs, parseCreationTable, parseGroupTable, parseWindowsTable } from "./process-table";
+import { expect, it, vi } from "vitest";
+import {
+  elapsedMs,
+  parseCreationTable,
+  parseGroupTable,
+  parseWindowsTable,
+  readProcessTable,
+} from "./process-table";
 
 it.each([
   ["05:07", 307],
@@ -21,4 +27,14 @@ it("reads each system's table and skips what is no row of it", () => {
   const row = { ProcessId: 4, ParentProcessId: 0, Created: 5 };
   expect(parseWindowsTable(JSON.stringify(row))).toEqual([{ pid: 4, ppid: 0, created: 5 }]);
   expect(parseWindowsTable(JSON.stringify([{ ...row, Created: null }]))).toEqual([]);
+});
+
+it("takes no process for a later one where the system is slow to answer", async () => {
+  vi.useFakeTimers({ now: 50_000 });
+  const read = async () => {
+    vi.setSystemTime(53_000);
+    return "7 1 00:10\n";
+  };
+  expect(await readProcessTable("linux", read, 5000)).toEqual([{ pid: 7, ppid: 1, created: 40_000 }]);
+  vi.useRealTimers();
 });

@@ -95,5 +95,7 @@ export async function readProcessTable(
   if (platform === "win32")
     return parseWindowsTable(await read("powershell", powershellArguments(WINDOWS_QUERY), { timeoutMs }));
   const columns = ["-A", "-o", "pid=", "-o", "ppid=", "-o", "etime="];
-  return parseCreationTable(await read("ps", columns, { timeoutMs }), Date.now());
+  // The time before: nobody may seem to have begun later because a busy system took long to answer.
+  const now = Date.now();
+  return parseCreationTable(await read("ps", columns, { timeoutMs }), now);
 }
