@@ -240,16 +240,17 @@ describe("a stored account", () => {
     const held = new Promise<void>((resolve) => {
       release = resolve;
     });
+    const renewing = vi.fn(() => held);
     const { ask } = start({
       person: null,
       async fetch(url, init) {
         const response = await fetch(url, init);
-        if (url.endsWith("/oidc/token")) await held;
+        if (url.endsWith("/oidc/token")) await renewing();
         return response;
       },
     });
     const reading = ask("read");
-    await new Promise((resolve) => setTimeout(resolve, 100));
+    await vi.waitFor(() => expect(renewing).toHaveBeenCalled());
     const signingIn = ask("signIn");
     await ask("cancel");
     release();

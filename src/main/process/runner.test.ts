@@ -82,7 +82,7 @@ describe("every run has one result", () => {
       await expect.poll(() => isPidInUse(pid)).toBe(false);
       control.abort();
     };
-    const result = await runScript("sleep 8 & echo $! $$", {
+    const result = await runScript("sleep 60 & echo $! $$", {
       signal: control.signal,
       onOutput: (chunk) => isCancelled && void cancelOnceEnded(Number(chunk.trim().split(" ")[1])),
     });

@@ -47,7 +47,7 @@ describe("a Runtime", () => {
   let server: Server | undefined;
   afterEach(() => void server?.close());
 
-  async function listen(postStatus: number, port = 0) {
+  async function listen(postStatus: number) {
     const posts: unknown[] = [];
     server = createServer(async (request, response) => {
       const body = Buffer.concat(await request.toArray()).toString();
@@ -58,9 +58,9 @@ describe("a Runtime", () => {
         response.writeHead(postStatus).end();
       }
     });
-    await new Promise<void>((resolve) => server?.listen(port, "127.0.0.1", resolve));
-    const { port: taken } = server.address() as AddressInfo;
-    return { posts, port: taken, connection: { url: `http://127.0.0.1:${taken}`, token: "t" } };
+    await new Promise<void>((resolve) => server?.listen(0, "127.0.0.1", resolve));
+    const { port } = server.address() as AddressInfo;
+    return { posts, connection: { url: `http://127.0.0.1:${port}`, token: "t" } };
   }
 
   it.each([
@@ -76,20 +76,21 @@ describe("a Runtime", () => {
   });
 
   it("that is gone is asked a second time after a moment", async () => {
-    const { port, connection } = await listen(204);
-    await new Promise((resolve) => server?.close(resolve));
+    // No program gets this port by chance.
+    const gone = { url: "http://127.0.0.1:2", token: "t" };
+    const { posts, connection } = await listen(204);
+    const current = vi.fn(async () => gone);
     const report = vi.fn();
-    const publish = createPresencePublisher(async () => connection, { report });
+    const deadline = () => new AbortController().signal;
+    const publish = createPresencePublisher(current, { report, deadline });
     await publish(presence);
     expect(report.mock.calls[0]?.[1]).toMatchObject({
       site: "main.desktop-presence.health",
       causeCode: "ECONNREFUSED",
       presenceHealth: { first_attempt: "transport", retried: true },
     });
-    const publishing = publish(presence);
-    await new Promise((resolve) => setTimeout(resolve, 100));
-    const { posts } = await listen(204, port);
-    await publishing;
+    current.mockResolvedValueOnce(gone).mockResolvedValueOnce(connection);
+    await publish(presence);
     expect(posts).toHaveLength(1);
     expect(report).toHaveBeenCalledTimes(1);
   });

@@ -74,7 +74,8 @@ describe("the Runtime's store", () => {
     await writeFile(recordFile, record);
     expect(await prepare()).toBe(true);
     expect(commands).toContain("daemon stop");
-    expect(isPidInUse(runtime.pid)).toBe(false);
+    // It lets go of the store a moment before it has ended.
+    await vi.waitFor(() => expect(isPidInUse(runtime.pid)).toBe(false));
   });
 
   it("names what went wrong with its tool", async () => {

@@ -82,7 +82,7 @@ const [folder, inside] = process.argv.slice(2);
 const end = Date.now() + 2500;
 const died = join(folder, "died-" + process.pid);
 let entries = 0;
-while (Date.now() < end) {
+while (Date.now() < end || entries < 5) {
   try {
     const lock = await acquireTransferLock(folder, "/contender", ownIdentity());
     writeFileSync(inside, String(process.pid), { flag: "wx" });
@@ -97,7 +97,6 @@ while (Date.now() < end) {
     if (!(error instanceof TransferLockBusyError)) throw error;
   }
 }
-console.log(entries);
 `;
 
 it("has one holder among processes that race for it and die with it", async () => {
@@ -105,8 +104,7 @@ it("has one holder among processes that race for it and die with it", async () =
   const contenders = Array.from({ length: 6 }, () =>
     startProgram(program, join(folder, "locked"), join(folder, "inside")),
   );
-  const entries = await Promise.all(contenders.map(({ output }) => output));
+  await Promise.all(contenders.map(({ output }) => output));
   // One that met another inside has ended with an error.
   expect(contenders.map(({ child }) => child.exitCode)).toEqual([0, 0, 0, 0, 0, 0]);
-  expect(entries.reduce((sum, count) => sum + Number(count), 0)).toBeGreaterThan(20);
 });

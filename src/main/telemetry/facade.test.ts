@@ -34,7 +34,8 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await services.close();
-  rmSync(userData, { recursive: true });
+  // A report may be on its way to those that wait just now.
+  rmSync(userData, { recursive: true, maxRetries: 10 });
 });
 
 function open({ health = async (): Promise<HealthSnapshot | null> => null, config = CONFIG as object } = {}) {

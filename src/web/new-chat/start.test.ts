@@ -20,7 +20,7 @@ beforeAll(async () => {
 });
 afterAll(() => stores.stop());
 
-const until = <T>(read: () => T) => vi.waitFor(read, { interval: 20 });
+const until = <T>(read: () => T) => vi.waitFor(read);
 const draftId = () => personalDraftKey(coworker.id);
 
 async function callRuntime(tool: string, args: Record<string, unknown>) {

@@ -156,7 +156,7 @@ it("gives an AI app the pictures and files of a message, also in the middle of a
   await vi.waitFor(async () => expect((await call("status", { session_id })).state).toBe("done"));
 
   await call("send", { session_id, message: "files", attachments });
-  await vi.waitFor(async () => expect(await texts()).toHaveLength(2), { timeout: 10_000 });
+  await vi.waitFor(async () => expect(await texts()).toHaveLength(2));
   expect((await texts())[1]).toBe(
     `- a picture, image/png, ${photo.length} bytes\n- the file \`../dots.png\`, ${photo.length} bytes\n- the file \`plan.pdf\`, ${pdf.length} bytes`,
   );

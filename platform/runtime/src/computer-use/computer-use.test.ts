@@ -61,7 +61,7 @@ async function saidIn(session: string): Promise<string> {
     const events = await eventsOf(session);
     expect(events.some(({ type }) => type === "done" || type === "interrupted")).toBe(true);
     return JSON.stringify(events);
-  }, 20_000);
+  });
 }
 const CLICK = 'use cua-driver click {"x":1,"y":2}';
 

@@ -2,7 +2,6 @@ import "../../../services/src/node-20";
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import type { ConnectorEntry, ConnectorSignInState } from "@mivo/shared/connectors/store";
 import { expect, it } from "vitest";
 import { openBrowser } from "../../../services/src/testing";
@@ -11,12 +10,13 @@ import { connectClient } from "../testing";
 import { greetOverHttp } from "./testing";
 import { startSignInSite } from "./testing-sign-in";
 
-const TOKEN_SECONDS = 4;
+const HOUR = 3_600_000;
 
 it("signs in to a connector's service, and renews the sign-in", async () => {
   const directory = mkdtempSync(join(tmpdir(), "mivo-sign-ins-"));
-  const site = await startSignInSite(greetOverHttp(), TOKEN_SECONDS);
-  const daemon = (await startDaemon({ directory })) as Daemon;
+  const site = await startSignInSite(greetOverHttp());
+  let later = 0;
+  const daemon = (await startDaemon({ directory, now: () => Date.now() + later })) as Daemon;
   try {
     const { call } = await connectClient(daemon);
     const account = { organization_id: "o", user_id: "u" };
@@ -64,7 +64,7 @@ it("signs in to a connector's service, and renews the sign-in", async () => {
       servers: [{ way: { headers: { Authorization: expect.any(String) } } }],
     });
     expect(connectors.haveChanged("s", chat)).toBe(false);
-    await sleep(TOKEN_SECONDS * 1000);
+    later = HOUR;
     expect(connectors.haveChanged("s", chat)).toBe(true);
     const second = await start();
     expect(second.leftOut).toEqual([]);

@@ -5,7 +5,6 @@ import Provider from "oidc-provider";
 /** Serves those who have signed in, which takes no more than a visit of its sign-in page. */
 export async function startSignInSite(
   serve: (request: IncomingMessage, response: ServerResponse) => void | Promise<void>,
-  tokenSeconds = 3600,
 ) {
   const server = createServer();
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
@@ -33,7 +32,7 @@ export async function startSignInSite(
       resourceIndicators: {
         enabled: true,
         getResourceServerInfo: () => ({
-          ...{ scope: "tools", accessTokenFormat: "opaque", accessTokenTTL: tokenSeconds },
+          ...{ scope: "tools", accessTokenFormat: "opaque", accessTokenTTL: 3600 },
         }),
       },
     },

@@ -147,7 +147,7 @@ it("goes on in another AI app with what the limit of the first one left unanswer
 
 it("waits for the turn under way, takes the queue along, and each message arrives once", async () => {
   const id = await begin("say one");
-  await call("send", { session_id: id, message: "wait 1 seconds" });
+  await call("send", { session_id: id, message: "wait" });
   const queued = { session_id: id, message: "say two", key: randomUUID() };
   expect(await call("send", queued)).toMatchObject({ queued: true });
   await call("cancel", { session_id: id, origin: "person" });

@@ -79,20 +79,17 @@ async function openChat(name: string, harness: string, environment: Record<strin
     async say(message: string, decision: "allow" | "deny" = "deny") {
       const before = (await events()).length;
       await call("send", { session_id, message });
-      return vi.waitFor(
-        async () => {
-          const { pending_permission } = StatusOutputSchema.parse(await call("status", { session_id }));
-          if (pending_permission)
-            await call("send", {
-              session_id,
-              permission_reply: { request_id: pending_permission.request_id, decision },
-            });
-          const turn = (await events()).slice(before);
-          expect(turn.some(({ type }) => ENDS.includes(type))).toBe(true);
-          return turn;
-        },
-        { timeout: 30_000, interval: 50 },
-      );
+      return vi.waitFor(async () => {
+        const { pending_permission } = StatusOutputSchema.parse(await call("status", { session_id }));
+        if (pending_permission)
+          await call("send", {
+            session_id,
+            permission_reply: { request_id: pending_permission.request_id, decision },
+          });
+        const turn = (await events()).slice(before);
+        expect(turn.some(({ type }) => ENDS.includes(type))).toBe(true);
+        return turn;
+      });
     },
   };
 }

@@ -46,8 +46,14 @@ function addChat(title: string, fields: object, ...events: NormalisedEvent[]): s
   return id;
 }
 
-const search = async (query: string, filters: object = {}) =>
-  (await call("chat_search", { query, result_mode: "messages", app_scope, ...filters })) as ChatSearchPage;
+/** Searches once all that was said has been read, for which a busy computer takes more than one search. */
+const search = (query: string, filters: object = {}) =>
+  vi.waitFor(async () => {
+    const request = { query, result_mode: "messages", app_scope, ...filters };
+    const page = (await call("chat_search", request)) as ChatSearchPage;
+    expect(page.coverage.pending_index_chats).toBe(0);
+    return page;
+  });
 
 async function searchAll(query: string, filters: object = {}): Promise<readonly ChatSearchEntry[]> {
   const entries: ChatSearchEntry[] = [];

@@ -32,10 +32,15 @@ let environment: Record<string, string>;
 let daemon: Daemon;
 let client: TestClient;
 const notices: Notice[] = [];
+/** The time that the daemon's clock shows; left out, it goes on with the computer's. */
+let stoppedAt: number | undefined;
 const OWNER_SCOPE = '["o","u","local"]';
 
 async function start() {
-  const started = await startDaemon({ directory, environment });
+  const started = await startDaemon({
+    ...{ directory, environment },
+    now: () => stoppedAt ?? Date.now(),
+  });
   if (!started) throw new Error("The folder has a daemon");
   daemon = started;
   daemon.context.notices.subscribe((notice) => notices.push(notice));
@@ -575,16 +580,10 @@ describe("a new chat", () => {
   });
 
   it("waits with its first message until the AI app has quota again", async () => {
-    const { database, now } = daemon.context;
-    const other = insertSession(database);
-    // To look at the app for the first time takes longer than the quota is used up.
-    await client.call("list_harnesses", { harness: "codex" });
-    const payload = { harness: "codex", message: "Limit", resets_at: now() + 1500 };
-    database
-      .prepare(
-        "INSERT INTO events (session_id, seq, at, type, payload_json) VALUES (?, 1, ?, 'rate_limited', ?)",
-      )
-      .run(other, now(), JSON.stringify(payload));
+    const { database } = daemon.context;
+    stoppedAt = Date.now();
+    const payload = { harness: "codex", message: "Limit", resets_at: stoppedAt + 100 };
+    insertEvents(database, insertSession(database), [{ type: "rate_limited", payload }]);
     const first_delivery = {
       coworker_id: "ada",
       project_id: null,
@@ -597,6 +596,7 @@ describe("a new chat", () => {
       ((await client.call("records_get", { collection: "chats", id: session_id })) as { value: object })
         .value;
     expect(await chat()).toMatchObject({ first_delivery_state: "quota", pending_first_message: "say hi" });
+    stoppedAt = undefined;
     await vi.waitFor(async () => expect(await typesOf(String(session_id))).toContain("done"));
     expect(await chat()).not.toHaveProperty("first_delivery_state");
   });

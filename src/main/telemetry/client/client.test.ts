@@ -30,7 +30,8 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await services.close();
-  rmSync(folder, { recursive: true });
+  // A report that must not leave may be on its way back to the others just now.
+  rmSync(folder, { recursive: true, maxRetries: 10 });
 });
 
 /** A run of the app, with its client already started. */
