@@ -6,6 +6,8 @@ interface MemoryNoteEditorProps {
   readonly placeholder?: string;
   readonly value: string;
   readonly onChange: (value: string) => void;
+  /** What Enter does; null while there is nothing to save. */
+  readonly onSave: (() => void) | null;
   readonly disabled: boolean;
   /** The person opened the field to write in it. */
   readonly autoFocus?: boolean;
@@ -13,8 +15,9 @@ interface MemoryNoteEditorProps {
   readonly children: ReactNode;
 }
 
+/** A note is one line of the file, however long, so what is pasted loses its line breaks. */
 export function MemoryNoteEditor(props: MemoryNoteEditorProps) {
-  const { label, placeholder, value, onChange, disabled, autoFocus = false, children } = props;
+  const { label, placeholder, value, onChange, onSave, disabled, autoFocus = false, children } = props;
   const isReadOnly = useReadOnly();
   const field = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => {
@@ -32,7 +35,12 @@ export function MemoryNoteEditor(props: MemoryNoteEditorProps) {
         placeholder={placeholder}
         value={value}
         disabled={disabled || isReadOnly}
-        onChange={({ target }) => onChange(target.value)}
+        onChange={({ target }) => onChange(target.value.replace(/\s*[\r\n]+\s*/g, " "))}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          onSave?.();
+        }}
         className="field-sizing-content min-h-control-lg w-full resize-none bg-transparent px-space-14 pt-space-12 text-body text-primary outline-none placeholder:text-secondary disabled:cursor-not-allowed disabled:text-secondary pointer-coarse:text-field-touch"
       />
       <div className="flex flex-wrap items-center gap-space-8 p-space-10">{children}</div>

@@ -112,6 +112,12 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
   const headings = [...new Set(memory?.sections.map(({ heading }) => heading))];
   const section = chosen ?? headings[0] ?? text("project.memory.general");
   const { isSaving } = changes;
+  const canAdd = memory !== null && isEdit({ section, note: personNote(written) });
+  const add = () =>
+    void changes.save({ section, note: personNote(written) }, () => {
+      // The person may have gone on writing.
+      if (newNotes.get(projectId) === written) newNotes.set(projectId, undefined);
+    });
   return (
     <div className="flex flex-col gap-space-20">
       {canChange && (
@@ -120,6 +126,7 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
           placeholder={text("project.memory.placeholder")}
           value={written}
           onChange={(next) => newNotes.set(projectId, next)}
+          onSave={canAdd ? add : null}
           disabled={isSaving}
         >
           <MemoryTopicPicker topic={section} headings={headings} disabled={isSaving} onChoose={setChosen} />
@@ -128,13 +135,8 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
             track="project.memory.add"
             className="ml-auto"
             busy={isSaving}
-            disabled={!memory || !isEdit({ section, note: personNote(written) })}
-            onClick={() =>
-              void changes.save({ section, note: personNote(written) }, () => {
-                // The person may have gone on writing.
-                if (newNotes.get(projectId) === written) newNotes.set(projectId, undefined);
-              })
-            }
+            disabled={!canAdd}
+            onClick={add}
           >
             {text("project.memory.add")}
           </Button>
@@ -360,11 +362,14 @@ function EditedNote({ edited, changes, onChange }: EditedNoteProps) {
   const { text } = useI18n();
   const { section, note, written } = edited;
   const editOf = (): MemoryEdit => ({ section, note: personNote(written), previous: note.raw });
+  const canSave = isEdit(editOf());
+  const save = () => void changes.save(editOf(), () => onChange(null));
   return (
     <MemoryNoteEditor
       label={text("project.memory.edit")}
       value={written}
       onChange={(next) => onChange({ ...edited, written: next })}
+      onSave={canSave ? save : null}
       disabled={changes.isSaving}
       autoFocus
     >
@@ -381,8 +386,8 @@ function EditedNote({ edited, changes, onChange }: EditedNoteProps) {
         variant="primary"
         track="project.memory.save"
         busy={changes.isSaving}
-        disabled={!isEdit(editOf())}
-        onClick={() => void changes.save(editOf(), () => onChange(null))}
+        disabled={!canSave}
+        onClick={save}
       >
         {text("project.memory.save")}
       </Button>
