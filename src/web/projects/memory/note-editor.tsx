@@ -34,7 +34,9 @@ export function MemoryNoteEditor(props: MemoryNoteEditorProps) {
         aria-label={label}
         placeholder={placeholder}
         value={value}
-        disabled={disabled || isReadOnly}
+        disabled={isReadOnly}
+        // Disabled it would lose the focus, and the next note with it.
+        readOnly={disabled}
         onChange={({ target }) => onChange(target.value.replace(/\s*[\r\n]+\s*/g, " "))}
         onKeyDown={(event) => {
           if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
