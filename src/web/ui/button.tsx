@@ -204,7 +204,7 @@ function LabelledButton({
 }
 
 /** One of the contents that lie in the same place, so that the button is as wide as the widest. */
-function ContentLayer({ shown, children }: { readonly shown: boolean; readonly children: ReactNode }) {
+export function ContentLayer({ shown, children }: { readonly shown: boolean; readonly children: ReactNode }) {
   return (
     <span
       aria-hidden={!shown}

@@ -245,7 +245,10 @@ export function PageHeader(props: PageHeaderProps) {
               </p>
             )}
             {meta && (
-              <p title={meta} className="truncate text-secondary text-small">
+              <p
+                title={meta}
+                className="phone:wrap-anywhere truncate text-secondary text-small phone:whitespace-normal"
+              >
                 {meta}
               </p>
             )}

@@ -7,7 +7,7 @@ import {
 } from "@mivo/shared/voice/contract";
 import { Fragment, useEffect, useRef, useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
-import { Button } from "../ui/button";
+import { Button, ContentLayer } from "../ui/button";
 import { Icon } from "../ui/icon";
 import { SegmentedControl } from "../ui/segmented";
 import { Select } from "../ui/select";
@@ -109,8 +109,16 @@ export function VoicePreviewRow({ state: { preferences, controls } }: VoicePrevi
               label={isPlaying ? text(action) : text("voice.preview.name", { voice: chosen })}
               onClick={() => void preview(chosen)}
             >
-              <Icon name={isPlaying ? "pause" : "play"} size={14} />
-              {text(action)}
+              <span className="grid">
+                <ContentLayer shown={!isPlaying}>
+                  <Icon name="play" size={14} />
+                  {text("voice.preview.play")}
+                </ContentLayer>
+                <ContentLayer shown={isPlaying}>
+                  <Icon name="pause" size={14} />
+                  {text("voice.preview.stop")}
+                </ContentLayer>
+              </span>
             </Button>
           </Fragment>
         );

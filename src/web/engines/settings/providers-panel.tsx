@@ -104,6 +104,7 @@ export function OpenCodeProvidersPanel({ onChanged, onBusy }: OpenCodeProvidersP
               variant="secondary"
               size="sm"
               track="engines.details.addProvider"
+              className="self-start"
               disabled={state !== "loaded"}
               onClick={() => setIsAdding(true)}
             >
