@@ -50,6 +50,25 @@ describe("a chat of 2,000 turns", () => {
     expect(await chip().count()).toBe(0);
   });
 
+  it("gives a new turn its own height at once, also while the view moves", async () => {
+    const ends = await list().evaluate(async (turns) => {
+      const view = turns.parentElement as HTMLElement;
+      view.scrollTop -= 2;
+      view.dispatchEvent(new Event("scroll"));
+      const buttons = [...document.querySelectorAll<HTMLElement>("#transcript button")];
+      buttons.find(({ textContent }) => textContent === "Reply")?.click();
+      await Promise.resolve();
+      const last = turns.querySelector<HTMLElement>(":scope > :last-child");
+      return {
+        list: turns.clientHeight,
+        last: last && last.offsetTop + last.offsetHeight,
+        is: last?.textContent,
+      };
+    });
+    expect(ends.is).toContain("2041");
+    expect(ends.last).toBe(ends.list);
+  });
+
   it("draws only the text that is being written", async () => {
     await press("Ask");
     await press("Write");
