@@ -93,12 +93,14 @@ function useClaudeUpdate(
       isShown.current = false;
     };
   }, []);
+  // The message may have been sent, and refused, since the update began.
+  const ready = useStableCallback(onReady);
   const run = useStableCallback(async () => {
     setLatest({ refusal, phase: "updating" });
     const outcome = await checkVisionModel(() => isShown.current);
     if (!isShown.current) return;
     setLatest({ refusal, phase: outcome === "failed" ? "failed" : "finished" });
-    if (outcome === "ready") onReady();
+    if (outcome === "ready") ready();
   });
   const canUpdate =
     harness === "claude" &&
