@@ -81,7 +81,8 @@ export async function refreshHardLimitRecord(
   const { policy, compile = null } = stored;
   const isWaiting = policy === null && compile === null;
   if (isWaiting || isCompileUnderway(stored) || compile?.key !== seen.compile?.key) return true;
-  if (policy !== null && owner === undefined) return true;
+  // It may have become ready since the caller looked: to begin anew would only take it out of force.
+  if (policy !== null && (owner === undefined || seen.policy === null)) return true;
   const again = {
     ...stored,
     compile: null,

@@ -1,10 +1,12 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
+import { connectClient } from "../../../platform/runtime/src/testing";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import { currentRuntime } from "../stores/current-runtime";
 import { saveRecord } from "../stores/record-write";
 import { getChats, getCoworkers, getHardLimits } from "../stores/records";
 import { addHardLimit, changeHardLimit, changeHardLimitMode } from "./change";
+import { removeLimit } from "./removal";
 import { runningLimitChats } from "./verify";
 
 let stores: LiveStores;
@@ -43,4 +45,22 @@ it("holds a chat until its limits are ready, and has changed ones in force there
   const refused = await changeHardLimitMode(limit("files"), "enforced", async () => false);
   expect(refused).toEqual({ step: "confirmation", restored: true });
   expect(limit("files").value).toMatchObject({ mode: "ask_first", policy: { read_paths: ["secret/"] } });
+});
+
+it("goes though the Runtime has just written to it, and stays where somebody gave it another text", async () => {
+  const owner = { coworker_id: "ada", project_id: null };
+  const { client, call } = await connectClient(stores.runtime());
+  const write = async (id: string, change: object) => {
+    const { value } = limit(id);
+    await call("records_put", { collection: "hard_limits", id, value: { ...value, ...change } });
+  };
+  for (const id of ["mail", "calls"])
+    expect(await addHardLimit(id, { ...owner, text: `Never use ${id}`, mode: "enforced" })).toBeNull();
+  const versionOf = (id: string) => limit(id).record_version ?? 0;
+  await write("mail", { compile_rebuild_owner: "ada" });
+  expect(await removeLimit("coworker", "mail", versionOf("mail"))).toBe("removed");
+  const seen = versionOf("calls");
+  await write("calls", { text: "Never call before nine" });
+  expect(await removeLimit("coworker", "calls", seen)).toBe("changed");
+  await client.close();
 });

@@ -1,8 +1,37 @@
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { limitTools } from "@mivo/shared/runtime/protocol/tools/limits";
 import { currentRuntime } from "../stores/current-runtime";
+import { rereadRecord } from "../stores/record-tables";
+import { getHardLimits } from "../stores/records";
+import { limitIdentityKey } from "./records";
 
 const TIMEOUT_MS = 125_000;
+const MAX_TRIES = 4;
+
+const findLimit = (id: string) => getHardLimits().find((limit) => limit.id === id);
+
+/**
+ * Asks about a limit as the person has seen it. The Runtime writes to a limit while it works that out: then this asks again
+ * about the same limit in its newer version.
+ */
+async function askAsSeen<Answer>(
+  id: string,
+  if_version: number,
+  ask: (version: number) => Promise<Answer>,
+  isOutdated: (answer: Answer) => boolean,
+): Promise<Answer> {
+  const seen = findLimit(id);
+  let answer = await ask(if_version);
+  for (let tries = 1; tries < MAX_TRIES && isOutdated(answer); tries += 1) {
+    await rereadRecord("hard_limits", id);
+    const now = findLimit(id);
+    const isSame =
+      seen?.record_version === if_version && limitIdentityKey(now?.value) === limitIdentityKey(seen.value);
+    if (!isSame || now?.record_version === undefined) break;
+    answer = await ask(now.record_version);
+  }
+  return answer;
+}
 
 type LimitRemoval = "removed" | "changed" | "already_removed" | "failed";
 
@@ -14,9 +43,12 @@ export async function removeLimit(
 ): Promise<LimitRemoval> {
   const client = currentRuntime();
   if (!client) return "failed";
-  const limit = { scope, id, if_version };
-  const reply = await callRuntimeTool(client, limitTools.remove_limit, limit, { timeout: TIMEOUT_MS });
-  return reply.ok ? reply.data.status : "failed";
+  const ask = async (version: number): Promise<LimitRemoval> => {
+    const limit = { scope, id, if_version: version };
+    const reply = await callRuntimeTool(client, limitTools.remove_limit, limit, { timeout: TIMEOUT_MS });
+    return reply.ok ? reply.data.status : "failed";
+  };
+  return askAsSeen(id, if_version, ask, (status) => status === "changed");
 }
 
 type RemovalAnswer =
@@ -30,9 +62,19 @@ export async function answerLimitRemoval(
 ): Promise<RemovalAnswer> {
   const client = currentRuntime();
   if (!client) return { ok: false, error: { code: "unavailable" } };
-  const answer = { id, if_version, decision };
-  const reply = await callRuntimeTool(client, limitTools.answer_limit_removal, answer, {
-    timeout: TIMEOUT_MS,
-  });
+  const ask = (version: number) =>
+    callRuntimeTool(
+      client,
+      limitTools.answer_limit_removal,
+      { id, if_version: version, decision },
+      { timeout: TIMEOUT_MS },
+      { recordConflict: true },
+    );
+  const reply = await askAsSeen(
+    id,
+    if_version,
+    ask,
+    (answer) => !answer.ok && answer.error.code === "record_version_conflict",
+  );
   return reply.ok ? { ok: true } : { ok: false, error: { code: "failed" } };
 }
