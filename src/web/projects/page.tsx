@@ -14,6 +14,7 @@ import { type RecordRow, useCoworkers, useProjects } from "../stores/records";
 import { UnreadCount } from "../ui/badge";
 import { TabList } from "../ui/tabs";
 import { BelowTitleBar } from "../window/chrome";
+import { PageNotFound } from "../window/not-found";
 import { memoryTabShown, useProjectMemory } from "./memory/model";
 import { ProjectMemoryTab } from "./memory/tab";
 import { ProjectPageHeader } from "./page-header";
@@ -30,17 +31,10 @@ interface ProjectScreenProps {
 }
 
 export function ProjectScreen({ route: { projectId, tab }, narrow }: ProjectScreenProps) {
-  const { text } = useI18n();
   const project = useProjects().find(({ id }) => id === projectId);
   const isLoaded = useTablesLoaded(["projects"]);
   if (project) return <ProjectPage key={`${projectId} ${tab}`} project={project} tab={tab} narrow={narrow} />;
-  return (
-    isLoaded && (
-      <BelowTitleBar>
-        <p className="p-space-32 text-secondary">{text("shell.screen.notFound")}</p>
-      </BelowTitleBar>
-    )
-  );
+  return isLoaded && <PageNotFound />;
 }
 
 interface ProjectPageProps {

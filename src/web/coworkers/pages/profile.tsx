@@ -20,6 +20,7 @@ import { DropdownMenu } from "../../ui/menu";
 import { Breadcrumbs, PageHeader } from "../../ui/page-chrome";
 import { initialOf } from "../../ui/page-classes";
 import { TabList } from "../../ui/tabs";
+import { PageNotFound } from "../../window/not-found";
 import { instructionsFile } from "../folders";
 import { LearnedList } from "../learned-views";
 import { projectsOfCoworker } from "../roster-model";
@@ -48,19 +49,11 @@ interface CoworkerProfileProps {
 
 /** All that a person can see and change of one coworker. */
 export function CoworkerProfile({ coworkerId, tab, task, narrow }: CoworkerProfileProps) {
-  const { text } = useI18n();
   const coworker = useCoworkers().find(({ id }) => id === coworkerId);
   const isLoaded = useTablesLoaded(["coworkers"]);
   const panel = useId();
   useReconcileOnProfile(coworkerId);
-  if (!coworker)
-    return (
-      isLoaded && (
-        <PageColumn>
-          <p className="text-secondary">{text("shell.screen.notFound")}</p>
-        </PageColumn>
-      )
-    );
+  if (!coworker) return isLoaded && <PageNotFound />;
   const profile = { coworker, narrow };
   const shown = TABS.find((each) => each === tab) ?? "profile";
   const content = {

@@ -87,8 +87,8 @@ export function OnboardingProposals({
   const heading = cardHeading(rows, agent, isWorking, i18n);
   const fresh = countNew(rows);
   const needsPicker = rows.some(
-    ({ proposal, status, folderPicked }) =>
-      proposal.kind === "project" && status !== "applied" && !folderPicked,
+    ({ proposal, status, folder }) =>
+      proposal.kind === "project" && status !== "applied" && folder === undefined,
   );
   const canApprove = !complete && !(needsPicker && featureOff("nativePicker"));
   const meta = compact && (
@@ -216,7 +216,10 @@ function ProposalLine({ row, names, applying, busy, onRemove }: LineProps) {
       <IconTile icon={ICONS[proposal.kind]} />
       <div className="flex min-w-0 flex-1 flex-col">
         <span className="wrap-anywhere font-semibold text-small">{name}</span>
-        <span className="wrap-anywhere text-secondary text-small">{rowText(proposal, names, text)}</span>
+        <span className="wrap-anywhere text-secondary text-small">
+          {/* There is nothing left to choose then. */}
+          {(row.status === "applied" && row.folder) || rowText(proposal, names, text)}
+        </span>
       </div>
       {state ? (
         <span className={`flex max-w-[40%] shrink-0 gap-space-4 text-small ${state.colour}`}>

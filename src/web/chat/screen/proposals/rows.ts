@@ -19,7 +19,8 @@ type Status = ProposalEntries[string]["status"];
 export interface ProposalRow {
   readonly proposal: OnboardingProposal;
   readonly status: Status;
-  readonly folderPicked: boolean;
+  /** What the person chose for a project. */
+  readonly folder: string | undefined;
   /** The proposal that has to be set up first. */
   readonly dependency: string | undefined;
   readonly handoverChatId: string | undefined;
@@ -44,7 +45,7 @@ export function proposalRows(chat: Chat, group: ProposalGroup): ProposalCardMode
     return {
       proposal: withAllHiddenShown(proposal),
       status: entry?.status ?? "reserved",
-      folderPicked: proposal.kind === "project" && entry?.folder !== undefined,
+      folder: proposal.kind === "project" ? entry?.folder : undefined,
       dependency: entry?.dependency,
       handoverChatId: entry?.handover?.chat_id,
     };
