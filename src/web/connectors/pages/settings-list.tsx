@@ -85,7 +85,10 @@ export function ConnectorsList({ reviewKey }: { readonly reviewKey: string | nul
       >
         {text("connectors.title")}
       </h2>
-      <p className="text-pretty text-secondary text-small">{text(connectorsIntroKey(builtIns))}</p>
+      {/* What it says depends on the connectors, so it keeps its room until they are known. */}
+      <p className={`text-pretty text-secondary text-small ${status === "loading" ? "invisible" : ""}`}>
+        {text(connectorsIntroKey(builtIns))}
+      </p>
       {found.length > 0 && <FoundConnectorsBanner count={found.length} onReview={() => setOpen("review")} />}
       {!isReady || !snapshot ? (
         <ListWait failed={status === "failed"} onRetry={readAgain} />

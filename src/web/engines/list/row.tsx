@@ -39,7 +39,7 @@ export function EngineRow(props: EngineRowProps) {
   return (
     <li
       aria-busy={busy}
-      className={`relative flex items-start gap-space-12 px-space-14 py-space-12 ${linked ? "hover:bg-raised" : ""}`}
+      className={`relative flex items-start gap-space-12 px-space-14 py-space-12 ${linked ? "has-[a:focus-visible]:outline-(length:--spacing-space-2) has-[a:focus-visible]:outline-focus-ring has-[a:focus-visible]:-outline-offset-2 first:rounded-t-lg last:rounded-b-lg hover:bg-raised" : ""}`}
     >
       {onToggle && (
         <span className="flex h-row-sm w-space-16 shrink-0 items-center">
@@ -67,7 +67,7 @@ export function EngineRow(props: EngineRowProps) {
                 href={engineHash(id)}
                 track="engines.title"
                 // The whole row can be pressed.
-                className="mivo-touch rounded-sm after:absolute after:inset-0"
+                className="mivo-touch outline-none after:absolute after:inset-0"
               >
                 {name}
               </NavLink>
