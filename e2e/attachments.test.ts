@@ -2,6 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { pressUntil } from "./press-until";
 import { type SignedInMivo, startSignedInMivo } from "./signed-in";
 
 const sharp = createRequire(import.meta.url)("sharp");
@@ -61,10 +62,7 @@ it("answers a coworker's request for a file, without a word and over the end of 
   await mivo.killRuntime();
   await ready().waitFor();
   await send();
-  await mivo.page
-    .getByRole("listitem")
-    .filter({ hasText: "receipt.pdf" })
-    .getByText("PDF", { exact: true })
-    .waitFor();
+  const sent = mivo.page.getByRole("listitem").filter({ hasText: "receipt.pdf" });
+  await pressUntil(button("Try again"), () => sent.getByText("PDF", { exact: true }).isVisible());
   await expect.poll(() => card.count()).toBe(0);
 });

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { findChromium } from "../platform/desktop-host/src/chromium";
 import { type Services, startServices } from "../platform/services/src/server";
 import { type RunningMivo, startMivo } from "./mivo";
+import { pressUntil } from "./press-until";
 
 let services: Services;
 let browser: Browser;
@@ -75,11 +76,7 @@ it("lets the person add a teammate, though the Runtime dies meanwhile", async ()
 
   await mivo.killRuntime();
   const startChat = mivo.page.getByRole("button", { name: "Start chat" });
-  const isAdded = async () => {
-    if (await startChat.isVisible()) await startChat.click({ timeout: 500 }).catch(() => {});
-    return sidebar().getByRole("link", { name: "Chat with Cassandra" }).isVisible();
-  };
-  await expect.poll(isAdded, { interval: 500 }).toBe(true);
+  await pressUntil(startChat, () => sidebar().getByRole("link", { name: "Chat with Cassandra" }).isVisible());
 });
 
 it("gets a new chat's first message answered", async () => {
