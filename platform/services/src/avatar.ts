@@ -22,7 +22,8 @@ function chunk(type: string, data: Uint8Array): Buffer {
 /** A person's picture as a PNG: a round face in a colour of their own. */
 export function drawAvatar(userId: string): Buffer {
   const colour = [...Buffer.from(userId)].reduce((sum, byte) => (sum * 31 + byte) & 0xffffff, 7);
-  const paint = [(colour >> 16) | 0x40, ((colour >> 8) & 0xff) | 0x40, (colour & 0xff) | 0x40];
+  // Neither too dark for the sidebar nor too light for the white eyes.
+  const paint = [colour >> 16, colour >> 8, colour].map((part) => 0x40 + (part & 0x7f));
   const inside = (x: number, y: number, centreX: number, centreY: number, radius: number) =>
     (x - centreX) ** 2 + (y - centreY) ** 2 < radius ** 2;
   const rows: number[] = [];
