@@ -5,6 +5,7 @@ import { currentDraft, sendKeyFor } from "../../stores/drafts";
 import { findMessage, type Message, type SendOptions } from "../../stores/message";
 import { getSendQueue } from "../../stores/send-queue";
 import type { SendResult } from "../delivery/outcome";
+import { leaveOutReached } from "../delivery/thread/messenger";
 import { messageToRepeat, writeMessage } from "../delivery/write-message";
 import type { CommandRetry } from "../open/command-retry";
 import type { DraftActions } from "../open/draft-actions";
@@ -30,6 +31,19 @@ export interface ComposerSending {
  * it has arrived already; any change makes it a new one.
  */
 export function composerMessage(chatId: string, draftId: string, text: string, personText: string): Message {
+  const last = findMessage(currentDraft(draftId).sendKey ?? "");
+  const message = wantedMessage(chatId, draftId, text, personText);
+  if (last && last !== message && saysAllOf(last, message)) leaveOutReached(message, last);
+  return message;
+}
+
+/** The person only took files away from the earlier message. */
+const saysAllOf = (earlier: Message, { text, personText = text, mentions, attachments = [] }: Message) =>
+  (earlier.personText ?? earlier.text) === personText &&
+  structurallyEqual(earlier.mentions, mentions) &&
+  attachments.every((file) => earlier.attachments?.some((sent) => structurallyEqual(sent, file)));
+
+function wantedMessage(chatId: string, draftId: string, text: string, personText: string): Message {
   const { attachments, mentions } = currentDraft(draftId);
   const options: SendOptions = {
     draftId,

@@ -134,6 +134,12 @@ export function threadTargets(chatId: string, { mentions = [] }: Message): reado
   return targets.length === 1 && targets[0] === chat.coworker_id ? null : targets;
 }
 
+/** Leaves out of a message whoever has another one that says all of it. */
+export function leaveOutReached(message: Message, earlier: Message): void {
+  const known = reached.get(earlier.key);
+  if (known) reached.set(message.key, known);
+}
+
 /** Gives a message to each of the coworkers in turn. Tried again, it goes on with the first who has not got it. */
 export async function sendToThread(
   chatId: string,
