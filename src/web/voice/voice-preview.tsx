@@ -108,6 +108,7 @@ export function VoicePreviewRow({ state: { preferences, controls } }: VoicePrevi
               availableReadOnly
               label={isPlaying ? text(action) : text("voice.preview.name", { voice: chosen })}
               onClick={() => void preview(chosen)}
+              className="phone:px-space-6 phone:text-left"
             >
               <span className="grid">
                 <ContentLayer shown={!isPlaying}>

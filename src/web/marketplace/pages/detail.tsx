@@ -338,7 +338,10 @@ function MarketplaceFilesTab({ item, preview }: MarketplaceFilesTabProps) {
         <ul className={`${LIST_CARD_CLASSES} text-small`}>
           <li className="px-space-14 py-space-10">manifest.json</li>
           {manifest.files.map((file) => (
-            <li key={file.path} className="flex justify-between gap-space-12 px-space-14 py-space-10">
+            <li
+              key={file.path}
+              className="flex items-baseline justify-between gap-space-12 px-space-14 py-space-10"
+            >
               <span className="wrap-anywhere min-w-0">{withHiddenShown(file.path)}</span>
               <span className="shrink-0 text-caption text-secondary">{bytes(file.bytes)}</span>
             </li>
