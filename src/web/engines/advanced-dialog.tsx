@@ -9,12 +9,12 @@ import { useState } from "react";
 import { useI18n } from "../i18n/use-i18n";
 import { navigate } from "../router/router";
 import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../ui/button";
-import { HeadedDialog, SaveActions } from "../ui/dialog";
+import { AlertLine, HeadedDialog, SaveActions } from "../ui/dialog";
 import { Field } from "../ui/field";
 import { Switch } from "../ui/switch";
 import { aiAppName } from "./apps/names";
 import { MODEL_SEPARATOR } from "./models/label";
-import { refusedOptions } from "./refused-options";
+import { type RefusedOption, refusedOptions } from "./refused-options";
 
 /** What the person has changed; an emptied field changes nothing. */
 export function optionChanges(
@@ -57,6 +57,7 @@ export function AdvancedEngineDialog(props: AdvancedEngineDialogProps) {
     context: String(value.context_size ?? model?.default_context_size ?? ""),
   };
   const [chosen, setChosen] = useState(before);
+  const [isFast, setIsFast] = useState(value.fast === true);
   const [isSaving, setIsSaving] = useState(false);
   const [refusal, setRefusal] = useState(failure && { error: failure, tried: value });
   const close = () => {
@@ -86,30 +87,40 @@ export function AdvancedEngineDialog(props: AdvancedEngineDialogProps) {
   const sizeName = (size: number | undefined) =>
     size && text("chat.advanced.tokens", { count: formatNumber(size) });
 
-  async function save() {
-    const changes = optionChanges(before, chosen);
-    if (Object.keys(changes).length === 0) return onClose();
+  /** Says whether the changes were taken. */
+  async function save(changes: ModelOptions): Promise<boolean> {
     setIsSaving(true);
     const error = await onSave(changes);
     setIsSaving(false);
-    if (!error) return onClose();
-    setRefusal({ error, tried: changes });
+    setRefusal(error && { error, tried: changes });
+    return error === null;
+  }
+  async function saveChosen() {
+    const changes = optionChanges(before, chosen);
+    if (Object.keys(changes).length === 0 || (await save(changes))) onClose();
+  }
+  async function saveFast(next: boolean) {
+    setIsFast(next);
+    if (!(await save({ fast: next }))) setIsFast(!next);
   }
 
-  /** Stands below the field whose value was refused, or below the first one where nobody can tell. */
-  function refusalOf(option: "effort_level" | "context_size"): string | null {
+  const names: Readonly<Record<RefusedOption, (tried: ModelOptions) => string | number | undefined>> = {
+    effort_level: (tried) => tried.effort_level && levelName(tried.effort_level),
+    context_size: (tried) => sizeName(tried.context_size),
+    fast: () => text("chat.engineMenu.fast"),
+  };
+  /** Stands below what was refused, or below the first thing that was to change where nobody can tell. */
+  function refusalOf(option: RefusedOption): string | null {
     if (!refusal) return null;
     const { error, tried } = refusal;
-    const [refused = "effort_level"] = refusedOptions(error);
+    const [refused] = [...refusedOptions(error), ...Object.keys(tried)];
     if (refused !== option) return null;
-    const name =
-      option === "effort_level"
-        ? tried.effort_level && levelName(tried.effort_level)
-        : sizeName(tried.context_size);
+    const name = names[option](tried);
     return error.code === "invalid_params" && name
       ? text("chat.advanced.refused", { app, value: name })
       : text("settings.saveFailed");
   }
+  const fastRefusal = refusalOf("fast");
 
   return (
     <HeadedDialog
@@ -117,7 +128,7 @@ export function AdvancedEngineDialog(props: AdvancedEngineDialogProps) {
       onClose={close}
       actions={
         canSave ? (
-          <SaveActions isSaving={isSaving} onCancel={close} onSave={() => void save()} />
+          <SaveActions isSaving={isSaving} onCancel={close} onSave={() => void saveChosen()} />
         ) : (
           <Button variant="secondary" track="common.close" onClick={onClose}>
             {text("common.close")}
@@ -150,10 +161,12 @@ export function AdvancedEngineDialog(props: AdvancedEngineDialogProps) {
           description={text(
             engine === "claude" ? "chat.engineMenu.fastHelpClaude" : "chat.engineMenu.fastHelp",
           )}
-          checked={value.fast === true}
-          onChange={(fast) => void onSave({ fast })}
+          checked={isFast}
+          busy={isSaving}
+          onChange={(fast) => void saveFast(fast)}
         />
       )}
+      {fastRefusal && <AlertLine>{fastRefusal}</AlertLine>}
       {(!model || sizes.length > 0) && (
         <Field
           kind="select"
