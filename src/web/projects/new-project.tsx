@@ -81,7 +81,7 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
     take(file ? await inspectDroppedFolder(file) : { ok: false, error: "not_folder" });
   }
   async function create() {
-    if (isCreating || folder === undefined || folderName(folder) === "") return;
+    if (isCreating || folder === undefined) return;
     setIsCreating(true);
     const error = await createProjectAndOpen(folderName(folder), folder);
     if (error === null) return;
@@ -138,7 +138,7 @@ function NewProjectForm({ onCancel }: { readonly onCancel: () => void }) {
         <Button
           variant="primary"
           track="newProject.create"
-          disabled={folder === undefined}
+          disabled={folder === undefined || folderName(folder) === ""}
           busy={isCreating}
           keepFocusWhileBusy
           onClick={() => void create()}

@@ -32,6 +32,7 @@ function useProjectSecrets(projectId: string) {
   const [secrets, setSecrets] = useState<Secrets | null>(null);
   const [isBusy, setIsBusy] = useState(true);
   const isRunning = useRef(false);
+  const isLeft = useRef(false);
 
   /** Null where it is done; undefined where another request is under way. */
   async function send(request: ProjectSecretsRequest): Promise<SecretFailure | null | undefined> {
@@ -49,7 +50,7 @@ function useProjectSecrets(projectId: string) {
   }
 
   async function list(): Promise<void> {
-    if (!(await send({ action: "list", projectId }))) return;
+    if (!(await send({ action: "list", projectId })) || isLeft.current) return;
     toggleErrorToast(
       false,
       { key: "project.secrets.failedTitle" },
@@ -58,7 +59,13 @@ function useProjectSecrets(projectId: string) {
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the tab is rebuilt for each project.
-  useEffect(() => void list(), []);
+  useEffect(() => {
+    isLeft.current = false;
+    void list();
+    return () => {
+      isLeft.current = true;
+    };
+  }, []);
   return { secrets, isBusy, send, list };
 }
 

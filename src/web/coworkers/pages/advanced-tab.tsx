@@ -29,6 +29,7 @@ export function AdvancedTab({ coworker: { id, value } }: ProfileProps) {
           agent={name}
           engine={engine ?? ""}
           model={model ?? ""}
+          failedBody={text("profile.advanced.engineFailed")}
           dialogLabel={text("profile.advanced.engineMenu", { agent: name })}
           onChoose={(nextEngine, nextModel) => {
             const next = { engine: nextEngine || null, model: nextModel || null };

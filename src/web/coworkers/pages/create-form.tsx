@@ -107,6 +107,7 @@ export function CreateCoworkerForm({ onCancel }: CreateCoworkerFormProps) {
           {...choice}
           engines={engines}
           agent={name || firstName}
+          failedBody={text("profile.advanced.engineFailed")}
           dialogLabel={text("profile.advanced.engineMenu", { agent: name || firstName })}
           onChoose={(engine, model) => setChoice({ engine, model })}
         />
