@@ -25,6 +25,9 @@ it.each([
   ["run --token -v", false],
   ["run --token", false],
   ["run --key abc", false],
+  ["API_KEY=abc run", true],
+  ["docker run -e GITHUB_TOKEN=abc image", true],
+  ["docker run -e GITHUB_TOKEN -e LANG=en image", false],
   ["run", false],
 ])("finds a secret in the arguments of %j: %s", (line, found) => {
   const transport = splitCommandLine(line);

@@ -28,13 +28,18 @@ export function splitCommandLine(text: string): Command | null {
   return command === "" ? null : { type: "stdio", command, ...(args.length > 0 && { args }) };
 }
 
+/** A variable that is set for the program, as in `docker run -e API_KEY=…`. What refers to another one is no secret. */
+const VARIABLE = /^([a-z_]\w*)=[^$]/is;
 const OPTION = /^(?:--[a-z][a-z0-9-]*(?:=.*)?|-[a-z])$/is;
 
-/** The secret that an option hands over: its name, and how many arguments it takes up. */
+/** The secret that an option or variable hands over: its name, and how many arguments it takes up. */
 export function credentialOption(
   args: readonly string[],
   index: number,
 ): { readonly name: string; readonly length: 1 | 2 } | null {
+  const variable = VARIABLE.exec(args[index] ?? "")?.[1];
+  if (variable !== undefined)
+    return isCredentialName(variable, "named") ? { name: variable, length: 1 } : null;
   const [, name, value] = /^--([^\s=]+)(?:=(.*))?$/s.exec(args[index] ?? "") ?? [];
   if (name === undefined || !isCredentialName(name, "named")) return null;
   if (value !== undefined) return { name, length: 1 };
@@ -42,6 +47,8 @@ export function credentialOption(
   return next === undefined || OPTION.test(next) ? null : { name, length: 2 };
 }
 
-/** Whether a secret stands among a command's arguments, which every program on the computer can read. */
-export const hasNamedArgValue = ({ args = [] }: Command): boolean =>
-  args.some((_, index) => credentialOption(args, index) !== null);
+/** Whether a secret stands in a command, which every program on the computer can read. */
+export function hasNamedArgValue({ command, args = [] }: Command): boolean {
+  const words = [command, ...args];
+  return words.some((_, index) => credentialOption(words, index) !== null);
+}
