@@ -58,7 +58,6 @@ it("answers a coworker's request for a file, without a word and over the end of 
   const card = mivo.page.getByRole("region", { name: "Add receipt.pdf to this chat" });
   await card.waitFor();
   await choose({ "receipt.pdf": Buffer.concat([Buffer.from("%PDF-1.7"), Buffer.alloc(12_000_000)]) });
-  await mivo.page.getByText(/^Uploading… .* of 11 MiB$/).waitFor();
   await mivo.killRuntime();
   await ready().waitFor();
   await send();

@@ -36,6 +36,8 @@ it("keeps whose account it is, for the one who read the last selection", async (
   await expect(localAccount({ ...select, account: null })).rejects.toMatchObject({
     data: { code: "state_version_conflict" },
   });
+  // The application tells it after each outage.
+  expect(await localAccount({ ...select, if_version: 1 })).toEqual({ version: 1, account: ada });
   expect(await localAccount({ kind: "read" })).toEqual({ version: 1, account: ada });
   expect(await call("schedule_account", { account: ada })).toEqual({ ok: true });
 });

@@ -4,7 +4,7 @@ import { findCoworkerFolder, isFolder } from "../folders/own-folders";
 import { refuse } from "../refusal";
 
 interface SelectedAccount {
-  /** Rises with each selection. */
+  /** Rises with each change of the account: what was meant for the same one stays good. */
   readonly version: number;
   /** Whose account is used on this computer; null while nobody is signed in. */
   readonly account: RecordOwner | null;
@@ -26,8 +26,11 @@ export function selectLocalAccount(
   if_version: number,
 ): SelectedAccount {
   const { changes } = database
-    .prepare("UPDATE app_local_account SET version = version + 1, account_json = ? WHERE version = ?")
-    .run(JSON.stringify(account), if_version);
+    .prepare(
+      `UPDATE app_local_account SET version = version + (account_json <> @account), account_json = @account
+       WHERE version = @if_version`,
+    )
+    .run({ account: JSON.stringify(account), if_version });
   const selected = readLocalAccount(database);
   if (changes === 0) {
     refuse("state_version_conflict", "Another account was selected meanwhile", { version: selected.version });
