@@ -149,7 +149,8 @@ function endNotes(
 ): ReactNode {
   if (!stoppedByPerson && backgroundWorkStopped === undefined && fileRequests.length === 0) return null;
   return (
-    <>
+    // As far from the words above as these are from each other.
+    <div className="flex flex-col gap-space-8 pt-space-4">
       {fileRequests.map(({ seq, payload }) => (
         <FileRequestCard key={seq} name={payload.name} agent={agent} />
       ))}
@@ -160,7 +161,7 @@ function endNotes(
           <p className="wrap-anywhere whitespace-pre-wrap">{backgroundWorkStopped}</p>
         </div>
       )}
-    </>
+    </div>
   );
 }
 
