@@ -45,6 +45,12 @@ import { checkSessionWorkspace } from "./workspace";
 
 const MODE_NOT_READY: RuntimeErrorData = { code: "invalid_state", message: "The chat mode is not ready" };
 
+/** One delivery of a message that goes to several coworkers, whose draft keeps it until all have it. */
+export interface MessagePart {
+  /** What this coworker has yet to hear of its limits. */
+  readonly limits: string | null;
+}
+
 /** A message on its way from the chat's send queue to a session. */
 export interface Delivery {
   readonly chatId: string;
@@ -53,8 +59,7 @@ export interface Delivery {
   readonly dones: number;
   /** Its place in the queue. */
   readonly entryId: number;
-  /** It goes to others too, so that its draft keeps it until all have it. */
-  readonly isPart?: boolean | undefined;
+  readonly part?: MessagePart | undefined;
   /** Resumes a session that turns out to have ended. */
   readonly pickUp?: ((sessionId: string, state: SessionState) => Promise<SendResult>) | undefined;
 }
@@ -143,7 +148,9 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   if (result.dispatchSkipped) return again();
   const { error } = result;
   // The key is known, so the message is there; only what was sent along with it has changed since.
-  const hasExtras = Boolean(message.threadContext || message.brainstorm || message.limitChange);
+  const hasExtras = Boolean(
+    message.threadContext || message.brainstorm || message.limitChange || delivery.part,
+  );
   if (error.details?.reason === "send_key_reused" && hasExtras) return settle(delivery, target);
   if ((bound !== undefined || isUncertain(result)) && deliveryConfirmed(receipt))
     return settle(delivery, target);
@@ -173,15 +180,17 @@ function changeOf(
 const contextOf = ({ chatId, message }: Pick<Delivery, "chatId" | "message">) =>
   leadsThread(chatId) ? message.threadContext : null;
 
-/** What the chat's own coworker has to know of its limits, among those who get the message. */
-const limitsFor = ({ chatId, message }: Pick<Delivery, "chatId" | "message">): string | null => {
+/** What the coworker has to know of its limits. */
+function limitsFor({ chatId, message, part }: Delivery): string | null {
+  if (part) return part.limits;
   const limits = message.limitChange?.signature;
   return limits !== undefined && findChat(chatId)?.value.limit_context?.current === limits ? limits : null;
-};
+}
 
-function payloadOf({ chatId, message }: Delivery, target: string) {
+function payloadOf(delivery: Delivery, target: string) {
+  const { chatId, message } = delivery;
   const { key, text, personText = text, attachments, draftSubmission, context } = message;
-  const limits = limitsFor({ chatId, message });
+  const limits = limitsFor(delivery);
   const words = contextOf({ chatId, message })?.message ?? text;
   return {
     ...sendPayload(
@@ -214,18 +223,16 @@ const isAboutMode = (
   resendWithoutModeAllowed(target, mode, error);
 
 /** The session has the message; without an outcome, its own log says so. */
-function settle(
-  { chatId, message, entryId, isPart = false }: Delivery,
-  target: string,
-  outcome?: SendOutcome,
-): SendResult {
+function settle(delivery: Delivery, target: string, outcome?: SendOutcome): SendResult {
+  const { chatId, message, entryId, part } = delivery;
   const isQueued = outcome !== undefined && "queued" in outcome;
   const state = outcome && "state" in outcome ? outcome.state : undefined;
   updateOutgoingMessage(chatId, entryId, isQueued, state, target);
-  if (message.draftId !== undefined && !isPart) clearArrived(message.draftId, message.key);
+  if (message.draftId !== undefined && !part) clearArrived(message.draftId, message.key);
   consumeThreadContext(chatId, contextOf({ chatId, message }));
-  const limits = limitsFor({ chatId, message });
-  if (limits !== null) limitContextDelivered(chatId, limits);
+  const limits = limitsFor(delivery);
+  // A part that had arrived before may have told of others.
+  if (limits !== null && (outcome || !part)) limitContextDelivered(chatId, limits);
   settleBrainstormFlavour(chatId, message.brainstorm);
   return sendSucceeded(chatId);
 }

@@ -12,7 +12,7 @@ import { autoContinueCheck } from "./continuation/auto";
 import { keepCurrentChatApp } from "./continuation/cancel";
 import { waitForChatSwitch } from "./continuation/read";
 import { continuationBlocksWork } from "./continuation/rules";
-import { deliverToSession } from "./deliver";
+import { deliverToSession, type MessagePart } from "./deliver";
 import {
   CONTINUATION_PENDING,
   chatCommandFailed,
@@ -25,8 +25,7 @@ import { resumeWithReceipt } from "./resume";
 export interface SendHooks {
   /** Comes before all else, while the message already shows in the chat. */
   readonly prepare?: () => Promise<void>;
-  /** The message goes to others too. */
-  readonly isPart?: boolean;
+  readonly part?: MessagePart;
   /** The session has ended and is being resumed, until the answered signal aborts. */
   readonly onPickup?: (sessionId: string, state: SessionState) => AbortSignal | undefined;
 }
@@ -56,7 +55,7 @@ export async function sendChatMessage(
       hooks &&
       ((target: string, state: SessionState) =>
         resumeWithReceipt(chatId, { target, id: entryId }, hooks.onPickup?.(target, state)));
-    return deliverToSession({ chatId, message, dones, entryId, pickUp, isPart: hooks?.isPart });
+    return deliverToSession({ chatId, message, dones, entryId, pickUp, part: hooks?.part });
   });
 }
 

@@ -2,6 +2,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { NO_ANSWER, toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
+import { refreshLimitContext } from "../../../limits/context";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { clearArrived, keepUntilSent } from "../../../stores/drafts";
 import { onAppDataReset } from "../../../stores/lifecycle";
@@ -20,6 +21,7 @@ import { sendChatMessage } from "../send-message";
 import type { ChatStartPlanner } from "../start/planner";
 import { createThreadStartPlanner } from "../start/thread";
 import { updateChatFirstMessage } from "../titles";
+import { pendingLimitChange } from "../write-message";
 import { chatDoneCount, leadsThread, rememberThreadMessage } from "./context";
 
 // In a thread the person can turn to any coworker. A message to several reaches one after the other, each in a chat of
@@ -85,7 +87,10 @@ function createThreadMessenger(threadId: string): ThreadMessenger {
   async function sendInto({ id, value }: RecordRow<"chats">, message: Message): Promise<SendResult> {
     if (value.pending_first_message && value.pending_first_message_key !== message.key)
       return failure(FIRST_MESSAGE_WAITING);
-    const result = await sendChatMessage(id, message, chatDoneCount(id), { isPart: true });
+    // Nobody may have had this chat open since its coworker's limits changed.
+    await refreshLimitContext(id);
+    const limits = pendingLimitChange(findChat(id)?.value ?? value)?.signature ?? null;
+    const result = await sendChatMessage(id, message, chatDoneCount(id), { part: { limits } });
     const chat = findChat(id);
     if (result.ok && chat?.value.first_message === null) {
       const first_message: Chat["first_message"] = message.personText ?? message.text;

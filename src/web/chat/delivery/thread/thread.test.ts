@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../../../e2e/live-stores";
+import { addHardLimit } from "../../../limits/change";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { saveRecord } from "../../../stores/record-write";
 import { findChat, getChats, getCoworkers, getProjects, getThreads } from "../../../stores/records";
@@ -100,4 +101,10 @@ it("gives a message to each teammate that it names, once, and tells the lead of 
   // Sent again after a reload, it tells the same.
   expect(threadContextFromText(thanks ?? "")).toEqual({ message: thanks, keys: [] });
   expect(threadContextFromText("say bye")).toBeUndefined();
+
+  const limit = { coworker_id: null, project_id: projectId, text: "Never delete files" } as const;
+  expect(await addHardLimit("files", { ...limit, mode: "enforced" })).toBeNull();
+  expect(await send(writeMessage(chatId, "say yes", { mentions: ["Bo"] }))).toEqual({ ok: true });
+  focusChat(chatOf("Bo"));
+  await vi.waitFor(() => expect(toldTo("Bo").at(-1)).toMatch(/Never delete files[\s\S]*say yes$/));
 });
