@@ -99,7 +99,7 @@ export function setUp({ host, build, channel, links, startedAt }: EarlyStart): v
     ...{ location, telemetryPolicy, links, storage, relay, viewFrames, lifetime, quit, quitAfterStop },
     windowShown: createSignal(),
   };
-  void import("./open-application").then(({ openApplication }) => openApplication(startup));
+  void import("./continue-after-ready").then(({ continueAfterReady }) => continueAfterReady(startup));
 }
 
 /** Stops what runs beside the main process. */

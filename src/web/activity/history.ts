@@ -23,7 +23,7 @@ import {
   getSessionStatus,
   getSessionStatuses,
   getSessions,
-  sessionStatusesStore,
+  sessionStatusStore,
   useSessionList,
 } from "../stores/sessions";
 import type { ActivityHistory } from "./load-history";
@@ -125,7 +125,7 @@ export function useActivityHistory(history: ActivityHistory): ActivityData {
     () => (isElsewhere ? getChats().flatMap(sessionOfChat) : rows.filter(isTopLevelChat).map(sessionOfRow)),
     [isElsewhere, rows, chats],
   );
-  const sessions = useStoreSelector(sessionStatusesStore, readSessions);
+  const sessions = useStoreSelector(sessionStatusStore, readSessions);
   const records = useMemo((): ActivityRecords => {
     const known = new Set([...sessions, ...listed.map(({ session_id: id }) => ({ id }))].map(({ id }) => id));
     const isComplete = listed.length > 0 || pages.ended || isElsewhere;

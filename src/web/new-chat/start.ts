@@ -22,9 +22,9 @@ import { continueInStartedChat, openStartedChat, type TaskRun } from "../router/
 import { currentRuntime, onRuntimeChange } from "../stores/current-runtime";
 import { referencesOf } from "../stores/draft";
 import {
+  appendToDraft,
   clearArrived,
   draftsLoaded,
-  moveDraftToChat,
   newChatDraftKey,
   personalDraftKey,
 } from "../stores/drafts";
@@ -316,7 +316,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
         isShown = false;
         for (const stop of stopFollowing) stop();
         // What the person wrote here to the last moment belongs into the chat that they see now.
-        if (next !== null) void moveDraftToChat(draftId, next);
+        if (next !== null) void appendToDraft(draftId, next);
         next = null;
       };
     },

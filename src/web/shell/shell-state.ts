@@ -32,7 +32,7 @@ function useConnectionState(): ConnectionState {
 }
 
 /** Whether the person's records allow to show the app. */
-export function useFirstRunGate(connected: boolean): AppData {
+function useFirstRunGate(connected: boolean): AppData {
   const state = {
     connected,
     step: useFirstRun().step,
@@ -41,7 +41,12 @@ export function useFirstRunGate(connected: boolean): AppData {
     allLoaded: useTablesLoaded(TABLES),
     error: useRecordsError(),
   };
-  const data = appData(state, openFirstRunStep(state.step, hasMacPermissions()));
+  return appData(state, openFirstRunStep(state.step, hasMacPermissions()));
+}
+
+/** Until the app can be shown, a wait that the relay asked for counts as an outage. */
+function useAppLayout(connected: boolean): AppData {
+  const data = useFirstRunGate(connected);
   const isHeldByRelay = useRelayWaitSeconds() !== null;
   return isHeldByRelay && !data.showApp ? { ...data, failure: { code: "reconnecting" } } : data;
 }
@@ -50,5 +55,5 @@ export function useShellState(): AppState {
   const connection = useConnectionState();
   const { name } = useRoute();
   const copyBoard = name === "copy-permission" || name === "copy-expansion" ? name : null;
-  return { ...connection, ...useFirstRunGate(connection.connected), copyBoard };
+  return { ...connection, ...useAppLayout(connection.connected), copyBoard };
 }

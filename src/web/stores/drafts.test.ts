@@ -10,12 +10,12 @@ import {
 } from "../../../platform/runtime/src/testing";
 import { draftAttachmentsFromUploads } from "./draft";
 import {
+  appendToDraft,
   clearDraft,
   clearSent,
   currentDraft,
   draftBelongsTo,
   flushDraft,
-  moveDraftToChat,
   reserveSendKey,
   restoreKeptDraftText,
   setDraftAttachments,
@@ -211,7 +211,7 @@ it("moves what stands in one composer behind the draft of a chat", async () => {
   setDraftAttachments(chat, [folder]);
   setDraftText(source, "Second");
   setDraftAttachments(source, [folder, { ...folder, target: "/trees" }]);
-  await moveDraftToChat(source, chat.slice("chat:".length));
+  await appendToDraft(source, chat.slice("chat:".length));
   expect((await stored(chat)).value).toMatchObject({
     text: "First\n\nSecond",
     attachments: [folder, { kind: "folder", target: "/trees" }],

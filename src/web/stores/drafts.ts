@@ -381,7 +381,7 @@ export function clearSent(id: string, message: string, references: readonly Uplo
 }
 
 /** Moves what stands in a composer behind the draft of a chat. */
-export async function moveDraftToChat(sourceId: string, chatId: string): Promise<void> {
+export async function appendToDraft(sourceId: string, chatId: string): Promise<void> {
   const id = chatDraftKey(chatId);
   const source = currentDraft(sourceId);
   if (isEmptyDraft(source)) return;

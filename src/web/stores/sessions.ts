@@ -77,7 +77,7 @@ export function listedWithStatus(listed: SessionListEntry, status: SessionStatus
 }
 
 /** Every session's status. */
-export const sessionStatusesStore: ReadableStore<ReadonlyMap<string, SessionStatus>> = statuses;
+export const sessionStatusStore: ReadableStore<ReadonlyMap<string, SessionStatus>> = statuses;
 export const getSessionStatus = statuses.get;
 export const getSessionStatuses = statuses.getSnapshot;
 export const subscribeSessionStatuses = statuses.subscribe;

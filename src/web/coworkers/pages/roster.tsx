@@ -7,7 +7,7 @@ import { BrowseMarketplaceButton } from "../../marketplace/browse-button";
 import { coworkerRoute } from "../../router/hashes";
 import { useTablesLoaded } from "../../stores/loaded";
 import { useChatsView, useCoworkers, useProjects, useTrainedTasks } from "../../stores/records";
-import { type getSessionStatuses, sessionStatusesStore, useSessionList } from "../../stores/sessions";
+import { type getSessionStatuses, sessionStatusStore, useSessionList } from "../../stores/sessions";
 import { Avatar } from "../../ui/avatar";
 import { StatusBadge } from "../../ui/badge";
 import { Button } from "../../ui/button";
@@ -61,7 +61,7 @@ function useRosterRows(now: number): readonly RosterRow[] {
       ),
     [coworkers, kept, chats, tasks, listed, now, locale],
   );
-  return useStoreSelector(sessionStatusesStore, select);
+  return useStoreSelector(sessionStatusStore, select);
 }
 
 interface CoworkersRosterProps {

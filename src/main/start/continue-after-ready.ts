@@ -35,7 +35,7 @@ import { followUpdates, openUpdater } from "./updates";
  * Brings up all the rest in this order, and ends with the page in its window. The Runtime starts side by side with the
  * host, which is needed from the account on.
  */
-export async function openApplication(startup: Startup): Promise<void> {
+export async function continueAfterReady(startup: Startup): Promise<void> {
   const { host, build, location, locator, quit, diagnostics, telemetryPolicy } = startup;
   const { telemetry } = diagnostics;
   const { app, channels } = host;
