@@ -27,7 +27,7 @@ const GLYPH_HEIGHT = 8;
 const DISC_COLOR = [36, 165, 245] as const;
 const TEXT_COLOR = [15, 15, 15] as const;
 
-const GLYPHS: Readonly<Record<string, readonly string[]>> = {
+const BADGE_GLYPHS: Readonly<Record<string, readonly string[]>> = {
   1: ["..##..", ".###..", "####..", "..##..", "..##..", "..##..", "..##..", "######"],
   2: [".####.", "##..##", "....##", "...##.", "..##..", ".##...", "##....", "######"],
   3: [".####.", "##..##", "....##", "..###.", "....##", "....##", "##..##", ".####."],
@@ -60,7 +60,7 @@ export function drawBadgeBitmap(count: number): Uint8Array {
   const left = Math.floor((BADGE_SIZE - (text.length * step - 1)) / 2);
   const top = (BADGE_SIZE - GLYPH_HEIGHT) / 2;
   [...text].forEach((character, index) => {
-    GLYPHS[character]?.forEach((line, row) => {
+    BADGE_GLYPHS[character]?.forEach((line, row) => {
       [...line].forEach((dot, column) => {
         if (dot === "#") paint(left + index * step + column, top + row, TEXT_COLOR);
       });

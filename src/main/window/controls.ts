@@ -64,7 +64,7 @@ export function watchWindowState(window: HostWindow, zoom: Zoom, scrolling?: Scr
   window.on("focus", push);
 }
 
-function applyWindowCommand(window: HostWindow, command: WindowCommand): void {
+function applyWindowControl(window: HostWindow, command: WindowCommand): void {
   if (command === "minimise") window.minimize();
   else if (command === "close") window.close();
   else if (window.isMaximized()) window.unmaximize();
@@ -91,7 +91,7 @@ export function registerWindowControlIpc(
   };
   zoom?.onChange(placeButtons);
   registerChannel(channels, windowRequests.windowControl, {
-    handle: (command) => applyWindowCommand(window, command),
+    handle: (command) => applyWindowControl(window, command),
   });
   registerChannel(channels, windowRequests.setRail, {
     handle({ rail }) {

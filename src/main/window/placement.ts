@@ -92,7 +92,7 @@ async function loadSaved(store: WindowStateStore): Promise<WindowStateFile | und
   }
 }
 
-const SAVE_EVENTS = ["resized", "moved", "maximize", "unmaximize", "close"] as const;
+const WINDOW_SAVE_EVENTS = ["resized", "moved", "maximize", "unmaximize", "close"] as const;
 
 /** Saves at every change, one after another; gives what waits for the last of them. */
 export function persistWindowBounds(
@@ -116,7 +116,7 @@ export function persistWindowBounds(
     };
     enqueue(() => store.save(state)).catch((error) => reportMainError(error, { site: "main.window.save" }));
   };
-  for (const event of SAVE_EVENTS) window.on(event, save);
+  for (const event of WINDOW_SAVE_EVENTS) window.on(event, save);
   zoom.onChange(save);
   return () => enqueue(async () => {});
 }

@@ -11,8 +11,8 @@ import { accountFlowStore, accountStore, SIGNED_OUT } from "../stores/account";
 import { startStartupSpan } from "../telemetry/traces";
 import { runAccountOperation } from "./operations";
 
-const RETRY_MS = 30_000;
-const MAX_RETRY_MS = 300_000;
+const ACCOUNT_RETRY_MS = 30_000;
+const ACCOUNT_RETRY_MAX_MS = 300_000;
 
 const isSignedIn = () => accountStore.getSnapshot().phase === "signedIn";
 
@@ -62,7 +62,7 @@ export function followAccount(): () => void {
   const ended = new AbortController();
   const { signal } = ended;
   let isReading = false;
-  const backoff = createBackoff(RETRY_MS, MAX_RETRY_MS);
+  const backoff = createBackoff(ACCOUNT_RETRY_MS, ACCOUNT_RETRY_MAX_MS);
   let retry: ReturnType<typeof setTimeout> | undefined;
 
   async function read() {

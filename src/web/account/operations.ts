@@ -43,7 +43,7 @@ export async function accountRequest(request: AccountRequest, site: string): Pro
 export async function runAccountOperation(request: AccountRequest): Promise<boolean> {
   const reply = await accountRequest(request, "account.action");
   if (reply.ok) applyAccountReply(reply);
-  else applyAccountRefusal(reply.error, request.op === "read");
+  else applyAccountFailure(reply.error, request.op === "read");
   return reply.ok;
 }
 
@@ -74,7 +74,7 @@ function followEmailLink(known: EmailLink | undefined, next: EmailLink | undefin
   if (!known || !next) isFirstCodeSent = false;
 }
 
-function applyAccountRefusal(error: AccountRefusal, wasRead = false): void {
+function applyAccountFailure(error: AccountRefusal, wasRead = false): void {
   const known = accountStore.getSnapshot();
   if (known.error === "update_required" && error !== "update_required") return;
   accountStore.set({
@@ -127,7 +127,7 @@ export async function startAccountHandoff(request: AccountRequest, key: string):
     if (isActiveHandoff(id)) accountFlowStore.set(NO_HANDOFF);
   } else if (isActiveHandoff(id)) {
     accountFlowStore.set({ active: null, failed: { request, key } });
-    applyAccountRefusal(reply.error);
+    applyAccountFailure(reply.error);
   }
   return reply.ok;
 }

@@ -123,7 +123,12 @@ export function findLearningReviews({
   });
 }
 
-const ENDED: ReadonlySet<SessionState | undefined> = new Set(["cancelled", "failed", "dead", "detached"]);
+const ENDED_HELPER_STATES: ReadonlySet<SessionState | undefined> = new Set([
+  "cancelled",
+  "failed",
+  "dead",
+  "detached",
+]);
 
 function followLearningReviews(): () => void {
   const take = () => {
@@ -150,7 +155,7 @@ function followLearningReviews(): () => void {
     subscribeSessionStatuses((ids) => {
       const { helpers } = helperRunsStore.getSnapshot();
       for (const id of ids)
-        if (helpers.has(id) && ENDED.has(getSessionStatus(id)?.state)) finishHelperRun(id);
+        if (helpers.has(id) && ENDED_HELPER_STATES.has(getSessionStatus(id)?.state)) finishHelperRun(id);
     }),
   ];
   return () => {

@@ -22,7 +22,7 @@ const UI_LOCALE_BY_LANGUAGE: ReadonlyMap<string, Locale> = new Map([
   ["nn", "nb-NO"],
 ]);
 
-const languageChoice = createExternalStore<LanguageChoice>("system");
+const languageChoiceStore = createExternalStore<LanguageChoice>("system");
 let stopFollowing = () => {};
 
 /** The language of ours that serves readers of the given one, or null. */
@@ -51,7 +51,7 @@ async function tellHostLocale(locale: Locale) {
 }
 
 const wantedLocale = (window: Window) =>
-  uiLocaleFor(languageChoice.getSnapshot(), window.navigator.languages);
+  uiLocaleFor(languageChoiceStore.getSnapshot(), window.navigator.languages);
 
 /** Changes the page's language as soon as its texts are there: at once, when they are loaded already. */
 async function applyLanguage(window: Window): Promise<void> {
@@ -78,23 +78,23 @@ async function applyLanguage(window: Window): Promise<void> {
 export async function installLanguage(window: Window, storage: Storage): Promise<void> {
   stopFollowing();
   const follow = () => {
-    if (languageChoice.getSnapshot() === "system") void applyLanguage(window);
+    if (languageChoiceStore.getSnapshot() === "system") void applyLanguage(window);
   };
   window.addEventListener("languagechange", follow);
   stopFollowing = () => window.removeEventListener("languagechange", follow);
 
   const stored = LanguageChoiceSchema.safeParse(storage.getItem(LANGUAGE_STORAGE_KEY));
-  languageChoice.set(stored.data ?? "system");
+  languageChoiceStore.set(stored.data ?? "system");
   await applyLanguage(window);
   await loadCatalog(getTextLocale());
 }
 
 export function setLanguageChoice(choice: LanguageChoice, storage: Storage, window: Window) {
   storage.setItem(LANGUAGE_STORAGE_KEY, choice);
-  languageChoice.set(choice);
+  languageChoiceStore.set(choice);
   void applyLanguage(window);
 }
 
 export function useLanguageChoice(): LanguageChoice {
-  return useStore(languageChoice);
+  return useStore(languageChoiceStore);
 }

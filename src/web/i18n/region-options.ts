@@ -18,14 +18,14 @@ export interface RegionOption {
 export const supportedRegionTags = (tags: readonly string[] = REGION_LOCALE_TAGS): readonly string[] =>
   Intl.DateTimeFormat.supportedLocalesOf([...tags]);
 
-const displayNames = keptPer((uiLocale: Locale) => ({
+const regionDisplayNames = keptPer((uiLocale: Locale) => ({
   regions: new Intl.DisplayNames(uiLocale, { type: "region", fallback: "none" }),
   languages: new Intl.DisplayNames(uiLocale, { type: "language", fallback: "none" }),
 }));
 
 /** "Norway (Norwegian Bokmål)", or the tag itself where the language of the texts has no name for a part of it. */
 export function regionOptionLabel(tag: string, uiLocale: Locale): string {
-  const { regions, languages } = displayNames(uiLocale);
+  const { regions, languages } = regionDisplayNames(uiLocale);
   const locale = new Intl.Locale(tag);
   // "pt" alone means the Portuguese of Brazil.
   const { region } = locale.maximize();

@@ -135,18 +135,18 @@ interface WaitForPolicy {
   readonly signal?: AbortSignal | undefined;
 }
 
-const compiling = new Map<string, Promise<CompiledLimit>>();
+const compilingLimits = new Map<string, Promise<CompiledLimit>>();
 
 /** Has the limit worked out, in the name of this coworker. Whoever asks meanwhile gets the same answer. */
 export function compileLimit(limit: LimitRecord, owner: string, ms = LIMIT_WAIT_MS): Promise<CompiledLimit> {
-  const known = compiling.get(limit.id);
+  const known = compilingLimits.get(limit.id);
   if (known) return known;
-  const attempt = compile(limit, owner, ms).finally(() => compiling.delete(limit.id));
-  compiling.set(limit.id, attempt);
+  const attempt = rebuildLimitPolicy(limit, owner, ms).finally(() => compilingLimits.delete(limit.id));
+  compilingLimits.set(limit.id, attempt);
   return attempt;
 }
 
-async function compile(limit: LimitRecord, owner: string, ms: number): Promise<CompiledLimit> {
+async function rebuildLimitPolicy(limit: LimitRecord, owner: string, ms: number): Promise<CompiledLimit> {
   if (!(await refreshHardLimitRecord(limit, owner))) return null;
   const compiled = await waitForLimitPolicy(limit.id, { ms, previous: limit });
   if (compiled !== null) {

@@ -5,7 +5,7 @@ import { rereadRecord } from "../stores/record-tables";
 import { getHardLimits } from "../stores/records";
 import { limitIdentityKey } from "./records";
 
-const TIMEOUT_MS = 125_000;
+const LIMIT_REMOVAL_TIMEOUT = 125_000;
 const MAX_TRIES = 4;
 
 const findLimit = (id: string) => getHardLimits().find((limit) => limit.id === id);
@@ -45,7 +45,9 @@ export async function removeLimit(
   if (!client) return "failed";
   const ask = async (version: number): Promise<LimitRemoval> => {
     const limit = { scope, id, if_version: version };
-    const reply = await callRuntimeTool(client, limitTools.remove_limit, limit, { timeout: TIMEOUT_MS });
+    const reply = await callRuntimeTool(client, limitTools.remove_limit, limit, {
+      timeout: LIMIT_REMOVAL_TIMEOUT,
+    });
     return reply.ok ? reply.data.status : "failed";
   };
   return askAsSeen(id, if_version, ask, (status) => status === "changed");
@@ -67,7 +69,7 @@ export async function answerLimitRemoval(
       client,
       limitTools.answer_limit_removal,
       { id, if_version: version, decision },
-      { timeout: TIMEOUT_MS },
+      { timeout: LIMIT_REMOVAL_TIMEOUT },
       { recordConflict: true },
     );
   const reply = await askAsSeen(

@@ -9,28 +9,28 @@ interface LeaveGuard {
   readonly dispose?: (action: () => void) => boolean;
 }
 
-const guards = new Set<LeaveGuard>();
+const leaveGuards = new Set<LeaveGuard>();
 const guardsChanged = createSignal();
 
 /** Returns what takes the guard away again. */
 export function addLeaveGuard(move: LeaveGuard["move"], dispose?: LeaveGuard["dispose"]): () => void {
   const guard: LeaveGuard = { move, dispose };
-  guards.add(guard);
+  leaveGuards.add(guard);
   guardsChanged.emit();
   return () => {
-    if (guards.delete(guard)) guardsChanged.emit();
+    if (leaveGuards.delete(guard)) guardsChanged.emit();
   };
 }
 
 /** Asks the guards in turn; the first that keeps the person settles it. */
-export const isKeptFrom = (hash: string): boolean => [...guards].some((guard) => guard.move(hash));
+export const isKeptFrom = (hash: string): boolean => [...leaveGuards].some((guard) => guard.move(hash));
 
 /** Runs an action that would discard unsaved work, unless a guard takes it over. */
 export function runUnlessGuarded(action: () => void): void {
-  if (![...guards].some((guard) => guard.dispose?.(action))) action();
+  if (![...leaveGuards].some((guard) => guard.dispose?.(action))) action();
 }
 
-export const hasLeaveGuards = (): boolean => guards.size > 0;
+export const hasLeaveGuards = (): boolean => leaveGuards.size > 0;
 
 /** Hears of each guard that comes or goes. */
 export const subscribeLeaveGuards = guardsChanged.subscribe;

@@ -14,14 +14,14 @@ type Status = MoveToStableStatus["status"];
 type Stage = "check" | "run";
 type MoveNotice = "confirm" | "notInstalled" | "openOnce" | "newerFormat" | "error";
 
-const NOTICES: Readonly<Record<Exclude<Status, "not-available">, MoveNotice>> = {
+const MOVE_NOTICE_BY_STATUS: Readonly<Record<Exclude<Status, "not-available">, MoveNotice>> = {
   ready: "confirm",
   "not-installed": "notInstalled",
   "open-once": "openOnce",
   "newer-format": "newerFormat",
 };
 
-const ALPHA = { product: "Mivo Alpha" } as const;
+const ALPHA_PRODUCT_VALUES = { product: "Mivo Alpha" } as const;
 
 async function callMoveToStable(stage: Stage): Promise<Status> {
   const bridge = bridgeOf();
@@ -60,14 +60,14 @@ export function useMoveToStable(afterMove?: () => Promise<void>): MoveToStable {
     check: () =>
       attempt("check", async (status) => {
         if (status === "not-available") throw new Error("Move to Mivo Beta is unavailable");
-        return NOTICES[status];
+        return MOVE_NOTICE_BY_STATUS[status];
       }),
     run() {
       if (!afterMove) setNotice(null);
       return attempt("run", async (status) => {
         if (status === "not-available" || (status !== "ready" && !afterMove))
           throw new Error("Move to Mivo Beta did not finish");
-        if (status !== "ready") return NOTICES[status];
+        if (status !== "ready") return MOVE_NOTICE_BY_STATUS[status];
         await afterMove?.();
         return null;
       });
@@ -87,7 +87,7 @@ export function MoveToStableDialog({ move }: { readonly move: MoveToStable }) {
     <ConfirmDialog
       open
       title={text(`settings.about.moveToStable.${notice}.title`)}
-      body={text(`settings.about.moveToStable.${notice}.body`, ALPHA)}
+      body={text(`settings.about.moveToStable.${notice}.body`, ALPHA_PRODUCT_VALUES)}
       cancelLabel={text(cancel)}
       cancelTrack={cancel}
       confirmLabel={asks ? text(isRunning ? "settings.about.moveToStable.busy" : confirm) : null}
@@ -120,7 +120,10 @@ export function MoveToStableOffer({ stayed = false }: MoveToStableOfferProps) {
   return (
     <SettingsRow
       icon="circle-arrow-down"
-      label={text(stayed ? "settings.alphaCanary.chosen" : "settings.about.moveToStable.label", ALPHA)}
+      label={text(
+        stayed ? "settings.alphaCanary.chosen" : "settings.about.moveToStable.label",
+        ALPHA_PRODUCT_VALUES,
+      )}
     >
       <Button
         variant="secondary"

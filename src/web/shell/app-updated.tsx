@@ -12,7 +12,7 @@ import { reloadForUpdate } from "./app-reload";
 import { useNoticeSlot } from "./notice-slot";
 import { TopNotice } from "./top-notice";
 
-const COUNTDOWN_SECONDS = 5;
+const UPDATE_RESTART_COUNTDOWN = 5;
 
 /** Loads the page anew once parts of it are gone because the application was updated. */
 export function AppUpdatedReload() {
@@ -22,7 +22,7 @@ export function AppUpdatedReload() {
 
 function UpdatedNotice({ state }: { readonly state: NonNullable<AppUpdateState> }) {
   const { text } = useI18n();
-  const [seconds, setSeconds] = useState(COUNTDOWN_SECONDS);
+  const [seconds, setSeconds] = useState(UPDATE_RESTART_COUNTDOWN);
   const [isBusy, setIsBusy] = useState(false);
   // What is typed into a dialog would be gone, so the page waits for its end, or for the person's word.
   const isCounting = !useHasOpenDialog() && state === "countdown";

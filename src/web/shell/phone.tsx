@@ -29,7 +29,7 @@ export const usePhoneLayout = (): boolean =>
 export type PhoneTab = "needs-you" | "projects" | "direct" | "more";
 type TabHref = `#/${PhoneTab}`;
 
-const TAB_OF_ROUTE: { readonly [Name in Route["name"]]?: PhoneTab } = {
+const PHONE_TAB_OF_ROUTE: { readonly [Name in Route["name"]]?: PhoneTab } = {
   "needs-you": "needs-you",
   project: "projects",
   projects: "projects",
@@ -48,7 +48,7 @@ const TAB_OF_ROUTE: { readonly [Name in Route["name"]]?: PhoneTab } = {
 const CONVERSATIONS: ReadonlySet<Route["name"]> = new Set(["chat", "new", "personal-new", "change"]);
 
 function tabOf(route: Route): PhoneTab {
-  if (route.name !== "chat") return TAB_OF_ROUTE[route.name] ?? "more";
+  if (route.name !== "chat") return PHONE_TAB_OF_ROUTE[route.name] ?? "more";
   return findChat(route.sessionId)?.value.project_id ? "projects" : "direct";
 }
 

@@ -3,18 +3,18 @@ import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { useStore } from "../hooks/use-store";
 
 /** The one caller that all Runtime calls of the page go through; null while there is no connection. */
-const runtimeStore = createExternalStore<RuntimeCaller | null>(null);
+const runtimeClientStore = createExternalStore<RuntimeCaller | null>(null);
 
-export const currentRuntime = runtimeStore.getSnapshot;
+export const currentRuntime = runtimeClientStore.getSnapshot;
 
 /** Hears of each new caller, and of each loss of it. */
-export const onRuntimeChange = runtimeStore.subscribe;
+export const onRuntimeChange = runtimeClientStore.subscribe;
 
 /** Called by the session controller alone. */
 export function setCurrentRuntime(next: RuntimeCaller | null): void {
-  if (next !== currentRuntime()) runtimeStore.set(next);
+  if (next !== currentRuntime()) runtimeClientStore.set(next);
 }
 
 export function useRuntimeClient(): RuntimeCaller | null {
-  return useStore(runtimeStore);
+  return useStore(runtimeClientStore);
 }

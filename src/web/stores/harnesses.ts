@@ -18,11 +18,11 @@ const NOT_LOADED: HarnessState = { harnesses: [], error: null, loaded: false };
 
 const harnessStore = createExternalStore(NOT_LOADED);
 /** By id: the last description that knew whether the app is installed. */
-const installedStore = createExternalStore<ReadonlyMap<string, Harness>>(new Map());
+const installedHarnessesStore = createExternalStore<ReadonlyMap<string, Harness>>(new Map());
 const discoveryDelayedStore = createExternalStore(false);
 
 /** Until then, whoever must know the AI apps waits for their list. */
-let retryAt: number | null = null;
+let harnessRetryAt: number | null = null;
 const waiting = new Set<() => void>();
 
 onRuntimeChange(() => {
@@ -34,10 +34,13 @@ export function setHarnesses(harnesses: readonly Harness[]): void {
   harnessStore.set({ harnesses, error: null, loaded: true });
   const known = harnesses.filter(({ installed }) => installed !== null);
   if (known.length > 0)
-    installedStore.set(
-      new Map([...installedStore.getSnapshot(), ...known.map((harness) => [harness.id, harness] as const)]),
+    installedHarnessesStore.set(
+      new Map([
+        ...installedHarnessesStore.getSnapshot(),
+        ...known.map((harness) => [harness.id, harness] as const),
+      ]),
     );
-  retryAt = null;
+  harnessRetryAt = null;
   for (const release of [...waiting]) release();
 }
 
@@ -55,16 +58,16 @@ export function useHarnesses(): HarnessState {
 }
 
 export function useInstalledHarnesses(): ReadonlyMap<string, Harness> {
-  return useStore(installedStore);
+  return useStore(installedHarnessesStore);
 }
 
 export function setHarnessRetryAt(time: number | null): void {
-  retryAt = time;
+  harnessRetryAt = time;
 }
 
 /** Ends when a list of AI apps arrives, or when waiting for one is over. */
 export async function waitForHarnessRetry(): Promise<void> {
-  const left = (retryAt ?? 0) - Date.now();
+  const left = (harnessRetryAt ?? 0) - Date.now();
   if (left <= 0) return;
   await new Promise<void>((resolve) => {
     const release = () => {
@@ -89,6 +92,6 @@ export function useDiscoveryDelayed(): boolean {
 export function resetHarnesses(): void {
   setDiscoveryDelayed(false);
   harnessStore.set(NOT_LOADED);
-  retryAt = null;
-  installedStore.set(new Map());
+  harnessRetryAt = null;
+  installedHarnessesStore.set(new Map());
 }

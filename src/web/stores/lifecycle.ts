@@ -3,20 +3,20 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 
 type GoneListener = (table: Table, id: string) => void;
 
-const resets = new Set<() => void>();
+const resetListeners = new Set<() => void>();
 const goneListeners = new Set<GoneListener>();
 
 /** Every cache of the signed-in person's data registers here how it is emptied. */
 export function onAppDataReset(reset: () => void): () => void {
-  resets.add(reset);
+  resetListeners.add(reset);
   return () => {
-    resets.delete(reset);
+    resetListeners.delete(reset);
   };
 }
 
 /** Empties every cache, for the data of another account or of another connection. */
 export function resetAppData(): void {
-  for (const reset of resets) runSafely(reset, "stores.reset");
+  for (const reset of resetListeners) runSafely(reset, "stores.reset");
 }
 
 /** Hears of every removed record, for as long as the page lives. */

@@ -12,9 +12,9 @@ interface ModelCatalogues {
 
 const NO_CATALOGUES: ModelCatalogues = { byHarness: new Map(), errors: new Map() };
 
-const catalogueStore = createExternalStore(NO_CATALOGUES);
+const modelCatalogueStore = createExternalStore(NO_CATALOGUES);
 /** By AI app: the ids of the models that the person switched off. */
-const disabledStore = createExternalStore<ReadonlyMap<string, readonly string[]>>(new Map());
+const disabledModelsStore = createExternalStore<ReadonlyMap<string, readonly string[]>>(new Map());
 
 /** By session: the models that it can change to, which a folder's own settings may widen or narrow. */
 const sessionStore = createExternalStore<ReadonlyMap<string, ModelsOutput>>(new Map());
@@ -23,7 +23,7 @@ onAppDataReset(resetModels);
 
 export function setModelCatalogue(catalogue: ModelsOutput): void {
   const { byHarness, errors } = getModelCatalogues();
-  catalogueStore.set({
+  modelCatalogueStore.set({
     byHarness: new Map([...byHarness, [catalogue.harness, catalogue]]),
     errors: new Map([...errors].filter(([id]) => id !== catalogue.harness)),
   });
@@ -32,20 +32,20 @@ export function setModelCatalogue(catalogue: ModelsOutput): void {
 /** Keeps the models read earlier. */
 export function setModelCatalogueError(harnessId: string, error: RuntimeErrorData): void {
   const catalogues = getModelCatalogues();
-  catalogueStore.set({ ...catalogues, errors: new Map([...catalogues.errors, [harnessId, error]]) });
+  modelCatalogueStore.set({ ...catalogues, errors: new Map([...catalogues.errors, [harnessId, error]]) });
 }
 
 /** Drops the errors of all other AI apps. */
 export function keepModelCatalogueErrors(harnessIds: readonly string[]): void {
   const catalogues = getModelCatalogues();
   const kept = [...catalogues.errors].filter(([id]) => harnessIds.includes(id));
-  if (kept.length < catalogues.errors.size) catalogueStore.set({ ...catalogues, errors: new Map(kept) });
+  if (kept.length < catalogues.errors.size) modelCatalogueStore.set({ ...catalogues, errors: new Map(kept) });
 }
 
-export const getModelCatalogues = catalogueStore.getSnapshot;
+export const getModelCatalogues = modelCatalogueStore.getSnapshot;
 
 export function useModelCatalogues(): ModelCatalogues {
-  return useStore(catalogueStore);
+  return useStore(modelCatalogueStore);
 }
 
 export function setSessionModels(sessionId: string, catalogue: ModelsOutput): void {
@@ -66,18 +66,18 @@ export function useSessionModels(harness: string, sessionId: string | null): Mod
 }
 
 export function setDisabledModels(harnessId: string, modelIds: readonly string[]): void {
-  setStoreEntry(disabledStore, harnessId, modelIds);
+  setStoreEntry(disabledModelsStore, harnessId, modelIds);
 }
 
 export const getDisabledModels = (harnessId: string): readonly string[] | undefined =>
-  disabledStore.getSnapshot().get(harnessId);
+  disabledModelsStore.getSnapshot().get(harnessId);
 
 export function useDisabledModels(): ReadonlyMap<string, readonly string[]> {
-  return useStore(disabledStore);
+  return useStore(disabledModelsStore);
 }
 
 export function resetModels(): void {
-  disabledStore.set(new Map());
+  disabledModelsStore.set(new Map());
   sessionStore.set(new Map());
-  catalogueStore.set(NO_CATALOGUES);
+  modelCatalogueStore.set(NO_CATALOGUES);
 }

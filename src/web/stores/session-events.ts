@@ -11,11 +11,11 @@ import { endLiveText } from "./live-text";
 type EventSource = "runtime" | "copy";
 type EventBatch = ReadonlyMap<string, readonly SessionEvent[]>;
 
-const logs = createKeyedStore<EventLog>();
+const sessionEventsStore = createKeyedStore<EventLog>();
 const copiedEvents = new WeakSet<SessionEvent>();
 const newEvents = createSignal<[added: EventBatch, source: EventSource]>();
 
-onAppDataReset(logs.clear);
+onAppDataReset(sessionEventsStore.clear);
 
 /** Takes the events of one session. Events that its log holds already change nothing. */
 export function appendSessionEvents(
@@ -46,7 +46,7 @@ export function appendEventBatch(batch: EventBatch, source: EventSource = "runti
     if (source === "copy") for (const event of added) copiedEvents.add(event);
   }
   if (next.size === 0) return;
-  logs.setAll(next);
+  sessionEventsStore.setAll(next);
   endLiveText(liveEvents);
   newEvents.emit(addedEvents, source);
 }
@@ -65,45 +65,46 @@ export function dropCopiedEvents(sessionId: string, firstSeq: number): void {
   const isCopied = (event: SessionEvent) => copiedEvents.has(event);
   const last = log.findLast(isCopied);
   if (last && last.seq < firstSeq - 1)
-    logs.set(
+    sessionEventsStore.set(
       sessionId,
       filterLog(log, (event) => !isCopied(event)),
     );
 }
 
 export function forgetSessionEvents(sessionIds: readonly string[]): void {
-  logs.setAll(sessionIds.map((id) => [id, undefined] as const));
+  sessionEventsStore.setAll(sessionIds.map((id) => [id, undefined] as const));
 }
 
-export const resetSessionEvents = logs.clear;
+export const resetSessionEvents = sessionEventsStore.clear;
 
-export const getSessionEvents = (sessionId: string): EventLog => logs.get(sessionId) ?? EMPTY_LOG;
+export const getSessionEvents = (sessionId: string): EventLog =>
+  sessionEventsStore.get(sessionId) ?? EMPTY_LOG;
 
 /** Every session's log; made anew after each change, so ask for one session where that will do. */
-export const getAllSessionEvents = logs.getSnapshot;
-export const subscribeAllSessionEvents = logs.subscribe;
-export const subscribeSessionEvents = logs.subscribeTo;
+export const getAllSessionEvents = sessionEventsStore.getSnapshot;
+export const subscribeAllSessionEvents = sessionEventsStore.subscribe;
+export const subscribeSessionEvents = sessionEventsStore.subscribeTo;
 
 /** The session's events; null reads nothing. */
 export function useSessionEvents(sessionId: string | null): EventLog {
-  return useKeyedStore(logs, sessionId) ?? EMPTY_LOG;
+  return useKeyedStore(sessionEventsStore, sessionId) ?? EMPTY_LOG;
 }
 
 const holdsEvents = (log: EventLog | undefined) => log !== undefined && log.length > 0;
 
 /** Whether the page holds any of the session's events. */
 export const useHasSessionEvents = (sessionId: string): boolean =>
-  useKeyedSelector(logs, sessionId, holdsEvents);
+  useKeyedSelector(sessionEventsStore, sessionId, holdsEvents);
 
 const logOrEmpty = (log: EventLog | undefined) => log ?? EMPTY_LOG;
 
 /** The logs of several sessions, in their order. */
 export function useSessionLogs(sessionIds: readonly string[]): readonly EventLog[] {
-  const found = useKeyedValues(logs, sessionIds);
+  const found = useKeyedValues(sessionEventsStore, sessionIds);
   return useMemo(() => found.map(logOrEmpty), [found]);
 }
 
 /** Every session's log: drawn again with each event of any session. */
 export function useSessionHistory(): ReadonlyMap<string, EventLog> {
-  return useStore(logs);
+  return useStore(sessionEventsStore);
 }

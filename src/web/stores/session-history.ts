@@ -20,61 +20,62 @@ export interface OlderHistory {
 }
 
 /** By the chat, which is its first session. */
-const histories = createKeyedStore<ContinuationHistory>();
-const sources = createKeyedStore<HistorySource>();
-const loadStates = createKeyedStore<HistoryLoadState>();
+const sessionHistoryStore = createKeyedStore<ContinuationHistory>();
+const historySourceStore = createKeyedStore<HistorySource>();
+const historyLoadStateStore = createKeyedStore<HistoryLoadState>();
 const loadFailures = new Map<string, string>();
-const olderHistories = createKeyedStore<OlderHistory>();
+const olderHistoryStore = createKeyedStore<OlderHistory>();
 
 onAppDataReset(() => {
   resetSessionHistories();
   loadFailures.clear();
-  loadStates.clear();
-  olderHistories.clear();
+  historyLoadStateStore.clear();
+  olderHistoryStore.clear();
 });
 
 export function resetSessionHistories(): void {
-  histories.clear();
-  sources.clear();
+  sessionHistoryStore.clear();
+  historySourceStore.clear();
 }
 
 /** Keeps the history of a chat with all its sessions, and their events. */
 export function setHistory(history: ContinuationHistory): void {
-  histories.set(history.root, history);
+  sessionHistoryStore.set(history.root, history);
   appendEventBatch(
     new Map(history.segments.map(({ session_id }) => [session_id, history.logs.get(session_id) ?? []])),
   );
 }
 
 export function forgetHistories(chatIds: readonly string[]): void {
-  histories.setAll(chatIds.map((id) => [id, undefined] as const));
+  sessionHistoryStore.setAll(chatIds.map((id) => [id, undefined] as const));
 }
 
-export const getHistory = histories.get;
+export const getHistory = sessionHistoryStore.get;
 
 export function useHistory(chatId: string | null): ContinuationHistory | undefined {
-  return useKeyedStore(histories, chatId);
+  return useKeyedStore(sessionHistoryStore, chatId);
 }
 
 /** Notes where a history came from. The first note of a source holds. */
 export function setHistorySource(sessionId: string, source: HistorySource): void {
-  if (sources.get(sessionId)?.source !== source.source) sources.set(sessionId, source);
+  if (historySourceStore.get(sessionId)?.source !== source.source) historySourceStore.set(sessionId, source);
 }
 
 /** Notes a history shown from the copy, unless it was read from the Runtime since. */
 export function setHistorySourceFromCopy(sessionId: string, throughSeq: number): void {
-  if (sources.get(sessionId)?.source !== "network") sources.set(sessionId, { source: "copy", throughSeq });
+  if (historySourceStore.get(sessionId)?.source !== "network")
+    historySourceStore.set(sessionId, { source: "copy", throughSeq });
 }
 
 export function clearHistorySources(sessionIds?: readonly string[]): void {
-  if (sessionIds) sources.setAll(sessionIds.map((id) => [id, undefined] as const));
-  else sources.clear();
+  if (sessionIds) historySourceStore.setAll(sessionIds.map((id) => [id, undefined] as const));
+  else historySourceStore.clear();
 }
 
-export const getHistorySource = sources.get;
+export const getHistorySource = historySourceStore.get;
 
 export function useHistorySource(sessionId: string | null): HistorySource | undefined {
-  return useKeyedStore(sources, sessionId);
+  return useKeyedStore(historySourceStore, sessionId);
 }
 
 /** Null: the history is neither being read nor did reading it fail. */
@@ -85,26 +86,27 @@ export function setHistoryLoadState(
 ): void {
   if (state === "failed" && failure !== undefined) loadFailures.set(sessionId, failure);
   else loadFailures.delete(sessionId);
-  if ((loadStates.get(sessionId) ?? null) === state) return;
-  if (state !== null && sources.get(sessionId)?.source === "network") sources.set(sessionId, undefined);
-  loadStates.set(sessionId, state ?? undefined);
+  if ((historyLoadStateStore.get(sessionId) ?? null) === state) return;
+  if (state !== null && historySourceStore.get(sessionId)?.source === "network")
+    historySourceStore.set(sessionId, undefined);
+  historyLoadStateStore.set(sessionId, state ?? undefined);
 }
 
 /** What made the last reading of the session's history fail. */
 export const historyLoadFailure = (sessionId: string): string | undefined => loadFailures.get(sessionId);
 
 export function setOlderHistory(sessionId: string, state: OlderHistory | null): void {
-  olderHistories.set(sessionId, state ?? undefined);
+  olderHistoryStore.set(sessionId, state ?? undefined);
 }
 
 export const useOlderHistory = (sessionId: string | null): OlderHistory | undefined =>
-  useKeyedStore(olderHistories, sessionId);
+  useKeyedStore(olderHistoryStore, sessionId);
 
-export const getHistoryLoadState = loadStates.get;
+export const getHistoryLoadState = historyLoadStateStore.get;
 
 /** In the order of the sessions. */
 export function useHistoryLoadStates(
   sessionIds: readonly string[],
 ): readonly (HistoryLoadState | undefined)[] {
-  return useKeyedValues(loadStates, sessionIds);
+  return useKeyedValues(historyLoadStateStore, sessionIds);
 }

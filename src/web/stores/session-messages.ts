@@ -7,24 +7,24 @@ import { getSessionEvents } from "./session-events";
 /** The messages that sessions sent one another, by message id. */
 type Messages = ReadonlyMap<string, ReadMessage>;
 
-const messagesStore = createExternalStore<Messages>(new Map());
+const pendingInteractionsStore = createExternalStore<Messages>(new Map());
 
 export function resetPendingInteractions(): void {
-  messagesStore.set(new Map());
+  pendingInteractionsStore.set(new Map());
 }
 onAppDataReset(resetPendingInteractions);
 
 export function addPendingInteractions(messages: readonly ReadMessage[]): void {
   if (messages.length === 0) return;
   const added = messages.map((message) => [message.message_id, message] as const);
-  messagesStore.set(new Map([...messagesStore.getSnapshot(), ...added]));
+  pendingInteractionsStore.set(new Map([...pendingInteractionsStore.getSnapshot(), ...added]));
 }
 
 export const hasPendingInteraction = (messageId: string): boolean =>
-  messagesStore.getSnapshot().has(messageId);
+  pendingInteractionsStore.getSnapshot().has(messageId);
 
 export function usePendingInteractions(): Messages {
-  return useStore(messagesStore);
+  return useStore(pendingInteractionsStore);
 }
 
 /** Forgets the messages to, from and within sessions whose events are still held. */
@@ -34,9 +34,9 @@ export function forgetSessionMessages(sessionIds: readonly string[]): void {
   for (const id of sessionIds)
     for (const event of getSessionEvents(id))
       if (event.type === "message") mentioned.add(event.payload.message_id);
-  const messages = messagesStore.getSnapshot();
+  const messages = pendingInteractionsStore.getSnapshot();
   const kept = [...messages].filter(
     ([id, { from, to }]) => !mentioned.has(id) && !gone.has(to) && (from === null || !gone.has(from)),
   );
-  if (kept.length < messages.size) messagesStore.set(new Map(kept));
+  if (kept.length < messages.size) pendingInteractionsStore.set(new Map(kept));
 }

@@ -39,7 +39,7 @@ export function keepCopiedEvents(sessionId: string, events: readonly SessionEven
   void askCopy({ op: "putEvents", sessionId, events });
 }
 
-export const copiedMessage = async (id: string): Promise<ReadMessage | null> =>
+export const readSavedMessage = async (id: string): Promise<ReadMessage | null> =>
   ReadMessageSchema.safeParse(await askCopy({ op: "message", id })).data ?? null;
 
 export function keepCopiedMessages(messages: readonly ReadMessage[]): void {
@@ -57,13 +57,13 @@ export const sessionsOfChat = (id: string): readonly string[] => {
 };
 
 /** Whether the copy held events of each session that was looked up in it. */
-const copiedSessions = createKeyedStore<boolean>();
-onAppDataReset(copiedSessions.clear);
+const copiedSessionsStore = createKeyedStore<boolean>();
+onAppDataReset(copiedSessionsStore.clear);
 
-export const forgetCopiedSessions = copiedSessions.clear;
+export const forgetCopiedSessions = copiedSessionsStore.clear;
 
 /** Undefined for a session that was not looked up. */
-export const hasCopiedEvents = copiedSessions.get;
+export const hasCopiedEvents = copiedSessionsStore.get;
 
 /** Shows what the copy holds of the sessions, while the Runtime cannot be asked. */
 export async function paintCopiedSessions(
@@ -77,10 +77,10 @@ export async function paintCopiedSessions(
   if (!isCurrent()) return;
   appendEventBatch(new Map(read), "copy");
   for (const id of sessionIds) setHistoryLoadState(id, null);
-  copiedSessions.setAll(read.map(([id, events]) => [id, events.length > 0] as const));
+  copiedSessionsStore.setAll(read.map(([id, events]) => [id, events.length > 0] as const));
 
   const messageIds = read.flatMap(([, events]) => [...messageSeqMap(events).keys()]);
-  const messages = await Promise.all(messageIds.map(copiedMessage));
+  const messages = await Promise.all(messageIds.map(readSavedMessage));
   if (!isCurrent()) return;
   addPendingInteractions(messages.filter((message) => message !== null));
   for (const [id, events] of read) {
@@ -98,7 +98,7 @@ function sinceLastGap(events: readonly SessionEvent[]): readonly SessionEvent[] 
 /** True when the copy was asked for all these sessions and held nothing of them. */
 export function useNoSavedEvents(sessionIds: readonly string[]): boolean {
   return useStoreSelector(
-    copiedSessions,
+    copiedSessionsStore,
     (held) => sessionIds.length > 0 && sessionIds.every((id) => held.get(id) === false),
   );
 }

@@ -23,7 +23,7 @@ type IsCurrent = () => boolean;
 export const useLocalCopyPainted = (): boolean => useStore(savedRecordsShownStore);
 
 /** Shows the account's records among these; false when there are none. */
-function showSavedRecords(rows: readonly RecordRow[]): void {
+function paintSavedRecords(rows: readonly RecordRow[]): void {
   const owner = recordsOwner();
   if (!owner) return;
   const recordsOf = (table: Table) =>
@@ -57,7 +57,7 @@ export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent
     if (!isCurrent()) return false;
     if (withRecords && liveRecordsShown()) return true;
     applySessionStatuses(records.statuses());
-    if (withRecords && records.hasSnapshot()) showSavedRecords(records.rows());
+    if (withRecords && records.hasSnapshot()) paintSavedRecords(records.rows());
     return true;
   }
   const paintSaved = (isCurrent: IsCurrent) => paint(isCurrent, true);

@@ -10,7 +10,12 @@ import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { type Backoff, createBackoff } from "@mivo/shared/values/backoff";
 import { featureOff } from "../device/bridge";
 import { addPendingInteractions, hasPendingInteraction } from "../stores/session-messages";
-import { copiedMessage, copiedSessionEvents, keepCopiedEvents, keepCopiedMessages } from "./copied-sessions";
+import {
+  copiedSessionEvents,
+  keepCopiedEvents,
+  keepCopiedMessages,
+  readSavedMessage,
+} from "./copied-sessions";
 
 // What the Runtime is asked about sessions.
 
@@ -156,7 +161,7 @@ export async function readMessagesToCopy(tools: RuntimeCaller, messageIds: Itera
       if (hasPendingInteraction(id) || beingRead.has(id) || (retry && retry.at > Date.now())) continue;
       beingRead.add(id);
       try {
-        const message = (await copiedMessage(id)) ?? (await readMessage(tools, id));
+        const message = (await readSavedMessage(id)) ?? (await readMessage(tools, id));
         if (message) {
           ownRetries.delete(id);
           found.push(message);

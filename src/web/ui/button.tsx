@@ -93,10 +93,10 @@ export function BaseButton(props: BaseButtonProps) {
   );
 }
 
-const ACTION_CLASSES =
+const BUTTON_BASE_CLASSES =
   "mivo-touch inline-flex shrink-0 items-center justify-center gap-space-6 whitespace-nowrap rounded-md border leading-none transition-colors duration-(--duration-fast) ease-out disabled:border-transparent disabled:bg-disabled-fill disabled:text-disabled";
 
-const VARIANT_CLASSES = {
+const BUTTON_VARIANT_CLASSES = {
   primary: "border-transparent bg-accent text-on-accent enabled:hover:bg-accent-hover",
   secondary: "border-strong text-primary enabled:hover:bg-raised",
   ghost: "border-transparent text-secondary enabled:hover:bg-raised enabled:hover:text-primary",
@@ -114,14 +114,14 @@ const SIZE_CLASSES = {
 } as const;
 
 /** Makes a link look like a button. */
-export const BUTTON_LINK_CLASSES = `${ACTION_CLASSES} border-strong text-primary hover:bg-raised ${SIZE_CLASSES.md} ${WRAPPING_CLASSES}`;
+export const BUTTON_LINK_CLASSES = `${BUTTON_BASE_CLASSES} border-strong text-primary hover:bg-raised ${SIZE_CLASSES.md} ${WRAPPING_CLASSES}`;
 
 /** Makes a `BaseButton` look like a link in running text. */
 export const LINK_BUTTON_CLASSES =
   "font-semibold text-accent-text text-small underline underline-offset-2 disabled:text-disabled";
 
 interface LabelledButtonProps extends ButtonCore {
-  readonly variant: keyof typeof VARIANT_CLASSES;
+  readonly variant: keyof typeof BUTTON_VARIANT_CLASSES;
   readonly track: MessageKey;
   readonly size?: keyof typeof SIZE_CLASSES;
   readonly busy?: boolean;
@@ -155,7 +155,11 @@ function SquareButton({ variant: _, inField = false, ...core }: SquareButtonProp
     ? "size-control border-transparent text-secondary enabled:hover:bg-raised"
     : "size-control-sm border-strong enabled:hover:bg-raised";
   return (
-    <BaseButton {...core} title={inField ? core.label : undefined} className={`${ACTION_CLASSES} ${look}`} />
+    <BaseButton
+      {...core}
+      title={inField ? core.label : undefined}
+      className={`${BUTTON_BASE_CLASSES} ${look}`}
+    />
   );
 }
 
@@ -176,7 +180,7 @@ function LabelledButton({
   return (
     <BaseButton
       {...core}
-      className={`${ACTION_CLASSES} ${VARIANT_CLASSES[variant]} ${SIZE_CLASSES[size]} ${WRAPPING_CLASSES} ${className}`}
+      className={`${BUTTON_BASE_CLASSES} ${BUTTON_VARIANT_CLASSES[variant]} ${SIZE_CLASSES[size]} ${WRAPPING_CLASSES} ${className}`}
       busy={busy}
       disabled={core.disabled || (busy && !holding)}
       {...(holding && { ariaDisabled: true, track: null, onClick: undefined })}

@@ -86,12 +86,12 @@ export async function updateChatFirstMessage(
 }
 
 /** By session: titles that are being saved, and those whose chat is not known yet. */
-const saving = new Map<string, Promise<void>>();
-const early = new Map<string, string>();
+const pendingTitleWrites = new Map<string, Promise<void>>();
+const deferredTitles = new Map<string, string>();
 
 onAppDataReset(() => {
-  saving.clear();
-  early.clear();
+  pendingTitleWrites.clear();
+  deferredTitles.clear();
 });
 
 const chatOfSession = (sessionId: string): ChatRow | undefined => {
@@ -103,23 +103,23 @@ const chatOfSession = (sessionId: string): ChatRow | undefined => {
 export function applyGeneratedTitle(sessionId: string, given: string): Promise<void> {
   const title = given.trim().slice(0, SESSION_TITLE_MAX);
   if (title === "") return Promise.resolve();
-  const earlier = saving.get(sessionId);
+  const earlier = pendingTitleWrites.get(sessionId);
   const save: Promise<void> = (async () => {
     await earlier;
     // Another account's data may have taken the place of what this title belongs to.
-    if (earlier && saving.get(sessionId) === undefined) return;
+    if (earlier && pendingTitleWrites.get(sessionId) === undefined) return;
     const chat = chatOfSession(sessionId);
     if (!chat) {
-      if (!early.has(sessionId)) early.set(sessionId, title);
+      if (!deferredTitles.has(sessionId)) deferredTitles.set(sessionId, title);
       return;
     }
     const { first_message } = chat.value;
     const isOwn = first_message !== null && chat.value.title !== defaultChatTitle(first_message);
     if (takesTitles(chat.value) && !isOwn) await renameChat(chat, title, { generated_title: title });
   })().finally(() => {
-    if (saving.get(sessionId) === save) saving.delete(sessionId);
+    if (pendingTitleWrites.get(sessionId) === save) pendingTitleWrites.delete(sessionId);
   });
-  saving.set(sessionId, save);
+  pendingTitleWrites.set(sessionId, save);
   return save;
 }
 
@@ -131,9 +131,9 @@ export function followSessionTitles(): () => void {
         if (type === "session_title") void applyGeneratedTitle(sessionId, payload.title);
   };
   const takeEarly = () => {
-    for (const [sessionId, title] of early) {
+    for (const [sessionId, title] of deferredTitles) {
       if (!chatOfSession(sessionId)) continue;
-      early.delete(sessionId);
+      deferredTitles.delete(sessionId);
       void applyGeneratedTitle(sessionId, title);
     }
   };

@@ -27,8 +27,8 @@ interface Follow {
 export const DEVICE_CODE = /\b[A-Z0-9]{4}-[A-Z0-9]{4}\b/;
 
 const follows = new Map<EngineId, Follow>();
-const outputs = createKeyedStore<string>();
-const following = createKeyedStore<true>();
+const engineLoginOutputStore = createKeyedStore<string>();
+const engineLoginFollowStore = createKeyedStore<true>();
 const cancelled = new Set<EngineId>();
 const toRestart = new Set<EngineId>();
 
@@ -43,19 +43,19 @@ export function followEngineLogin(
   bridge: Pick<MivoBridge, "onEngineLoginOutput"> | null = bridgeOf(),
   operation?: LoginOperation,
 ): () => void {
-  outputs.set(engine, undefined);
+  engineLoginOutputStore.set(engine, undefined);
   cancelled.delete(engine);
   if (!bridge) return () => {};
   const follow: Follow = { operation };
   const isCurrent = () => follows.get(engine) === follow;
   let hasCopiedCode = false;
   follows.set(engine, follow);
-  following.set(engine, true);
+  engineLoginFollowStore.set(engine, true);
 
   const unsubscribe = followBridge(bridge, enginePushes.onEngineLoginOutput, (event) => {
     if (event.id !== engine || event.operation_id !== operation?.operationId) return;
     if (!isCurrent() || cancelled.has(engine)) return;
-    outputs.set(engine, event.output);
+    engineLoginOutputStore.set(engine, event.output);
     const code = engine === "copilot" && !hasCopiedCode && DEVICE_CODE.exec(event.output)?.[0];
     if (!code) return;
     hasCopiedCode = true;
@@ -65,16 +65,16 @@ export function followEngineLogin(
     unsubscribe();
     if (!isCurrent()) return;
     follows.delete(engine);
-    outputs.set(engine, undefined);
-    following.set(engine, undefined);
+    engineLoginOutputStore.set(engine, undefined);
+    engineLoginFollowStore.set(engine, undefined);
   };
 }
 
 /** The person gave up the sign-in. */
 export function cancelFollowedLogin(engine: EngineId): void {
   cancelled.add(engine);
-  outputs.set(engine, undefined);
-  following.set(engine, undefined);
+  engineLoginOutputStore.set(engine, undefined);
+  engineLoginFollowStore.set(engine, undefined);
   follows.get(engine)?.operation?.cancel();
 }
 
@@ -117,18 +117,18 @@ export function claimReplyReport(operationId: string): () => boolean {
 export const replyReportClaim = (operationId: string): (() => boolean) | undefined =>
   antigravityFollow(operationId)?.claimReplyReport;
 
-export const engineLoginOutput = (engine: EngineId): string | undefined => outputs.get(engine);
+export const engineLoginOutput = (engine: EngineId): string | undefined => engineLoginOutputStore.get(engine);
 
 export function useEngineLoginOutputs(): ReadonlyMap<string, string> {
-  return useStore(outputs);
+  return useStore(engineLoginOutputStore);
 }
 
 export function useEngineLoginFollowing(engine: EngineId): boolean {
-  return useKeyedStore(following, engine) === true;
+  return useKeyedStore(engineLoginFollowStore, engine) === true;
 }
 
 /** Whether a sign-in to any app is open. */
-export const useIsSigningIn = (): boolean => useStore(following).size > 0;
+export const useIsSigningIn = (): boolean => useStore(engineLoginFollowStore).size > 0;
 
 export async function copyDeviceCode(code: string): Promise<void> {
   if (await copyToClipboard(code, clipboardWriter(), { sensitive: true }))
@@ -139,6 +139,6 @@ export function resetEngineLogins(): void {
   cancelled.clear();
   toRestart.clear();
   follows.clear();
-  outputs.clear();
-  following.clear();
+  engineLoginOutputStore.clear();
+  engineLoginFollowStore.clear();
 }

@@ -52,17 +52,18 @@ const ACTION_LIMIT_MS = 120_000;
 const FINISH_POLL_MS = 15_000;
 const CHECK_POLL_MS = 10_000;
 
-const actions = createKeyedStore<EngineAction>();
-const installMethods = createKeyedStore<InstallStep>();
-const installProgress = createKeyedStore<InstallProgress>();
-const notices = createKeyedStore<EngineNotice>();
+const engineActionStore = createKeyedStore<EngineAction>();
+const engineInstallMethodStore = createKeyedStore<InstallStep>();
+const engineInstallProgressStore = createKeyedStore<InstallProgress>();
+const engineNoticeStore = createKeyedStore<EngineNotice>();
 /** What ends the timers of an app's action. */
 const timers = new Map<EngineId, () => void>();
 let lastActionId = 0;
 
 onAppDataReset(resetEngineActions);
 
-const isCurrentAction = (engine: EngineId, actionId: number): boolean => actions.get(engine)?.id === actionId;
+const isCurrentAction = (engine: EngineId, actionId: number): boolean =>
+  engineActionStore.get(engine)?.id === actionId;
 
 function setTimers(engine: EngineId, stop: (() => void) | null) {
   timers.get(engine)?.();
@@ -74,7 +75,7 @@ function setTimers(engine: EngineId, stop: (() => void) | null) {
 export function beginEngineAction(engine: EngineId, state: EngineActionState): number {
   setTimers(engine, null);
   lastActionId += 1;
-  actions.set(engine, { id: lastActionId, state });
+  engineActionStore.set(engine, { id: lastActionId, state });
   return lastActionId;
 }
 
@@ -82,7 +83,7 @@ export function beginEngineAction(engine: EngineId, state: EngineActionState): n
 export function clearEngineInstall(engine: EngineId, actionId: number): boolean {
   if (!isCurrentAction(engine, actionId)) return false;
   setTimers(engine, null);
-  actions.set(engine, undefined);
+  engineActionStore.set(engine, undefined);
   return true;
 }
 
@@ -106,7 +107,7 @@ export function finishEngineInstall(engine: EngineId, actionId: number, poll?: (
     clearInterval(polling);
     clearTimeout(limit);
   });
-  actions.set(engine, { id: actionId, state: "finishing" });
+  engineActionStore.set(engine, { id: actionId, state: "finishing" });
   return true;
 }
 
@@ -116,7 +117,7 @@ function giveUpFinding(engine: EngineId, actionId: number) {
     endFoundInstall(engine, actionId);
     return;
   }
-  actions.set(engine, { id: actionId, state: "detectionFailed" });
+  engineActionStore.set(engine, { id: actionId, state: "detectionFailed" });
   setEngineNotice(engine, "installNotFound");
   const error = new Error("The Runtime did not find the installed AI app");
   reportHandledError(error, { site: "engines.finishInstall", failure: { kind: "timeout" } });
@@ -133,11 +134,11 @@ function endFoundInstalls() {
   const { harnesses, error } = getHarnessState();
   for (const { id, installed } of harnesses) {
     const engine = id as EngineId;
-    if (!installed || installMethods.get(engine) !== "browser") continue;
+    if (!installed || engineInstallMethodStore.get(engine) !== "browser") continue;
     setEngineInstallMethod(engine, null);
     setEngineNotice(engine, false);
   }
-  for (const [id, action] of actions.getSnapshot()) {
+  for (const [id, action] of engineActionStore.getSnapshot()) {
     const engine = id as EngineId;
     if (action.state !== "finishing" && action.state !== "detectionFailed") continue;
     const harness = harnessOf(engine);
@@ -152,12 +153,12 @@ export function watchEngineInstalls(): () => void {
   return subscribeHarnesses(endFoundInstalls);
 }
 
-export const engineAction = actions.get;
+export const engineAction = engineActionStore.get;
 
 /** What each app is doing; while a view reads this, installs end when their app is found. */
 export function useEngineInstallFinish(): ReadonlyMap<string, EngineAction> {
   useEffect(watchEngineInstalls, []);
-  return useStore(actions);
+  return useStore(engineActionStore);
 }
 
 /** Has the Runtime look for an app whose install the person finished in the browser. */
@@ -169,7 +170,8 @@ export async function checkEngineAgain(
   const before = getHarnessState();
   await refresh(true, false, { check: engine, forceCapabilities: true });
   const now = getHarnessState();
-  if (!isCurrent() || now === before || now.error || installMethods.get(engine) !== "browser") return;
+  if (!isCurrent() || now === before || now.error || engineInstallMethodStore.get(engine) !== "browser")
+    return;
   if (harnessOf(engine)?.installed === false) setEngineNotice(engine, "checkedNotFound");
 }
 
@@ -185,36 +187,39 @@ export function pollEngineChecks(engineIds: string): () => void {
 
 /** `false` takes the notice away. */
 export const setEngineNotice = (engine: EngineId, notice: EngineNotice | false): void =>
-  notices.set(engine, notice === false ? undefined : notice);
+  engineNoticeStore.set(engine, notice === false ? undefined : notice);
 
-export const engineNotice = notices.get;
+export const engineNotice = engineNoticeStore.get;
 
 export function useEngineNotices(): ReadonlyMap<string, EngineNotice> {
-  return useStore(notices);
+  return useStore(engineNoticeStore);
 }
 
 /** How an app is being installed; "browser" is left to the person. Null also ends the progress. */
 export function setEngineInstallMethod(engine: EngineId, method: InstallStep | null): void {
-  installMethods.set(engine, method ?? undefined);
+  engineInstallMethodStore.set(engine, method ?? undefined);
   if (method === null) setEngineInstallProgress(engine, null);
 }
 
 export function useEngineInstallMethods(): ReadonlyMap<string, InstallStep> {
-  return useStore(installMethods);
+  return useStore(engineInstallMethodStore);
 }
 
 /** Within one step, the progress never goes back. */
 export function setEngineInstallProgress(engine: EngineId, progress: InstallProgress | null): void {
-  const known = installProgress.get(engine);
+  const known = engineInstallProgressStore.get(engine);
   const reached = known && known.step === progress?.step ? known.percent : null;
   const percent = Math.max(progress?.percent ?? -1, reached ?? -1);
-  installProgress.set(engine, progress ? { ...progress, percent: percent < 0 ? null : percent } : undefined);
+  engineInstallProgressStore.set(
+    engine,
+    progress ? { ...progress, percent: percent < 0 ? null : percent } : undefined,
+  );
 }
 
-export const installProgressOf = installProgress.get;
+export const installProgressOf = engineInstallProgressStore.get;
 
 export function useEngineInstallProgress(): ReadonlyMap<string, InstallProgress> {
-  return useStore(installProgress);
+  return useStore(engineInstallProgressStore);
 }
 
 /** Forgets all of it, for another account. */
@@ -224,5 +229,11 @@ export function resetEngineActions(): void {
   clearToasts();
   for (const stop of timers.values()) stop();
   timers.clear();
-  for (const store of [actions, notices, installMethods, installProgress]) store.clear();
+  for (const store of [
+    engineActionStore,
+    engineNoticeStore,
+    engineInstallMethodStore,
+    engineInstallProgressStore,
+  ])
+    store.clear();
 }

@@ -23,19 +23,20 @@ interface DiscoveryWait {
 }
 
 /** By the chat's session. */
-const waits = createKeyedStore<DiscoveryWait | "failed">();
+const claudeDiscoveryStore = createKeyedStore<DiscoveryWait | "failed">();
 
 // Another Runtime may find what this one did not.
 onRuntimeChange(() => {
-  for (const wait of waits.getSnapshot().values()) if (wait !== "failed") wait.end("disconnected");
-  waits.clear();
+  for (const wait of claudeDiscoveryStore.getSnapshot().values())
+    if (wait !== "failed") wait.end("disconnected");
+  claudeDiscoveryStore.clear();
 });
 
 const isClaudeDiscovered = (): boolean => claudeHarnessVersion(getHarnesses()) !== undefined;
 
 /** Whether the Runtime has found out about Claude. `force` has it look anew. */
 export function waitForClaudeDiscovery(key: string, force = false): Promise<boolean> {
-  const known = waits.get(key);
+  const known = claudeDiscoveryStore.get(key);
   if (known) return known === "failed" ? Promise.resolve(false) : known.found;
 
   let resolve: (found: boolean) => void = () => {};
@@ -45,10 +46,10 @@ export function waitForClaudeDiscovery(key: string, force = false): Promise<bool
   const wait: DiscoveryWait = {
     found,
     end(outcome) {
-      if (waits.get(key) !== wait) return;
+      if (claudeDiscoveryStore.get(key) !== wait) return;
       clearTimeout(timer);
       unsubscribe();
-      waits.set(key, outcome === "failed" ? "failed" : undefined);
+      claudeDiscoveryStore.set(key, outcome === "failed" ? "failed" : undefined);
       resolve(outcome === "settled");
     },
   };
@@ -58,7 +59,7 @@ export function waitForClaudeDiscovery(key: string, force = false): Promise<bool
   };
   const timer = setTimeout(() => wait.end("failed"), DISCOVERY_TIMEOUT_MS);
   const unsubscribe = subscribeHarnesses(check);
-  waits.set(key, wait);
+  claudeDiscoveryStore.set(key, wait);
 
   if (force)
     refreshHarnesses(true, false, { check: "claude" }).catch((error) => {
@@ -69,17 +70,17 @@ export function waitForClaudeDiscovery(key: string, force = false): Promise<bool
   return found;
 }
 
-export const claudeDiscoveryFailed = (key: string): boolean => waits.get(key) === "failed";
+export const claudeDiscoveryFailed = (key: string): boolean => claudeDiscoveryStore.get(key) === "failed";
 
 /** Looks for Claude again after a failure. */
 export function retryClaudeDiscovery(key: string): void {
   if (!claudeDiscoveryFailed(key)) return;
-  waits.set(key, undefined);
+  claudeDiscoveryStore.set(key, undefined);
   void waitForClaudeDiscovery(key, true);
 }
 
 export function useClaudeDiscovery(key: string): "failed" | "waiting" | null {
-  const wait = useKeyedStore(waits, key);
+  const wait = useKeyedStore(claudeDiscoveryStore, key);
   const { harnesses } = useHarnesses();
   if (wait !== "failed") return wait ? "waiting" : null;
   return claudeHarnessVersion(harnesses) === undefined ? "failed" : null;

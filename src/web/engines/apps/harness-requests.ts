@@ -14,12 +14,12 @@ export interface HarnessRefreshState {
 }
 
 const IDLE: HarnessRefreshState = { pending: [], failed: [], waits: [] };
-const refreshStore = createExternalStore(IDLE);
+const harnessRefreshStore = createExternalStore(IDLE);
 
-export const resetHarnessRefreshState = (): void => refreshStore.set(IDLE);
+export const resetHarnessRefreshState = (): void => harnessRefreshStore.set(IDLE);
 
 export function useHarnessRefreshState(): HarnessRefreshState {
-  return useStore(refreshStore);
+  return useStore(harnessRefreshStore);
 }
 
 interface HarnessRequest {
@@ -47,7 +47,7 @@ export function createHarnessRefreshRunner() {
 
   function showProgress(failed: readonly string[]) {
     const waits = [...requests].map(([id, { startedAt }]) => ({ id, startedAt }));
-    refreshStore.set({ pending: waits.map(({ id }) => id), failed, waits });
+    harnessRefreshStore.set({ pending: waits.map(({ id }) => id), failed, waits });
   }
 
   return {
@@ -56,7 +56,7 @@ export function createHarnessRefreshRunner() {
     cancel(): void {
       if (requests.size === 0) return;
       requests.clear();
-      showProgress(refreshStore.getSnapshot().failed);
+      showProgress(harnessRefreshStore.getSnapshot().failed);
     },
 
     async run(
@@ -74,7 +74,7 @@ export function createHarnessRefreshRunner() {
         if (!isLatest()) return;
         requests.delete(id);
         if (!isCurrent()) return;
-        const others = refreshStore.getSnapshot().failed.filter((other) => other !== id);
+        const others = harnessRefreshStore.getSnapshot().failed.filter((other) => other !== id);
         if (answer.ok) {
           setAppApi(answer.data.appApi);
           onAppApi(answer.data.appApi);
@@ -95,7 +95,9 @@ export function createHarnessRefreshRunner() {
         requests.set(id, request);
         return done;
       });
-      showProgress(refreshStore.getSnapshot().failed.filter((id) => id !== removed && !ids.includes(id)));
+      showProgress(
+        harnessRefreshStore.getSnapshot().failed.filter((id) => id !== removed && !ids.includes(id)),
+      );
       await Promise.all(running);
     },
   };

@@ -11,8 +11,8 @@ interface EngineRemoval {
   running: boolean;
 }
 
-const removals = createKeyedStore<EngineRemoval>();
-onAppDataReset(removals.clear);
+const engineRemovals = createKeyedStore<EngineRemoval>();
+onAppDataReset(engineRemovals.clear);
 
 const keyOf = (appScope: string, engineId: string) => JSON.stringify([appScope, engineId]);
 
@@ -24,37 +24,37 @@ export function beginEngineRemoval(
   reuse = true,
 ): EngineRemoval {
   const key = keyOf(appScope, engineId);
-  const known = reuse ? removals.get(key) : undefined;
+  const known = reuse ? engineRemovals.get(key) : undefined;
   const removal = { id: known?.id ?? crypto.randomUUID(), signal, running: true };
-  removals.set(key, removal);
+  engineRemovals.set(key, removal);
   return removal;
 }
 
 /** With an id, ends only that removal. */
 export function endEngineRemoval(appScope: string, engineId: string, id?: string): void {
   const key = keyOf(appScope, engineId);
-  if (id === undefined || removals.get(key)?.id === id) removals.set(key, undefined);
+  if (id === undefined || engineRemovals.get(key)?.id === id) engineRemovals.set(key, undefined);
 }
 
 export const engineRemoval = (appScope: string, engineId: string): EngineRemoval | undefined =>
-  removals.get(keyOf(appScope, engineId));
+  engineRemovals.get(keyOf(appScope, engineId));
 
 export function useEngineRemoval(appScope: string | null, engineId: string): boolean {
-  return useKeyedStore(removals, appScope === null ? null : keyOf(appScope, engineId)) !== undefined;
+  return useKeyedStore(engineRemovals, appScope === null ? null : keyOf(appScope, engineId)) !== undefined;
 }
 
 /** Taken before a list of AI apps is asked for: the list then settles the removals that were over by then. */
 export function settleEngineRemovals(appScope: string | null): (harnesses: readonly Harness[]) => void {
   if (appScope === null) return () => {};
-  const before = removals.getSnapshot();
+  const before = engineRemovals.getSnapshot();
   return (harnesses) => {
     const settled = harnesses
       .filter(({ added }) => added !== undefined)
       .map(({ id }) => keyOf(appScope, id))
       .filter((key) => {
-        const removal = removals.get(key);
+        const removal = engineRemovals.get(key);
         return removal && removal === before.get(key) && (!removal.running || removal.signal.aborted);
       });
-    removals.setAll(settled.map((key) => [key, undefined] as const));
+    engineRemovals.setAll(settled.map((key) => [key, undefined] as const));
   };
 }

@@ -34,27 +34,27 @@ export interface ModelChangeStatus {
 type ChangingSession = Pick<SessionStatus, "session_id" | "model" | "fast" | "model_change">;
 
 /** By chat. */
-const changes = createExternalStore<ReadonlyMap<string, ModelChangeRequest>>(new Map());
-const inFlight = new Map<string, Promise<void>>();
+const modelChangeStore = createExternalStore<ReadonlyMap<string, ModelChangeRequest>>(new Map());
+const modelChangesInFlight = new Map<string, Promise<void>>();
 
 onAppDataReset(() => {
-  changes.set(new Map());
-  inFlight.clear();
+  modelChangeStore.set(new Map());
+  modelChangesInFlight.clear();
 });
 
 export const modelChangeOf = (chatId: string): ModelChangeRequest | null =>
-  changes.getSnapshot().get(chatId) ?? null;
+  modelChangeStore.getSnapshot().get(chatId) ?? null;
 
 export const useModelChange = (chatId: string): ModelChangeRequest | null =>
-  useStoreSelector(changes, (known) => known.get(chatId) ?? null);
+  useStoreSelector(modelChangeStore, (known) => known.get(chatId) ?? null);
 
 const setModelChange = (chatId: string, request: ModelChangeRequest) =>
-  setStoreEntry(changes, chatId, request);
+  setStoreEntry(modelChangeStore, chatId, request);
 
 const keepModelChanges = (isKept: (chatId: string, request: ModelChangeRequest) => boolean) => {
-  const known = changes.getSnapshot();
+  const known = modelChangeStore.getSnapshot();
   const kept = new Map([...known].filter(([chatId, request]) => isKept(chatId, request)));
-  if (kept.size < known.size) changes.set(kept);
+  if (kept.size < known.size) modelChangeStore.set(kept);
 };
 
 export const clearModelChange = (chatId: string): void => keepModelChanges((id) => id !== chatId);
@@ -145,9 +145,9 @@ export async function changeSessionModel(
   onModeConflict?: (mode: SessionMode) => void,
 ): Promise<void> {
   const change = runChange(chatId, sessionId, model, fast, onModeConflict);
-  inFlight.set(chatId, change);
+  modelChangesInFlight.set(chatId, change);
   await change;
-  if (inFlight.get(chatId) === change) inFlight.delete(chatId);
+  if (modelChangesInFlight.get(chatId) === change) modelChangesInFlight.delete(chatId);
 }
 
 async function runChange(
@@ -181,5 +181,6 @@ async function runChange(
 
 /** What the person sends next is meant for the model that they chose last. */
 export async function waitForModelChange(chatId: string): Promise<void> {
-  for (let change = inFlight.get(chatId); change; change = inFlight.get(chatId)) await change;
+  for (let change = modelChangesInFlight.get(chatId); change; change = modelChangesInFlight.get(chatId))
+    await change;
 }

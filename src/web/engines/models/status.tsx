@@ -19,7 +19,7 @@ export function ModelCatalogueStatus({ entry, onRetry }: ModelCatalogueStatusPro
   const { text } = useI18n();
   const isDelayed = useDiscoveryDelayed() && error !== undefined && isDiscoveryDelayed(error);
   if (id === "antigravity" && (!error || isCatalogWarming(error)))
-    return <AntigravityWait onRetry={onRetry} />;
+    return <AntigravityCatalogueWait onRetry={onRetry} />;
   if (!error) return <LoadingLine role="status">{`${app} · ${text("engines.status.loading")}`}</LoadingLine>;
   return (
     <div className="flex flex-wrap items-center gap-space-12">
@@ -36,7 +36,7 @@ export function ModelCatalogueStatus({ entry, onRetry }: ModelCatalogueStatusPro
 }
 
 /** Gemini knows its models only once it has started. */
-function AntigravityWait({ onRetry }: Pick<ModelCatalogueStatusProps, "onRetry">) {
+function AntigravityCatalogueWait({ onRetry }: Pick<ModelCatalogueStatusProps, "onRetry">) {
   const { text } = useI18n();
   const [tries, setTries] = useState(0);
   const { stage, elapsedMs } = useStartingStage(START_WAIT_LIMIT_MS, true, tries);

@@ -83,7 +83,7 @@ export function OpenCodeProvidersPanel({ onChanged, onBusy }: OpenCodeProvidersP
           {connected.length > 0 && (
             <ul className="flex flex-col gap-space-8">
               {connected.map((provider) => (
-                <ProviderRow
+                <OpenCodeProviderRow
                   key={provider.id}
                   provider={provider}
                   onRemove={() => setKey(provider.id, null)}
@@ -124,7 +124,7 @@ interface ProviderRowProps {
   readonly onRemoved: () => void;
 }
 
-function ProviderRow({ provider: { name }, onRemove, onRemoved }: ProviderRowProps) {
+function OpenCodeProviderRow({ provider: { name }, onRemove, onRemoved }: ProviderRowProps) {
   const { text } = useI18n();
   const [state, setState] = useState<"ready" | "removing" | "failed">("ready");
   async function remove() {

@@ -28,12 +28,13 @@ export const ENGINE_STATUS_KEYS = {
   prerequisite: "engines.status.prerequisite",
 } as const satisfies Readonly<Record<EngineStatus, MessageKey>>;
 
-const TONES: Readonly<Partial<Record<EngineStatus, StatusTone>>> = {
+const ENGINE_STATUS_TONES: Readonly<Partial<Record<EngineStatus, StatusTone>>> = {
   inUse: "working",
   loggedOut: "needs",
   prerequisite: "needs",
 };
-export const engineStatusTone = (status: EngineStatus): StatusTone => TONES[status] ?? "neutral";
+export const engineStatusTone = (status: EngineStatus): StatusTone =>
+  ENGINE_STATUS_TONES[status] ?? "neutral";
 
 export const ENGINE_ACTION_KEYS = {
   install: "engines.action.install",

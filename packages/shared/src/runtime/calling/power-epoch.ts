@@ -15,12 +15,12 @@ export interface PowerPage {
   readonly onVisibilityChange: (listener: () => void) => () => void;
 }
 
-const TICK_MS = 5000;
+const POWER_TICK_MS = 5000;
 /** Timers stand still while the computer sleeps: a tick that comes this late tells of it. */
 const SLEEP_GAP_VISIBLE_MS = 10_000;
 /** Browsers slow the timers of a hidden page down. */
 const SLEEP_GAP_HIDDEN_MS = 120_000;
-const STAMPS_TIMEOUT_MS = 2000;
+const POWER_STAMPS_TIMEOUT_MS = 2000;
 
 let page: PowerPage = {
   bridge: () => null,
@@ -111,7 +111,7 @@ function observe(bridge: PowerBridge | null) {
   }
   const stopEvents = bridge.onPowerEvent?.(notePowerEvent);
   const stopVisibility = page.onVisibilityChange(noteVisibility);
-  const ticks = setInterval(tick, TICK_MS);
+  const ticks = setInterval(tick, POWER_TICK_MS);
   letProcessEnd(ticks);
   stopObserving = () => {
     stopEvents?.();
@@ -161,7 +161,7 @@ function restartGapClock() {
 async function readStamps(bridge: PowerBridge): Promise<PowerStamps | undefined> {
   let timer: unknown;
   const timeLimit = new Promise<undefined>((resolve) => {
-    timer = setTimeout(() => resolve(undefined), STAMPS_TIMEOUT_MS);
+    timer = setTimeout(() => resolve(undefined), POWER_STAMPS_TIMEOUT_MS);
   });
   try {
     return PowerStampsSchema.safeParse(await Promise.race([bridge.powerStamps?.(), timeLimit])).data;
