@@ -189,8 +189,9 @@ it("sets up what a teammate proposes once the person has approved it, and moves 
   const { page, desktop } = mivo;
   const garden = join(mivo.folder, "Vegetables");
   await mkdir(garden);
-  await button("Start a direct chat with Ana").click();
-  await page.getByRole("heading", { name: "New chat with Ana" }).waitFor();
+  await page.getByRole("navigation").getByRole("link", { name: "Web site", exact: true }).click();
+  await button("New thread").click();
+  await page.getByRole("heading", { name: "Start a thread in Web site" }).waitFor();
   await page.getByRole("textbox", { name: "Message Ana" }).fill("propose a garden team");
   await page.keyboard.press("Enter");
   await button("Remove Basil").click();
@@ -204,6 +205,8 @@ it("sets up what a teammate proposes once the person has approved it, and moves 
   const project = page.getByRole("navigation").getByRole("listitem").filter({ hasText: "Garden" });
   await project.getByRole("link", { name: "propose a garden team" }).waitFor();
   await page.getByText("Moved to Garden").waitFor();
+  const places = page.getByRole("navigation").getByText("propose a garden team");
+  await expect.poll(() => places.count()).toBe(1);
   await project.getByRole("link", { name: "Plan the first bed" }).click();
   await page.getByText("The first bed gets beans, squash and corn.", { exact: true }).waitFor();
 });

@@ -18,6 +18,7 @@ export function inDestination(context: RuntimeContext, chat: Chat, destination: 
   const { project_id, thread_id } = move;
   beginThread(context, chat, project_id, thread_id);
   leadIfNobodyDoes(context, project_id, chat.coworker_id);
+  if (chat.thread_id !== thread_id) leaveThread(context, chat.thread_id);
   return { ...rest, pending_continuation: pending, onboarding_moves: moves, project_id, thread_id };
 }
 
@@ -35,4 +36,16 @@ function beginThread(
     ...{ title: cutSessionTitle(title), archived, last_read_at: null },
   };
   records.put("threads", id, { ...thread });
+}
+
+/** The chat is still in the thread; where it is the only one, nothing would be left there to open. */
+function leaveThread({ database, records }: RuntimeContext, id: string | null): void {
+  if (id === null) return;
+  const chats = database
+    .prepare<[string], string>(
+      `SELECT id FROM app_records
+       WHERE collection = 'chats' AND value_json IS NOT NULL AND value_json ->> '$.thread_id' = ? LIMIT 2`,
+    )
+    .all(id);
+  if (chats.length < 2) records.remove("threads", id);
 }

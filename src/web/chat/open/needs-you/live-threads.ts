@@ -102,12 +102,17 @@ export function createLiveThreads() {
       bySession = new Map(
         [...threads.values()].flatMap(({ id, sessionIds }) => sessionIds.map((session) => [session, id])),
       );
-      for (const id of before.keys()) if (!threads.has(id)) rows.delete(id);
+      const gone = [...before.values()].filter(({ id }) => !threads.has(id));
+      for (const { id } of gone) rows.delete(id);
+      const shrunk = new Set(gone.map(({ value }) => value.project_id));
       for (const id of ended.keys()) noteEnd(id);
       for (const id of bySession.keys()) noteEnd(id);
       updateRows(threads.keys());
       rowsByProject = new Map(
-        [...idsByProject.keys()].map((id) => [id, rowsByProject.get(id) ?? withRows(id)[1]]),
+        [...idsByProject.keys()].map((id) => [
+          id,
+          (shrunk.has(id) ? undefined : rowsByProject.get(id)) ?? withRows(id)[1],
+        ]),
       );
     },
 
