@@ -10,7 +10,7 @@ export const MARKDOWN_WORKER_LIMITS = {
   total: 5000,
   /** The longest silence of the worker that the page bears. */
   deadline: 1500,
-  /** The longest life of a worker. */
+  /** The longest life of a worker, from its first sign of it. */
   lifetime: 6500,
 } as const;
 

@@ -24,7 +24,10 @@ export function createMarkdownWorker(): MarkdownWorker {
   };
 }
 
-/** The blocks of a long document, or null when it is broken, would take too long to draw, or is not wanted. */
+/**
+ * The blocks of a long document, or null when it is broken, would take too long to draw, or is not wanted. The time counts
+ * from the worker's first sign of life: how long a busy computer takes to start it says nothing about the document.
+ */
 export function renderMarkdownBlocks(
   request: MarkdownWorkerRequest,
   signal: AbortSignal,
@@ -43,8 +46,8 @@ export function renderMarkdownBlocks(
       resolve(blocks);
     };
     const giveUp = () => end(null);
-    let deadline = setTimeout(giveUp, MARKDOWN_WORKER_LIMITS.deadline);
-    const lifetime = setTimeout(giveUp, MARKDOWN_WORKER_LIMITS.lifetime);
+    let deadline: ReturnType<typeof setTimeout> | undefined;
+    let lifetime: ReturnType<typeof setTimeout> | undefined;
     signal.addEventListener("abort", giveUp);
     const receive = (message: unknown) => {
       const reply = MarkdownWorkerReplySchema.safeParse(message);
@@ -53,6 +56,7 @@ export function renderMarkdownBlocks(
       else {
         clearTimeout(deadline);
         deadline = setTimeout(giveUp, MARKDOWN_WORKER_LIMITS.deadline);
+        lifetime ??= setTimeout(giveUp, MARKDOWN_WORKER_LIMITS.lifetime);
       }
     };
     try {

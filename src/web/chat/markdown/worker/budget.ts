@@ -12,6 +12,13 @@ export type Progress = () => void;
 /** A fresh worker's code is slow at first, and so is a busy computer: that is no fault of the document. */
 const MAX_TRIES = 5;
 
+/** How long something takes, measured again while that is more than the limit. */
+export function leastTimeOf(measure: () => number, limit: number): number {
+  let time = measure();
+  for (let tries = 1; time > limit && tries < MAX_TRIES; tries += 1) time = Math.min(time, measure());
+  return time;
+}
+
 /** Draws every piece of a markdown text once, to learn whether the page can. */
 export function probeRenderBudget(
   { text, footnotes, backReference, localFiles }: MarkdownWorkerRequest,
@@ -26,11 +33,7 @@ export function probeRenderBudget(
     render({ text: piece, footnotes, backReference, localFiles, prefix: "md-probe-" });
     return clock() - before;
   };
-  const timeOf = (piece: string, limit: number) => {
-    let time = timeOnce(piece);
-    for (let tries = 1; time > limit && tries < MAX_TRIES; tries += 1) time = Math.min(time, timeOnce(piece));
-    return time;
-  };
+  const timeOf = (piece: string, limit: number) => leastTimeOf(() => timeOnce(piece), limit);
   let maximum = 0;
   const answer = (blocks: MarkdownWorkerReply["blocks"]) => ({ blocks, maximum, total: clock() - start });
   try {

@@ -1,6 +1,6 @@
 import { createElement } from "react";
 import { CHUNK_CHARS, MARKDOWN_WORKER_LIMITS } from "../split";
-import type { Clock, Progress } from "./budget";
+import { type Clock, leastTimeOf, type Progress } from "./budget";
 import type { MarkdownWorkerReply } from "./messages";
 
 /** A slice of a CSV file. */
@@ -90,10 +90,13 @@ export function chunkCsv(
     let characters = 0;
     const close = () => {
       const block: CsvBlock = { columns, header: blocks.length === 0, rows };
-      progress();
-      const before = clock();
-      render(block);
-      maximum = Math.max(maximum, clock() - before);
+      const time = leastTimeOf(() => {
+        progress();
+        const before = clock();
+        render(block);
+        return clock() - before;
+      }, MARKDOWN_WORKER_LIMITS.block);
+      maximum = Math.max(maximum, time);
       const isTooSlow = Math.max(maximum, costOf(rows.length)) > MARKDOWN_WORKER_LIMITS.block;
       if (isTooSlow || clock() - start > MARKDOWN_WORKER_LIMITS.total) throw new Error("csv_budget");
       blocks.push(JSON.stringify(block));

@@ -35,8 +35,9 @@ MarkdownContent({
 
 const progress = () => postMessage({ progress: true });
 
-addEventListener("message", ({ data: request }: MessageEvent<MarkdownWorkerRequest>) =>
+addEventListener("message", ({ data: request }: MessageEvent<MarkdownWorkerRequest>) => {
+  progress();
   postMessage(
     request.format === "csv" ? chunkCsv(request.text, progress) : probeRenderBudget(request, progress),
-  ),
-);
+  );
+});

@@ -122,6 +122,20 @@ describe("CSV", () => {
     expect(blocksOf("")).toEqual([{ columns: 0, header: true, rows: [] }]);
   });
 
+  it("forgives a block that was slow at first", () => {
+    let now = 0;
+    const costs = [200, 5];
+    const reply = chunkCsv(
+      "a",
+      none,
+      () => now,
+      () => {
+        now += costs.shift() ?? 0;
+      },
+    );
+    expect(reply).toMatchObject({ blocks: [expect.any(String)], maximum: 5 });
+  });
+
   it("keeps blocks small, and refuses a file whose single row is too much", () => {
     const file = (columns: number, rows: number) => `${",".repeat(columns - 1)}\n`.repeat(rows);
     expect(blocksOf(file(100, 12))?.map(({ rows }) => rows.length)).toEqual([1, 5, 5, 1]);
@@ -157,22 +171,25 @@ describe("the page's side", () => {
     expect(worker.terminate).toHaveBeenCalledOnce();
   });
 
-  it("waits while the worker gives signs of life, but not for ever", async () => {
+  it("waits for the worker to start, and while it gives signs of life, but not for ever", async () => {
     vi.useFakeTimers();
     try {
       const worker = fakeWorker();
       const ended = vi.fn();
       const signal = new AbortController().signal;
       void renderMarkdownBlocks(request("a"), signal, worker.create).then(ended);
-      for (let second = 1; second <= 6; second += 1) {
-        await vi.advanceTimersByTimeAsync(1000);
+      await vi.advanceTimersByTimeAsync(10_000);
+      for (let second = 0; second <= 6; second += 1) {
         worker.reply({ progress: true });
+        await vi.advanceTimersByTimeAsync(second < 6 ? 1000 : 0);
       }
       expect(ended).not.toHaveBeenCalled();
       await vi.advanceTimersByTimeAsync(500);
       expect(ended).toHaveBeenCalledWith(null);
 
-      const silent = renderMarkdownBlocks(request("a"), signal, fakeWorker().create);
+      const silentWorker = fakeWorker();
+      const silent = renderMarkdownBlocks(request("a"), signal, silentWorker.create);
+      silentWorker.reply({ progress: true });
       await vi.advanceTimersByTimeAsync(1500);
       expect(await silent).toBeNull();
     } finally {
