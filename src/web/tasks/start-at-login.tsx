@@ -23,6 +23,7 @@ import {
 } from "../stores/records";
 import { ConfirmDialog } from "../ui/dialog";
 import { useReadOnly } from "../ui/read-only";
+import { useIsWriting } from "../ui/writing";
 
 // Scheduled tasks run only while Mivo is open, so it can start with the computer.
 
@@ -68,12 +69,13 @@ export function StartAtLoginPrompt() {
   useEffect(() => {
     if (!canAsk) offerStore.set(null);
   }, [canAsk]);
+  const isWriting = useIsWriting();
   const close = () => offerStore.set(null);
   const values = { computer: remote?.name ?? "" };
   const isRemote = featureOff("loginItem");
   return (
     <ConfirmDialog
-      open={offered !== null && canAsk}
+      open={offered !== null && canAsk && !isWriting}
       title={isRemote ? text("skills.login.remoteTitle", values) : text("skills.login.title")}
       body={isRemote ? text("skills.login.remoteBody", values) : text("skills.login.body")}
       cancelLabel={text("skills.login.decline")}

@@ -6,13 +6,7 @@ import { usePublishMenuItem } from "../../marketplace/publish";
 import { COWORKERS_HASH, coworkerRoute, personalNewHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { useTablesLoaded } from "../../stores/loaded";
-import {
-  type RecordRow,
-  useChatsView,
-  useCoworkers,
-  useProjects,
-  useTrainedTasks,
-} from "../../stores/records";
+import { type RecordRow, useCoworkers, useProjects } from "../../stores/records";
 import { useReconcileOnProfile } from "../../tasks/reconcile";
 import { Avatar } from "../../ui/avatar";
 import { Button } from "../../ui/button";
@@ -23,7 +17,6 @@ import { TabList } from "../../ui/tabs";
 import { PageNotFound } from "../../window/not-found";
 import { instructionsFile } from "../folders";
 import { LearnedList } from "../learned-views";
-import { projectsOfCoworker } from "../roster-model";
 import { AdvancedTab } from "./advanced-tab";
 import { ChatsTab } from "./chats-tab";
 import { PageColumn } from "./page-column";
@@ -84,7 +77,8 @@ function CoworkerProfileHeader({ coworker, narrow, tab, panel }: CoworkerProfile
   const { text, formatList } = useI18n();
   const { id, value } = coworker;
   const { name } = value;
-  const projects = useProjectNames(id);
+  // Every coworker is a teammate in all of them.
+  const projects = useProjects().flatMap((project) => (project.value.archived ? [] : [project.value.name]));
   const { pending, teach } = useTeachTask(id, name);
   return (
     <>
@@ -132,16 +126,6 @@ function CoworkerProfileHeader({ coworker, narrow, tab, panel }: CoworkerProfile
       </PageHeader>
     </>
   );
-}
-
-function useProjectNames(coworkerId: string): readonly string[] {
-  const isOwn = ({ value }: { readonly value: { readonly coworker_id: string } }) =>
-    value.coworker_id === coworkerId;
-  const projects = useProjects().filter(({ value }) => !value.archived);
-  const chats = useChatsView().filter(isOwn);
-  const tasks = useTrainedTasks().filter(isOwn);
-  const places = { projects, chats: chats.map(({ value }) => value), tasks: tasks.map(({ value }) => value) };
-  return projectsOfCoworker(coworkerId, places).map(({ name }) => name);
 }
 
 function ProfileMenu({ coworker }: Pick<ProfileProps, "coworker">) {
