@@ -31,11 +31,15 @@ let call: TestClient["call"];
 let site: TestSite;
 let catalog: TestSite;
 let program: string;
+let letPackageGo = () => {};
 
 beforeAll(async () => {
   home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-connectors-")));
   program = await buildGreeterCommand(home, KEY);
-  catalog = await startCatalog(readFileSync(program));
+  const mayLeave = new Promise<void>((resolve) => {
+    letPackageGo = resolve;
+  });
+  catalog = await startCatalog(readFileSync(program), mayLeave);
   const environment = {
     ...(await installScriptedApps(home)),
     ...{ HOME: home, npm_config_registry: catalog.url, npm_config_cache: join(home, "npm") },
@@ -163,6 +167,7 @@ it("installs a package of the catalog, and gives it to the coworkers", async () 
   });
   await endpoint.stop();
   expect(await ask("setup_status", { id: entry.id })).toEqual({ setup: { state: "installing" } });
+  letPackageGo();
 
   // The chat waits until the package is there.
   await turnOn(entry, { kind: "coworker", id: "bo" });

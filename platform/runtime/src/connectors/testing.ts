@@ -51,7 +51,7 @@ async function listen(server: Server, path: string): Promise<TestSite> {
 }
 
 /** A connector catalog with one package, `greeter`, and the package registry that it comes from. */
-export async function startCatalog(program: Buffer): Promise<TestSite> {
+export async function startCatalog(program: Buffer, mayLeave: Promise<void>): Promise<TestSite> {
   const manifest = { name: "greeter", version: "1.0.0", bin: "greeter.mjs" };
   const archive = gzipSync(
     packTar([
@@ -67,7 +67,7 @@ export async function startCatalog(program: Buffer): Promise<TestSite> {
   };
   const server = createServer((request, response) => {
     const { pathname, searchParams, origin } = new URL(request.url ?? "", `http://${request.headers.host}`);
-    if (pathname === "/greeter.tgz") return void response.end(archive);
+    if (pathname === "/greeter.tgz") return void mayLeave.then(() => response.end(archive));
     const answers: Readonly<Record<string, object>> = {
       "/connectors/directory": searchParams.has("cursor")
         ? { entries: [entry], next_cursor: null }

@@ -462,7 +462,7 @@ it("shows an unfinished text to whoever comes in its middle, and keeps it when t
   const options = { directory: join(home, "killed"), environment };
   const killed = await startTestRuntime(options);
   const app = await connectClient(killed);
-  const prompt = "say I am here\n1000 words, 100 per second";
+  const prompt = "say I am here\n1000 words, 20 per second";
   const { session_id } = await app.call("spawn", { cwd: home, harness: "claude", prompt });
   const events = async (from: TestClient) =>
     (await from.call("events", { session_id })).events as SessionEvent[];
