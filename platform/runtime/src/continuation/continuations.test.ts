@@ -13,6 +13,8 @@ import { type ModelServer, startModelServer } from "../../../ai-apps/src/model-s
 import { REAL_APPS } from "../../../ai-apps/src/real-apps";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
 import { installScriptedApps } from "../harness/testing";
+import { conversationContext } from "../sessions/conversation-context";
+import { createSessionStore } from "../sessions/store";
 import { connectClient, readEvents, type TestClient } from "../testing";
 
 let home: string;
@@ -161,6 +163,18 @@ it("waits for the turn under way, takes the queue along, and each message arrive
   expect(await call("send", { ...queued, session_id: target })).toEqual({});
   expect(await typesOf(target)).toEqual(expect.arrayContaining(["user_message", "done"]));
   expect((await typesOf(target)).filter((type) => type === "user_message")).toHaveLength(1);
+});
+
+it("tells the next AI app of the limits that have changed since the chat began", async () => {
+  const id = await begin("say one");
+  const limit_context = { delivered: "Never mail", current: "Never mail", source: "mail", submission: null };
+  await call("records_put", { collection: "chats", id, value: { ...(await chatOf(id)), limit_context } });
+  const given = startOf(id, "codex");
+  await move(id, given);
+  const target = String((await untilPhase(given, "complete")).target_session_id);
+  const { context } = daemon;
+  const told = conversationContext(context, createSessionStore(context.database, Date.now), target);
+  expect(told).toMatch(/You are Ada[\s\S]*Never mail[\s\S]*say one/);
 });
 
 it("leaves the chat where it is when the move is cancelled or fails", async () => {

@@ -1,3 +1,5 @@
+import { LimitContextSchema } from "@mivo/shared/records/limit-change";
+import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { coworkerFolder } from "../folders/own-folders";
 import type { Records } from "../records/records";
@@ -34,6 +36,14 @@ export function instructionsOf(records: Records, id: string): string | null {
   return typeof kept === "string" ? kept : null;
 }
 
+const ChatLimitsSchema = z.object({ limit_context: LimitContextSchema.optional() });
+
+/** The limits of a chat's coworker where they are others than its instructions say. */
+function changedLimits(records: Records, chatId: string): string | null {
+  const limits = ChatLimitsSchema.safeParse(records.get("chats", chatId)?.value).data?.limit_context;
+  return limits?.source === undefined ? null : limits.current;
+}
+
 /** What an AI app is told before the first message of a conversation: who it is, and what was said before. */
 export function conversationContext(
   { directory, records }: Pick<RuntimeContext, "directory" | "records">,
@@ -42,6 +52,7 @@ export function conversationContext(
 ): string | null {
   const instructions = instructionsOf(records, id);
   const chat = store.chatOf(id);
+  const limits = chat && changedLimits(records, chat.id);
   const handOff = store.handOffTo(id);
   // The last one is the turn that is just beginning.
   const earlier = store.lastTurns(id, RECALLED_TURNS + 1).slice(0, -1);
@@ -58,6 +69,7 @@ export function conversationContext(
           'A message that begins with "[mivo message" comes from a teammate or a helper, who do not see what you reply here. Where they need an answer, call `post` with the session that the message names.',
         ]
       : []),
+    ...(limits ? [`Your limits have changed. These hold now, in place of all others:\n\n${limits}`] : []),
     ...(handOff
       ? [`You go on with work that began with another AI app. This is its hand-off:\n\n${handOff}`]
       : []),
