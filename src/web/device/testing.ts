@@ -16,12 +16,18 @@ export function testPage({ hash = "", mivo }: TestPageOptions = {}) {
     removeItem: (key: string) => void stored.delete(key),
   };
   const location = { hash };
+  const history = {
+    state: null,
+    replaceState(_state: unknown, _title: string, hash: string) {
+      location.hash = hash;
+    },
+  };
   const documentElement = { lang: "", style: { getPropertyValue: () => "1" } };
   const document = { visibilityState: "visible", location, documentElement };
-  const page = Object.assign(new EventTarget(), { location, mivo: mivo as MivoBridge | undefined });
+  const page = Object.assign(new EventTarget(), { location, history, mivo: mivo as MivoBridge | undefined });
   vi.stubGlobal("window", page);
   vi.stubGlobal("document", Object.assign(new EventTarget(), document));
-  vi.stubGlobal("history", { state: null });
+  vi.stubGlobal("history", history);
   vi.stubGlobal("HashChangeEvent", Event);
   vi.stubGlobal("localStorage", localStorage);
   return page;
