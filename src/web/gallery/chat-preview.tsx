@@ -1,9 +1,11 @@
 import { createExternalStore } from "@mivo/shared/stores/external-store";
+import { useEffect, useRef } from "react";
 import { ChatScreen } from "../chat/screen/chat-screen";
 import { useStore } from "../hooks/use-store";
 import { resetAppData } from "../stores/lifecycle";
 import { applyTextDeltas } from "../stores/live-text";
 import { createMessage } from "../stores/message";
+import { setModelCatalogue } from "../stores/models";
 import { loadPreviewRecords } from "../stores/records";
 import { queueOutgoingMessage } from "../stores/send-queue";
 import { appendSessionEvents } from "../stores/session-events";
@@ -14,9 +16,8 @@ import { BaseButton, LINK_BUTTON_CLASSES } from "../ui/button";
 import { CHAT_PREVIEW_SCENES, type ChatPreview } from "./preview-scenes";
 import { Section } from "./specimens";
 
-const staged = createExternalStore<ChatPreview | null>(null);
-
-export const currentChatPreview = staged.getSnapshot;
+/** Each staging is a chat of its own, also of the same scene. */
+const staged = createExternalStore<{ readonly id: string; readonly preview: ChatPreview } | null>(null);
 
 /** Shows a chat in the state of that name; false where there is none. */
 export function applyChatPreview(name: string): boolean {
@@ -37,8 +38,9 @@ export function applyChatPreview(name: string): boolean {
   }
   addPendingInteractions(preview.mail);
   applyTextDeltas(preview.streamed);
+  if (preview.models) setModelCatalogue(preview.models);
   for (const text of preview.queued) queueOutgoingMessage(preview.sessionId, createMessage(text), true, 0);
-  staged.set(preview);
+  staged.set({ id: crypto.randomUUID(), preview });
   return true;
 }
 
@@ -52,9 +54,24 @@ export function installChatPreview(page: object): void {
   Object.assign(page, { applyChatPreview, clearChatPreview });
 }
 
+/** Presses it as soon as it is drawn. */
+function usePressed(selector: string | null) {
+  const area = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (selector === null) return;
+    let frame = requestAnimationFrame(function press() {
+      const button = area.current?.querySelector<HTMLElement>(selector);
+      if (button) button.click();
+      else frame = requestAnimationFrame(press);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [selector]);
+  return area;
+}
+
 /** A whole chat, in each state that it can have. */
 export function ChatSpecimens() {
-  const preview = useStore(staged);
+  const shown = useStore(staged);
   return (
     <Section title="Chat">
       <div className="flex flex-wrap gap-space-12">
@@ -69,11 +86,16 @@ export function ChatSpecimens() {
           </BaseButton>
         ))}
       </div>
-      {preview && (
-        <div className="relative h-[44rem] overflow-hidden border border-subtle">
-          <ChatScreen key={preview.chats.length} chatId={preview.sessionId} platform="none" narrow={false} />
-        </div>
-      )}
+      {shown && <PreviewedChat key={shown.id} preview={shown.preview} />}
     </Section>
+  );
+}
+
+function PreviewedChat({ preview }: { readonly preview: ChatPreview }) {
+  const area = usePressed(preview.pressed);
+  return (
+    <div ref={area} className="relative h-[44rem] overflow-hidden border border-subtle">
+      <ChatScreen chatId={preview.sessionId} platform="none" narrow={false} />
+    </div>
   );
 }

@@ -2,7 +2,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { CurrentChatSchema } from "@mivo/shared/records/chat";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { ReadMessage } from "@mivo/shared/runtime/protocol/tools";
+import type { ModelsOutput, ReadMessage } from "@mivo/shared/runtime/protocol/tools";
 import { coworker, project, sessionId, status } from "../chat/open/needs-you/sample-board";
 import type { TextDelta } from "../stores/live-text";
 import type { RecordRow } from "../stores/records";
@@ -35,6 +35,9 @@ export interface ChatPreview {
   readonly mail: readonly ReadMessage[];
   /** Messages of the person that still wait. */
   readonly queued: readonly string[];
+  readonly models: ModelsOutput | null;
+  /** What the person has pressed, as a selector. */
+  readonly pressed: string | null;
 }
 
 const MAIN = sessionId(1);
@@ -57,19 +60,21 @@ const chatRow = (id: string, fields: Partial<Chat> = {}): RecordRow<"chats"> => 
 type Fields = Partial<Omit<ChatPreview, "logs">> & {
   readonly steps: readonly Step[];
   readonly main?: Partial<SessionStatus>;
+  readonly others?: readonly SessionStatus[];
   readonly helper?: { readonly steps: readonly Step[]; readonly status?: Partial<SessionStatus> };
 };
 
 /** Fills in what most scenes have in common. */
-function chatPreview({ steps, main, helper, ...fields }: Fields): ChatPreview {
+function chatPreview({ steps, main, helper, others = [], ...fields }: Fields): ChatPreview {
   const log = (own: readonly Step[]) => eventsOf(own).map((event) => ({ ...event, at: START + event.seq }));
   const common = { cwd: FOLDER, started_at: START, last_event_at: START + steps.length + 1 };
   return {
     ...{ sessionId: MAIN, projects: [PROJECT], coworkers: COWORKERS, chats: [chatRow(MAIN)] },
-    ...{ streamed: [], mail: [], queued: [] },
+    ...{ streamed: [], mail: [], queued: [], models: null, pressed: null },
     statuses: [
       status(MAIN, { ...common, ...main }),
       ...(helper ? [status(HELPER, { ...common, parent_session_id: MAIN, depth: 1, ...helper.status })] : []),
+      ...others,
     ],
     logs: new Map([
       [MAIN, log([REQUEST, ...steps])],
@@ -95,7 +100,7 @@ const letter = (number: number, from: string, to: string, body: string): ReadMes
   ...{ from, from_harness: "claude", to, kind: "note", subject: "Pictures", body },
 });
 
-const team = (): ChatPreview =>
+const team = (fields: Partial<Fields> = {}): ChatPreview =>
   chatPreview({
     steps: [text("I ask Bo for the pictures and write the rest myself.")],
     chats: [chatRow(MAIN, TEAM), chatRow(TEAMMATE, { ...TEAM, coworker_id: uuid(82), title: "Pictures" })],
@@ -103,7 +108,14 @@ const team = (): ChatPreview =>
       letter(1, MAIN, TEAMMATE, "Could you draw the chart for May?"),
       letter(2, TEAMMATE, MAIN, "I am at it. Which colours?"),
     ],
+    others: [status(TEAMMATE, { cwd: FOLDER })],
+    ...fields,
   });
+
+const MODELS: ModelsOutput = {
+  ...{ harness: "claude", adapter: "claude", capabilities: [], default_model: "steady", model_switch: true },
+  models: ["Quick", "Steady", "Thorough"].map((name) => ({ id: name.toLowerCase(), name })),
+};
 
 /** What a chat can look like, by name. Each is made anew. */
 export const CHAT_PREVIEW_SCENES = {
@@ -165,13 +177,30 @@ export const CHAT_PREVIEW_SCENES = {
       helper: { steps: [said("Read the files."), call("a")] },
     });
   },
+  menu: () =>
+    chatPreview({
+      steps: [text("All done."), done],
+      main: { state: "done" },
+      helper: {
+        steps: [said("Read the code."), text("I read it."), done],
+        status: { harness: "codex", state: "done" },
+      },
+      pressed: "[aria-haspopup=menu]",
+    }),
   archived: () =>
     chatPreview({
       steps: [text("All done."), done],
       main: { state: "done" },
       chats: [chatRow(MAIN, { archived: true })],
     }),
-  team,
+  team: () => team(),
+  "team at work": () => team({ pressed: "section > [aria-expanded=false]" }),
+  model: () =>
+    team({
+      main: { state: "done", model: "steady" },
+      models: MODELS,
+      pressed: "button:has([data-engine-model])",
+    }),
   retrying: () =>
     chatPreview({
       steps: [
