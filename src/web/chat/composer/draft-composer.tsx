@@ -1,15 +1,12 @@
-import { Suspense, useMemo } from "react";
+import { useMemo } from "react";
 import { joinTexts, textBehind } from "../../stores/draft";
 import { useDraftText } from "../../stores/drafts";
-import { lazyComponent } from "../../ui/lazy-component";
-import { phoneHost } from "../../voice/phone-call/host";
 import { useAttachmentPicker } from "../attachments/attach";
 import type { DraftActions } from "../open/draft-actions";
-import { ComposerInput, type ComposerProps } from "./input";
+import { CallableInput } from "./callable-input";
+import type { ComposerProps } from "./input";
 import type { CalledChat } from "./phone-call/start";
 import { ThreadComposerSlot } from "./thread-composer";
-
-const PhoneComposer = lazyComponent(async () => (await import("./phone-call/phone-composer")).PhoneComposer);
 
 interface DraftComposerProps {
   readonly composer: Omit<ComposerProps, "value">;
@@ -54,15 +51,9 @@ export function DraftComposer({
         composer={withFiles}
         value={value}
         sending={unseen}
+        called={called}
       />
     );
   const onChange = (text: string) => draft.set(joinTexts(unseen, text));
-  const message = { ...withFiles, value, onChange };
-  const host = called && phoneHost();
-  if (!host) return <ComposerInput {...message} />;
-  return (
-    <Suspense fallback={<ComposerInput {...message} />}>
-      <PhoneComposer key={called.id} host={host} chat={called} message={message} />
-    </Suspense>
-  );
+  return <CallableInput {...withFiles} value={value} onChange={onChange} called={called} />;
 }

@@ -13,12 +13,12 @@ import { Avatar } from "../../ui/avatar";
 import { BaseButton } from "../../ui/button";
 import { MENU_NOTE_CLASSES, MenuNote } from "../../ui/menu-items";
 import { initialOf } from "../../ui/page-classes";
-import { ComposerInput, type ComposerProps } from "./input";
+import { CallableInput, type CallableProps } from "./callable-input";
 import { type Mention, mentionQueryAt, mentionsAfterEdit, shiftMentions } from "./mentions";
 
 export type Coworker = ReturnType<typeof coworkersStore.getSnapshot>[number];
 
-interface MentionPickerProps extends Omit<ComposerProps, "onChange" | "input"> {
+interface MentionPickerProps extends Omit<CallableProps, "onChange" | "input"> {
   readonly mentions: readonly Mention[];
   /** The coworkers who take part already. */
   readonly memberIds: readonly string[];
@@ -140,7 +140,7 @@ export function MentionPicker({ mentions, memberIds, lead, onChange, ...composer
           {lead && <MenuNote>{text("newChat.mentionHint", { agent: lead.value.name })}</MenuNote>}
         </div>
       )}
-      <ComposerInput
+      <CallableInput
         {...composer}
         sendDisabled={composer.sendDisabled || lead === null}
         onChange={(next, place) => {

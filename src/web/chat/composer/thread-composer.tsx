@@ -8,6 +8,7 @@ import type { DraftActions } from "../open/draft-actions";
 import type { ComposerProps } from "./input";
 import { MentionPicker } from "./mention-picker";
 import type { Mention } from "./mentions";
+import type { CalledChat } from "./phone-call/start";
 
 /** What a message box is called, or says while it is empty: where there is room, also how to mention somebody. */
 export const composerLabel = (text: I18n["text"], agent: string, short: boolean): string =>
@@ -24,6 +25,7 @@ interface ThreadComposerProps {
   readonly value: string;
   /** What the draft keeps unseen in front of it. */
   readonly sending: string;
+  readonly called?: CalledChat | undefined;
 }
 
 /** The message box of a thread, in which the person can turn to each coworker. */
@@ -50,6 +52,7 @@ export function ThreadComposerSlot(props: ThreadComposerProps) {
   return (
     <MentionPicker
       {...composer}
+      called={props.called}
       placeholder={
         composer.disabled || !lead ? composer.placeholder : composerLabel(text, lead.value.name, isPhone)
       }

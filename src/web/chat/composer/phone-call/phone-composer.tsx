@@ -54,14 +54,13 @@ export function PhoneComposer({ host, chat, message }: PhoneComposerProps) {
     return () => window.removeEventListener("pointerdown", clear);
   }, [caption, controls]);
 
-  const input = useMemo(
-    () => ({
-      ref(node: HTMLTextAreaElement | null) {
-        field.current = node;
-      },
-    }),
-    [],
-  );
+  const input = {
+    ...message.input,
+    ref(node: HTMLTextAreaElement | null) {
+      field.current = node;
+      message.input?.ref?.(node);
+    },
+  };
   const phase = dictationPhase(phone);
   const dictation = useMemo(
     () => ({
