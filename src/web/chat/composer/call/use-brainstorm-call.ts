@@ -40,7 +40,9 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
 
   const submit = useStableCallback((text: string, options: SendOptions) => {
     open.writing.noteSent();
-    const message = writeMessage(chatId, text, { ...options, steer: true });
+    // In a thread, whoever was called hears the person, also where another coworker leads it.
+    const mentions = chat ? [chat.coworker_id] : [];
+    const message = writeMessage(chatId, text, { ...options, mentions, steer: true });
     return new Promise<boolean>((resolve) =>
       submitComposerMessage(composerSending(open), message, ({ ok }) => resolve(ok)),
     );
