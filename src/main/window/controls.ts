@@ -86,17 +86,17 @@ export function registerWindowControlIpc(
   zoom?: Zoom,
 ): void {
   let hasRail = false;
-  const placeButtons = () => {
+  const placeTrafficLights = () => {
     if (platform === "darwin") window.setButtonPosition(buttonPosition(hasRail, zoom?.factor() ?? 1));
   };
-  zoom?.onChange(placeButtons);
+  zoom?.onChange(placeTrafficLights);
   registerChannel(channels, windowRequests.windowControl, {
     handle: (command) => applyWindowControl(window, command),
   });
   registerChannel(channels, windowRequests.setRail, {
     handle({ rail }) {
       hasRail = rail;
-      placeButtons();
+      placeTrafficLights();
       onRail?.(rail);
     },
   });

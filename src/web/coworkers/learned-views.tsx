@@ -13,7 +13,7 @@ import { type LearnedItem, useLearnedItems } from "./learning";
 
 const LEARNED_PREVIEW_COUNT = 3;
 
-const kindKey = (kind: LearnedKind) => `profile.learned.${kind}` as const;
+const learnedKindKey = (kind: LearnedKind) => `profile.learned.${kind}` as const;
 
 /** Stands where the title of the chat belongs, and in no title. */
 const CHAT_PLACE = "\uE000";
@@ -75,7 +75,7 @@ export function LearnedPreview({ file, href, placement }: LearnedPreviewProps) {
           return (
             // biome-ignore lint/suspicious/noArrayIndexKey: two changes may say the same.
             <li key={index} className="flex flex-col gap-space-4 px-space-14 py-space-12">
-              <span className="text-caption text-secondary">{text(kindKey(item.kind))}</span>
+              <span className="text-caption text-secondary">{text(learnedKindKey(item.kind))}</span>
               <span className="wrap-anywhere text-small">{item.text}</span>
               <span title={source} className="truncate text-caption text-secondary">
                 {source}
@@ -153,7 +153,7 @@ function LearnedRow({ item }: { readonly item: LearnedItem }) {
           {learnedSourceLine(i18n, item, i18n.formatWhen(item.at, new Date()))}
         </span>
       </div>
-      <StatusBadge label={i18n.text(kindKey(item.kind))} tone="neutral" dot={false} />
+      <StatusBadge label={i18n.text(learnedKindKey(item.kind))} tone="neutral" dot={false} />
     </li>
   );
 }

@@ -21,15 +21,11 @@ const limitsSourceKey = (chat: Chat): string =>
       .sort(([one = ""], [other = ""]) => (String(one) < String(other) ? -1 : 1)),
   );
 
-/**
- * Notes in the chat what its coworker has to know now; nothing before its limits are worked out. False where that
- * cannot be read.
- */
-export async function refreshLimitContext(chatId: string): Promise<boolean> {
-  const chat = findChat(chatId)?.value;
-  if (!chat?.limit_context || chat.archived || limitCompileState(scopeOf(chat)) !== null) return true;
+/** What the chat's coworker has to know of its limits, and what that follows from; null where it cannot be read. */
+async function readChatLimits(
+  chat: Chat,
+): Promise<{ readonly current: string; readonly source: string } | null> {
   const source = limitsSourceKey(chat);
-  if (chat.limit_context.source === source) return true;
   const text = await collectLimitsText(
     chat.coworker_id,
     limitsOf(scopeOf(chat)),
@@ -37,11 +33,19 @@ export async function refreshLimitContext(chatId: string): Promise<boolean> {
     chat.project_id,
     chat.training === "change",
   );
-  if (typeof text !== "string") return false;
+  return typeof text === "string" ? { current: limitsTextOrNone(text), source } : null;
+}
+
+/** Notes that in the chat; nothing before its limits are worked out. False where it cannot be read. */
+export async function refreshLimitContext(chatId: string): Promise<boolean> {
+  const chat = findChat(chatId)?.value;
+  if (!chat?.limit_context || chat.archived || limitCompileState(scopeOf(chat)) !== null) return true;
+  if (chat.limit_context.source === limitsSourceKey(chat)) return true;
+  const limits = await readChatLimits(chat);
+  if (!limits) return false;
   const now = findChat(chatId)?.value;
-  if (!now?.limit_context || limitsSourceKey(now) !== source) return true;
-  const current = limitsTextOrNone(text);
-  return current === now.limit_context.current || changeLimitContext(chatId, { current, source });
+  if (!now?.limit_context || limitsSourceKey(now) !== limits.source) return true;
+  return limits.current === now.limit_context.current || changeLimitContext(chatId, limits);
 }
 
 /** Keeps that up to date while the person has the chat open. */

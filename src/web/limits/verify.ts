@@ -64,12 +64,12 @@ export async function verifyLimitPolicies(
     if (compiled.includes(null)) return "compile";
   }
   for (const { session } of running()) {
-    const failure = await verifySession(session.session_id);
+    const failure = await verifyChatPolicy(session.session_id);
     if (failure) return failure;
   }
   return null;
 
-  async function verifySession(id: string): Promise<LimitsFailure | null> {
+  async function verifyChatPolicy(id: string): Promise<LimitsFailure | null> {
     const find = () => running().find(({ session }) => session.session_id === id);
     const gone = new AbortController();
     const follow = () => {
@@ -90,7 +90,7 @@ export async function verifyLimitPolicies(
         if (result === "failed") return "policies";
         if (limitCompileState(scope) === "failed") return "compile";
         // The Runtime knows of a change that has yet to arrive here, or the AI app takes up its limits one by one.
-        await limitsChanged(scope, before, stopped);
+        await waitForLimitChange(scope, before, stopped);
       }
       return null;
     } finally {
@@ -99,7 +99,7 @@ export async function verifyLimitPolicies(
   }
 }
 
-function limitsChanged(
+function waitForLimitChange(
   scope: LimitScope,
   before: ReturnType<typeof limitsOf>,
   signal: AbortSignal,

@@ -21,7 +21,7 @@ type FolderRefusal = Refusal<FolderReply>;
 
 const INVALID = { ok: false, error: "invalid", reported: true } as const;
 
-function folderOf(reply: FolderReply): PickedFolder | FolderRefusal {
+function normalizeFolderReply(reply: FolderReply): PickedFolder | FolderRefusal {
   if (reply === null) return { ok: true, path: null };
   return "ok" in reply ? reply : { ok: true, ...reply };
 }
@@ -37,7 +37,7 @@ export async function pickFolder(
   const bridge = bridgeOf(source);
   if (!bridge?.pickFolder) return UNAVAILABLE;
   try {
-    const folder = folderOf(await askBridge(bridge, folderRequests.pickFolder, suggested));
+    const folder = normalizeFolderReply(await askBridge(bridge, folderRequests.pickFolder, suggested));
     if (folder.ok && folder.path !== null) notifyFolderPicked();
     return folder;
   } catch (error) {
@@ -56,7 +56,7 @@ export async function inspectDroppedFolder(
   try {
     const path = bridge.pathForFile(file);
     if (path === "") return { ok: false, error: "not_folder" };
-    const folder = folderOf(await askBridge(bridge, folderRequests.inspectFolder, path));
+    const folder = normalizeFolderReply(await askBridge(bridge, folderRequests.inspectFolder, path));
     return folder.ok && folder.path === null ? { ok: false, error: "invalid" } : folder;
   } catch (error) {
     reportFailure(error, "data.inspect-drop");
@@ -76,7 +76,7 @@ export async function classifyDroppedItem(
   try {
     const path = bridge.pathForFile(file);
     if (path === "") return { ok: false };
-    const folder = folderOf(await askBridge(bridge, folderRequests.inspectFolder, path));
+    const folder = normalizeFolderReply(await askBridge(bridge, folderRequests.inspectFolder, path));
     if (folder.ok)
       return folder.path === null ? { ok: false } : { ok: true, kind: "folder", path: folder.path };
     return folder.error === "not_folder" ? { ok: true, kind: "file", path } : { ok: false };

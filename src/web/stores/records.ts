@@ -161,11 +161,11 @@ export function mergeRecordPage(records: readonly CachedRecord[]): void {
 export function putCachedRecord(record: CachedRecord): void {
   if (record.table === "settings") setSettings(record.value);
   else if (record.table === "first_run") setFirstRun(record.value);
-  else if (isListed(record)) putRow(record.table, record);
+  else if (isListed(record)) upsertCachedRow(record.table, record);
   else removeCachedRecord(record.table, record.id);
 }
 
-function putRow(collection: ListTable, record: CachedRecord): void {
+function upsertCachedRow(collection: ListTable, record: CachedRecord): void {
   const store = storeOf(collection);
   const rows = store.getSnapshot();
   const known = rows.find(({ id }) => id === record.id);

@@ -39,31 +39,31 @@ export function readToolInputFields(input: string): ToolInputFields {
       continue;
     }
     if (peek(cursor) !== '"') return { fields, cut: true };
-    const name = readString(cursor);
+    const name = readJsonString(cursor);
     skipSpace(cursor);
     if (!name.closed || peek(cursor) !== ":") return { fields, cut: true };
     cursor.index += 1;
     skipSpace(cursor);
     if (peek(cursor) === "") return { fields, cut: true };
-    const { value, closed } = readValue(cursor);
+    const { value, closed } = readJsonValue(cursor);
     fields.push([name.value, value]);
     if (!closed) return { fields, cut: true };
   }
 }
 
-function readValue(cursor: JsonCursor): Read<ToolInputValue> {
+function readJsonValue(cursor: JsonCursor): Read<ToolInputValue> {
   const start = cursor.index;
   switch (peek(cursor)) {
     case '"': {
-      const { value, closed } = readString(cursor);
+      const { value, closed } = readJsonString(cursor);
       return { value: { kind: "text", text: value }, closed };
     }
     case "[": {
-      const { value, closed } = readList(cursor);
+      const { value, closed } = readJsonList(cursor);
       return { value: { kind: "list", items: value }, closed };
     }
     case "{": {
-      const closed = skipContainer(cursor);
+      const closed = skipJsonNested(cursor);
       return { value: { kind: "other", text: cursor.source.slice(start, cursor.index) }, closed };
     }
     default: {
@@ -86,7 +86,7 @@ const JSON_ESCAPES: ReadonlyMap<string, string> = new Map([
   ["t", "\t"],
 ]);
 
-function readString(cursor: JsonCursor): Read<string> {
+function readJsonString(cursor: JsonCursor): Read<string> {
   const { source } = cursor;
   let value = "";
   let index = cursor.index + 1;
@@ -115,7 +115,7 @@ function codeUnit(digits: string): string | undefined {
   return /^[0-9a-f]{4}$/i.test(digits) ? String.fromCharCode(Number.parseInt(digits, 16)) : undefined;
 }
 
-function readList(cursor: JsonCursor): Read<readonly string[]> {
+function readJsonList(cursor: JsonCursor): Read<readonly string[]> {
   const items: string[] = [];
   cursor.index += 1;
   for (;;) {
@@ -131,14 +131,14 @@ function readList(cursor: JsonCursor): Read<readonly string[]> {
         cursor.index += 1;
         break;
       case '"': {
-        const { value, closed } = readString(cursor);
+        const { value, closed } = readJsonString(cursor);
         items.push(value);
         if (!closed) return { value: items, closed: false };
         break;
       }
       case "{":
       case "[":
-        if (!skipContainer(cursor)) return { value: items, closed: false };
+        if (!skipJsonNested(cursor)) return { value: items, closed: false };
         break;
       default:
         skipBareValue(cursor);
@@ -147,12 +147,12 @@ function readList(cursor: JsonCursor): Read<readonly string[]> {
 }
 
 /** Steps over an object or a list with all that it holds; says whether it ended. */
-function skipContainer(cursor: JsonCursor): boolean {
+function skipJsonNested(cursor: JsonCursor): boolean {
   let depth = 0;
   while (cursor.index < cursor.source.length) {
     const character = peek(cursor);
     if (character === '"') {
-      if (!readString(cursor).closed) return false;
+      if (!readJsonString(cursor).closed) return false;
       continue;
     }
     cursor.index += 1;

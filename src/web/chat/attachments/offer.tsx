@@ -4,10 +4,10 @@ import { Button } from "../../ui/button";
 import { HiddenFileInput } from "../../ui/file-input";
 import { attachFiles } from "./attach";
 
-const OfferContext = createContext<(() => void) | null>(null);
+const AttachmentOfferContext = createContext<(() => void) | null>(null);
 
 /** Lets the person choose files for the chat's next message; null where nothing can be attached. */
-export const useAttachmentOffer = () => useContext(OfferContext);
+export const useAttachmentOffer = () => useContext(AttachmentOfferContext);
 
 interface AttachmentOfferProviderProps {
   /** Null where nothing can be attached. */
@@ -21,7 +21,7 @@ export function AttachmentOfferProvider({ draftId, children }: AttachmentOfferPr
   const pick = useCallback(() => picker.current?.click(), []);
   if (draftId === null) return children;
   return (
-    <OfferContext value={pick}>
+    <AttachmentOfferContext value={pick}>
       {children}
       <HiddenFileInput
         ref={picker}
@@ -30,7 +30,7 @@ export function AttachmentOfferProvider({ draftId, children }: AttachmentOfferPr
         multiple
         onFiles={(files) => attachFiles(draftId, files)}
       />
-    </OfferContext>
+    </AttachmentOfferContext>
   );
 }
 

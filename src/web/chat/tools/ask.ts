@@ -259,7 +259,7 @@ interface Shell {
 
 const POSIX_SHELL: Shell = { powershell: false, scriptFlags: ["-c", "-lc"] };
 const POWERSHELL: Shell = { powershell: true, scriptFlags: ["-command", "-noprofile -command"] };
-const SHELLS: ReadonlyMap<string, Shell> = new Map([
+const SHELL_WRAPPERS: ReadonlyMap<string, Shell> = new Map([
   ["sh", POSIX_SHELL],
   ["bash", POSIX_SHELL],
   ["zsh", POSIX_SHELL],
@@ -270,7 +270,7 @@ const SHELLS: ReadonlyMap<string, Shell> = new Map([
 
 /** The script within a call such as ["bash", "-lc", "ls"]. */
 function unwrapShellCall(words: readonly string[]): Omit<Command, "cut"> | null {
-  const shell = SHELLS.get(commandBaseName(words[0] ?? ""));
+  const shell = SHELL_WRAPPERS.get(commandBaseName(words[0] ?? ""));
   const command = words.at(-1);
   const flags = words.slice(1, -1).join(" ").toLowerCase();
   if (shell === undefined || command === undefined || !shell.scriptFlags.includes(flags)) return null;

@@ -21,7 +21,7 @@ export interface RegistryList {
   readonly cursor: string | null;
 }
 
-const NOTHING: RegistryList = { phase: "loading", entries: [], cursor: null };
+const REGISTRY_BROWSE_START: RegistryList = { phase: "loading", entries: [], cursor: null };
 
 /** Reads on from a cursor until something comes, and gives the list with it. */
 export async function readOn(
@@ -79,7 +79,7 @@ export function useRegistryBrowse(client: ConnectorClient, supported: boolean): 
   const [query, setQuery] = useState("");
   /** Another object for each reason to read. */
   const [load, setLoad] = useState<Load>({ search: "", cursor: null });
-  const [list, setList] = useState(NOTHING);
+  const [list, setList] = useState(REGISTRY_BROWSE_START);
   const asked = useRef(new Set<string>());
   const readFrom = useEffectEvent(({ registry }: ConnectorClient, { search, cursor }: Load) =>
     readOn(list, cursor, asked.current, (at) => registry(search, at)),
@@ -112,7 +112,7 @@ export function useRegistryBrowse(client: ConnectorClient, supported: boolean): 
       setQuery(typed);
       if (typed.trim() === load.search) return;
       asked.current = new Set();
-      setList(NOTHING);
+      setList(REGISTRY_BROWSE_START);
       setLoad({ search: typed.trim(), cursor: null });
     },
     more(cursor) {

@@ -72,7 +72,7 @@ export function rowView(given: EngineStatusRow, context: RowContext): RowView {
     // The note then says the same, and more.
     line: note !== null && row.status === "installing" ? null : lineOf(row, context),
     tone: engineTone(row),
-    icon: mode === "setup" || (row.id === "antigravity" && row.waiting) ? iconOf(row) : null,
+    icon: mode === "setup" || (row.id === "antigravity" && row.waiting) ? engineIcon(row) : null,
     guide: mode !== "engines" && needsLogin(row) && row.signInGuide !== undefined,
     note:
       note === "engines.install.browser" && notice === "downloadFailed"
@@ -118,7 +118,7 @@ function lineOf(row: EngineStatusRow, { mode, atSignInPage }: RowContext): Messa
   return row.signInGuide === undefined ? engineDetailStatus(row) : null;
 }
 
-function iconOf(row: EngineStatusRow): RowView["icon"] {
+function engineIcon(row: EngineStatusRow): RowView["icon"] {
   if (row.waiting || row.status === "installing" || row.status === "finishing") return "loader";
   return isEngineReady(row) ? "check" : null;
 }

@@ -12,7 +12,7 @@ import { noticeParts } from "../../ui/notice-parts";
 import { cancelFollowedLogin } from "../actions/login-follow";
 import type { InstallProgress } from "../actions/operations";
 import { isEngineReady } from "../status/rows";
-import { ENGINE_STATUS_KEYS, engineStatusTone, signInGuideUrl } from "../status/words";
+import { ENGINE_STATUS_KEYS, engineStatusTone, signInGuideLink } from "../status/words";
 import { EngineIconTile } from "./icon";
 import type { RowButton, RowView } from "./row-view";
 
@@ -120,7 +120,7 @@ function RowLines({ view, notFound, progress }: EngineRowProps) {
   const { row, line, tone, icon, guide, note } = view;
   const { text, locale } = useI18n();
   const values = { engine: row.name };
-  const guideUrl = guide ? signInGuideUrl(row, locale) : null;
+  const guideUrl = guide ? signInGuideLink(row, locale) : null;
   const isUnderWay = row.status === "installing" || row.status === "finishing";
   return (
     <>

@@ -11,7 +11,7 @@ import { runEngineAction } from "../actions/run-action";
 import { engineSetupOn, hasAppAccount } from "../apps/account";
 import { BrowserExtensions, BrowsersSetting } from "../browsers";
 import { type EngineAction, type EngineStatusRow, engineRowAction, isEngineReady } from "../status/rows";
-import { ENGINE_ACTION_KEYS, engineDetailStatus, signInGuideUrl } from "../status/words";
+import { ENGINE_ACTION_KEYS, engineDetailStatus, signInGuideLink } from "../status/words";
 import { EngineAccountCard } from "./account-card";
 import type { EngineAccount } from "./engine-account";
 import { OpenCodeProvidersPanel } from "./providers-panel";
@@ -45,7 +45,7 @@ export function EngineConnectionCard(props: EngineConnectionCardProps) {
     status === "loggedOut"
       ? text("engines.status.loggedOut")
       : text(engineDetailStatus(row), { engine: name });
-  const guideUrl = status === "loggedOut" && !row.waiting ? signInGuideUrl(row, locale) : null;
+  const guideUrl = status === "loggedOut" && !row.waiting ? signInGuideLink(row, locale) : null;
   const guide = guideUrl && (
     <NavLink
       href={guideUrl}

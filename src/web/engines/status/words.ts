@@ -139,5 +139,5 @@ export const ENGINE_SETUP_COPY: Readonly<Record<EngineSetupPhase, SetupCopy>> = 
 };
 
 /** The guide to signing in, for apps that can't be signed in from here alone. */
-export const signInGuideUrl = ({ signInGuide }: EngineStatusRow, locale: Locale): string | null =>
+export const signInGuideLink = ({ signInGuide }: EngineStatusRow, locale: Locale): string | null =>
   signInGuide === undefined ? null : engineDocsUrl(signInGuide, locale);

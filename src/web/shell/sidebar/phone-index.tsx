@@ -37,7 +37,7 @@ export function PhoneIndexPage({ index, route }: PhoneIndexProps) {
         <RowMenus>
           <div className="mivo-sidebar-lists flex flex-col gap-space-12 p-space-12">
             <h1 className="sr-only">{text(HEADINGS[index])}</h1>
-            {index === "more" ? <MoreIndex route={route} /> : <ListIndex index={index} route={route} />}
+            {index === "more" ? <MoreIndex route={route} /> : <PhoneIndexList index={index} route={route} />}
           </div>
         </RowMenus>
       </FilledDrafts>
@@ -56,7 +56,7 @@ const MoreIndex = ({ route }: Pick<PhoneIndexProps, "route">) => (
   </>
 );
 
-function ListIndex({ index, route }: PhoneIndexProps) {
+function PhoneIndexList({ index, route }: PhoneIndexProps) {
   const model = useSidebarModel();
   useStartupTraceEnd(index === "direct" && model.coworkers.length > 0);
   return (

@@ -155,7 +155,7 @@ export interface PermissionQueue {
   readonly later: readonly string[];
 }
 
-const firstPending = ({ turns }: TranscriptModel): PermissionRecord | undefined => {
+const firstOpenPermission = ({ turns }: TranscriptModel): PermissionRecord | undefined => {
   for (const { permissions } of turns) {
     const found = permissions.find(({ pending }) => pending);
     if (found) return found;
@@ -169,7 +169,7 @@ export function mergeHelperPermissionQueue(
   sessionId: string,
   helpers: readonly HelperPermission[],
 ): PermissionQueue {
-  const own = firstPending(model);
+  const own = firstOpenPermission(model);
   const queue = [...(own ? [{ sessionId, permission: own }] : []), ...helpers].toSorted(
     (a, b) => a.permission.at - b.permission.at,
   );
@@ -239,6 +239,6 @@ function rewriteItems(
 
 /** Whether more than the request that is being answered waits for the person. */
 export function somethingElseWaits({ helper, model }: PermissionQueue, requestId: string | null): boolean {
-  const open = helper?.permission ?? firstPending(model);
+  const open = helper?.permission ?? firstOpenPermission(model);
   return open !== undefined && (open.requestId !== requestId || open.waiting > 0);
 }

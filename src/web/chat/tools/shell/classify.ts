@@ -59,7 +59,7 @@ export function classifyShellCommand(text: string, powershell: boolean, folder: 
   let firstFolder: string | null = null;
   const actions: CommandAction[] = [];
   for (const { words, redirects, piped } of commands) {
-    const [program = "", ...args] = withoutAssignments(words);
+    const [program = "", ...args] = wordsAfterAssignments(words);
     const name = commandBaseName(program);
     if (CD_COMMANDS.has(name)) {
       const [newFolder] = pathOperands(args, powershell);
@@ -95,7 +95,7 @@ export function classifyShellCommand(text: string, powershell: boolean, folder: 
 }
 
 /** "NAME=value" before a program sets its environment. */
-function withoutAssignments(words: readonly string[]): readonly string[] {
+function wordsAfterAssignments(words: readonly string[]): readonly string[] {
   const program = words.findIndex((word) => !/^[a-z_]\w*=/i.test(word));
   return program === -1 ? [] : words.slice(program);
 }
