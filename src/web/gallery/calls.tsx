@@ -54,10 +54,7 @@ function Call({ id, shown, typed }: CallProps) {
       <BrainstormVoiceBar
         loop={{ ...loop, state, meter: SOUND }}
         isConnected={shown !== undefined}
-        message={{
-          ...{ label: "Message Ana", placeholder: "Write a message to Ana…", sendLabel: "Send" },
-          opensKeyboard: false,
-        }}
+        message={{ label: "Message Ana", placeholder: "Write a message to Ana…", sendLabel: "Send" }}
         chat={id}
         agent="Ana"
         onEnd={nothing}

@@ -47,8 +47,8 @@ export function VoiceModelRow() {
     mainAction !== "voice.action.remove";
 
   function act(): void {
-    if (failed) void controls.refresh();
-    else if (mainAction === "voice.action.cancel") void controls.act("cancel-download");
+    if (mainAction === "voice.action.cancel") void controls.act("cancel-download");
+    else if (failed) void controls.refresh();
     else if (mainAction === "voice.action.remove") controls.openRemove();
     else void controls.downloadForApp();
   }

@@ -78,7 +78,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
   const isHeld = commands.inFlight;
   const voiceStart = useMemo(() => onCall && { agent, onStart: onCall, isHeld }, [agent, onCall, isHeld]);
   const focusRequest = useMemo(
-    (): FocusRequest | null => wanted && { caret: draft.read().text.length },
+    (): FocusRequest | null => wanted && { caret: draft.read().text.length, writes: wanted.writes },
     [wanted, draft],
   );
   const sendDisabled = !history.ready || delivery.firstDeliveryPending || isFirstHeld || commands.inFlight;
@@ -140,12 +140,7 @@ export function ChatComposer({ aside }: ChatComposerProps) {
   if (!call.begun) return message;
   return (
     <Suspense fallback={message}>
-      <BrainstormCall
-        call={call.begun}
-        message={{ ...composer, opensKeyboard: wanted?.writes === true }}
-        onEnd={call.end}
-        again={call.again}
-      />
+      <BrainstormCall call={call.begun} message={composer} onEnd={call.end} again={call.again} />
     </Suspense>
   );
 }

@@ -22,6 +22,8 @@ import { useSendKey } from "./send-key";
 /** Asks once for the text field's focus, with the caret at this place. */
 export interface FocusRequest {
   readonly caret: number;
+  /** The person asked to write, not only for their place back. */
+  readonly writes?: true | undefined;
 }
 
 type FieldProps = ComponentProps<"textarea">;

@@ -38,7 +38,9 @@ export function createCallSetupPort(
       return { phase: "ready", size, downloaded: size };
     }
     const { phase, size, downloaded, error } = status;
-    if (status.voice === selection && phase !== "idle") {
+    // What failed may need more by now, which the person has to see before they agree to it.
+    const hasGrown = phase === "failed" && planned !== null && planned > size;
+    if (status.voice === selection && phase !== "idle" && !hasGrown) {
       // One file of several was checked.
       const shown = phase === "verifying" && downloaded < size ? "downloading" : phase;
       return { phase: shown, size, downloaded, ...spaceOnly(error) };
@@ -56,6 +58,7 @@ export function createCallSetupPort(
 
   async function downloadVoice(size: number): Promise<void> {
     started.voice = true;
+    planned = null;
     const grown = await voice.downloadForCall(selection, size);
     if (!grown) return;
     planned = grown.size;

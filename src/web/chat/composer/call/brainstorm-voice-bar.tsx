@@ -4,7 +4,7 @@ import { useStore, useStoreSelector } from "../../../hooks/use-store";
 import { chatVoiceLevel, chatVoiceSpectrum } from "../../../voice/chat-voice";
 import { SPECTRUM_FLOOR } from "../../../voice/spectrum";
 import type { ComposerProps } from "../input";
-import { CALL_STATUS, CallBar, CallTextField, useFocusRequests } from "./call-bar";
+import { CALL_STATUS, CallBar, CallTextField, useWriteRequests } from "./call-bar";
 
 /** What the call takes over from the chat's message box. */
 export type CallComposer = Pick<
@@ -18,10 +18,7 @@ export type CallComposer = Pick<
   | "mode"
   | "modeKey"
   | "aside"
-> & {
-  /** The person asked to write, not only for their place back. */
-  readonly opensKeyboard: boolean;
-};
+>;
 
 interface BrainstormVoiceBarProps {
   readonly loop: BrainstormLoop;
@@ -62,9 +59,7 @@ export function BrainstormVoiceBar({
   const isTyping = useStoreSelector(loop.composer, ({ view }) => view === "keyboard");
   const playbackLevel = useCallback(() => chatVoiceLevel(chat), [chat]);
   const shown = shownState(isConnected, isTyping, state);
-  useFocusRequests(message.focusRequest, () => {
-    if (message.opensKeyboard) loop.openKeyboard();
-  });
+  useWriteRequests(message.focusRequest, loop.openKeyboard);
   return (
     <CallBar
       {...{ id, agent, message, onEnd }}

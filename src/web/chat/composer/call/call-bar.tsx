@@ -183,13 +183,13 @@ export function CallTextField({ barId, message, value, onChange, isHeld, onSend 
   );
 }
 
-/** Hears of each request for the text field that comes during the call. */
-export function useFocusRequests(request: FocusRequest | null = null, onRequest: () => void): void {
+/** Hears of each time during the call that the person asks to write. */
+export function useWriteRequests(request: FocusRequest | null = null, onRequest: () => void): void {
   const answer = useStableCallback(onRequest);
   const answered = useRef(request);
   useEffect(() => {
     if (answered.current === request) return;
     answered.current = request;
-    answer();
+    if (request?.writes) answer();
   }, [request, answer]);
 }

@@ -1,6 +1,6 @@
 import type { CallState } from "@mivo/shared/voice/conversation";
 import { useCallback, useEffect, useId, useMemo, useRef } from "react";
-import { CALL_STATUS, CallBar, CallTextField, useFocusRequests } from "../call/call-bar";
+import { CALL_STATUS, CallBar, CallTextField, useWriteRequests } from "../call/call-bar";
 import type { ComposerProps } from "../input";
 import type { PhoneCallView } from "./controls";
 import type { PhoneCall } from "./use-phone-call";
@@ -47,7 +47,7 @@ export function PhoneCallBar({ phone, agent, message }: PhoneCallBarProps) {
     [view],
   );
   const playbackLevel = useCallback(() => Math.max(...playback.getSnapshot()) - QUIET_LEVEL, [playback]);
-  useFocusRequests(message.focusRequest, () => {
+  useWriteRequests(message.focusRequest, () => {
     if (!view.getSnapshot().keyboard) controls.toggleKeyboard();
   });
   const send = () => {
