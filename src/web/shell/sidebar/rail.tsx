@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { useMacTitleInset } from "../../device/window-state";
 import { useI18n } from "../../i18n/use-i18n";
 import { type CurrentRoute, subscribeRoute } from "../../router/router";
@@ -141,26 +141,28 @@ function ProjectPopover({ project, route, tile, onClose }: ProjectPopoverProps) 
     document.addEventListener("mousedown", (event) => isInside(event.composedPath()) || close(), {
       signal: listening.signal,
     });
+    // The focus may still be on the tile, or anywhere else.
+    const closeByKey = (event: KeyboardEvent) => {
+      if (event.key !== "Escape" || event.defaultPrevented) return;
+      event.preventDefault();
+      close();
+      tileNow()?.focus();
+    };
+    document.addEventListener("keydown", closeByKey, { signal: listening.signal });
     const stop = subscribeRoute(() => close());
     return () => {
       listening.abort();
       stop();
     };
   }, []);
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== "Escape" || event.defaultPrevented) return;
-    event.preventDefault();
-    onClose();
-    tile()?.focus();
-  };
   return (
     // biome-ignore lint/a11y/useSemanticElements: a field set is for forms.
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the links hear the keys.
     <div
       ref={popover}
       role="group"
       popover="manual"
       aria-label={project.name}
-      onKeyDown={onKeyDown}
       onClick={({ target }) => target instanceof Element && target.closest("a") && onClose()}
       className="mivo-menu mivo-sidebar-lists fixed inset-auto z-(--z-menu) w-sidebar overflow-y-auto rounded-lg border border-strong bg-overlay p-space-6 text-primary shadow-overlay"
     >
