@@ -11,7 +11,7 @@ export const SLOW_MS = 5000;
  * The condition that an app is in, kept in `<state folder>/<app>.json`. A person or a test writes the file;
  * signing in and out writes it too. What it leaves out is well.
  */
-export const ConditionSchema = z.object({
+const ConditionSchema = z.object({
   signed_in: z.boolean().default(true),
   account: z.string().default("ada@example.com"),
   /** The usage limit is reached until then: an ISO time, or null when it does not say. */

@@ -3,7 +3,7 @@ import type { BrowserResource, RunningProgram } from "./window-access";
 // Between the module that the application loads and the driver, which is a program of its own: no fault in there ends
 // the application. One JSON value a line, both ways.
 
-export const METHODS = ["start", "apps", "reset", "tools/list", "tools/call", "session/close"] as const;
+const METHODS = ["start", "apps", "reset", "tools/list", "tools/call", "session/close"] as const;
 export type Method = (typeof METHODS)[number];
 
 export type ToDriver =

@@ -2,7 +2,7 @@ import type { HostNotification, HostNotifications } from "../host";
 import type { ComputerUseTexts } from "./texts";
 
 /** The session that asks over a channel: the one is made from the other. */
-export const sessionOfChannel = (channel: string): string => `ses_${channel}`;
+const sessionOfChannel = (channel: string): string => `ses_${channel}`;
 
 /**
  * Tells the person that a coworker uses the computer, for as long as they do: Mivo's own window may lie behind others.

@@ -76,7 +76,7 @@ const report: HandledReporter = (cause, context) =>
   });
 
 /** The first installed voice for a language, or for another where that has none. */
-export function voiceFor(wanted: VoiceLocale, installed: readonly VoiceId[]) {
+function voiceFor(wanted: VoiceLocale, installed: readonly VoiceId[]) {
   for (const locale of [wanted, ...VoiceLocaleSchema.options]) {
     const voice = VOICES_BY_LOCALE[locale].find((each) => installed.includes(each));
     if (voice) return { locale, voice };

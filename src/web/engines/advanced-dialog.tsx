@@ -17,7 +17,7 @@ import { MODEL_SEPARATOR } from "./models/label";
 import { type RefusedOption, refusedOptions } from "./refused-options";
 
 /** What the person has changed; an emptied field changes nothing. */
-export function optionChanges(
+function optionChanges(
   before: { readonly effort: string; readonly context: string },
   now: { readonly effort: string; readonly context: string },
 ): ModelOptions {

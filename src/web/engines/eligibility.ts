@@ -102,7 +102,7 @@ function selectionOf({ engines, harnesses }: EngineFacts, forChat: boolean): rea
   );
 }
 
-export function engineGroups(facts: EngineFacts, chosen: string, forChat: boolean): readonly EngineGroup[] {
+function engineGroups(facts: EngineFacts, chosen: string, forChat: boolean): readonly EngineGroup[] {
   const { harnesses, byHarness, disabledModels } = facts;
   const selection = selectionOf(facts, forChat);
   return selectableEngines(harnesses, selection, chosen, forChat).map((id) => {

@@ -57,7 +57,7 @@ type NewChatStartEvent =
 const WRITING: NewChatStartState = { phase: "writing", failure: null };
 
 /** What comes late of a start that was stopped changes nothing. */
-export function newChatStartStep(state: NewChatStartState, event: NewChatStartEvent): NewChatStartState {
+function newChatStartStep(state: NewChatStartState, event: NewChatStartEvent): NewChatStartState {
   switch (event.type) {
     case "held":
       return { phase: "held" };

@@ -49,7 +49,7 @@ export function parseRoute(hash: string): Route {
 }
 
 /** The decoded segments of a hash, or null when one cannot be decoded. */
-export function routeSegments(hash: string): readonly string[] | null {
+function routeSegments(hash: string): readonly string[] | null {
   const path = hash.replace(/^#?\/?/, "");
   if (path === "") return [];
   try {

@@ -2,7 +2,7 @@ import { z } from "zod";
 
 // How the Runtime reports the preparation of a local connector package. All objects here are strict.
 
-export const SetupFailureCauseSchema = z.discriminatedUnion("kind", [
+const SetupFailureCauseSchema = z.discriminatedUnion("kind", [
   /** The network refused these hosts. */
   z.strictObject({ kind: z.literal("blocked"), hosts: z.array(z.string()).nonempty() }),
   /** The proxy wants credentials. */

@@ -7,7 +7,7 @@ import { RegistrySetupStatusSchema } from "./setup";
 // what it answers. Requests are strict, answers are read tolerantly. A secret goes in with `keys` or as an address
 // and never comes out again.
 
-export const ConnectorIdSchema = z.uuid();
+const ConnectorIdSchema = z.uuid();
 const FoundIdSchema = z.string().regex(/^[0-9a-f]{64}$/);
 const VersionSchema = z.int().positive();
 const TextsByNameSchema = z.record(z.string(), z.string());
@@ -97,7 +97,7 @@ export type ConnectorDelivery = z.infer<typeof ConnectorDeliverySchema>;
 export const ConnectorDeletedSchema = z.object({ deleted: z.literal(true) });
 
 /** Where connectors are switched on or off. */
-export const ConnectorScopeSchema = z.strictObject({
+const ConnectorScopeSchema = z.strictObject({
   kind: z.enum(["coworker", "project", "chat"]),
   id: z.string().min(1).max(256),
 });
@@ -119,7 +119,7 @@ export function isConnectorOff(toggle: ConnectorToggle | null | undefined, id: s
   return toggle.off ? toggle.off.includes(id) : !toggle.enabled.includes(id);
 }
 
-export const FoundConnectorSchema = z.object({
+const FoundConnectorSchema = z.object({
   id: FoundIdSchema,
   sources: z.array(z.object({ app: EngineIdSchema, project: z.string().optional() })).nonempty(),
   definition: ConnectorDefinitionSchema,
@@ -142,7 +142,7 @@ export const ConnectorImportResultSchema = z.object({
 export type ConnectorImportResult = z.infer<typeof ConnectorImportResultSchema>;
 
 /** The state of a local package's preparation; null for a connector that needs none. */
-export const ConnectorSetupReplySchema = z.object({ setup: RegistrySetupStatusSchema.nullable() });
+const ConnectorSetupReplySchema = z.object({ setup: RegistrySetupStatusSchema.nullable() });
 
 const account_version = VersionSchema;
 const id = ConnectorIdSchema;

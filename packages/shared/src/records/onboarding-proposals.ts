@@ -6,7 +6,7 @@ const ExistingReferenceSchema = z.strictObject({ id: IdSchema });
 const ProposedReferenceSchema = z.strictObject({ proposal_id: IdSchema });
 
 /** A record that exists, or one that another proposal of the same card would make. */
-export const ReferenceSchema = z.union([ExistingReferenceSchema, ProposedReferenceSchema]);
+const ReferenceSchema = z.union([ExistingReferenceSchema, ProposedReferenceSchema]);
 export type Reference = z.infer<typeof ReferenceSchema>;
 
 export const ProjectProposalInputSchema = z.strictObject({

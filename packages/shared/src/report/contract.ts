@@ -217,10 +217,10 @@ export const HarnessAdapterSchema = z.enum([
   "acp",
 ]);
 
-export const ConnectionStateSchema = z.enum(["connected", "reconnecting", "closed", "unknown"]);
+const ConnectionStateSchema = z.enum(["connected", "reconnecting", "closed", "unknown"]);
 
 /** Where a failure was handled: "<area>.<action>", for a failed Runtime call "runtime.<tool>". */
-export const SiteSchema = z.string().regex(/^[a-z][a-zA-Z0-9_.-]{0,79}$/);
+const SiteSchema = z.string().regex(/^[a-z][a-zA-Z0-9_.-]{0,79}$/);
 
 /** The class of an error; of a DOMException also its name, after a colon. */
 export const ErrorClassSchema = z
@@ -230,7 +230,7 @@ export const ErrorClassSchema = z
 const PATH_SEGMENT = "(?:[a-z][a-z0-9_]{0,39}|coworkerId|[#*])";
 
 /** A place in a value that failed its schema: declared names, "#" in a list, "*" for everything else. */
-export const FieldPathSchema = z.string().regex(new RegExp(`^${PATH_SEGMENT}(?:\\.${PATH_SEGMENT}){0,11}$`));
+const FieldPathSchema = z.string().regex(new RegExp(`^${PATH_SEGMENT}(?:\\.${PATH_SEGMENT}){0,11}$`));
 
 /** A failure that was caught and dealt with. Which details belong to which site: `handled-detail.ts`. */
 export const HandledReportSchema = z.strictObject({

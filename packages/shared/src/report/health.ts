@@ -12,7 +12,7 @@ export const ServiceProbeSchema = z.strictObject({
 });
 export type ServiceProbe = z.infer<typeof ServiceProbeSchema>;
 
-export const EngineHealthSchema = z.strictObject({
+const EngineHealthSchema = z.strictObject({
   id: z.string(),
   /** null wherever the Runtime could not say. */
   installed: z.boolean().nullable(),

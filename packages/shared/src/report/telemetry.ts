@@ -75,7 +75,7 @@ export const ChatTraceAttributesSchema = z.strictObject({
 export type ChatTraceAttributes = z.infer<typeof ChatTraceAttributesSchema>;
 
 /** One trace is a "start" and at most one end with the same id and path. */
-export const CriticalTraceSchema = z.strictObject({
+const CriticalTraceSchema = z.strictObject({
   type: z.literal("critical_trace"),
   id: z.uuid(),
   path: z.enum(["desktop.chat.open", "desktop.message.reply", "web.startup"]),
@@ -186,7 +186,7 @@ export type ReportContents = z.infer<typeof ReportContentsSchema>;
 export const CrashKindSchema = z.enum(["error", "unhandledrejection", "render"]);
 export type CrashKind = z.infer<typeof CrashKindSchema>;
 
-export const CrashReportSchema = z.strictObject({
+const CrashReportSchema = z.strictObject({
   type: z.literal("crash"),
   kind: CrashKindSchema,
   activity: ActivityListSchema.optional(),

@@ -62,7 +62,7 @@ export type MemoryNoteRequest = z.infer<typeof MemoryNoteRequestSchema>;
 export const REJECTED = { task: "no_such_task", request: "invalid_request" } as const;
 
 /** The answer to a request; it names the request by its `id`. */
-export const StateResultSchema = z.discriminatedUnion("status", [
+const StateResultSchema = z.discriminatedUnion("status", [
   /** Of a schedule that runs: when it does so next. */
   z.strictObject({ id: z.string(), status: z.literal("applied"), next_run_at: z.string().optional() }),
   /** A memory note that waits for the person's decision. */

@@ -22,7 +22,7 @@ import { migrateSharedDocumentsHistory } from "./shared-documents-history";
 /** The text of a step that does its work in `applied`. */
 const NOTHING = "SELECT 1;";
 
-export function hasSessionColumn(database: MigrationDatabase, name: string): boolean {
+function hasSessionColumn(database: MigrationDatabase, name: string): boolean {
   return database.prepare("SELECT 1 FROM pragma_table_info('sessions') WHERE name = ?").all(name).length > 0;
 }
 

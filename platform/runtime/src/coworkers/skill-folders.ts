@@ -22,7 +22,7 @@ import { refuse } from "../refusal";
 
 // The folders of a coworker's skills: SKILL.md tells what to do, and supporting files lie beside it.
 
-export const SKILL_FILE = "SKILL.md";
+const SKILL_FILE = "SKILL.md";
 /** Holds what the task itself keeps from run to run. */
 const KEPT = "data";
 
@@ -36,7 +36,7 @@ export interface SkillText {
 const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
 
 /** The description stands in a block of its own, in which no character has a meaning. */
-export const skillFileText = ({ skill, name, description, instructions }: SkillText): string =>
+const skillFileText = ({ skill, name, description, instructions }: SkillText): string =>
   `---\nname: ${skill}\ndescription: >-\n  ${oneLine(description)}\n---\n\n# ${oneLine(name)}\n\n${instructions.trim()}\n`;
 
 const skillFolder = (directory: string, coworker: string, skill: string) =>

@@ -49,7 +49,7 @@ interface Stopped {
 const ENDS: ReadonlySet<SessionEvent["type"]> = new Set(["done", "error", "interrupted", "rate_limited"]);
 
 /** The turn that a usage limit ended, if that was the last thing to happen. */
-export function limitedTurn(events: readonly SessionEvent[]): Pick<Stopped, "limit" | "turn"> | null {
+function limitedTurn(events: readonly SessionEvent[]): Pick<Stopped, "limit" | "turn"> | null {
   const last = events.findLastIndex((event) => ENDS.has(event.type) || event.type === "user_message");
   const limit = events[last];
   if (limit?.type !== "rate_limited") return null;

@@ -60,7 +60,7 @@ export async function sendChatMessage(
 }
 
 /** Waits while the chat moves to another AI app; gives why the message cannot go out then. */
-export async function untilSettled(chatId: string): Promise<SendFailure | null> {
+async function untilSettled(chatId: string): Promise<SendFailure | null> {
   if (continuationBlocksWork(chatId)) await keepCurrentChatApp(chatId);
   if (continuationBlocksWork(chatId) && !(await waitForChatSwitch(chatId))) return CONTINUATION_PENDING;
   const outcome = await autoContinueCheck(chatId);

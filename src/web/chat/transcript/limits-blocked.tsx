@@ -119,7 +119,7 @@ function refusedLimit(
 }
 
 /** Has the limit of a refusal ask the person from now on, and takes that back. */
-export function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
+function useAskFirst(refusal: LimitRefusal, text: I18n["text"]) {
   const { seq, limit: words } = refusal;
   const chatId = findChat(useTranscriptChat() ?? "")?.id;
   const chat = useChatsView().find(({ id }) => id === chatId);

@@ -148,7 +148,7 @@ export function useItemsWithTalk(items: readonly TranscriptItem[], turn: number)
 }
 
 /** A lead's exchanges stand together behind its work, all others where they took place. */
-export function withTalk(
+function withTalk(
   items: readonly TranscriptItem[],
   excerpts: readonly MailExchange[],
   lead: string | null,

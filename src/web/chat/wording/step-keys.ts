@@ -65,7 +65,7 @@ export function kindFactValues(kind: ToolKind, facts: ToolFacts): MessageArgumen
 }
 
 /** Where the chat works: its project, or a folder of its own. */
-export const projectValues = ({ project }: Pick<ToolFacts, "project">) => ({
+const projectValues = ({ project }: Pick<ToolFacts, "project">) => ({
   project,
   where: project === "" ? "chat" : "project",
 });

@@ -24,7 +24,7 @@ const installHintEnvironment = (): InstallHintHost => ({
 });
 
 /** An iPad calls itself a Macintosh, which has no touch screen. */
-export const showsInstallHint = ({ userAgent, touchPoints, standalone, storage }: InstallHintHost): boolean =>
+const showsInstallHint = ({ userAgent, touchPoints, standalone, storage }: InstallHintHost): boolean =>
   !standalone &&
   (/\b(?:iPhone|iPad|iPod)\b/.test(userAgent) || (/\bMacintosh\b/.test(userAgent) && touchPoints > 1)) &&
   storage.getItem(STORAGE_KEY) !== DISMISSED;

@@ -22,7 +22,7 @@ export interface BulkAttempt {
 }
 
 /** What goes out next: at first everything, then what is known to have failed. */
-export const itemsToSend = ({ rows, outcomes }: BulkAttempt): readonly BulkItem[] =>
+const itemsToSend = ({ rows, outcomes }: BulkAttempt): readonly BulkItem[] =>
   rows.flatMap(({ bulk }) =>
     bulk && (outcomes === null || outcomes.get(bulk.item.id) === "failed") ? [bulk.item] : [],
   );

@@ -26,7 +26,7 @@ export const CHAT_LINE = `h-sidebar-row-sm phone:h-control-lg ${LINE}`;
 const UNDER_NAME = "pl-[calc(var(--spacing-space-10)+var(--spacing-avatar-sm)+var(--spacing-space-8))]";
 const UNDER_CHAT = "pl-[calc(2*var(--spacing-space-10)+var(--spacing-avatar-sm)+var(--spacing-space-12))]";
 
-export const rowLook = (current: boolean): string =>
+const rowLook = (current: boolean): string =>
   current ? "bg-raised text-primary" : "text-secondary hover:bg-raised hover:text-primary";
 
 const BAR_TONES = {

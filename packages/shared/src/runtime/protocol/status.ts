@@ -20,7 +20,7 @@ const TimeSchema = z.int().min(0);
 const CountSchema = z.int().min(0);
 
 /** A message accepted but not yet taken by the AI app. */
-export const PendingSendSchema = z.strictObject({
+const PendingSendSchema = z.strictObject({
   /** The idempotency key with which the message was sent. */
   key: z.uuid(),
   ...HeldSendShape,

@@ -16,7 +16,7 @@ export const selectedOf = ({ selected }: QuestionDraft, { id }: Question): reado
   selected.get(id) ?? NOTHING;
 
 /** Whether the question is answered in words. */
-export const takesText = ({ other }: QuestionDraft, { id, options, allow_free_text }: Question): boolean =>
+const takesText = ({ other }: QuestionDraft, { id, options, allow_free_text }: Question): boolean =>
   allow_free_text && (options.length === 0 || other.has(id));
 
 const withEntry = <Key, Value>(map: ReadonlyMap<Key, Value>, key: Key, value: Value) =>
