@@ -18,8 +18,10 @@ import { connectorSetupFailureKey } from "./setup";
 /** What a session's status says about its chat's connectors. */
 export type ConnectorsOfSession = Pick<SessionStatus, "harness" | "connector_report">;
 
-const reportKey = ({ connector_id, reason }: Pick<ConnectorLeftOut, "connector_id" | "reason">): string =>
-  `${connector_id}:${reason}`;
+const connectorReportKey = ({
+  connector_id,
+  reason,
+}: Pick<ConnectorLeftOut, "connector_id" | "reason">): string => `${connector_id}:${reason}`;
 
 const NOTHING: readonly ConnectorLeftOut[] = [];
 
@@ -44,11 +46,11 @@ export function useLeftOutConnectors(
   // The same may go wrong again later.
   useEffect(() => {
     if (!fixed || !client) return;
-    const reported = leftOut.map(reportKey).filter((key) => fixed.has(key));
+    const reported = leftOut.map(connectorReportKey).filter((key) => fixed.has(key));
     if (reported.length < fixed.size) setConnectorReports(chatId, new Set(reported));
   }, [chatId, client, leftOut, fixed]);
   return useMemo(
-    () => (fixed ? leftOut.filter((item) => !fixed.has(reportKey(item))) : leftOut),
+    () => (fixed ? leftOut.filter((item) => !fixed.has(connectorReportKey(item))) : leftOut),
     [leftOut, fixed],
   );
 }
@@ -71,7 +73,7 @@ export function dismissConnectorReport(
   chatId: string,
   item: Pick<ConnectorLeftOut, "connector_id" | "reason">,
 ): void {
-  setConnectorReports(chatId, new Set(fixedStore.getSnapshot().get(chatId)).add(reportKey(item)));
+  setConnectorReports(chatId, new Set(fixedStore.getSnapshot().get(chatId)).add(connectorReportKey(item)));
   setConnectorReportPrompt(null);
 }
 

@@ -239,7 +239,7 @@ async function readTarget(run: MarketplaceInstallRun): Promise<Step<number>> {
   return isOwn ? { value: version } : endOf("failed");
 }
 
-function installFailure({ error }: MarketplaceError): MarketplaceInstallOutcome {
+function installFailureState({ error }: MarketplaceError): MarketplaceInstallOutcome {
   if (error === "withdrawn" || error === "unauthorized") return { state: error };
   return error === "value_too_large" ? { state: "too_large" } : PENDING;
 }
@@ -255,7 +255,7 @@ async function fetchArchive(run: MarketplaceInstallRun): Promise<Step<Uint8Array
   const { client, item, signal } = run;
   const { listing_id, version_id, sha256: digest } = item.version;
   const current = await client.version(listing_id, version_id, signal);
-  if (!current.ok) return { end: installFailure(current) };
+  if (!current.ok) return { end: installFailureState(current) };
   if (current.value.version.sha256 !== digest) return endOf("failed");
   if (!run.active()) return { end: PENDING };
   const download = await client.download(listing_id, version_id, signal);
@@ -264,10 +264,10 @@ async function fetchArchive(run: MarketplaceInstallRun): Promise<Step<Uint8Array
     const { bytes } = download.value;
     return bytes.length > ARCHIVE_BYTES ? endOf("too_large") : { value: bytes };
   }
-  if (FINAL_ERRORS.includes(download.error)) return { end: installFailure(download) };
+  if (FINAL_ERRORS.includes(download.error)) return { end: installFailureState(download) };
   // It may have been withdrawn meanwhile.
   const again = await client.version(listing_id, version_id, signal);
-  return { end: installFailure(again.ok ? download : again) };
+  return { end: installFailureState(again.ok ? download : again) };
 }
 
 function refusedSubmit({ error }: Extract<RuntimeCallResult<never>, { readonly ok: false }>) {

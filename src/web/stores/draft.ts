@@ -21,7 +21,7 @@ export const EMPTY_DRAFT: Draft = { text: "", attachments: [], mentions: [], sen
 export const isEmptyDraft = ({ text, attachments, sendKey, sendText }: Draft): boolean =>
   text === "" && attachments.length === 0 && sendKey === null && sendText === null;
 
-export const isSameDraft = (draft: Draft, other: Draft): boolean =>
+export const sameDraft = (draft: Draft, other: Draft): boolean =>
   structurallyEqual(draft, other) || (isEmptyDraft(draft) && isEmptyDraft(other));
 
 export const draftOfRecord = memoizeByObject(

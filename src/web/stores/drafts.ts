@@ -12,12 +12,12 @@ import {
   draftOfRecord,
   EMPTY_DRAFT,
   isEmptyDraft,
-  isSameDraft,
   joinDrafts,
   joinTexts,
   mergeAttachments,
   recordOfDraft,
   referencesOf,
+  sameDraft,
 } from "./draft";
 import { createKeyedStore } from "./keyed-store";
 import { onAppDataReset, onRecordGone } from "./lifecycle";
@@ -157,9 +157,9 @@ async function writeAfter(
   if (saving.get(id) !== draft) return isSaved;
   writes.delete(id);
   // Where something newer overtook the write, the person goes on seeing what they typed.
-  if (isSaved && !isSameDraft(storedDraft(id), draft)) return true;
+  if (isSaved && !sameDraft(storedDraft(id), draft)) return true;
   saving.delete(id);
-  if (isSaved && isSameDraft(currentDraft(id), draft)) edits.set(id, undefined);
+  if (isSaved && sameDraft(currentDraft(id), draft)) edits.set(id, undefined);
   return isSaved;
 }
 
@@ -169,7 +169,7 @@ export function flushDraft(id: string): Promise<boolean> | undefined {
   undeferDraftFlush(id);
   const draft = edits.get(id);
   if (!draft || deferDraftFlush(id)) return writes.get(id);
-  if (!isSameDraft(draft, savedDraft(id))) return saveDraft(id, draft);
+  if (!sameDraft(draft, savedDraft(id))) return saveDraft(id, draft);
   if (!saving.has(id)) edits.set(id, undefined);
   return writes.get(id);
 }
@@ -184,7 +184,7 @@ function saveSoon(id: string, wait = 0): void {
   const save = () => {
     saveTimers.delete(id);
     const draft = edits.get(id);
-    if (!draft || isSameDraft(draft, savedDraft(id))) return;
+    if (!draft || sameDraft(draft, savedDraft(id))) return;
     // A slow Runtime gets one write at a time.
     if (!writes.has(id)) void flushDraft(id);
     saveSoon(id, SAVE_GAP_MS);

@@ -28,7 +28,7 @@ export function redactJsonText(value: unknown, scrub: (text: string) => string):
     return { token, start, touching: edits.slice(passed, count) };
   };
 
-  const redactString = (decoded: string): string => {
+  const redactJsonString = (decoded: string): string => {
     const { token, start, touching } = next(decoded);
     const own = scrubbed.get(decoded) ?? scrub(applyRedactionRules(decoded, true));
     scrubbed.set(decoded, own);
@@ -42,14 +42,14 @@ export function redactJsonText(value: unknown, scrub: (text: string) => string):
   };
 
   const redact = (json: JsonValue): JsonValue => {
-    if (typeof json === "string") return redactString(json);
+    if (typeof json === "string") return redactJsonString(json);
     if (typeof json !== "object" || json === null) {
       const [edit] = next(json).touching;
       return edit === undefined ? json : markerIn(edit.text);
     }
     if (isList(json)) return json.map(redact);
     const entries = Object.entries(json).map(([key, entry]) => {
-      const shownKey = redactString(key);
+      const shownKey = redactJsonString(key);
       return [shownKey, redactJsonField(key, redact(entry))];
     });
     return Object.fromEntries(entries);

@@ -106,10 +106,10 @@ function textAfter(text: string, start: string): string | null {
 export function computerActivity(tool: string, engine = ""): ActivityOf<"computer"> | null {
   const driverTool = builtInToolName(tool, engine);
   if (driverTool?.server !== COMPUTER_SERVER) return null;
-  return { type: "computer", action: computerAction(driverTool.name) };
+  return { type: "computer", action: computerToolAction(driverTool.name) };
 }
 
-function computerAction(name: string): ComputerAction {
+function computerToolAction(name: string): ComputerAction {
   if (name.startsWith("get_") && name.endsWith("_state")) return "look";
   if (name === "zoom" || name.includes("screenshot")) return "look";
   if (["click", "double_click", "right_click"].includes(name)) return "click";
