@@ -94,17 +94,23 @@ export interface EngineFacts {
   readonly disabledModels: ReadonlyMap<string, readonly string[]>;
 }
 
-/** Before the person has chosen any, all that are ready count as chosen. */
-function selectionOf({ engines, harnesses }: EngineFacts, forChat: boolean): readonly string[] {
+/** Before the person has chosen any, all that are ready count as chosen, and `named`, which they have not turned off. */
+export function engineSelection(
+  { engines, harnesses }: Pick<EngineFacts, "engines" | "harnesses">,
+  named: string,
+  forChat = false,
+): readonly string[] {
   if (engines) return engines;
-  return harnesses.flatMap(({ id, enabled, routing_reason }) =>
-    routing_reason === "eligible" || (forChat && enabled && routing_reason === "rate_limited") ? [id] : [],
+  const ready = harnesses.filter(
+    ({ enabled, routing_reason }) =>
+      routing_reason === "eligible" || (forChat && enabled && routing_reason === "rate_limited"),
   );
+  return [...ready.map(({ id }) => id), ...(named === "" ? [] : [named])];
 }
 
 function engineGroups(facts: EngineFacts, chosen: string, forChat: boolean): readonly EngineGroup[] {
   const { harnesses, byHarness, disabledModels } = facts;
-  const selection = selectionOf(facts, forChat);
+  const selection = engineSelection(facts, chosen, forChat);
   return selectableEngines(harnesses, selection, chosen, forChat).map((id) => {
     const harness = harnesses.find((one) => one.id === id);
     const catalogue = byHarness.get(id);
@@ -151,7 +157,7 @@ interface EngineVerdict {
 /** Whether a chat can start with this AI app, and what else could be done. */
 export function engineVerdict(facts: EngineFacts, engine: string, forChat: boolean): EngineVerdict {
   const { harnesses, engines, error, loaded } = facts;
-  const selection = selectionOf(facts, forChat);
+  const selection = engineSelection(facts, engine, forChat);
   const candidates = automaticCandidates(facts);
   const [only, ...others] = candidates;
   const reason = (): MessageKey | null => {
@@ -161,7 +167,7 @@ export function engineVerdict(facts: EngineFacts, engine: string, forChat: boole
   const blocked = reason();
   const asked = engine === "" ? harnesses : harnesses.filter(({ id }) => id === engine);
   const isSignedOut = (id: string) =>
-    engineIneligibility(id, harnesses, selectionOf(facts, false)) === "newChat.ineligible.loggedOut";
+    engineIneligibility(id, harnesses, engineSelection(facts, "")) === "newChat.ineligible.loggedOut";
   return {
     reason: blocked,
     limit: blocked === "newChat.ineligible.rateLimited" ? limitNoticeFromHarnesses(asked, selection) : null,

@@ -1,7 +1,7 @@
 import type { Coworker } from "@mivo/shared/records/coworker";
 import type { Harness } from "@mivo/shared/runtime/protocol/tools";
 import { aiAppName } from "../engines/apps/names";
-import { engineIneligibility } from "../engines/eligibility";
+import { engineIneligibility, engineSelection } from "../engines/eligibility";
 import type { I18n } from "../i18n/use-i18n";
 
 export type ScheduledCoworker = Pick<Coworker, "name" | "engine">;
@@ -19,10 +19,9 @@ export function scheduleBlockedText(
   aiApps: AiApps | null,
 ): string | null {
   if (!aiApps) return text("skills.schedule.runtimeDown");
-  const { harnesses, selected } = aiApps;
-  const eligible = harnesses.filter(({ routing_reason }) => routing_reason === "eligible");
-  const selection = selected ?? eligible.map(({ id }) => id);
-  const reason = engineIneligibility(engine ?? "", harnesses, selection);
+  const { harnesses, selected: engines } = aiApps;
+  const own = engine ?? "";
+  const reason = engineIneligibility(own, harnesses, engineSelection({ harnesses, engines }, own));
   if (reason === null) return null;
   // A coworker without an AI app of its own works with any that is ready.
   if (!engine) return text("newChat.noEnabled.body");
