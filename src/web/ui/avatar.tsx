@@ -1,3 +1,5 @@
+import { initialOf } from "./page-classes";
+
 const SIZES = {
   sm: "size-avatar-sm font-bold text-avatar",
   md: "size-avatar-md font-semibold text-caption",
@@ -23,3 +25,10 @@ export function Avatar({ initial, size = "md", picture = null }: AvatarProps) {
     </span>
   );
 }
+
+/** Stands for a coworker where their name has no room. */
+export const NamedAvatar = ({ name }: { readonly name: string }) => (
+  <span role="img" aria-label={name} title={name} className="flex">
+    <Avatar size="sm" initial={initialOf(name)} />
+  </span>
+);

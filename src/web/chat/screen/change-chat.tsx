@@ -7,6 +7,7 @@ import { LimitProposalCard } from "../../limits/proposals/card";
 import { activeSessionOf, findChat } from "../../stores/records";
 import { getSessionStatus } from "../../stores/sessions";
 import { ScheduleLoginWatcher } from "../../tasks/start-at-login";
+import { NamedAvatar } from "../../ui/avatar";
 import { useReadOnly } from "../../ui/read-only";
 import { AttachmentOfferProvider } from "../attachments/offer";
 import { DraftComposer } from "../composer/draft-composer";
@@ -63,6 +64,7 @@ function ChangeChatParts({ change, ...frame }: ScreenFrame & { readonly change: 
     <ChatLayout
       {...frame}
       title={text("change.kind")}
+      participants={<NamedAvatar name={agent} />}
       banner={banner}
       notice={notice && delivery.resumer.notice(notice, text("common.tryAgain"))}
       working={

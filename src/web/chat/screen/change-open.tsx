@@ -10,6 +10,7 @@ import { useI18n } from "../../i18n/use-i18n";
 import { continueInStartedChat } from "../../router/router";
 import { useHarnesses } from "../../stores/harnesses";
 import { findChat, useChatValue, useCoworkers, useSettings } from "../../stores/records";
+import { NamedAvatar } from "../../ui/avatar";
 import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { BannerSlot } from "../notices/banner-slot";
@@ -69,7 +70,12 @@ export function ChangeChatScreen({ coworkerId, change, platform, narrow }: Chang
   if (chat)
     return <TrainingChat key={chat.sessionId} {...frame} chatId={chat.sessionId} change={chat.change} />;
   return (
-    <ChatLayout {...frame} title={text("change.kind")} sent={0}>
+    <ChatLayout
+      {...frame}
+      title={text("change.kind")}
+      participants={<NamedAvatar name={coworker.name} />}
+      sent={0}
+    >
       <TrainingStart
         agent={coworker.name}
         failure={failure}

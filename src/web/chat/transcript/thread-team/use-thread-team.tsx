@@ -10,8 +10,7 @@ import type { OutgoingEntry } from "../../../stores/send-queue";
 import { useSessionLogs } from "../../../stores/session-events";
 import { useStatusesOf } from "../../../stores/sessions";
 import { retainFollowedSessions } from "../../../sync/session-follower";
-import { Avatar } from "../../../ui/avatar";
-import { initialOf } from "../../../ui/page-classes";
+import { NamedAvatar } from "../../../ui/avatar";
 import type { TranscriptSegment } from "../model/model";
 import { talkMark } from "../model/talk-mark";
 import { readSession } from "../model/turns";
@@ -172,9 +171,7 @@ export function ThreadParticipants({ chatId }: { readonly chatId: string }) {
     // biome-ignore lint/a11y/useSemanticElements: it groups pictures, not form fields.
     <span role="group" aria-label={text("chat.thread.participants")} className="flex shrink-0 gap-space-4">
       {[...(lead ? [lead] : []), ...others].map(({ id, name }) => (
-        <span key={id} role="img" aria-label={name} title={name} className="flex">
-          <Avatar size="sm" initial={initialOf(name)} />
-        </span>
+        <NamedAvatar key={id} name={name} />
       ))}
     </span>
   );
