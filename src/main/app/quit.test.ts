@@ -1,9 +1,12 @@
 import { expect, it } from "vitest";
 import type { HostApp } from "../host";
+import { passTimeByWork } from "../process/testing";
 import { installQuit, type QuitOptions, summarizeResources } from "./quit";
 
 /** A hundredth of the real ones. */
 const BOUNDS = { saveMs: 15, graceMs: 30, boundMs: 80, reportGraceMs: 20 };
+
+passTimeByWork();
 
 const never = () => new Promise<never>(() => {});
 

@@ -10,13 +10,13 @@ import type { EnvelopeItem } from "../../../platform/services/src/reports";
 import { type Services, startServices } from "../../../platform/services/src/server";
 import type { ConfirmedAccount } from "../account/session";
 import type { HostCrashReporter } from "../host";
+import { passTimeByWork } from "../process/testing";
 import { createEarlySentryBootstrap } from "./bootstrap";
 import { createSentryClient } from "./client/client";
 import { createTelemetry } from "./facade";
 import { identifyEvent, setRuntimeInstallId } from "./identify";
 import { setRuntimeStartFailure } from "./report/problem-report";
 import { createDesktopReportSources } from "./report/sources";
-import { passTimeByWork } from "./testing";
 
 const CONFIG = { dsn: "https://key@reports.example/7", version: "1.2.3", platform: "linux", arch: "x64" };
 const ANA: ConfirmedAccount = {

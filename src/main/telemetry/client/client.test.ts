@@ -7,10 +7,10 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { EnvelopeItem } from "../../../../platform/services/src/reports";
 import { type Services, startServices } from "../../../../platform/services/src/server";
 import { emitLogRecord, writeLogLine } from "../../process/log";
+import { passTimeByWork } from "../../process/testing";
 import { createEarlySentryBootstrap } from "../bootstrap";
 import type { LaunchContext } from "../config";
 import { identifyEvent, setRuntimeInstallId } from "../identify";
-import { passTimeByWork } from "../testing";
 import { createSentryClient, type SentryClient } from "./client";
 import { setTraceSampler, startTraceSpan } from "./traces";
 
