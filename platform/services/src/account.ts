@@ -20,18 +20,12 @@ interface AccountOptions {
   readonly authorize: Authorize;
   /** Stands for the post: shows a code to the person who tries Mivo. */
   sendMail(email: string, code: string): void;
-  readonly now?: () => number;
 }
 
 const CodeSchema = z.object({ code: z.string() });
 
 /** The account API: who is signed in, and setting an account up. */
-export function accountRoutes({
-  state,
-  authorize,
-  sendMail,
-  now = Date.now,
-}: AccountOptions): readonly Route[] {
+export function accountRoutes({ state, authorize, sendMail }: AccountOptions): readonly Route[] {
   const codes = new Map<string, EmailCode>();
 
   const change = (user: User, changes: Partial<User>) => {
@@ -40,7 +34,7 @@ export function accountRoutes({
   };
 
   const retryAfter = (untilMs: number) => ({
-    "retry-after": String(Math.max(1, Math.ceil((untilMs - now()) / 1000))),
+    "retry-after": String(Math.max(1, Math.ceil((untilMs - Date.now()) / 1000))),
   });
   const tooMany = (untilMs: number) => new Refusal(429, "rate_limited", retryAfter(untilMs));
 
@@ -80,11 +74,11 @@ export function accountRoutes({
       async handle(request) {
         const { id, email } = await authorize(request);
         const last = codes.get(id);
-        if (last && now() < last.sentAt + CODE_PAUSE_MS) throw tooMany(last.sentAt + CODE_PAUSE_MS);
+        if (last && Date.now() < last.sentAt + CODE_PAUSE_MS) throw tooMany(last.sentAt + CODE_PAUSE_MS);
         const code = String(randomInt(1_000_000)).padStart(6, "0");
-        codes.set(id, { code, sentAt: now(), triesLeft: CODE_TRIES });
+        codes.set(id, { code, sentAt: Date.now(), triesLeft: CODE_TRIES });
         sendMail(email, code);
-        return { headers: retryAfter(now() + CODE_PAUSE_MS), body: { sent: true, email } };
+        return { headers: retryAfter(Date.now() + CODE_PAUSE_MS), body: { sent: true, email } };
       },
     },
     {
@@ -94,7 +88,8 @@ export function accountRoutes({
         const user = await authorize(request);
         const { data } = CodeSchema.safeParse(await request.json());
         const sent = codes.get(user.id);
-        if (!data || !sent || now() > sent.sentAt + CODE_LIFE_MS) throw new Refusal(400, "invalid_request");
+        if (!data || !sent || Date.now() > sent.sentAt + CODE_LIFE_MS)
+          throw new Refusal(400, "invalid_request");
         if (sent.triesLeft === 0) throw tooMany(sent.sentAt + CODE_LIFE_MS);
         if (data.code.trim() !== sent.code) {
           codes.set(user.id, { ...sent, triesLeft: sent.triesLeft - 1 });

@@ -176,7 +176,7 @@ export async function startTurnServer(): Promise<TurnServer> {
     allocation?.relay.close();
   }
 
-  const expireLater = (client: string, seconds: number) => setTimeout(free, seconds * 1000, client).unref();
+  const expireLater = (client: string) => setTimeout(free, LIFETIME_S * 1000, client).unref();
 
   async function allocate(client: RemoteInfo): Promise<Allocation> {
     const relay = createSocket("udp4");
@@ -201,7 +201,7 @@ export async function startTurnServer(): Promise<TurnServer> {
     });
     relay.on("error", () => free(keyOf(client)));
     await new Promise<void>((resolve) => relay.bind(0, HOST, resolve));
-    const allocation = { relay, permitted, channels, expiry: expireLater(keyOf(client), LIFETIME_S) };
+    const allocation = { relay, permitted, channels, expiry: expireLater(keyOf(client)) };
     allocations.set(keyOf(client), allocation);
     return allocation;
   }
@@ -230,7 +230,7 @@ export async function startTurnServer(): Promise<TurnServer> {
         return [[ATTRIBUTE.lifetime, number32(0)]];
       }
       clearTimeout(known.expiry);
-      known.expiry = expireLater(keyOf(client), LIFETIME_S);
+      known.expiry = expireLater(keyOf(client));
       return [lifetime];
     }
     const peer = readAddress(attributes.get(ATTRIBUTE.peer));

@@ -41,7 +41,6 @@ export interface InstallListener {
 interface InstallTarget {
   readonly engine: EngineId;
   readonly platform: PlatformFamily;
-  readonly arch?: string;
 }
 
 /** What is kept of a text whose end tells most. */
@@ -53,11 +52,11 @@ const joined = (...texts: readonly (string | undefined)[]): string | undefined =
 /** Installs an AI app in the first way that works; the last one leaves it to the person, on the maker's page. */
 export async function runEngineInstall(
   parts: InstallParts,
-  { engine, platform, arch = process.arch }: InstallTarget,
+  { engine, platform }: InstallTarget,
   listener: InstallListener,
 ): Promise<EngineResult> {
   if (engine !== "antigravity") return installPlanned(parts, engine, platform, listener);
-  const pinned = parts.antigravity(platform, arch);
+  const pinned = parts.antigravity(platform, process.arch);
   if (!pinned) return { ok: false, error: "unsupported" };
   return installAntigravity(parts, pinned, startStep(listener, "zip", 1, 1));
 }

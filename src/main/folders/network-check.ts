@@ -4,17 +4,14 @@ import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
 import type { RuntimeTools } from "../runtime/client";
 
 /** Tells whether a folder lies on another computer. Each path is looked up once; what nobody knows counts as local. */
-export function createNetworkFolderCheck(
-  tools: RuntimeTools,
-  platform: NodeJS.Platform = process.platform,
-): (path: string) => Promise<boolean> {
+export function createNetworkFolderCheck(tools: RuntimeTools): (path: string) => Promise<boolean> {
   const answers = new Map<string, Promise<boolean>>();
   const ask = async (folder: string) => {
     const result = await callRuntimeTool(tools, folderTools.runtime_admin.network_folder, { folder });
     return result.ok && result.data.network;
   };
   return async (path) => {
-    if (isUnsafeWindowsPath(path, platform)) return true;
+    if (isUnsafeWindowsPath(path, process.platform)) return true;
     const answer = answers.get(path) ?? ask(path);
     answers.set(path, answer);
     return answer;

@@ -30,13 +30,12 @@ export function createPresenceState({
   sample,
   publish,
   schedule = inBackground,
-  epoch = randomUUID(),
 }: {
   readonly sample: () => Sample;
   readonly publish: (presence: Presence) => void;
   readonly schedule?: Schedule;
-  readonly epoch?: string;
 }): PresenceState {
+  const epoch = randomUUID();
   let sequence = 0;
   let owner: Owner | null = null;
   let published: Owner | null = null;

@@ -42,17 +42,18 @@ export function registerBuildStatusIpc(
   channels: HostChannels,
   buildId: string,
   readPageBuildId: () => Promise<string | undefined>,
-  log: (line: string) => void = writeLogLine,
 ): void {
   registerChannel(channels, appRequests.buildStatus, {
     async handle(): Promise<BuildStatus> {
       const pageBuildId = await readPageBuildId();
       if (pageBuildId === buildId) return "current";
       if (pageBuildId === undefined) {
-        log("Mivo: the web app has no readable build id, so the main process build was not compared");
+        writeLogLine(
+          "Mivo: the web app has no readable build id, so the main process build was not compared",
+        );
         return "current";
       }
-      log(
+      writeLogLine(
         `Mivo: the main process (build ${buildId}) was built from other sources than the web app (build ${pageBuildId}); restart Mivo`,
       );
       return "stale";

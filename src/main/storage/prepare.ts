@@ -18,7 +18,7 @@ import { locateMivo, type RuntimeLocator } from "../runtime/locate";
 import { runtimeDirectory } from "../runtime/paths";
 import { readToolFailures, type ToolFailure } from "../runtime/tool-lines";
 import { guardsBetaStartup, startStartupRecords } from "./startup-records";
-import { acquireTransferLock, type ProcessIdentity } from "./transfer-lock";
+import { acquireTransferLock } from "./transfer-lock";
 
 const STOP_CHECKS = 100;
 const STOP_CHECK_MS = 100;
@@ -144,19 +144,18 @@ interface StoreGenerationOptions {
   readonly run: ProcessRunner;
   /** Whether the person agrees to lose what the store holds. */
   readonly confirmReset: (kind: ResetKind) => Promise<boolean>;
-  readonly identity?: ProcessIdentity;
 }
 
 /** Brings the Runtime's store into a state that this build can use; false when the person refused. */
 export async function prepareStoreGeneration(options: StoreGenerationOptions): Promise<boolean> {
-  const { preserveDevServices, command, run, confirmReset, identity = ownIdentity() } = options;
+  const { preserveDevServices, command, run, confirmReset } = options;
   const mode = preserveDevServices ? "preserve-services" : "packaged";
   const readPlan = async () =>
     StorePlanSchema.parse(JSON.parse(await runStoreCommand(command, run, ["__store-plan", mode], true)));
 
   const { root, action } = await readPlan();
   if (action === "ready") return true;
-  const lock = await acquireTransferLock(root, root, identity);
+  const lock = await acquireTransferLock(root, root, ownIdentity());
   try {
     // Another process may have seen to it before we had the lock.
     for (let plan = await readPlan(); plan.action !== "ready"; plan = await readPlan()) {

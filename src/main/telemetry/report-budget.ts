@@ -24,14 +24,15 @@ export function newestWithin<Member, Written = Member>(
   return written.reverse();
 }
 
-export function fitEvent(event: Event, budget = EVENT_BUDGET): Event {
+/** Leaves out the oldest breadcrumbs of an event that is too big. */
+export function fitEvent(event: Event): Event {
   const { breadcrumbs = [], ...rest } = event;
   if (breadcrumbs.length === 0) return event;
   const whole = bytesOf(event);
-  if (whole <= budget) return event;
+  if (whole <= EVENT_BUDGET) return event;
   const others = bytesOf({ ...rest, breadcrumbs: [] }) - "[]".length;
   return {
     ...event,
-    breadcrumbs: [...newestWithin(breadcrumbs, budget - others, (breadcrumb) => breadcrumb)],
+    breadcrumbs: [...newestWithin(breadcrumbs, EVENT_BUDGET - others, (breadcrumb) => breadcrumb)],
   };
 }

@@ -14,11 +14,11 @@ type PrivilegeTool = (typeof PRIVILEGE_TOOLS)[number];
 
 export async function findPrivilegeTool(
   tools: readonly PrivilegeTool[] = PRIVILEGE_TOOLS,
-  path = process.env.PATH ?? "",
 ): Promise<string | undefined> {
   if (!(await mayGainPrivileges())) return undefined;
+  const folders = (process.env.PATH ?? "").split(":").filter(isAbsolute);
   for (const tool of tools) {
-    for (const folder of path.split(":").filter(isAbsolute)) {
+    for (const folder of folders) {
       const file = join(folder, tool);
       if (await isUsable(tool, file)) return file;
     }

@@ -514,12 +514,12 @@ export function createDesktopVoiceInstaller(
   userData: string,
   network: Pick<HostNetwork, "request">,
   version: string,
-  release: VoiceRelease | null = VOICE_RELEASE,
-  platform = `${process.platform}-${process.arch}`,
 ): VoiceInstaller {
   const request = pinnedRequests(network);
   return createVoiceInstaller({
-    ...{ directory: join(userData, "voice"), release, platform },
+    directory: join(userData, "voice"),
+    release: VOICE_RELEASE,
+    platform: `${process.platform}-${process.arch}`,
     fetch(address, options) {
       const hosts = RELEASE_HOSTS.includes(new URL(address).hostname) ? RELEASE_HOSTS : MODEL_HOSTS;
       return fetchPinned(request, address, asMivo(options, version), hosts);

@@ -42,11 +42,7 @@ function skillReadReason({ tool, error }: RefusedTool): string | null {
     : null;
 }
 
-export function reportStartFailure(
-  action: StartAction,
-  failure: RefusedTool | FailedStep,
-  now = Date.now(),
-): void {
+export function reportStartFailure(action: StartAction, failure: RefusedTool | FailedStep): void {
   const isRefusal = "error" in failure;
   const { tool } = failure;
   const code = isRefusal ? failure.error.code : failure.code;
@@ -79,7 +75,7 @@ export function reportStartFailure(
   logLine(`start failed: ${fields.join(" ")}`);
   recordFailure(
     { action, tool, file: null, code, reason, ...(version && { runtime_version: version }) },
-    now,
+    Date.now(),
   );
 }
 

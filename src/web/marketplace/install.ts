@@ -94,7 +94,6 @@ export async function buildInstallPlan(
   { organization_id, user_id }: MarketplacePublisher,
   coworkerId: string,
   guardVersion: number,
-  now: Date = new Date(),
 ): Promise<MarketplaceInstallRecord> {
   const { metadata, sha256: archiveDigest, version_id } = item.version;
   const { listing_id } = item.listing;
@@ -118,7 +117,7 @@ export async function buildInstallPlan(
     ...envelope,
     ...{ listing_id, version_id, sha256: archiveDigest },
     ...{ author: metadata.author, licence: metadata.licence, notices: metadata.notices },
-    ...{ installed_at: now.toISOString(), operation_id, destination },
+    ...{ installed_at: new Date().toISOString(), operation_id, destination },
   };
 
   const taskId = isSkill(item) ? crypto.randomUUID() : null;

@@ -9,7 +9,6 @@ const LOAD_CHECK_MS = 100;
 
 interface RecordChangesOptions {
   readonly schedule: Schedule;
-  readonly now?: () => number;
   /** A load is under way, which reads all records. */
   readonly isLoading: () => boolean;
   readonly announce: (change: RecordNotice) => void;
@@ -19,7 +18,7 @@ interface RecordChangesOptions {
 
 /** Takes the news of changed records to the page's caches, however many there are. */
 export function createRecordChanges(options: RecordChangesOptions) {
-  const { schedule, now = Date.now, isLoading, announce, catchUp } = options;
+  const { schedule, isLoading, announce, catchUp } = options;
   let waiting = new Map<string, RecordNotice>();
   let isReading = false;
   let cancel: (() => void) | null = null;
@@ -36,13 +35,13 @@ export function createRecordChanges(options: RecordChangesOptions) {
     if (waiting.size > FEW && isLoading()) return plan(LOAD_CHECK_MS);
     const changes = waiting;
     waiting = new Map();
-    const startedAt = now();
+    const startedAt = Date.now();
     isReading = true;
     const isRead = changes.size > FEW && (await catchUp());
     isReading = false;
     if (!isRead) for (const change of changes.values()) announce(change);
     // While more and more comes, the page has as much time for the person as it takes for the news.
-    if (waiting.size > 0) plan(Math.max(GATHER_MS, now() - startedAt));
+    if (waiting.size > 0) plan(Math.max(GATHER_MS, Date.now() - startedAt));
   }
 
   return {

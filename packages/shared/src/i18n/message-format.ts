@@ -31,7 +31,7 @@ export function parseMessage(text: string): readonly MessageNode[] {
 function parseNodes(parser: MessageParser, within: "message" | "option"): readonly MessageNode[] {
   const nodes: MessageNode[] = [];
   for (;;) {
-    const value = readUntil(parser, "{", "}");
+    const value = readUntil(parser, "{");
     if (value !== "") nodes.push({ kind: "text", value });
     switch (parser.text[parser.position]) {
       case "{":
@@ -50,14 +50,14 @@ function parseNodes(parser: MessageParser, within: "message" | "option"): readon
 
 /** Parses one brace group; the parser stands just after its "{". */
 export function parseMessageArgument(parser: MessageParser): MessageNode {
-  const name = readUntil(parser, ",", "}").trim();
+  const name = readUntil(parser, ",").trim();
   if (!ARGUMENT_NAME.test(name)) fail(parser, `bad argument name "${name}"`);
   if (parser.text[parser.position] === "}") {
     parser.position += 1;
     return { kind: "argument", name };
   }
   expect(parser, ",");
-  const kind = readUntil(parser, ",", "}").trim();
+  const kind = readUntil(parser, ",").trim();
   if (kind !== "select" && kind !== "plural" && kind !== "selectordinal") {
     fail(parser, `unsupported argument type "${kind}"`);
   }
@@ -70,7 +70,7 @@ export function parseMessageArgument(parser: MessageParser): MessageNode {
 function parseOptions(parser: MessageParser): readonly MessageOption[] {
   const options: MessageOption[] = [];
   while (parser.text[parser.position] !== "}") {
-    const selector = readUntil(parser, "{", "}").trim();
+    const selector = readUntil(parser, "{").trim();
     if (selector.startsWith("offset:")) fail(parser, "unsupported plural offset");
     if (parser.text[parser.position] === "}") fail(parser, `selector "${selector}" has no body`);
     if (selector === "") fail(parser, "option without a selector");
@@ -82,11 +82,12 @@ function parseOptions(parser: MessageParser): readonly MessageOption[] {
   return options;
 }
 
-function readUntil(parser: MessageParser, first: string, second: string): string {
+/** Reads up to the mark or the end of the braces, whichever comes first. */
+function readUntil(parser: MessageParser, mark: string): string {
   const start = parser.position;
   const { text } = parser;
   let end = start;
-  while (end < text.length && text[end] !== first && text[end] !== second) end += 1;
+  while (end < text.length && text[end] !== mark && text[end] !== "}") end += 1;
   parser.position = end;
   return text.slice(start, end);
 }

@@ -35,7 +35,7 @@ interface Scheduled {
   readonly schedule: ProjectSchedule;
 }
 
-export function createSchedules(context: RuntimeContext, timeZone: () => string = systemTimeZone): Schedules {
+export function createSchedules(context: RuntimeContext): Schedules {
   const { database, desktop, now, log } = context;
   const select = database.prepare<[], { id: string; value_json: string }>(
     `SELECT id, value_json FROM app_records WHERE collection = 'trained_tasks' AND value_json IS NOT NULL
@@ -129,7 +129,7 @@ export function createSchedules(context: RuntimeContext, timeZone: () => string 
 
   async function runDue(): Promise<void> {
     try {
-      look(timeZone());
+      look(systemTimeZone());
     } catch (error) {
       log("error", "The scheduled tasks could not be looked at", { error: errorText(error) });
     }
@@ -153,7 +153,7 @@ export function createSchedules(context: RuntimeContext, timeZone: () => string 
     check(cron) {
       const read = parseCron(cron);
       if (!read.ok) return { valid: false, error: read.error };
-      const zone = timeZone();
+      const zone = systemTimeZone();
       const next = nextRun(read.cron, new Date(now()).toISOString(), zone);
       return next === null
         ? { valid: false, error: "This would never run" }

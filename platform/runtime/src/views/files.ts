@@ -71,12 +71,12 @@ export async function openViewFile(path: string, maxBytes: number): Promise<Open
   }
 }
 
-export async function readViewFile(path: string, maxBytes = MAX_ENTRY_BYTES): Promise<Buffer> {
-  const { handle } = await openViewFile(path, maxBytes);
+export async function readViewFile(path: string): Promise<Buffer> {
+  const { handle } = await openViewFile(path, MAX_ENTRY_BYTES);
   try {
     const content = await handle.readFile();
     // It may have grown meanwhile.
-    if (content.length > maxBytes) throw new ViewFailure("too_large");
+    if (content.length > MAX_ENTRY_BYTES) throw new ViewFailure("too_large");
     return content;
   } finally {
     await handle.close();

@@ -5,13 +5,13 @@ const STAGES = ["started", "ended", "first_mic_pcm", "first_reply_queued", "firs
 type Stage = (typeof STAGES)[number];
 
 /** Notes when what happened in each turn of a call, on this program's clock. */
-export function createTurnLog(now: () => number = () => performance.now()) {
+export function createTurnLog() {
   const turns = new Map<string, Map<Stage, number>>();
   let current: string | null = null;
 
   const note = (id: string | null, stage: Stage) => {
     const stages = turns.get(id ?? "");
-    if (stages && !stages.has(stage)) stages.set(stage, now());
+    if (stages && !stages.has(stage)) stages.set(stage, performance.now());
   };
   return {
     begin(id: string): void {

@@ -7,9 +7,9 @@ import { classifyEngineError } from "./engine-error";
 const ENGINE_ERROR_LOG_WINDOW_MS = 60_000;
 
 /** Notes each error that ends a coworker's work in the application's log, for as long as the page is there. */
-export function useEngineErrorLog(clock: () => number = Date.now): void {
+export function useEngineErrorLog(): void {
   useEffect(() => {
-    const since = clock() - ENGINE_ERROR_LOG_WINDOW_MS;
+    const since = Date.now() - ENGINE_ERROR_LOG_WINDOW_MS;
     const noted = new Set<string>();
     return onNewSessionEvents((added) => {
       for (const [sessionId, events] of added) {
@@ -22,5 +22,5 @@ export function useEngineErrorLog(clock: () => number = Date.now): void {
         logLine(`Chat ${sessionId} ended on an engine error: ${error.raw}`);
       }
     });
-  }, [clock]);
+  }, []);
 }

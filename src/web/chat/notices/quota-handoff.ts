@@ -48,7 +48,6 @@ export function limitResumeNotice(
   { text, formatTime, formatDate }: I18n,
   chat: WaitingChat | null,
   { agent, engine, chooseApp }: WaitingFor,
-  now = new Date(),
 ): BannerSpec | null {
   const resetsAt = firstMessageResumesAt(chat);
   if (resetsAt === null) return null;
@@ -57,7 +56,10 @@ export function limitResumeNotice(
   return {
     tone: "neutral",
     icon: "clock",
-    title: text(isSameDay(reset, now) ? "chat.limitResume.startAt" : "chat.limitResume.startOn", values),
+    title: text(
+      isSameDay(reset, new Date()) ? "chat.limitResume.startAt" : "chat.limitResume.startOn",
+      values,
+    ),
     detail: text("chat.limitResume.startBody", { engine: aiAppName(engine) }),
     ...(chooseApp && { action: chooseAppAction(text, chooseApp) }),
   };

@@ -35,13 +35,12 @@ interface StepCardProps {
   readonly state: StepState;
   readonly details?: ReactNode;
   readonly note?: string | null;
-  readonly defaultExpanded?: boolean;
   readonly density?: Density;
 }
 
 export function StepCard(props: StepCardProps) {
-  const { summary, state, details, note, defaultExpanded = false, density = "comfortable" } = props;
-  const [expanded, setExpanded] = useState(defaultExpanded);
+  const { summary, state, details, note, density = "comfortable" } = props;
+  const [expanded, setExpanded] = useState(false);
   const { row, details: inset } = STEP_DENSITIES[density];
   return (
     <div className="overflow-hidden rounded-md border border-subtle bg-surface text-small">

@@ -12,7 +12,7 @@ const RECENT_EVENT_AGE = 600_000;
 const REPORTED_WARNING_CODES: ReadonlySet<string> = new Set(["codex_hook_failed"]);
 
 /** Reports the warnings and counts the usage limits of AI apps, until the returned function is called. */
-export function watchEngineEvents(now: () => number = Date.now): () => void {
+export function watchEngineEvents(): () => void {
   /** A session repeats its warnings; each is reported once. */
   const reported = new Set<string>();
 
@@ -37,7 +37,7 @@ export function watchEngineEvents(now: () => number = Date.now): () => void {
 
   return onNewSessionEvents((added, source) => {
     if (source === "copy") return;
-    const oldest = now() - RECENT_EVENT_AGE;
+    const oldest = Date.now() - RECENT_EVENT_AGE;
     for (const [sessionId, events] of added)
       for (const event of events) if (event.at >= oldest) report(sessionId, event);
   });

@@ -92,14 +92,13 @@ export function rateLimitMessage(
   agent: string,
   { engines, resetsAt }: EngineLimit,
   kind: "start" | "continue",
-  now = Date.now(),
 ): LimitMessage {
   const names = engines.map(aiAppName);
   const values = { agent, engine: names[0] ?? "", engines: i18n.formatList(names) };
   const several = engines.length > 1;
   const group = several ? "errors.engine.rateLimited.several" : "errors.engine.rateLimited";
   const body = i18n.text(kind === "start" ? `${group}.start.body` : `${group}.body`, values);
-  const reset = rateLimitResetText(i18n, resetsAt, now, several);
+  const reset = rateLimitResetText(i18n, resetsAt, Date.now(), several);
   return { title: i18n.text(`${group}.title`, values), detail: reset ? `${body} ${reset}` : body };
 }
 

@@ -35,9 +35,9 @@ export function usageDateText(
   { text, formatTime, formatShortDay, formatDate }: I18n,
   kind: keyof typeof DATE_KEYS,
   at: number,
-  now = new Date(),
 ): string {
   const { today, tomorrow, other }: DateKeys = DATE_KEYS[kind];
+  const now = new Date();
   const date = new Date(at);
   const time = formatTime(date);
   if (isSameDay(date, now)) return text(today, { time });

@@ -12,14 +12,8 @@ import { RunNowButton, RunTaskButton } from "./run-task";
 const descriptionOf = ({ name, description }: TaskItem): string | null =>
   description !== null && firstSentence(description) !== name ? description : null;
 
-interface TaskLinkProps {
-  readonly item: TaskItem;
-  /** The description is told in this many lines at most. */
-  readonly clamp?: string;
-}
-
 /** Names a task. All of the box around it leads to the task's page. */
-function TaskLink({ item, clamp = "line-clamp-2" }: TaskLinkProps) {
+function TaskLink({ item }: { readonly item: TaskItem }) {
   const description = descriptionOf(item);
   return (
     <span className="flex min-w-0 flex-1 flex-col gap-space-2">
@@ -31,7 +25,7 @@ function TaskLink({ item, clamp = "line-clamp-2" }: TaskLinkProps) {
         {item.name}
       </NavLink>
       {description !== null && (
-        <span className={`wrap-anywhere text-secondary text-small ${clamp}`}>{description}</span>
+        <span className="wrap-anywhere line-clamp-2 text-secondary text-small">{description}</span>
       )}
     </span>
   );
