@@ -39,11 +39,13 @@ export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCa
   const shown = useRef<string | null>(null);
   const isStarting = useRef(false);
   const leaveSetup = useRef(() => {});
+  /** The coworker speaks first in the next call, whenever all it takes is there. */
+  const isGreetingDue = useRef(false);
 
   const again = useStableCallback(() =>
-    shown.current === chatId ? void begin(false) : openChatWithIntent(chatId, false),
+    shown.current === chatId ? void begin() : openChatWithIntent(chatId, isGreetingDue.current),
   );
-  const begin = useStableCallback(async (greets: boolean) => {
+  const begin = useStableCallback(async () => {
     const bridge = bridgeOf();
     if (isStarting.current || !bridge || !dictation || !voice) return;
     isStarting.current = true;
@@ -53,7 +55,10 @@ export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCa
       const leave = await setUpCall({
         ...{ chat: chatId, coworkerId: chat?.coworker_id ?? "", agent: source.agent, isShown, again },
         ...{ dictation: dictation.controls, voice: voice.controls },
-        start: () => setCall({ chatId, bridge, greets }),
+        start() {
+          setCall({ chatId, bridge, greets: isGreetingDue.current });
+          isGreetingDue.current = false;
+        },
       });
       if (isShown()) leaveSetup.current = leave;
       else leave();
@@ -74,11 +79,13 @@ export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCa
   useEffect(() => () => setCall(null), [chatId, canCall]);
   useEffect(() => {
     const greets = canCall ? takeChatOpenIntent(chatId) : undefined;
-    if (greets !== undefined) void begin(greets);
+    if (greets === undefined) return;
+    isGreetingDue.current = greets;
+    void begin();
   }, [canCall, chatId, begin]);
 
   return useMemo(() => {
-    const start = () => void begin(false);
+    const start = () => void begin();
     return {
       begun: call?.chatId === chatId ? call : null,
       start: canCall ? start : null,

@@ -35,7 +35,7 @@ interface Call {
 /** Holds a call with the open chat's coworker for as long as the calling view is drawn. */
 export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions): Call {
   const open = useOpenChat();
-  const { chatId, activeId, chat, draft, running, waitsForPerson } = open;
+  const { chatId, activeId, chat, model, draft, running, waitsForPerson } = open;
   const end = useStableCallback(onEnd);
 
   const submit = useStableCallback((text: string, options: SendOptions) => {
@@ -62,7 +62,10 @@ export function useBrainstormCall({ bridge, greets, onEnd, again }: CallOptions)
     const { working, approval } = helperActivity(chatId);
     return { working, approval: approval || waitsForPerson };
   });
-  const start = useStableCallback((loop: BrainstormLoop) => loop.start(running, greets && !running));
+  const start = useStableCallback((loop: BrainstormLoop) => {
+    const isNew = model.turns.length + model.queued.length === 0;
+    return loop.start(running, greets && isNew && !running);
+  });
 
   const [isConnected, setConnected] = useState(false);
   const [{ loop, typed }] = useState(() => {
