@@ -4,6 +4,7 @@ import type { BannerSpec } from "../../ui/banner-spec";
 import { chooseBannerAndNotice } from "./banners";
 
 const REFUSED: RuntimeErrorData = { code: "harness_error", message: "" };
+const UNREACHABLE: RuntimeErrorData = { code: "runtime_unreachable", message: "" };
 const POLICY: RuntimeErrorData = { code: "forbidden", message: "", details: { reason: "scratch_workspace" } };
 const HISTORY: BannerSpec = { tone: "error", title: "history", icon: "triangle-alert" };
 const ENGINE: BannerSpec = { tone: "error", title: "engine", icon: "triangle-alert" };
@@ -45,6 +46,13 @@ it.each([
     null,
     "forbidden",
     false,
+  ],
+  [
+    "what the person has to save before Mivo reconnects",
+    { failure: UNREACHABLE, heldByPerson: true, commands: offer(UNREACHABLE) },
+    null,
+    "setup.reconnecting.unsaved",
+    true,
   ],
   [
     "the way to send an unconfirmed message",

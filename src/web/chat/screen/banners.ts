@@ -6,6 +6,7 @@ import { useRelayWaitSeconds } from "../../runtime/relay-waits";
 import type { SendQueue } from "../../stores/send-queue";
 import { historyLoadFailure } from "../../stores/session-history";
 import { failureReportFields } from "../../stores/session-status";
+import { useHeldByPerson } from "../../sync/load-holds";
 import { focusChat } from "../../sync/session-follower";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { useReadOnly } from "../../ui/read-only";
@@ -39,6 +40,8 @@ interface BannerFacts {
   readonly queued: number;
   readonly recovered: SendQueue["recovered"];
   readonly failure: RuntimeErrorData | null;
+  /** The page reconnects only once the person has saved or given up what they edit. */
+  readonly heldByPerson?: boolean;
   /** Why the session stopped, for a report. */
   readonly sessionFailure?: ReportStart["sessionFailure"];
   readonly commands: Pick<CommandRetry, "inFlight" | "retry" | "take">;
@@ -79,6 +82,7 @@ export function chooseBannerAndNotice(text: I18n["text"], facts: BannerFacts): C
   if (move) return { banner: null, notice: move };
   const state =
     notice ??
+    (facts.heldByPerson && failure?.code === "runtime_unreachable" ? unsavedBanner(text) : null) ??
     (failure
       ? commandErrorBanner(text, failure, { agent, folder, sessionId: chatId, onChooseModel: chooseModel })
       : sessionStateBanner(text, block, agent, facts.queued, facts.recovered, facts.sessionFailure));
@@ -88,6 +92,13 @@ export function chooseBannerAndNotice(text: I18n["text"], facts: BannerFacts): C
     ? { banner: syncConflict, notice: shown ?? history }
     : { banner: shown ?? syncConflict, notice: history };
 }
+
+/** What keeps a message from going out is in the person's hands. */
+const unsavedBanner = (text: I18n["text"]): BannerSpec => ({
+  tone: "neutral",
+  title: text("setup.reconnecting.unsaved"),
+  icon: "pencil",
+});
 
 /** Says that the chat is archived, with the way back. */
 function archivedBanner(text: I18n["text"], chatId: string): BannerSpec {
@@ -190,6 +201,7 @@ export function useChatBanners(): ChatBanners {
     recovered: queue.recovered,
     // The composer says more about that.
     failure: isImageRefusal(delivery.failure) ? null : delivery.failure,
+    heldByPerson: useHeldByPerson(),
     ...(delivery.banner === "stopped" && {
       sessionFailure: failureReportFields(status ?? undefined, open.activeEvents),
     }),
