@@ -29,7 +29,8 @@ setBridgeSource({ voice, onVoice, features: {} } as never);
 const preferences = DEFAULT_VOICE_PREFERENCES;
 const tools = {
   ...chatVoice,
-  ...{ preferences, sent },
+  preferences,
+  sent,
   session: chatVoice.openChatVoice(
     "chat",
     () => preferences,

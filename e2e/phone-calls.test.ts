@@ -95,7 +95,9 @@ it.runIf(isOnLinux)("lets a person talk with a coworker from their phone", async
   const states: string[] = [];
   const dial = () =>
     callFromPhone({
-      ...{ ...phone, recording, chat },
+      ...phone,
+      recording,
+      chat,
       onMessage(message) {
         states.push(message.type === "state" ? message.state : message.type);
       },

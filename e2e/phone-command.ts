@@ -29,7 +29,11 @@ export async function runPhone(root: string, args: readonly string[]): Promise<v
 
   let hasSpoken = false;
   const call = await callFromPhone({
-    ...{ services, token, recording, chat, mode: dictate ? "dictation" : "brainstorm" },
+    services,
+    token,
+    recording,
+    chat,
+    mode: dictate ? "dictation" : "brainstorm",
     onMessage(message) {
       if (message.type === "transcript") console.log(`"${message.text}"`);
       if (message.type === "end")

@@ -69,7 +69,8 @@ async function reachComputer({ services, token }: PhoneSignIn) {
   const { runtime_id, instance_id } = PhoneCallPlaceSchema.parse(await found.json());
   async function send(request: PhoneCallRequest): Promise<Response> {
     const response = await fetch(address, {
-      ...{ method: "POST", body: JSON.stringify(request) },
+      method: "POST",
+      body: JSON.stringify(request),
       headers: { authorization, "content-type": "application/json" },
     });
     // A call that has ended takes no signals; its last message says why.
@@ -104,7 +105,10 @@ export async function callFromPhone(options: PhoneOptions): Promise<PhoneCall> {
   async function offer({ call_id, ice_servers }: PhoneCallStarted): Promise<void> {
     callId = call_id;
     line = openSoundLine(packages, {
-      ...{ iceServers: ice_servers, isOpen: true, saidRate: wav.readUInt32LE(24), heardRate: HEARD_RATE },
+      iceServers: ice_servers,
+      isOpen: true,
+      saidRate: wav.readUInt32LE(24),
+      heardRate: HEARD_RATE,
       hear: (pcm) => heard.push(pcm),
       follow(state) {
         if (state === "connected") line?.say(new Uint8Array());

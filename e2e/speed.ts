@@ -147,7 +147,11 @@ async function startEmptyWindow(): Promise<number> {
   const profile = await mkdtemp(join(tmpdir(), "mivo-empty-"));
   const startedAt = Date.now();
   const browser = await openBrowser({
-    ...{ program: findChromium(process.env), profile, headless: true, devtoolsPort: null, switches: [] },
+    program: findChromium(process.env),
+    profile,
+    headless: true,
+    devtoolsPort: null,
+    switches: [],
     firstPage: "data:text/html,<title>Empty</title><button>Press</button>",
   });
   // The window begins with a document of its own, which ends while it is asked.

@@ -128,12 +128,10 @@ async function buildVoiceRelease() {
   const program = "dist/voice-engine/mivo-voice";
   await buildScripts([
     {
-      ...{
-        input: "platform/voice-engine/src/speech/main.ts",
-        output: program,
-        format: "cjs",
-        platform: "node",
-      },
+      input: "platform/voice-engine/src/speech/main.ts",
+      output: program,
+      format: "cjs",
+      platform: "node",
       split: { banner: PROGRAM_START, sourcemap: false },
     },
   ]);
@@ -165,7 +163,9 @@ async function buildScripts(bundles) {
       await bundle.write({
         dir: join(root, dirname(output)),
         entryFileNames: basename(output),
-        ...{ format, sourcemap: inNode, minify: !inNode },
+        format,
+        sourcemap: inNode,
+        minify: !inNode,
         // What is imported late still lies in the one file, and runs only then.
         codeSplitting: false,
         ...split,

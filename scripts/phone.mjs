@@ -6,7 +6,9 @@ import { runnerImport } from "vite";
 import { root } from "./setup.mjs";
 
 const { module } = await runnerImport(join(root, "e2e/phone-command.ts"), {
-  ...{ root, configFile: false, logLevel: "error" },
+  root,
+  configFile: false,
+  logLevel: "error",
 });
 try {
   await module.runPhone(root, process.argv.slice(2));

@@ -77,7 +77,10 @@ export function createScriptedAgent({
   });
 
   const fastOf = (fast: string, isFast = false): SessionConfigOption => ({
-    ...{ id: fast, name: "Fast mode", category: "model_config", type: "select" },
+    id: fast,
+    name: "Fast mode",
+    category: "model_config",
+    type: "select",
     currentValue: isFast ? "on" : "off",
     options: ["off", "on"].map((value) => ({ value, name: value })),
   });

@@ -48,7 +48,8 @@ export async function runAppCommand(
     case "renew":
       if (condition.blind && condition.models)
         changeCondition(folder, app, {
-          ...{ blind: false, version: undefined },
+          blind: false,
+          version: undefined,
           models: [{ value: "default", name: "Default", description: "Sonnet" }],
         });
       return 0;

@@ -62,8 +62,13 @@ export const STATES: Readonly<Record<string, { readonly shows: string; condition
   well: {
     shows: "works as it should",
     condition: () => ({
-      ...{ health: "ok", signed_in: true, careless: false, limited_until: undefined },
-      ...{ blind: false, version: undefined, models: undefined },
+      health: "ok",
+      signed_in: true,
+      careless: false,
+      limited_until: undefined,
+      blind: false,
+      version: undefined,
+      models: undefined,
     }),
   },
   slow: { shows: "takes its time for everything", condition: () => ({ health: "slow" }) },

@@ -18,14 +18,18 @@ export function planUsage({ plan_used, limited_until }: Condition, now = Date.no
   return {
     pools: [
       {
-        ...{ poolId: "plan", label: "Plan usage", state: "available" },
+        poolId: "plan",
+        label: "Plan usage",
+        state: "available",
         meters: [
           limited_until ? reached : session,
           meter("seven_day", 168, "P7D", Math.round(plan_used / 3)),
         ],
       },
       {
-        ...{ poolId: "seven_day_opus", label: "Opus weekly", state: "available" },
+        poolId: "seven_day_opus",
+        label: "Opus weekly",
+        state: "available",
         meters: [meter("seven_day", 168, "P7D", Math.round(plan_used / 2))],
       },
     ],

@@ -87,7 +87,12 @@ export async function openAccessibility(sessionBus: string) {
       ]);
       const children = await Promise.all(ids.map((child) => readElement(child).catch(() => null)));
       return {
-        ...{ id: element, role, name, text, box, isFocused: has(state, FOCUSED) },
+        id: element,
+        role,
+        name,
+        text,
+        box,
+        isFocused: has(state, FOCUSED),
         children: children.filter((child) => child !== null),
       };
     }
@@ -95,7 +100,10 @@ export async function openAccessibility(sessionBus: string) {
   }
 
   return {
-    ...{ read, childrenOf, nameOf, textOf },
+    read,
+    childrenOf,
+    nameOf,
+    textOf,
     press: async (id: ElementId): Promise<void> => void (await call(id, "Action", "DoAction", "i", [0])),
     documentOf: async (id: ElementId) =>
       (await call(id, "Document", "GetAttributes")) as Readonly<Record<string, string>>,

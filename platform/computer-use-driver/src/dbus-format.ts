@@ -1,8 +1,23 @@
 // How D-Bus writes values: https://dbus.freedesktop.org/doc/dbus-specification.html#message-protocol-marshaling
 
 const ALIGNMENT: Readonly<Record<string, number>> = {
-  ...{ y: 1, g: 1, v: 1, n: 2, q: 2, b: 4, i: 4, u: 4, s: 4, o: 4, a: 4, h: 4 },
-  ...{ x: 8, t: 8, d: 8, "(": 8, "{": 8 },
+  y: 1,
+  g: 1,
+  v: 1,
+  n: 2,
+  q: 2,
+  b: 4,
+  i: 4,
+  u: 4,
+  s: 4,
+  o: 4,
+  a: 4,
+  h: 4,
+  x: 8,
+  t: 8,
+  d: 8,
+  "(": 8,
+  "{": 8,
 };
 
 const alignmentOf = (type: string): number => ALIGNMENT[type.charAt(0)] ?? 1;

@@ -25,7 +25,8 @@ function serve(): void {
   function open(): Promise<Tools> {
     opening ??= import("./tools").then(({ openTools }) =>
       openTools({
-        ...{ application, environment: env },
+        application,
+        environment: env,
         gone: () => process.exit(1),
         mayUse: (browser, programs) =>
           new Promise((resolve) => {

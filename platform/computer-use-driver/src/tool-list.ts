@@ -16,10 +16,14 @@ export const TOOL_LIST = {
   double_click: tool("Clicks twice.", target),
   right_click: tool("Clicks with the right button.", target),
   drag: tool("Drags from one place on the screen to another.", {
-    ...{ from_x: number, from_y: number, to_x: number, to_y: number },
+    from_x: number,
+    from_y: number,
+    to_x: number,
+    to_y: number,
   }),
   scroll: tool("Turns the wheel at a place: a positive dy goes down.", {
-    ...{ x: number, y: number },
+    x: number,
+    y: number,
     dx: z.int().min(-100).max(100).default(0),
     dy: z.int().min(-100).max(100).default(0),
   }),
@@ -72,6 +76,7 @@ export type ToolInput<Name extends ToolName> = z.output<(typeof TOOL_LIST)[Name]
 
 export const describeTools = () =>
   Object.entries(TOOL_LIST).map(([name, { description, input }]) => ({
-    ...{ name, description },
+    name,
+    description,
     inputSchema: z.toJSONSchema(input, { io: "input" }),
   }));

@@ -74,14 +74,14 @@ export function createWindows({ root, ask, atom, property, tell }: Display) {
     ]);
     if (!box) return null;
     return {
-      ...{ id, title: String(name ?? oldName ?? ""), pid: numbersIn(pid)[0] ?? null },
-      ...{
-        class: String(className ?? "").split("\0")[1] ?? "",
-        active: id === front,
-        visible: attributes?.mapState === VIEWABLE,
-        ...box,
-        frame,
-      },
+      id,
+      title: String(name ?? oldName ?? ""),
+      pid: numbersIn(pid)[0] ?? null,
+      class: String(className ?? "").split("\0")[1] ?? "",
+      active: id === front,
+      visible: attributes?.mapState === VIEWABLE,
+      ...box,
+      frame,
     };
   }
 

@@ -47,7 +47,10 @@ export function openState(folder?: string) {
   const file = folder && join(folder, "services.json");
   if (folder) mkdirSync(folder, { recursive: true, mode: 0o700 });
   const state: ServiceState = {
-    ...{ users: {}, runtimes: {}, records: {}, secrets: null },
+    users: {},
+    runtimes: {},
+    records: {},
+    secrets: null,
     ...(file && readState(file)),
   };
   /** Written at once: a token that was handed out must be known after a restart. */

@@ -193,7 +193,10 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
   const emailCode = async (code?: string): Promise<AccountReply> => {
     if (!onboardingToken || !emailLink) return SIGNED_OUT;
     const result = await requestEmailCode({
-      ...{ base, fetch, report, code },
+      base,
+      fetch,
+      report,
+      code,
       token: onboardingToken,
       link: emailLink,
     });

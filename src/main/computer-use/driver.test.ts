@@ -19,7 +19,11 @@ it("gives up what was begun before it stopped, and can be used again", async () 
   );
   const explain = vi.fn(async () => false);
   const driver = createComputerUseDriver({
-    ...{ platform: "linux", enabled: true, load, explain, authorize: async () => false },
+    platform: "linux",
+    enabled: true,
+    load,
+    explain,
+    authorize: async () => false,
   });
   expect(await driver.prepare({ explain: true, prompt: true })).toEqual({ ready: false, explained: false });
   expect(load).not.toHaveBeenCalled();

@@ -124,14 +124,18 @@ export function createComputerUseHost(options: HostOptions) {
       });
     return control.authorize(browser, expiresUnixMs, () =>
       askBrowserAccess({
-        ...{ window, signal: prompts.signal, expiresUnixMs },
+        window,
+        signal: prompts.signal,
+        expiresUnixMs,
         show: async (over, signal) => (await ask(over, signal)) === 0,
       }),
     );
   };
 
   const driver = createComputerUseDriver({
-    ...{ platform, enabled, authorize },
+    platform,
+    enabled,
+    authorize,
     async load(mayUse) {
       const { createEmbeddedDriver } = await loadModule();
       return createEmbeddedDriver(
@@ -192,7 +196,9 @@ export function createComputerUseHost(options: HostOptions) {
   };
 
   return {
-    ...{ permissions: driver.permissions, prepare: driver.prepare, retry },
+    permissions: driver.permissions,
+    prepare: driver.prepare,
+    retry,
     requestSetupPermission: driver.requestSetupPermission,
     loadPasswordFocus: async (): Promise<() => FocusedElement | null> =>
       focusedElementReader(platform, loadNativeInterface(resourceFolder)),
@@ -257,7 +263,9 @@ export async function startDesktopComputerUse(options: StartOptions): Promise<De
     const { prepare, resetSessions, request, loadPasswordFocus } = computerUse;
     const callTool = (call: object, channel: string) => request("tools/call", call, channel);
     broker = await startCuaBroker(endpoint.path, endpoint.secret, {
-      ...{ prepare, resetSessions, request },
+      prepare,
+      resetSessions,
+      request,
       typeSecret: (channel, text, isConnected) =>
         typeSecretIntoFocus(platform, callTool, channel, text, isConnected, loadPasswordFocus),
     });
@@ -299,7 +307,10 @@ function registerPermissions(
   const native = loadMacPermissions(resourceFolder, () => loadNativeInterface(resourceFolder));
   const { readNotifications, requestNotifications, requestScreenRecording } = native;
   registerMacPermissionsIpc({
-    ...{ channels, preferences, readNotifications, requestNotifications },
+    channels,
+    preferences,
+    readNotifications,
+    requestNotifications,
     openSettings: shell.openExternal,
     computer: computerUse && {
       permissions: computerUse.permissions,

@@ -60,7 +60,10 @@ export function createDictation(options: DictationOptions) {
   const endRecordings = registerDictationSpeechIpc(channels, transcription, report, vad);
 
   const served = serveDictationStore({
-    ...{ store, notify, report, channels },
+    store,
+    notify,
+    report,
+    channels,
     beforeModelChange() {
       endRecordings();
       transcription.reset();

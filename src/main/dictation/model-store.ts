@@ -127,7 +127,10 @@ export async function createDictationModelStore(options: ModelStoreOptions): Pro
     const missing = size - (await partialSize(path, DictationDownloadError));
     if (missing > 0 && (await freeBytes()) < missing) throw new DictationDownloadError("space");
     await resumeDownload({
-      ...{ fetch, file: model, partial: path, signal },
+      fetch,
+      file: model,
+      partial: path,
+      signal,
       Failed: DictationDownloadError,
       onProgress: (bytes) => show("downloading", bytes),
     });

@@ -30,7 +30,9 @@ function setUp(options: Partial<SpeechSessionOptions> = {}) {
 const begin = (sessionId = "a"): SessionRequest => ({ action: "begin", sessionId });
 const finish = (sessionId = "a"): SessionRequest => ({ action: "finish", sessionId });
 const feed = (sequence: number, sessionId = "a"): SessionRequest => ({
-  ...{ action: "feed", sessionId, sequence },
+  action: "feed",
+  sessionId,
+  sequence,
   pcm: [0, 0.5],
 });
 const OK = { ok: true, text: "" };

@@ -40,7 +40,8 @@ export function startDictation({ host, platform, userData, resourceFolder, versi
     );
   const request = pinnedRequests(host.network);
   return createDictation({
-    ...{ userData, channels },
+    userData,
+    channels,
     transcription: engine(false),
     voiceActivity: engine(true),
     permission: () => hasMicrophoneAccess(platform, preferences),

@@ -37,11 +37,15 @@ export interface AntigravityParts {
 }
 
 const program = (path: string, bytes: number) => ({
-  ...{ path, downloadBytes: bytes, archiveEntry: null },
+  path,
+  downloadBytes: bytes,
+  archiveEntry: null,
   executable: { name: "agy.exe", bytes },
 });
 const archive = (path: string, downloadBytes: number, bytes: number) => ({
-  ...{ path, downloadBytes, archiveEntry: "antigravity" },
+  path,
+  downloadBytes,
+  archiveEntry: "antigravity",
   executable: { name: "agy", bytes },
 });
 
@@ -66,12 +70,10 @@ export function pinnedAntigravityDownload(
   const { path, ...known } = ANTIGRAVITY_DOWNLOADS[key as keyof typeof ANTIGRAVITY_DOWNLOADS];
   const { sha512, downloadBytes = known.downloadBytes, executableBytes = known.executable.bytes } = pin;
   return {
-    ...{
-      version: VERSION,
-      url: `${sites.antigravityStorage}/antigravity-cli/${BUILD}/${path}`,
-      sha512,
-      downloadBytes,
-    },
+    version: VERSION,
+    url: `${sites.antigravityStorage}/antigravity-cli/${BUILD}/${path}`,
+    sha512,
+    downloadBytes,
     executable: { name: known.executable.name, bytes: executableBytes },
     archiveEntry: known.archiveEntry,
   };

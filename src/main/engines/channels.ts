@@ -68,7 +68,9 @@ export function registerEngineChannels(
     signal?: AbortSignal,
   ): Promise<EngineResult> {
     return run({
-      ...{ action, engine, signal },
+      action,
+      engine,
+      signal,
       listener: {
         onStep: (step) => pushTo(page, enginePushes.onEngineInstallStep, { id: engine, step }),
         onProgress: (progress) => pushTo(page, enginePushes.onEngineInstallStep, { id: engine, ...progress }),

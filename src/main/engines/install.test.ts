@@ -23,7 +23,10 @@ const { sites } = buildSettings.engines;
 const SCRIPT = 'echo "#### 50%"; touch "$(dirname "$0")/ran"';
 const digest = createHash("sha256").update(SCRIPT).digest("hex");
 const served: FollowedResponse = {
-  ...{ status: 200, redirects: 0, contentType: "text/plain", body: SCRIPT },
+  status: 200,
+  redirects: 0,
+  contentType: "text/plain",
+  body: SCRIPT,
   url: `${sites.claude}/install.sh`,
 };
 
@@ -97,7 +100,9 @@ const archiveOf = (path: string, more: readonly string[] = []) =>
 
 function pin(archive: Buffer): PinnedDownload {
   return {
-    ...{ version: "1.0.0", url: "https://127.0.0.1/agy", archiveEntry: "antigravity" },
+    version: "1.0.0",
+    url: "https://127.0.0.1/agy",
+    archiveEntry: "antigravity",
     sha512: createHash("sha512").update(archive).digest("hex"),
     downloadBytes: archive.length,
     executable: { name: "agy", bytes: PROGRAM.length },

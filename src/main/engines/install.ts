@@ -135,7 +135,10 @@ async function installPlanned(
   }
   diagnostics.push("browser: opened");
   return {
-    ...{ ok: true, code: null, step: "browser", diagnostic: diagnostic() },
+    ok: true,
+    code: null,
+    step: "browser",
+    diagnostic: diagnostic(),
     ...(detail !== undefined && { detail }),
     ...(downloadFailed && { downloadFailed }),
   };

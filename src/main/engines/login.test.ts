@@ -16,7 +16,8 @@ function logIn(engine: EngineId, words: string, code?: string) {
   const runners: CommandRunners = { tool: "mivo", runtime: shell, openCode: shell, engine: shell };
   const context = { runners, platform: "linux" as const, environment: {}, log() {} };
   const result = runEngineCommand(context, {
-    ...{ action: "login", engine },
+    action: "login",
+    engine,
     onOutput(output, reply) {
       if (said.length === 0 && code !== undefined) reply?.(`${code}\n`);
       said.push(output);

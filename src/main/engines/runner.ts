@@ -103,7 +103,9 @@ export function createEngineRunner(parts: EngineRunnerParts): (run: EngineRun) =
         action === "install"
           ? await install(run)
           : await runEngineCommand(parts, {
-              ...{ action, engine, signal },
+              action,
+              engine,
+              signal,
               launch: await launchOf(engine),
               onOutput: listener.onOutput,
             });

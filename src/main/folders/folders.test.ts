@@ -63,7 +63,10 @@ beforeEach(async () => {
     return { cancelled: !chosen, paths: chosen ?? [] };
   };
   wireFolderChannels({
-    ...{ channels, tools, runtimeDirectory, database: roots.database },
+    channels,
+    tools,
+    runtimeDirectory,
+    database: roots.database,
     picker: createPicker(windows, { showOpen }, "linux"),
     shell: {
       async openPath(path) {
@@ -72,7 +75,9 @@ beforeEach(async () => {
       },
     },
     grantPickedFolder: wireFolderGrants({
-      ...{ channels, tools, runtimeDirectory },
+      channels,
+      tools,
+      runtimeDirectory,
       rootsReloaded: () => {
         reloads += 1;
       },

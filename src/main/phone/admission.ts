@@ -62,7 +62,9 @@ export function admitPhoneCall({
     const start = (line: CallLine) => {
       const watch = watchSessionStream(connection, chat.status, tail, line.end);
       const coworker: BrainstormSide = {
-        ...{ installed, watch, engine: createSpeech() },
+        installed,
+        watch,
+        engine: createSpeech(),
         send: (text, key) => chat.send(text, key, watch.status().state),
       };
       const locale = reply_locale ?? voiceLocaleOf(currentLocale());

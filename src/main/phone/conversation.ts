@@ -101,8 +101,14 @@ export function runPhoneConversation(
 
   function beginTurn(interrupted = false, clipped = false): Turn {
     const begun: Turn = {
-      ...{ id: randomUUID(), startedAt: performance.now(), interrupted, clipped },
-      ...{ end: null, stt: null, token: null, falseStop: false },
+      id: randomUUID(),
+      startedAt: performance.now(),
+      interrupted,
+      clipped,
+      end: null,
+      stt: null,
+      token: null,
+      falseStop: false,
     };
     turn = begun;
     turns.set(begun.id, begun);

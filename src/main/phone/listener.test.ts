@@ -44,7 +44,8 @@ beforeEach(async () => {
   listener = await listenForPhoneCalls(folder, {
     launch: () => spawn(process.execPath, ["-e", ENGINE]),
     watchReadiness: (push) => push({ desktop_running: true, dictation_ready: true, voice_ready: false }),
-    ...{ admit, setup },
+    admit,
+    setup,
   });
 });
 afterEach(async () => {
@@ -81,13 +82,22 @@ const WRONG = { secret: "0".repeat(64) };
 const later = () => Date.now() + 60_000;
 
 const open = (changes: object = {}) => ({
-  ...{ type: "phone_call_open", call_id: uuid, chat_id, mode: "brainstorm", ...secret() },
+  type: "phone_call_open",
+  call_id: uuid,
+  chat_id,
+  mode: "brainstorm",
+  ...secret(),
   ice_servers: [{ urls: ["turn:127.0.0.1:3478?transport=udp"], username: "me", credential: "key" }],
-  ...{ ice_transport_policy: "relay", credential_expires_at: later(), expires_at: later(), ...changes },
+  ice_transport_policy: "relay",
+  credential_expires_at: later(),
+  expires_at: later(),
+  ...changes,
 });
 const OFFER = { type: "offer", sdp: "v=0\n" };
 const ice = (name: string) => ({
-  ...{ type: "ice", sdp_mid: "0", sdp_mline_index: 0 },
+  type: "ice",
+  sdp_mid: "0",
+  sdp_mline_index: 0,
   candidate: name && `candidate:${name} 1 udp 1 127.0.0.1 5000 typ relay`,
 });
 const END = { type: "end" };

@@ -86,7 +86,8 @@ export async function connectDaemon(
   };
   const readProgress = progressReader(setProgress);
   const result = await run(command, ["daemon", "connect", "--json"], {
-    ...{ stdin: OWNER_KEY, mayLeaveStdin: true },
+    stdin: OWNER_KEY,
+    mayLeaveStdin: true,
     onOutput: (chunk, stream) => {
       if (stream === "stderr") readProgress(chunk);
     },

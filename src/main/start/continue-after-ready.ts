@@ -48,7 +48,10 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
   servePage(startup);
   registerViewFrameIpc(channels, startup.viewFrames);
   const audio = startDesktopAudio({
-    ...{ host, platform: startup.platform, userData: location.userData, version: build.version },
+    host,
+    platform: startup.platform,
+    userData: location.userData,
+    version: build.version,
     resourceFolder: resourceFolder(locator),
   });
   startup.lifetime.stopAudio = audio.stop;
@@ -60,8 +63,11 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
   registerCodeTerminalIpc(channels, createCodeTerminal(run));
   registerOpenLocalPathIpc(channels, host.shell);
   const screen = startDesktopComputerUse({
-    ...{ host, platform: startup.platform, lifetime: startup.lifetime },
-    ...{ driverPath: locateCuaDriver(locator), resourceFolder: resourceFolder(locator) },
+    host,
+    platform: startup.platform,
+    lifetime: startup.lifetime,
+    driverPath: locateCuaDriver(locator),
+    resourceFolder: resourceFolder(locator),
     hostBundleId: startup.channel.appId,
     runtimeDirectory: runtimeDirectory(location),
   });
@@ -99,7 +105,10 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
     },
   });
   registerCredentialsIpc(channels, {
-    ...{ database, tools: records.tools, command, run },
+    database,
+    tools: records.tools,
+    command,
+    run,
     rememberSecret: rememberSentrySecret,
     readClipboard: host.clipboard.readText,
   });
@@ -107,10 +116,15 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
   const engineObservations = createEngineObservations(harnesses);
   telemetry.setSnapshotSource(createSnapshotSource(database, engineObservations));
   registerLiveEngineIpc(channels, {
-    ...{ network: host.network, openExternal: host.shell.openExternal, version: build.version },
-    ...{ installDirectory: installDirectory(location), runtimeDirectory: runtimeDirectory(location) },
+    network: host.network,
+    openExternal: host.shell.openExternal,
+    version: build.version,
+    installDirectory: installDirectory(location),
+    runtimeDirectory: runtimeDirectory(location),
     adapterPackages: adapterPackages(app.appPath),
-    ...{ tool, harnesses, observe: engineObservations.observe },
+    tool,
+    harnesses,
+    observe: engineObservations.observe,
   });
 
   await openMainWindow(startup, {

@@ -43,7 +43,9 @@ export function startDiagnostics(parts: DiagnosticsParts): Diagnostics {
 
   const config = telemetryConfig(parts);
   const client = createSentryClient({
-    ...{ fetch: network.fetch, identify: identifyEvent, tunnel },
+    fetch: network.fetch,
+    identify: identifyEvent,
+    tunnel,
     outboxFolder: join(userData, "reports"),
   });
   const bootstrap = createEarlySentryBootstrap(config, env, client);
@@ -52,11 +54,20 @@ export function startDiagnostics(parts: DiagnosticsParts): Diagnostics {
 
   const run = createProcessRunner(locatedRuntimeEnvironment(location, locator));
   const sources = createDesktopReportSources({
-    ...{ console, location, locator, run },
+    console,
+    location,
+    locator,
+    run,
     capture: async () => (await host.windows.all()[0]?.page.capture()) ?? null,
   });
   const health = createDesktopHealthSnapshot({
-    ...{ version: build.version, channel: channel.channel, arch: process.arch, home, locator, tunnel, run },
+    version: build.version,
+    channel: channel.channel,
+    arch: process.arch,
+    home,
+    locator,
+    tunnel,
+    run,
     services() {
       const services = resolveServiceUrls(app.argv, build.packaged);
       return services.ok ? services.urls : null;
@@ -65,7 +76,12 @@ export function startDiagnostics(parts: DiagnosticsParts): Diagnostics {
     fetch: network.fetch,
   });
   const telemetry = createTelemetry({
-    ...{ config, env, client, bootstrap, sources, crashReporter: host.crashReporter },
+    config,
+    env,
+    client,
+    bootstrap,
+    sources,
+    crashReporter: host.crashReporter,
     health: createHealthCache(health.gather),
     usageHost: createUsageHost(usageFile(location), network.fetch, buildSettings),
   });
@@ -81,7 +97,14 @@ function telemetryConfig({ build, buildId, channel, formats, location, locator }
   const { platform } = locator;
   const { arch } = process;
   return {
-    ...{ dsn, posthogKey, version: build.version, platform, arch, beta, appCommit, home: location.home },
+    dsn,
+    posthogKey,
+    version: build.version,
+    platform,
+    arch,
+    beta,
+    appCommit,
+    home: location.home,
     dist: `${buildId}-${platform}-${arch}`,
     alpha: channel.channel === "alpha",
     environment: !build.packaged ? "development" : beta ? "beta" : "production",

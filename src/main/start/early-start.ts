@@ -80,7 +80,14 @@ export function setUp({ host, build, channel, links, startedAt }: EarlyStart): v
   const { primary } = links;
   const { isQuitting } = quit;
   const storage = startDesktopStorage({
-    ...{ app, dialogs: host.dialogs, build, location, locator, primary, isQuitting, startedAt },
+    app,
+    dialogs: host.dialogs,
+    build,
+    location,
+    locator,
+    primary,
+    isQuitting,
+    startedAt,
   });
   const setRelay = async () => {
     const services = resolveServiceUrls(app.argv, build.packaged);
@@ -95,8 +102,23 @@ export function setUp({ host, build, channel, links, startedAt }: EarlyStart): v
   relay.catch(() => {});
 
   const startup = {
-    ...{ host, platform, build, buildId, channel, formats, locator, diagnostics },
-    ...{ location, telemetryPolicy, links, storage, relay, viewFrames, lifetime, quit, quitAfterStop },
+    host,
+    platform,
+    build,
+    buildId,
+    channel,
+    formats,
+    locator,
+    diagnostics,
+    location,
+    telemetryPolicy,
+    links,
+    storage,
+    relay,
+    viewFrames,
+    lifetime,
+    quit,
+    quitAfterStop,
     windowShown: createSignal(),
   };
   void import("./continue-after-ready").then(({ continueAfterReady }) => continueAfterReady(startup));

@@ -77,7 +77,11 @@ export function connectToRuntime(
 
   const stable = betaUserData(app.path("appData"));
   const mover = createMoveToStable({
-    ...{ build, source: location.userData, stable, command, identity: ownIdentity() },
+    build,
+    source: location.userData,
+    stable,
+    command,
+    identity: ownIdentity(),
     runStable: createProcessRunner(runtimeEnvironment({ ...location, userData: stable })),
     protocolClientName: app.protocolClientName,
     stopOwnRuntime: runtime.stop,

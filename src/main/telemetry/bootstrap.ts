@@ -37,7 +37,11 @@ export function createEarlySentryBootstrap(
   resetRuntimeInstallId();
   let current: LaunchContext | null = null;
   const policy = createSentryPolicy({
-    ...{ config, env, limiter, client, launch: () => current },
+    config,
+    env,
+    limiter,
+    client,
+    launch: () => current,
     redact: (text, email) => redactText(text, config.home, email),
     redactBreadcrumb: (text) => redactText(text, config.home),
   });

@@ -49,7 +49,11 @@ export const buildTags = ({
   platform,
   arch,
 }: Pick<TelemetryConfig, "version" | "platform" | "arch">) => ({
-  ...{ product: PRODUCT_TAG, surface: "desktop", app_version: version, os: platform, arch },
+  product: PRODUCT_TAG,
+  surface: "desktop",
+  app_version: version,
+  os: platform,
+  arch,
   schema_version: 1,
 });
 

@@ -28,12 +28,17 @@ export function buildCrashEvent(crash: Crash, about: ReportContextParts): Event 
   const { breadcrumbs = [] } = eventBreadcrumbs({ activity: activity && [...activity] }, home);
   const value = { type: "MivoError", value: `${process}:${kind}` };
   return {
-    ...{ release: releaseOf(config), environment, platform: EVENT_PLATFORM, level: "error" },
+    release: releaseOf(config),
+    environment,
+    platform: EVENT_PLATFORM,
+    level: "error",
     ...(breadcrumbs.length > 0 && { breadcrumbs: [...breadcrumbs] }),
     exception: { values: [{ ...value, ...(frames.length > 0 && { stacktrace: { frames } }) }] },
     tags: { ...buildTags(config), ...tags, process },
     user: {
-      ...{ id: launch.verifiedUserId, ...user, ip_address: "{{auto}}" },
+      id: launch.verifiedUserId,
+      ...user,
+      ip_address: "{{auto}}",
       ...(reporter && { org: reporter.org }),
     },
     ...(dropped > 0 && { extra: { dropped_since_last_event: dropped } }),

@@ -45,20 +45,29 @@ it("tells what is known about an error, and leaves out what is not as declared",
   const fields = handledDetailFields(
     refused,
     {
-      ...{ site: "main.account.request", failure: { kind: "timeout" }, httpStatus: 418 },
-      ...{ updateFailure: { stage: "magic" }, causeCode: "ESECRET", sessionId: "../etc" },
+      site: "main.account.request",
+      failure: { kind: "timeout" },
+      httpStatus: 418,
+      updateFailure: { stage: "magic" },
+      causeCode: "ESECRET",
+      sessionId: "../etc",
     },
     "",
   );
   const { stack: _, ...facts } = fields;
   expect(facts).toEqual({
-    ...{ kind: "timeout", http_status: 500, platform_code: "unavailable" },
+    kind: "timeout",
+    http_status: 500,
+    platform_code: "unavailable",
     error_class: "Error",
   });
 });
 
 const handled = (fields: Partial<HandledReport>): HandledReport => ({
-  ...{ type: "handled", site: "main.x", code: "internal_error", state: null },
+  type: "handled",
+  site: "main.x",
+  code: "internal_error",
+  state: null,
   context: { locale: "en", zoom: 1, screen: "unknown" },
   ...fields,
 });
@@ -67,8 +76,14 @@ const installFailure = handled({
   update_failure: { stage: "install", install_exit_code: 100 },
 });
 const proxyResolve = {
-  ...{ refresh_trigger: "retry", arm_power_epoch: 0, fire_power_epoch: 0, lookup_start_ms: 0 },
-  ...{ deadline_fire_ms: 1, started_awake: true, pending_lookups: 0, deadline_source: "timer" },
+  refresh_trigger: "retry",
+  arm_power_epoch: 0,
+  fire_power_epoch: 0,
+  lookup_start_ms: 0,
+  deadline_fire_ms: 1,
+  started_awake: true,
+  pending_lookups: 0,
+  deadline_source: "timer",
 };
 
 it.each<[MainReport, boolean, Partial<MainReportContext>, string]>([
@@ -100,14 +115,20 @@ it.each<[MainReport, boolean, Partial<MainReportContext>, string]>([
 
 const build = (report: MainReport, details: Partial<MainReportContext> = {}, lookups = {}) =>
   buildMainEvent({
-    ...{ report, details, lookups, config: CONFIG, dropped: 2 },
+    report,
+    details,
+    lookups,
+    config: CONFIG,
+    dropped: 2,
     launch: { verifiedUserId: "ana", telemetry: true },
   });
 
 it("builds the event of an installation that failed", async () => {
   const installStderr = { text: "E: broken", stderr_dropped_lines: 0 };
   expect(await build(installFailure, { installStderr })).toMatchObject({
-    ...{ release: "mivo-desktop@1.2.3", level: "error", message: "handled:internal_error" },
+    release: "mivo-desktop@1.2.3",
+    level: "error",
+    message: "handled:internal_error",
     tags: {
       product: "mivo",
       error_site: "update.install",
@@ -125,9 +146,14 @@ it("builds the event of an installation that failed", async () => {
 
 it("tells where a schedule check stalled, or why the log does not say", async () => {
   const check = handled({
-    ...{ site: "runtime.schedule_check", kind: "timeout", connection_state: "connected" },
+    site: "runtime.schedule_check",
+    kind: "timeout",
+    connection_state: "connected",
     call_timing: {
-      ...{ client_elapsed_ms: 5, server_breakdown: "unknown", timed_out_at_ms: 9, request_id: 1 },
+      client_elapsed_ms: 5,
+      server_breakdown: "unknown",
+      timed_out_at_ms: 9,
+      request_id: 1,
       correlation_id: "0123456789abcdef0123456789abcdef",
     },
   });

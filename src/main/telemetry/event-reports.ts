@@ -192,7 +192,9 @@ export async function buildMainEvent(parts: MainEventParts): Promise<Event> {
     const { windows, tray, resources } = report;
     return {
       ...every,
-      ...{ level: "error", message: "quit bound fired", fingerprint: ["quit-bound"] },
+      level: "error",
+      message: "quit bound fired",
+      fingerprint: ["quit-bound"],
       tags: { ...tags, process: "main" },
       extra: { windows, tray, resources },
     };
@@ -218,7 +220,9 @@ async function ownParts(
     case "runtime_warning": {
       const { code, engine, engine_version } = report;
       return {
-        ...{ level: "warning", message: `runtime:${code}`, fingerprint: ["runtime-warning", code] },
+        level: "warning",
+        message: `runtime:${code}`,
+        fingerprint: ["runtime-warning", code],
         tags: { warning_code: code, engine, ...(engine_version !== null && { engine_version }) },
         contexts: { runtime_warning: { code, engine, engine_version, os } },
       };
@@ -226,7 +230,9 @@ async function ownParts(
     case "limits_compile_failed": {
       const { code } = report;
       return {
-        ...{ level: "error", message: `limits:${code}`, fingerprint: ["limits-compile-failed", code] },
+        level: "error",
+        message: `limits:${code}`,
+        fingerprint: ["limits-compile-failed", code],
         tags: { failure_code: code },
         contexts: { limits_compile: { code, os } },
       };

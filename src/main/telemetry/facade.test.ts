@@ -21,7 +21,8 @@ import { createDesktopReportSources } from "./report/sources";
 const CONFIG = { dsn: "https://key@reports.example/7", version: "1.2.3", platform: "linux", arch: "x64" };
 const ANA: ConfirmedAccount = {
   account: { user_id: "ana", organization_id: "org", email: "ana@example.com" },
-  ...{ name: "Ana", telemetry: true },
+  name: "Ana",
+  telemetry: true,
 };
 
 passTimeByWork();
@@ -40,7 +41,10 @@ afterEach(async () => {
 
 function open({ health = async (): Promise<HealthSnapshot | null> => null, config = CONFIG as object } = {}) {
   const client = createSentryClient({
-    ...{ fetch, identify: identifyEvent, tunnel: services.origin, outboxFolder: join(userData, "outbox") },
+    fetch,
+    identify: identifyEvent,
+    tunnel: services.origin,
+    outboxFolder: join(userData, "outbox"),
   });
   const bootstrap = createEarlySentryBootstrap(config, {}, client);
   setRuntimeInstallId(undefined);
@@ -87,7 +91,9 @@ it("sends a problem report of somebody who has not signed in, but no crash", asy
   expect(event.contexts).toMatchObject({
     feedback: { message: "It broke" },
     report: {
-      ...{ runtime_version: "3.2.1", screenshot: false, chat: false },
+      runtime_version: "3.2.1",
+      screenshot: false,
+      chat: false,
       runtime_start_failure: "Attempt 1, no progress frame, exit code 1: no space",
     },
   });
@@ -188,11 +194,18 @@ it("keeps a problem report within its size, whatever the page sends", async () =
   const { telemetry } = open();
   const text = "word ".repeat(4000);
   const request: FeedbackRequest = {
-    ...{ type: "feedback", description: text.slice(0, 4000).trim() },
+    type: "feedback",
+    description: text.slice(0, 4000).trim(),
     chat: {
-      ...{ session_id: "s", state: null, mode: null, engine: "codex", model: null, helpers: [] },
+      session_id: "s",
+      state: null,
+      mode: null,
+      engine: "codex",
+      model: null,
+      helpers: [],
       events: Array.from({ length: 200 }, (_, at) => ({
-        ...{ at, type: "tool_call" },
+        at,
+        type: "tool_call",
         payload: { tool: text, input: text, call_id: `${at}` },
       })),
     },

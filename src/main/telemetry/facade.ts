@@ -141,18 +141,27 @@ export function createDisabledTelemetry(): Telemetry {
   const refuse = async () => DISABLED;
   const nothing = async () => {};
   return {
-    ...{ handle: refuse, reportHandled: refuse, crash: refuse, quitBound: refuse },
+    handle: refuse,
+    reportHandled: refuse,
+    crash: refuse,
+    quitBound: refuse,
     capturePageEvent: () => DISABLED,
     reportInfo: async () => ({
-      ...{ appVersion: "unknown", runtimeVersion: "unknown", os: "unknown" },
-      ...{ beta: false, sender: null, recentErrors: 0 },
+      appVersion: "unknown",
+      runtimeVersion: "unknown",
+      os: "unknown",
+      beta: false,
+      sender: null,
+      recentErrors: 0,
     }),
     reportContents: async () => null,
     reportPreview: async () => null,
     reportDiscard: () => {},
     setAccount: () => {},
     startNativeCrashReports: () => false,
-    ...{ endSession: nothing, resume: nothing, endUsage: nothing },
+    endSession: nothing,
+    resume: nothing,
+    endUsage: nothing,
     track: () => {},
     setSnapshotSource: () => {},
   };
@@ -174,7 +183,11 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
   let draft: ReportDraft = {};
 
   const policy = createSentryPolicy({
-    ...{ config, env, launch, limiter, client },
+    config,
+    env,
+    launch,
+    limiter,
+    client,
     redact: (text, email) => sources.redact(text, email ?? reporter?.email),
     redactBreadcrumb: (text) => sources.redact(text),
   });
@@ -259,7 +272,10 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
     const event = buildCrashEvent(
       { kind, process, stack, activity: page.activity, launch: person, dropped },
       {
-        ...{ config, reporter, page: page.context, recentErrors: sources.appErrors() },
+        config,
+        reporter,
+        page: page.context,
+        recentErrors: sources.appErrors(),
         runtimeVersion: await runtimeVersion(),
       },
     );
@@ -284,7 +300,10 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
     if (code === undefined || causes.some((cause) => reported.has(cause))) return { ok: true };
     for (const cause of causes) reported.add(cause);
     const report = TelemetryRequestSchema.safeParse({
-      ...{ type: "handled", site: context.site, code, state: null },
+      type: "handled",
+      site: context.site,
+      code,
+      state: null,
       ...handledDetailFields(error, context, config.home),
       ...(page.activity && { activity: page.activity }),
       context: handledPageContext(page.context, context.installDiagnostic),
@@ -293,8 +312,17 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
   };
 
   const desk: ReportDesk = {
-    ...{ config, sources, policy, usage, webTrace, page },
-    ...{ runtimeVersion, health, crash, reportEvent, sendReport },
+    config,
+    sources,
+    policy,
+    usage,
+    webTrace,
+    page,
+    runtimeVersion,
+    health,
+    crash,
+    reportEvent,
+    sendReport,
     reporter: () => reporter,
     draft: () => draft,
   };
@@ -306,11 +334,16 @@ function openTelemetry(config: TelemetryConfig, options: TelemetryOptions): Tele
       client.captureForeignEvent(event);
       return { ok: true };
     },
-    ...{ reportHandled, crash },
+    reportHandled,
+    crash,
     quitBound: (details) => reportEvent({ type: "quit_bound", ...details }),
     reportInfo: async () => ({
-      ...{ appVersion: config.version, runtimeVersion: await runtimeVersion(), os: config.platform },
-      ...{ beta: config.beta, sender: reporter?.email ?? null, recentErrors: sources.appErrors().length },
+      appVersion: config.version,
+      runtimeVersion: await runtimeVersion(),
+      os: config.platform,
+      beta: config.beta,
+      sender: reporter?.email ?? null,
+      recentErrors: sources.appErrors().length,
     }),
     async reportPreview() {
       // A new report begins, also where the page of an earlier one ended without a word.

@@ -26,15 +26,23 @@ beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] 
 afterEach(() => void vi.useRealTimers());
 
 const run: ProcessRunner = async (_command, args) => ({
-  ...{ status: "exited", code: 0, stderr: "" },
+  status: "exited",
+  code: 0,
+  stderr: "",
   stdout: args[0] === "--version" ? "cua-driver 2.0.1\n" : '{"state":"online"}',
 });
 
 const healthOf = (overrides: Partial<HealthSources> = {}) =>
   createDesktopHealthSnapshot({
-    ...{ version: "0.9.0", channel: "beta", arch: "x64", home: "/home/ana" },
+    version: "0.9.0",
+    channel: "beta",
+    arch: "x64",
+    home: "/home/ana",
     locator: {
-      ...{ platform: "linux", packaged: true, resourcesPath: "/home/ana/mivo", appPath: "" },
+      platform: "linux",
+      packaged: true,
+      resourcesPath: "/home/ana/mivo",
+      appPath: "",
       exists: () => true,
     },
     services: () => ({ platform: `${origin}/busy`, relay: origin }),
@@ -47,8 +55,16 @@ const healthOf = (overrides: Partial<HealthSources> = {}) =>
   });
 
 const harness = {
-  ...{ id: "codex", adapter: "codex", enabled: true, installed: true, version: "3.1", logged_in: false },
-  ...{ capabilities: [], health: "unsupported", quota: null, routing_reason: "unsupported" },
+  id: "codex",
+  adapter: "codex",
+  enabled: true,
+  installed: true,
+  version: "3.1",
+  logged_in: false,
+  capabilities: [],
+  health: "unsupported",
+  quota: null,
+  routing_reason: "unsupported",
 };
 const unknown = { installed: null, version: null, signed_in: null, health: "unknown" };
 

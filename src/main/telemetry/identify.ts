@@ -37,7 +37,10 @@ interface InstallId {
 }
 
 const unknownInstallId = (): InstallId => ({
-  ...{ id: undefined, isSettled: false, waiting: 0, timer: undefined },
+  id: undefined,
+  isSettled: false,
+  waiting: 0,
+  timer: undefined,
   settled: createSignal(),
 });
 

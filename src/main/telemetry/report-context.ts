@@ -22,7 +22,10 @@ export function buildReportContext(parts: ReportContextParts) {
     ...(reporter.name !== null && { name: reporter.name }),
   };
   const context = {
-    ...{ app_version: version, runtime_version: runtimeVersion, os, arch },
+    app_version: version,
+    runtime_version: runtimeVersion,
+    os,
+    arch,
     ...(reporter && { org: reporter.org }),
     ...page,
     recent_errors: recentErrors.join("\n"),

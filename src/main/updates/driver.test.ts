@@ -51,7 +51,10 @@ function start({
   let launched: Promise<unknown> = Promise.resolve();
   const network = { isOnline: true };
   const driver = startUpdater({
-    ...{ platform, version: "1.0.0", packaged: true, windowsStore: false },
+    platform,
+    version: "1.0.0",
+    packaged: true,
+    windowsStore: false,
     updater: { ...updater, ...client },
     start: { idle: (step) => step(), later: (step) => steps.push(step) },
     repeat: () => {},
@@ -71,7 +74,11 @@ function start({
   const settled = (state: UpdateStatus["state"]) =>
     vi.waitFor(() => expect(driver.status().state).toBe(state));
   return {
-    ...{ driver, reports, states, settled, network },
+    driver,
+    reports,
+    states,
+    settled,
+    network,
     checkInBackground: () => steps[0]?.(),
     async install() {
       await driver.install("download");

@@ -132,8 +132,11 @@ export function startUpdater(options: UpdaterOptions): UpdateDriver | undefined 
   };
   const configure = () => {
     updater.configure({
-      ...{ feedUrl, channel: "latest" },
-      ...{ allowDowngrade: false, autoDownload: false, installOnQuit: false },
+      feedUrl,
+      channel: "latest",
+      allowDowngrade: false,
+      autoDownload: false,
+      installOnQuit: false,
     });
     updater.on("update-available", (found) => {
       newerVersion = found;
@@ -171,7 +174,8 @@ export function startUpdater(options: UpdaterOptions): UpdateDriver | undefined 
     else fail({ stage: "install", cause });
   };
   const manualInstall = async (path: string): Promise<UpdateStatus> => ({
-    ...{ state: "manual", path },
+    state: "manual",
+    path,
     ...((await findPkexec()) && { canInstall: true }),
   });
 

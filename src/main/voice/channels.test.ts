@@ -37,7 +37,10 @@ function setUp() {
         answer = resolve;
       });
     }),
-    ...{ cancel: vi.fn(), warm: vi.fn(), reset: vi.fn(async () => {}), quit: vi.fn(async () => {}) },
+    cancel: vi.fn(),
+    warm: vi.fn(),
+    reset: vi.fn(async () => {}),
+    quit: vi.fn(async () => {}),
   };
   const channel = registerVoiceIpc(
     { handle: (_channel, handler) => (serve = handler), removeHandler: () => {} },

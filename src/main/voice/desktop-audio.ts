@@ -49,7 +49,8 @@ export function startDesktopAudio(options: DesktopAudioOptions) {
 
   let stopPushing: (() => void) | null = null;
   const channel = registerVoiceIpc(host.channels, {
-    ...{ installer, engine },
+    installer,
+    engine,
     isAvailable: () => installer.snapshot().available,
     isEnabled: () => stopPushing !== null,
   });

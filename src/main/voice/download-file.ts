@@ -21,7 +21,12 @@ export const downloadVoiceFile = (
   onProgress: (bytes: number) => void,
 ): Promise<void> =>
   resumeDownload({
-    ...{ fetch, file, partial, signal, beforeWrite, onProgress },
+    fetch,
+    file,
+    partial,
+    signal,
+    beforeWrite,
+    onProgress,
     Failed: VoiceDownloadError,
     onCloseFailure(cause) {
       const error = new Error("Voice download stream could not close", { cause });

@@ -37,7 +37,9 @@ function createRelease(tag = "v0.10.0"): VoiceRelease {
     },
   ]);
   return VoiceReleaseSchema.parse({
-    ...{ tag, protocol: 1, voices: Object.fromEntries(voices) },
+    tag,
+    protocol: 1,
+    voices: Object.fromEntries(voices),
     platforms: { "linux-x64": { archive: pin("archive.tar.gz", archive), executable } },
     lexicon: pin("lexicon", Buffer.from("words")),
   });
@@ -188,7 +190,8 @@ it("uses no file that was changed", async () => {
 
 it("says what stands in the way of a download", async () => {
   expect((await download(install(createRelease(), 1000), "Heart")).status).toMatchObject({
-    ...{ phase: "failed", error: "space" },
+    phase: "failed",
+    error: "space",
   });
   const root = join(folder, "voice");
   await rename(root, join(folder, "elsewhere"));

@@ -67,8 +67,13 @@ export interface VoiceInstaller {
 }
 
 const initialStatus = (available: boolean): VoiceStatus => ({
-  ...{ available, phase: "idle", installed: [], installedBytes: 0, reclaimableBytes: 0 },
-  ...{ downloaded: 0, size: 0 },
+  available,
+  phase: "idle",
+  installed: [],
+  installedBytes: 0,
+  reclaimableBytes: 0,
+  downloaded: 0,
+  size: 0,
 });
 
 const UNAVAILABLE: VoiceDownloadReply = { ok: false, error: "unavailable" };
@@ -148,7 +153,9 @@ function createInstaller({
   /** All that a phone call takes. */
   const callFiles = calls ? [executable, calls] : [executable];
   const layout = createVoiceInstallLayout({
-    ...{ root: directory, folder: join(directory, tag), platform: platform as VoicePlatform },
+    root: directory,
+    folder: join(directory, tag),
+    platform: platform as VoicePlatform,
     ...(freeBytes && { freeBytes }),
   });
   const dataFiles = [
@@ -368,7 +375,9 @@ function createInstaller({
       reportMainError(problem, { site: "main.voice.install-status" });
     });
     update({
-      ...{ phase: "failed", voice, error: failureKind(error, signal) },
+      phase: "failed",
+      voice,
+      error: failureKind(error, signal),
       ...(agreed !== undefined && { size: agreed }),
       ...found,
     });

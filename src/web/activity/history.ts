@@ -80,7 +80,10 @@ function sessionOfRow(row: SessionListEntry): ActivitySession {
   const status = getSessionStatus(activeId) ?? getSessionStatus(id);
   const listed = findSession(activeId) ?? findSession(id) ?? row;
   return {
-    ...{ id, parentId: parentOf(row), createdAt: row.created_at, endedAt: listed.ended_at },
+    id,
+    parentId: parentOf(row),
+    createdAt: row.created_at,
+    endedAt: listed.ended_at,
     ...progressOf(activeId, status, status?.state ?? listed.state),
   };
 }
@@ -136,7 +139,10 @@ export function useActivityHistory(history: ActivityHistory): ActivityData {
     return {
       sessions,
       chats: chats.map(({ id, value }) => ({
-        ...{ id, projectId: value.project_id, coworkerId: value.coworker_id, archived: value.archived },
+        id,
+        projectId: value.project_id,
+        coworkerId: value.coworker_id,
+        archived: value.archived,
         title: value.training === "change" ? text("change.kind") : shownChatTitle(value.title),
       })),
       projects: projects.map(named),

@@ -9,8 +9,17 @@ testPage();
 
 const ids = Array.from({ length: 8 }, (_, index) => `ses_${newUuidV7(1000 - index)}`);
 const entry = (session_id: string): SessionListEntry => ({
-  ...{ session_id, group_id: `grp_${newUuidV7()}`, parent_session_id: null, harness: "claude" },
-  ...{ kind: "spawned", state: "done", mode: "auto", model: null, cwd: "/", created_at: 1, ended_at: null },
+  session_id,
+  group_id: `grp_${newUuidV7()}`,
+  parent_session_id: null,
+  harness: "claude",
+  kind: "spawned",
+  state: "done",
+  mode: "auto",
+  model: null,
+  cwd: "/",
+  created_at: 1,
+  ended_at: null,
 });
 
 /** A Runtime with pages of two sessions; `fails` says which page it refuses. */

@@ -38,11 +38,21 @@ it("takes in the sessions that began after the history was read, and none of its
 });
 
 const session = (id: string, createdAt: number, more: Partial<ActivitySession> = {}): ActivitySession => ({
-  ...{ id, parentId: null, state: "done", pending: false, createdAt, endedAt: null, lastEventAt: null },
+  id,
+  parentId: null,
+  state: "done",
+  pending: false,
+  createdAt,
+  endedAt: null,
+  lastEventAt: null,
   ...more,
 });
 const chat = (id: string, projectId: string | null, coworkerId = "ada", archived = false) => ({
-  ...{ id, projectId, coworkerId, archived, title: `Über ${id}` },
+  id,
+  projectId,
+  coworkerId,
+  archived,
+  title: `Über ${id}`,
 });
 
 const RECORDS: ActivityRecords = {

@@ -30,8 +30,13 @@ function archivedChats(): ActivityPreview {
     records: {
       chats,
       sessions: chats.map(({ id }, index) => ({
-        ...{ id, parentId: index === 1 ? sampleId(1) : null, state: "done", pending: false },
-        ...{ createdAt: AT, endedAt: AT, lastEventAt: null },
+        id,
+        parentId: index === 1 ? sampleId(1) : null,
+        state: "done",
+        pending: false,
+        createdAt: AT,
+        endedAt: AT,
+        lastEventAt: null,
       })),
       projects: [
         { id: "preview-website", name: "Website" },

@@ -10,10 +10,22 @@ beforeEach(clearToasts);
 
 const chat = `ses_${newUuidV7()}`;
 const entry = (seq: number) => ({
-  ...{ kind: "chat", chat_id: chat, title: "Chat", project_id: null, coworker_id: "ada", at: 1, state: null },
-  ...{ coverage_complete: true, source: null },
+  kind: "chat",
+  chat_id: chat,
+  title: "Chat",
+  project_id: null,
+  coworker_id: "ada",
+  at: 1,
+  state: null,
+  coverage_complete: true,
+  source: null,
   snippet: {
-    ...{ session_id: chat, seq, text: "found", byte_offset: 0, total_bytes: 5, next_offset: null },
+    session_id: chat,
+    seq,
+    text: "found",
+    byte_offset: 0,
+    total_bytes: 5,
+    next_offset: null,
     source: `#/chat/${chat}/at/${seq}`,
   },
 });

@@ -45,7 +45,8 @@ export const searchChats = (
     client,
     chatTools.chat_search,
     {
-      ...{ query, result_mode: "messages" },
+      query,
+      result_mode: "messages",
       ...(projectId !== null && { project_id: projectId }),
       ...(coworkerId !== null && { coworker_id: coworkerId }),
       ...(state !== null && { state }),

@@ -82,7 +82,9 @@ export function AddConnectorByAddress(props: AddConnectorByAddressProps) {
     const definition = { name: chosenName };
     const stored = await saveConnectorFromClipboard(
       {
-        ...{ kind: "save", source: "captured", target: { mode: "address" } },
+        kind: "save",
+        source: "captured",
+        target: { mode: "address" },
         connector: { kind: "add", account_version: accountVersion, definition },
       },
       chosenName,
@@ -98,7 +100,9 @@ export function AddConnectorByAddress(props: AddConnectorByAddressProps) {
     setBusy(true);
     const stored = await saveConnectorFromClipboard(
       {
-        ...{ kind: "save", source: "clipboard", target: { mode: "key", name: key } },
+        kind: "save",
+        source: "clipboard",
+        target: { mode: "key", name: key },
         connector: { kind: "add", account_version: accountVersion, definition },
       },
       name,

@@ -101,7 +101,12 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
     supportsBuiltIns,
     supportsCatalog: api >= CONNECTOR_REGISTRY_MIN_API,
     supportsRegistryIds: api >= REGISTRY_IDS_MIN_API,
-    ...{ setups, seenReady, failedSignIns, scopeRevision, changedScopes, revision },
+    setups,
+    seenReady,
+    failedSignIns,
+    scopeRevision,
+    changedScopes,
+    revision,
 
     listConnectors,
     list: async () => (await listConnectors())?.entries ?? null,

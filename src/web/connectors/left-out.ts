@@ -146,7 +146,10 @@ export function leftOutConnectorAction(
   text: I18n["text"],
 ): { readonly detail: string; readonly action: BannerAction } {
   const primary = (track: BannerAction["track"], onClick: () => void): BannerAction => ({
-    ...{ label: text(track), track, variant: "primary", onClick },
+    label: text(track),
+    track,
+    variant: "primary",
+    onClick,
   });
   const view = primary("connectors.leftOut.viewConnector", () =>
     navigate(connectorSettingsRoute(connectorId)),

@@ -39,7 +39,9 @@ export function useReading<Value>(
     const settle = (value: Value | null) => {
       if (stop.signal.aborted) return;
       setLast((known) => ({
-        ...{ client, key, hasFailed: value === null },
+        client,
+        key,
+        hasFailed: value === null,
         value: value ?? (known && isSameOwner(known.client, client) ? known.value : null),
       }));
     };

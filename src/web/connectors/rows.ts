@@ -67,7 +67,10 @@ async function readRows(client: ConnectorClient, signal: AbortSignal): Promise<C
     READS_AT_ONCE,
     async (entry): Promise<ConnectorRow> =>
       (await connectorAccountStatus(client, entry, accountVersion)) ?? {
-        ...{ entry, keys: {}, missingAddress: false, signIn: null },
+        entry,
+        keys: {},
+        missingAddress: false,
+        signIn: null,
         statusUnavailable: true,
       },
     signal,
@@ -140,7 +143,9 @@ export async function saveConnectorKey(
   const isSaved =
     value === null
       ? await client.clipboard({
-          ...{ kind: "save", source: "clipboard", target: { mode: "key", name } },
+          kind: "save",
+          source: "clipboard",
+          target: { mode: "key", name },
           connector: { kind: "edit", account_version, id, if_version, definition },
         })
       : (await client.editKeys(account_version, entry, { [name]: value })) !== null;
@@ -161,7 +166,8 @@ export async function saveConnectorAddress(
   const isSaved =
     value === null
       ? await client.clipboard({
-          ...{ kind: "save", source: "clipboard" },
+          kind: "save",
+          source: "clipboard",
           target: { mode: "address", transport, ...(headers && { headers }) },
           connector: { kind: "edit", account_version, id, if_version, definition },
         })

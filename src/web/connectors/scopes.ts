@@ -112,7 +112,9 @@ export function useConnectorSwitches(input: ConnectorSwitchesInput) {
   }
 
   return {
-    ...{ failed, change, isChanging },
+    failed,
+    change,
+    isChanging,
     /** The connector that is being changed. */
     busy: changing?.id ?? null,
     /** All places were read, as they are now or were before. */
@@ -170,7 +172,11 @@ export function useConnectorPlaces(): readonly ConnectorPlace[] {
       ...Array.from(coworkerNames, ([id, name]) => ({ kind: "coworker" as const, id, name })),
       ...Array.from(projectNames, ([id, name]) => ({ kind: "project" as const, id, name })),
       ...chats.map(({ id, value: { title, coworker_id: coworker, project_id: project } }) => ({
-        ...{ kind: "chat" as const, id, name: shownChatTitle(title), coworker, project },
+        kind: "chat" as const,
+        id,
+        name: shownChatTitle(title),
+        coworker,
+        project,
         caption: captionOf(coworker, project),
       })),
     ];

@@ -13,7 +13,11 @@ const chats = [chat("ses_a"), chat("ses_b", { trained_task_id: "t" })];
 
 const entry = (session_id: string, more: Partial<SessionListEntry> = {}) =>
   ({
-    ...{ session_id, group_id: "g", cwd: "/mivo/coworkers/ada", state: "running", created_at: 120_000 },
+    session_id,
+    group_id: "g",
+    cwd: "/mivo/coworkers/ada",
+    state: "running",
+    created_at: 120_000,
     ...more,
   }) as SessionListEntry;
 const prompt = (id: string) => `Review the work in the Runtime session ${id} and update your files.`;
@@ -29,7 +33,8 @@ it.each([
   ["another group", { first_prompt: prompt("ses_a"), group_id: "h" }, [], null],
 ] as const)("tells by %s what a session learns from", (_, more, events, workId) => {
   const found = findLearningReviews({
-    ...{ chats, listed: [...listed, entry("ses_x", more)] },
+    chats,
+    listed: [...listed, entry("ses_x", more)],
     statuses: new Map(),
     events: new Map([["ses_x", events as never]]),
   });
@@ -38,8 +43,10 @@ it.each([
 
 it("names scheduled runs as such", () => {
   const [review] = findLearningReviews({
-    ...{ chats, listed: [...listed, entry("ses_x", { first_prompt: prompt("ses_b") })] },
-    ...{ statuses: new Map(), events: new Map() },
+    chats,
+    listed: [...listed, entry("ses_x", { first_prompt: prompt("ses_b") })],
+    statuses: new Map(),
+    events: new Map(),
   });
   expect(review).toMatchObject({
     work: { chat: "", chatId: "ses_b" },

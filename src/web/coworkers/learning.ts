@@ -111,10 +111,14 @@ export function findLearningReviews({
     const isScheduled = trained_task_id !== null;
     return [
       {
-        ...{ sessionId, workId, state: statuses.get(sessionId)?.state ?? entry.state },
+        sessionId,
+        workId,
+        state: statuses.get(sessionId)?.state ?? entry.state,
         work: { coworkerId, projectId, chat: isScheduled ? "" : title, chatId: workId },
         run: {
-          ...{ coworkerId, projectId, sessionId },
+          coworkerId,
+          projectId,
+          sessionId,
           source: isScheduled ? scheduledSource(workId) : chatSource(workId),
           at: new Date(created_at - REVIEW_RUN_OFFSET_MS).toISOString(),
         },
@@ -133,7 +137,8 @@ const ENDED_HELPER_STATES: ReadonlySet<SessionState | undefined> = new Set([
 function followLearningReviews(): () => void {
   const take = () => {
     const found = findLearningReviews({
-      ...{ chats: getChats(), listed: getSessions() },
+      chats: getChats(),
+      listed: getSessions(),
       statuses: { get: getSessionStatus },
       events: { get: getSessionEvents },
       known: isRecordedHelper,

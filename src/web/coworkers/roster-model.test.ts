@@ -37,12 +37,20 @@ it("tells who works where and knows what, whoever worked last first", () => {
   const rows = buildRosterRows(data, (id) => activities[id] ?? { working: false, at: 5 }, 100, "nb-NO");
   expect(rows).toEqual([
     {
-      ...{ id: "Bo", name: "Bo", working: true, scheduled: true, lastActive: 100 },
+      id: "Bo",
+      name: "Bo",
+      working: true,
+      scheduled: true,
+      lastActive: 100,
       tasks: { kind: "scheduled", count: 2, scheduled: 1 },
       projects: ["Site", "Plans"].map((name) => ({ id: name, name })),
     },
     {
-      ...{ id: "Ada", name: "Ada", working: false, scheduled: false, lastActive: 5 },
+      id: "Ada",
+      name: "Ada",
+      working: false,
+      scheduled: false,
+      lastActive: 5,
       tasks: { kind: "tasks", count: 1 },
       // An archived chat no longer ties anybody to its project.
       projects: [{ id: "Shop", name: "Shop" }],

@@ -6,7 +6,9 @@ import { createDictationModelControls } from "./model-controls";
 beforeEach(clearToasts);
 
 const at = (phase: DictationStatus["phase"], downloaded = 0): DictationStatus => ({
-  ...{ phase, size: 10, downloaded },
+  phase,
+  size: 10,
+  downloaded,
 });
 const toasts = () => toastStore.getSnapshot().map(({ title }) => title.key);
 

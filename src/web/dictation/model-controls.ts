@@ -35,7 +35,10 @@ export function createDictationModelControls(
   listen: (listener: (status: DictationStatus) => void) => () => void,
 ): DictationModelControls {
   const store = createExternalStore<DictationModel>({
-    ...{ status: null, dialog: null, busy: false, failed: false },
+    status: null,
+    dialog: null,
+    busy: false,
+    failed: false,
   });
   let applied = 0;
   let isForCall = false;

@@ -88,7 +88,8 @@ function ModelDownloadDialog({ status, busy, controls }: ModelDialogProps) {
       title={text(hasFailed ? "dictation.download.failed.title" : "dictation.download.title")}
       secondary={{ message: "common.cancel", onClick: close }}
       primary={{
-        ...{ message: hasFailed ? "common.tryAgain" : "dictation.download.confirm", busy },
+        message: hasFailed ? "common.tryAgain" : "dictation.download.confirm",
+        busy,
         onClick: () => void controls.execute("download"),
       }}
       failure={hasFailed ? text(failureKey(status.error), sizes) : undefined}

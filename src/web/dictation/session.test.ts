@@ -46,7 +46,11 @@ function setUp(answer: Answer = ({ action }) => ({ ok: true, text: action === "f
   });
   const actions = () => sent.map((request) => request.action);
   return {
-    ...{ session, sent, told, microphone, actions },
+    session,
+    sent,
+    told,
+    microphone,
+    actions,
     hear: (frame: SoundFrame) => hear(frame),
     endRecording: () => endRecording(),
     timeUp: () => timeUp(),

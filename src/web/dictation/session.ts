@@ -180,8 +180,13 @@ export function createDictationSession(options: SessionOptions) {
     spectrum.set(SPECTRUM_FLOOR);
     recordDictationActivity({ action: "begin", reason: "requested" });
     const recording: Recording = {
-      ...{ id, abort: new AbortController(), captures: new Set() },
-      ...{ feeds: Promise.resolve(), sequence: 0, waitingSamples: 0, isDraining: false },
+      id,
+      abort: new AbortController(),
+      captures: new Set(),
+      feeds: Promise.resolve(),
+      sequence: 0,
+      waitingSamples: 0,
+      isDraining: false,
       admission: request({ action: "begin", sessionId: id }),
       stopTimer: () => {},
       stopWatch: observeCancel((ended) => {

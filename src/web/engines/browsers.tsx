@@ -24,7 +24,8 @@ import { EngineIconTile } from "./list/icon";
 
 const BROWSER_EXTENSIONS = [
   {
-    ...{ engine: "claude", name: "Claude" },
+    engine: "claude",
+    name: "Claude",
     links: [
       { browser: "Chrome", url: CLAUDE_EXTENSION_URL },
       { browser: "Edge", url: CLAUDE_EXTENSION_URL },

@@ -5,7 +5,7 @@ import { engineRows } from "./engine-menu";
 
 type Reason = Harness["routing_reason"];
 const engine = (id: string, routing_reason: Reason, more: Partial<Harness> = {}) =>
-  ({ ...{ id, routing_reason, enabled: true, quota: null }, ...more }) as Harness;
+  ({ id, routing_reason, enabled: true, quota: null, ...more }) as Harness;
 
 it("offers the AI apps that can take the chat, and always the chosen one", () => {
   const harnesses = [
@@ -75,8 +75,13 @@ it.each<[string, readonly (readonly [string, Reason])[], string | null]>([
 });
 
 const facts = (harnesses: readonly Harness[], more: Partial<EngineFacts> = {}): EngineFacts => ({
-  ...{ harnesses, error: null, loaded: true, engines: ["claude", "codex"] },
-  ...{ byHarness: new Map(), errors: new Map(), disabledModels: new Map() },
+  harnesses,
+  error: null,
+  loaded: true,
+  engines: ["claude", "codex"],
+  byHarness: new Map(),
+  errors: new Map(),
+  disabledModels: new Map(),
   ...more,
 });
 const failed = { code: "internal_error", message: "" } as const;

@@ -11,9 +11,17 @@ const session = "ses_01890a5d-ac96-774b-bcce-b302099a8051";
 /** A project and a teammate, proposed on one card. */
 const chatWith = (project: Status | undefined, teammate: Status | undefined, isDismissed = false) =>
   ChatSchema.parse({
-    ...{ version: 1, organization_id: "acme", user_id: "mia", coworker_id: "mivo", title: "Seeds" },
-    ...{ session_ids: [session], active_session_id: session, pending_continuation: null },
-    ...{ project_id: null, folder: "/garden", archived: false },
+    version: 1,
+    organization_id: "acme",
+    user_id: "mia",
+    coworker_id: "mivo",
+    title: "Seeds",
+    session_ids: [session],
+    active_session_id: session,
+    pending_continuation: null,
+    project_id: null,
+    folder: "/garden",
+    archived: false,
     onboarding_proposals: [
       {
         session_id: session,

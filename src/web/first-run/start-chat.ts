@@ -42,7 +42,11 @@ export async function createFirstCoworker(
 ): Promise<boolean> {
   if (!(await saveFirstRun(firstRun, { first_coworker_id: coworkerId }))) return false;
   const coworker: Coworker = {
-    ...{ version: 1, organization_id, user_id, engine: null, model: null },
+    version: 1,
+    organization_id,
+    user_id,
+    engine: null,
+    model: null,
     name: NAME,
     instructions: text("firstRun.mivo.instructions"),
   };

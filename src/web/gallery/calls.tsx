@@ -10,13 +10,18 @@ const nothing = () => {};
 /** A call that hears and says nothing, and stays as it is. */
 const stillCall = (): BrainstormLoop =>
   createBrainstormLoop({
-    ...{ capture: async () => {}, detectsSpeech: () => false, cancelVoice: nothing },
+    capture: async () => {},
+    detectsSpeech: () => false,
+    cancelVoice: nothing,
     transcribe: () => ({ feed: nothing, finish: async () => "", cancel: nothing }),
     send: async () => true,
     prepareVoice: () => async () => ({ ok: true }),
     prepareCues: () => ({ first: [], later: [], speak: async () => ({ ok: true }) }),
-    ...{ now: () => 0, schedule: () => nothing, languages: Promise.resolve({}) },
-    ...{ ready: nothing, failure: nothing },
+    now: () => 0,
+    schedule: () => nothing,
+    languages: Promise.resolve({}),
+    ready: nothing,
+    failure: nothing,
   });
 
 /** What stands in the message box's place during a call; its keyboard can be opened and closed. */

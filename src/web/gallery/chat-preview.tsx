@@ -28,7 +28,9 @@ export function applyChatPreview(name: string): boolean {
   setSessionList(
     preview.statuses.map((status) => ({
       ...status,
-      ...{ kind: "spawned", created_at: status.started_at, ended_at: null },
+      kind: "spawned",
+      created_at: status.started_at,
+      ended_at: null,
     })),
   );
   for (const status of preview.statuses) applySessionStatus(status);

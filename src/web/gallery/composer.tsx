@@ -77,8 +77,13 @@ function Dictations() {
   return phases.map((phase) => {
     const active = phase === "listening" || phase === "writing";
     const dictation = {
-      ...{ phase, active, busy: phase !== "idle", spectrum: SOUND, cancel: () => {} },
-      ...{ start: async () => {}, finish: async () => {} },
+      phase,
+      active,
+      busy: phase !== "idle",
+      spectrum: SOUND,
+      cancel: () => {},
+      start: async () => {},
+      finish: async () => {},
     };
     return (
       <div
@@ -104,8 +109,12 @@ function ModeMenu() {
 
 const coworkers = ["Ana", "Bo", "Anabel", "Chiara"].map((name): Coworker => {
   const value = CoworkerSchema.parse({
-    ...{ version: 1, organization_id: null, user_id: null },
-    ...{ name, engine: null, model: null },
+    version: 1,
+    organization_id: null,
+    user_id: null,
+    name,
+    engine: null,
+    model: null,
   });
   return { id: name.toLowerCase(), value };
 });

@@ -22,7 +22,9 @@ const program: ConnectorDefinition = { name: "Notes", transport: { type: "stdio"
 
 const row = (definition: ConnectorDefinition, more: Partial<ConnectorRow> = {}): ConnectorRow => ({
   entry: { id: definition.name, version: 1, definition },
-  ...{ keys: {}, missingAddress: false, signIn: null },
+  keys: {},
+  missingAddress: false,
+  signIn: null,
   ...more,
 });
 const ROWS: readonly { readonly row: ConnectorRow; readonly leftOut?: string }[] = [
@@ -52,14 +54,20 @@ const offered = (
   transport: RegistryEntry["transport"],
   more: Partial<RegistryEntry> = {},
 ): RegistryEntry => ({
-  ...{ id: name, name, transport, avatar: null, needs_key: false },
+  id: name,
+  name,
+  transport,
+  avatar: null,
+  needs_key: false,
   description: "Find, write and update what everybody works on.",
   publisher: { kind: "domain", name: "mail.example" },
   ...more,
 });
 const hosted: HostedTransport = {
-  ...{ type: "http", url: "https://mail.example/mcp" },
-  ...{ needs_address: false, headers: [] },
+  type: "http",
+  url: "https://mail.example/mcp",
+  needs_address: false,
+  headers: [],
 };
 const CATALOG: readonly RegistryEntry[] = [
   offered("Mail", hosted),
@@ -73,16 +81,20 @@ const CATALOG: readonly RegistryEntry[] = [
 ];
 const FOUND: readonly FoundConnector[] = [
   {
-    ...{
-      id: "notes",
-      definition: program,
-      sources: [{ app: "claude", project: "/site" }, { app: "cursor" }],
-    },
-    ...{ flagged_keys: ["--token"], sign_in: false, ignored: ["cwd", "timeout"] },
+    id: "notes",
+    definition: program,
+    sources: [{ app: "claude", project: "/site" }, { app: "cursor" }],
+    flagged_keys: ["--token"],
+    sign_in: false,
+    ignored: ["cwd", "timeout"],
   },
   {
-    ...{ id: "mail", definition: site, sources: [{ app: "codex" }] },
-    ...{ flagged_keys: [], sign_in: false, sign_in_unknown: true },
+    id: "mail",
+    definition: site,
+    sources: [{ app: "codex" }],
+    flagged_keys: [],
+    sign_in: false,
+    sign_in_unknown: true,
   },
 ];
 

@@ -6,10 +6,21 @@ import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { Section } from "./specimens";
 
 const LIMIT: HardLimit = {
-  ...{ version: 1, organization_id: null, user_id: null, coworker_id: "ana", project_id: null },
-  ...{ text: "Never send mail to customers", source_coworker_id: null, created_at: "2026-05-04T09:00:00Z" },
+  version: 1,
+  organization_id: null,
+  user_id: null,
+  coworker_id: "ana",
+  project_id: null,
+  text: "Never send mail to customers",
+  source_coworker_id: null,
+  created_at: "2026-05-04T09:00:00Z",
   policy: {
-    ...{ kind: "sendMessage", tools: [], commands: [], paths: [], read_paths: [], hosts: [] },
+    kind: "sendMessage",
+    tools: [],
+    commands: [],
+    paths: [],
+    read_paths: [],
+    hosts: [],
     mcp_tools: ["*/send*"],
   },
 };

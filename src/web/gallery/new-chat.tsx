@@ -18,13 +18,22 @@ const MODELS = [
 ] as const;
 
 const READY: EngineEligibility = {
-  ...{ forChat: true, reason: null, limit: null, startEngine: "", alternatives: ["codex", "cursor"] },
+  forChat: true,
+  reason: null,
+  limit: null,
+  startEngine: "",
+  alternatives: ["codex", "cursor"],
   groups: [
     { id: "antigravity", outOfQuota: false, models: MODELS, defaultModel: "big" },
     { id: "codex", outOfQuota: true, models: MODELS, defaultModel: "big" },
   ],
-  ...{ login: null, loggingIn: false, automaticLogins: [], warming: false },
-  ...{ loadFailed: false, reloading: false, retryLoad: nothing },
+  login: null,
+  loggingIn: false,
+  automaticLogins: [],
+  warming: false,
+  loadFailed: false,
+  reloading: false,
+  retryLoad: nothing,
 };
 
 const CHIPS: readonly Partial<EngineEligibility>[] = [{}, { loadFailed: true }, { warming: true }];
@@ -50,8 +59,11 @@ const BLOCKED: readonly (readonly [engine: string, Partial<EngineEligibility>])[
 ];
 
 const MODEL: ModelInfo = {
-  ...{ id: "big", name: "Big", supports_fast: true },
-  ...{ supported_effort_levels: ["low", "medium", "high"], default_effort_level: "medium" },
+  id: "big",
+  name: "Big",
+  supports_fast: true,
+  supported_effort_levels: ["low", "medium", "high"],
+  default_effort_level: "medium",
   supported_context_sizes: [200_000, 1_000_000],
 };
 

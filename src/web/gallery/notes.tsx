@@ -9,7 +9,11 @@ import { Button } from "../ui/button";
 import { Section, Specimens } from "./specimens";
 
 const snapshotOf = (text: string): DecodedSnapshot => ({
-  ...{ text, version: text, bytes: text.length, lineEnding: "lf", bom: false },
+  text,
+  version: text,
+  bytes: text.length,
+  lineEnding: "lf",
+  bom: false,
 });
 const LATEST = snapshotOf("# Plan");
 
@@ -54,8 +58,12 @@ export function NoteSpecimens() {
 }
 
 const REFERENCE: ViewReference = {
-  ...{ sessionId: "gallery", seq: 1, occurrence: 0 },
-  ...{ entry: "plan.md", path: "plan.md", title: "Plan" },
+  sessionId: "gallery",
+  seq: 1,
+  occurrence: 0,
+  entry: "plan.md",
+  path: "plan.md",
+  title: "Plan",
 };
 
 /** A file that lives as long as the page. */

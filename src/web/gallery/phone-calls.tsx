@@ -44,7 +44,10 @@ export function PhoneCallSpecimens() {
 }
 
 const part = (phase: CallSetupStatus["voice"]["phase"], downloaded = 0, error?: "space") => ({
-  ...{ phase, size: 39_200_000, downloaded, ...(error && { error }) },
+  phase,
+  size: 39_200_000,
+  downloaded,
+  ...(error && { error }),
 });
 const SETUPS = {
   both: { dictation: part("none"), voice: part("none") },
@@ -59,7 +62,11 @@ const SETUPS = {
 function CallSetups() {
   const open = (name: string, status: CallSetupStatus | "offline") =>
     openCallSetup({
-      ...{ chat: name, agent: "Ana", reply: "en", selection: name, phone: name !== "both" },
+      chat: name,
+      agent: "Ana",
+      reply: "en",
+      selection: name,
+      phone: name !== "both",
       port: {
         check: async () => status,
         subscribe: () => () => {},
@@ -100,8 +107,13 @@ function OnPhone({ id, host }: OnPhoneProps) {
         host={host}
         chat={{ id, agent: "Ana", coworkerId: "" }}
         message={{
-          ...{ label: "Message Ana", placeholder: "Write a message to Ana…", sendLabel: "Send" },
-          ...{ value, onChange: setValue, onSend: () => setValue(""), keyHint: false },
+          label: "Message Ana",
+          placeholder: "Write a message to Ana…",
+          sendLabel: "Send",
+          value,
+          onChange: setValue,
+          onSend: () => setValue(""),
+          keyHint: false,
         }}
       />
     </div>

@@ -11,8 +11,12 @@ import { Section, Specimens } from "./specimens";
 const HOUR = 3_600_000;
 const now = Date.now();
 const fiveHours: UsageWindow = {
-  ...{ id: "five", kind: "fiveHour", source: "reported", observedAt: null },
-  ...{ remaining: 0.42, resetsAt: now + 2 * HOUR },
+  id: "five",
+  kind: "fiveHour",
+  source: "reported",
+  observedAt: null,
+  remaining: 0.42,
+  resetsAt: now + 2 * HOUR,
 };
 const week: UsageWindow = {
   ...fiveHours,
@@ -22,8 +26,13 @@ const week: UsageWindow = {
   resetsAt: now + 90 * HOUR,
 };
 const reported = (more: Partial<ReportedUsage> = {}): ReportedUsage => ({
-  ...{ status: "reported", checkedAt: now, canRefresh: true, stale: false, partial: false },
-  ...{ windows: [fiveHours, week], ...more },
+  status: "reported",
+  checkedAt: now,
+  canRefresh: true,
+  stale: false,
+  partial: false,
+  windows: [fiveHours, week],
+  ...more,
 });
 
 const READINGS: Readonly<Record<string, UsageReading["usage"]>> = {
@@ -31,7 +40,8 @@ const READINGS: Readonly<Record<string, UsageReading["usage"]>> = {
   "half used up": reported(),
   "used up": reported({ windows: [{ ...fiveHours, remaining: 0 }, week] }),
   "old and not whole": reported({
-    ...{ stale: true, partial: true },
+    stale: true,
+    partial: true,
     windows: [
       { ...week, remaining: null, resetsAt: null },
       { ...fiveHours, kind: "modelLimit", model: "Opus" },
@@ -52,8 +62,11 @@ const MODEL: ModelInfo = {
   context_tokens: 200_000,
   price: { input: 3, output: 0.25 },
   metadata_capabilities: {
-    ...{ reasoning: true, tool_call: true, attachment: true },
-    ...{ input_modalities: ["text", "image"], output_modalities: ["text"] },
+    reasoning: true,
+    tool_call: true,
+    attachment: true,
+    input_modalities: ["text", "image"],
+    output_modalities: ["text"],
   },
 };
 

@@ -50,9 +50,19 @@ const FOLDER = "/home/ana/Reports";
 const chatRow = (id: string, fields: Partial<Chat> = {}): RecordRow<"chats"> => ({
   id,
   value: CurrentChatSchema.parse({
-    ...{ version: 1, organization_id: null, user_id: null, pending_continuation: null },
-    ...{ active_session_id: id, session_ids: [id], coworker_id: uuid(81), project_id: null, thread_id: null },
-    ...{ title: "Report for the second quarter", archived: false, folder: FOLDER, last_read_at: Date.now() },
+    version: 1,
+    organization_id: null,
+    user_id: null,
+    pending_continuation: null,
+    active_session_id: id,
+    session_ids: [id],
+    coworker_id: uuid(81),
+    project_id: null,
+    thread_id: null,
+    title: "Report for the second quarter",
+    archived: false,
+    folder: FOLDER,
+    last_read_at: Date.now(),
     ...fields,
   }),
 });
@@ -69,8 +79,15 @@ function chatPreview({ steps, main, helper, others = [], ...fields }: Fields): C
   const log = (own: readonly Step[]) => eventsOf(own).map((event) => ({ ...event, at: START + event.seq }));
   const common = { cwd: FOLDER, started_at: START, last_event_at: START + steps.length + 1 };
   return {
-    ...{ sessionId: MAIN, projects: [PROJECT], coworkers: COWORKERS, chats: [chatRow(MAIN)] },
-    ...{ streamed: [], mail: [], queued: [], models: null, pressed: null },
+    sessionId: MAIN,
+    projects: [PROJECT],
+    coworkers: COWORKERS,
+    chats: [chatRow(MAIN)],
+    streamed: [],
+    mail: [],
+    queued: [],
+    models: null,
+    pressed: null,
     statuses: [
       status(MAIN, { ...common, ...main }),
       ...(helper ? [status(HELPER, { ...common, parent_session_id: MAIN, depth: 1, ...helper.status })] : []),
@@ -96,8 +113,16 @@ const TABLE = "Here is where it stands:\n\n| Month | Units |\n|---|---:|\n| Apri
 
 const TEAM = { project_id: PROJECT.id, thread_id: uuid(90), folder: undefined } as const;
 const letter = (number: number, from: string, to: string, body: string): ReadMessage => ({
-  ...{ message_id: `msg_${uuid(number)}`, group_id: `grp_${uuid(0)}`, seq: number, at: START + number },
-  ...{ from, from_harness: "claude", to, kind: "note", subject: "Pictures", body },
+  message_id: `msg_${uuid(number)}`,
+  group_id: `grp_${uuid(0)}`,
+  seq: number,
+  at: START + number,
+  from,
+  from_harness: "claude",
+  to,
+  kind: "note",
+  subject: "Pictures",
+  body,
 });
 
 const team = (fields: Partial<Fields> = {}): ChatPreview =>
@@ -113,7 +138,11 @@ const team = (fields: Partial<Fields> = {}): ChatPreview =>
   });
 
 const MODELS: ModelsOutput = {
-  ...{ harness: "claude", adapter: "claude", capabilities: [], default_model: "steady", model_switch: true },
+  harness: "claude",
+  adapter: "claude",
+  capabilities: [],
+  default_model: "steady",
+  model_switch: true,
   models: ["Quick", "Steady", "Thorough"].map((name) => ({ id: name.toLowerCase(), name })),
 };
 

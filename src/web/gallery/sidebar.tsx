@@ -7,8 +7,18 @@ const STALLED = { key: "status.notResponding", tone: "stalled", resume: null } a
 const STOPPED = { key: "status.stopped", tone: "stopped", resume: "stopped" } as const;
 
 const REST: Omit<SidebarRow, "id" | "title"> = {
-  ...{ chatId: "chat", origin: null, isHelper: false, isUnread: false, count: 0, status: null },
-  ...{ isRunning: false, schedule: null, agent: "Pimbo", helpers: [], historySessions: "", others: [] },
+  chatId: "chat",
+  origin: null,
+  isHelper: false,
+  isUnread: false,
+  count: 0,
+  status: null,
+  isRunning: false,
+  schedule: null,
+  agent: "Pimbo",
+  helpers: [],
+  historySessions: "",
+  others: [],
 };
 const row = (title: string, state: Partial<SidebarRow> = {}): SidebarRow => ({
   ...REST,
@@ -40,7 +50,10 @@ const ROWS = [
 ];
 
 const project = (name: string, rows: readonly SidebarRow[], canStartThread = true) => ({
-  ...{ id: name, name, rows, canStartThread },
+  id: name,
+  name,
+  rows,
+  canStartThread,
   needsYou: rows.reduce((sum, { count }) => sum + count, 0),
   unreadThreads: rows.filter(({ isUnread }) => isUnread).length,
 });

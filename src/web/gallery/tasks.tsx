@@ -7,15 +7,26 @@ import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { Section, Specimens } from "./specimens";
 
 const MONDAYS: ProjectSchedule = {
-  ...{ cron: "0 9 * * 1", label: "Every Monday at 9:00 AM", paused: false },
-  ...{ project_id: "shop", last_run_at: null },
+  cron: "0 9 * * 1",
+  label: "Every Monday at 9:00 AM",
+  paused: false,
+  project_id: "shop",
+  last_run_at: null,
 };
 
 const task = (id: string, name: string, description: string | null, schedules: ProjectSchedule[]) => ({
-  ...{ id, name, description, steps: [] },
+  id,
+  name,
+  description,
+  steps: [],
   task: {
-    ...{ version: 1 as const, organization_id: null, user_id: null },
-    ...{ coworker_id: "ada", project_id: null, skill: id, schedules },
+    version: 1 as const,
+    organization_id: null,
+    user_id: null,
+    coworker_id: "ada",
+    project_id: null,
+    skill: id,
+    schedules,
   },
 });
 const ITEMS: readonly TaskItem[] = [

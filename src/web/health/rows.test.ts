@@ -8,13 +8,20 @@ const copy = {
 };
 
 const app = (id: string, fields: Partial<EngineHealth> = {}): EngineHealth => ({
-  ...{ id, installed: true, version: "1.0", signed_in: true, health: "healthy" },
+  id,
+  installed: true,
+  version: "1.0",
+  signed_in: true,
+  health: "healthy",
   ...fields,
 });
 const well = { reachable: true, latency_ms: 12.4 };
 const snapshot: HealthSnapshot = {
   computer: {
-    ...{ mivo_version: "1.2.3", channel: "beta", os: "linux", architecture: "x64" },
+    mivo_version: "1.2.3",
+    channel: "beta",
+    os: "linux",
+    architecture: "x64",
     runtime: { version: "2.0", connected: false, daemon_uptime_ms: 119_999 },
     cua_driver: { location: null, version: null, ready: false },
   },

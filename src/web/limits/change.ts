@@ -73,9 +73,13 @@ export async function addHardLimit(
   limit: Pick<HardLimit, "coworker_id" | "project_id" | "text" | "mode">,
 ): Promise<LimitChangeFailure | null> {
   const value: HardLimit = {
-    ...{ version: 1, organization_id: null, user_id: null },
+    version: 1,
+    organization_id: null,
+    user_id: null,
     ...limit,
-    ...{ source_coworker_id: null, created_at: new Date().toISOString(), removal_requested_at: null },
+    source_coworker_id: null,
+    created_at: new Date().toISOString(),
+    removal_requested_at: null,
     ...UNCOMPILED,
   };
   const wait = openLimitPolicyWait();

@@ -31,8 +31,12 @@ it("holds a chat until its limits are ready, and has changed ones in force there
   const client = currentRuntime();
   if (!ada || !client) throw new Error("Nobody is there");
   const started = await createPersonalChatStarter(() => ada).run(client, {
-    ...{ prompt: "say hi", key: crypto.randomUUID(), engine: "claude", model: null },
-    ...{ chats: getChats(), coworkers: getCoworkers() },
+    prompt: "say hi",
+    key: crypto.randomUUID(),
+    engine: "claude",
+    model: null,
+    chats: getChats(),
+    coworkers: getCoworkers(),
   });
   expect(started).toMatchObject({ ok: true });
   expect(limit("files").value.policy).toMatchObject({ kind: "deleteFiles" });

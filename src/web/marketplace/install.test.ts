@@ -33,7 +33,9 @@ beforeAll(async () => {
   const { request } = createMarketplaceClient({
     base: "http://127.0.0.1",
     fetch: (url, init) => answerLocally(market.routes, url, init),
-    ...{ token: async () => "token", submission: true, report: () => {} },
+    token: async () => "token",
+    submission: true,
+    report: () => {},
   });
   client = createMarketplaceCaller({ marketplace: request });
   const list = await client.list();
@@ -53,8 +55,15 @@ async function records(collection: "coworkers" | "trained_tasks") {
 
 const install = (item: ExactVersion, changes: Partial<MarketplaceInstallRun> = {}) =>
   runMarketplaceInstall({
-    ...{ tools: tools(), client, item, account: live.owner, target: "" },
-    ...{ signal: new AbortController().signal, active: () => true, fresh: true, statusOnly: false },
+    tools: tools(),
+    client,
+    item,
+    account: live.owner,
+    target: "",
+    signal: new AbortController().signal,
+    active: () => true,
+    fresh: true,
+    statusOnly: false,
     ...changes,
   });
 
@@ -95,7 +104,8 @@ describe("a coworker", () => {
     const { signal } = new AbortController();
     for (const id of [coworker_id, own[0]?.id ?? ""])
       expect(await readMarketplaceSource(tools(), id, live.owner, signal)).toMatchObject({
-        ...{ listing_id: juni.listing.listing_id, author: "The Mivo team" },
+        listing_id: juni.listing.listing_id,
+        author: "The Mivo team",
       });
     const other = { ...live.owner, user_id: "tom" };
     expect(await readMarketplaceSource(tools(), coworker_id, other, signal)).toBeNull();
@@ -184,7 +194,7 @@ describe("a trained task", () => {
 describe("what the marketplace refuses", () => {
   const refusal = (error: MarketplaceError["error"]) => async () => ({ ok: false, error }) as const;
   const archive = (bytes: number) => async () => ({
-    ...{ ok: true as const },
+    ok: true as const,
     value: { bytes: new Uint8Array(bytes), filename: "", content_type: "application/gzip" as const },
   });
   const account = { organization_id: "acme", user_id: "nobody" };

@@ -107,7 +107,10 @@ export async function buildInstallPlan(
     id: string,
     value: object,
   ) => ({
-    ...{ collection, id, if_version: 0, value },
+    collection,
+    id,
+    if_version: 0,
+    value,
   });
   const task = (id: string, skill: string | null) => {
     const value = { ...envelope, coworker_id: coworkerId, project_id: null, skill, schedules: [] };
@@ -115,9 +118,15 @@ export async function buildInstallPlan(
   };
   const source: MarketplaceSourceRecord = {
     ...envelope,
-    ...{ listing_id, version_id, sha256: archiveDigest },
-    ...{ author: metadata.author, licence: metadata.licence, notices: metadata.notices },
-    ...{ installed_at: new Date().toISOString(), operation_id, destination },
+    listing_id,
+    version_id,
+    sha256: archiveDigest,
+    author: metadata.author,
+    licence: metadata.licence,
+    notices: metadata.notices,
+    installed_at: new Date().toISOString(),
+    operation_id,
+    destination,
   };
 
   const taskId = isSkill(item) ? crypto.randomUUID() : null;
@@ -140,14 +149,23 @@ export async function buildInstallPlan(
     ];
   };
   const training = {
-    ...{ path: "training.json", bytes: TRAINING.length },
-    ...{ sha256: await sha256(TRAINING), base64: btoa(TRAINING) },
+    path: "training.json",
+    bytes: TRAINING.length,
+    sha256: await sha256(TRAINING),
+    base64: btoa(TRAINING),
   };
   return MarketplaceInstallRecordSchema.parse({
     ...envelope,
-    ...{ listing_id, version_id, coworker_id: coworkerId, task_id: taskId },
+    listing_id,
+    version_id,
+    coworker_id: coworkerId,
+    task_id: taskId,
     plan: {
-      ...{ action: "install", contract_version: 1, operation_id, destination, sha256: archiveDigest },
+      action: "install",
+      contract_version: 1,
+      operation_id,
+      destination,
+      sha256: archiveDigest,
       ...(taskId === null
         ? { guards: [], records: ownRecords(), extra_files: [training] }
         : {

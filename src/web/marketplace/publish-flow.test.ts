@@ -12,9 +12,18 @@ import {
 const item = { kind: "coworker", id: "juni" } as const;
 const preview = { action: "preview", item } as const;
 const metadata: Metadata = {
-  ...{ kind: "coworker", title: "Juni", description: "Plans", inputs: "A place", outputs: "A plan" },
-  ...{ requirements: "None", author: "Ada", licence: "MIT", version_label: "1", skill: null },
-  ...{ skills: [], notices: [] },
+  kind: "coworker",
+  title: "Juni",
+  description: "Plans",
+  inputs: "A place",
+  outputs: "A plan",
+  requirements: "None",
+  author: "Ada",
+  licence: "MIT",
+  version_label: "1",
+  skill: null,
+  skills: [],
+  notices: [],
 };
 const file = (path: string, text = path) => ({ path, bytes: text.length, sha256: "0".repeat(64), text });
 const files = [
@@ -23,7 +32,8 @@ const files = [
 ];
 const selection = { state: "selection", files, metadata, published: null } as const satisfies ExportReply;
 const published = {
-  ...{ state: "published", listing_id: "listing_0198f5a2-7b3c-7000-8a01-4f6b2c9d1e01" },
+  state: "published",
+  listing_id: "listing_0198f5a2-7b3c-7000-8a01-4f6b2c9d1e01",
   version: "version_0198f5a2-7b3c-7000-8a01-4f6b2c9d1e01",
 } as const satisfies ExportReply;
 
@@ -49,7 +59,9 @@ it("leaves out what is private, and asks for exactly what was chosen and seen", 
   flow.edit({ title: "June" });
   const chosen = files.filter(({ path }) => !["LICENSE", "keys.txt"].includes(path));
   expect(prepareRequest(item, state())).toEqual({
-    ...{ action: "prepare", item, files: chosen.map(({ path }) => path) },
+    action: "prepare",
+    item,
+    files: chosen.map(({ path }) => path),
     expected: chosen.map(({ text: _, ...seen }) => seen),
     metadata: { ...metadata, title: "June", skills: ["alpha", "report"] },
   });

@@ -56,8 +56,13 @@ interface PublishFlowOptions {
 /** One publication, from the choice of files to the answer of the marketplace. */
 export function createPublishFlow({ item, ask, schedule }: PublishFlowOptions): PublishFlow {
   const store = createExternalStore<PublishState>({
-    ...{ reply: null, busy: true, waiting: false, action: "preview" },
-    ...{ metadata: null, files: [], chosen: [] },
+    reply: null,
+    busy: true,
+    waiting: false,
+    action: "preview",
+    metadata: null,
+    files: [],
+    chosen: [],
   });
   const change = (changes: Partial<PublishState>) => store.set({ ...store.getSnapshot(), ...changes });
   let newest = 0;
@@ -110,7 +115,9 @@ function afterReply({ kind }: ExportItem, state: PublishState, reply: ExportRepl
   const isFresh = state.metadata === null || state.reply?.state === "published";
   const { files } = reply;
   return {
-    ...{ reply, files, chosen: defaultExportSelection(isFresh, state.chosen, files, kind).sort() },
+    reply,
+    files,
+    chosen: defaultExportSelection(isFresh, state.chosen, files, kind).sort(),
     ...(isFresh && { metadata: reply.metadata }),
   };
 }

@@ -18,7 +18,9 @@ export function usePublishMenuItem(item: ExportItem): {
   return {
     items: [
       {
-        ...{ label: text("marketplace.publish"), track: "marketplace.publish", icon: "share" },
+        label: text("marketplace.publish"),
+        track: "marketplace.publish",
+        icon: "share",
         onSelect: () => setIsOpen(true),
       },
     ],

@@ -39,8 +39,11 @@ export function useNewChatEngine({ engine, model }: Pick<Coworker, "engine" | "m
   const chosen = useMemo(
     () =>
       own ?? {
-        ...{ engine: engine ?? "", model: model ?? "", automaticModel: false },
-        ...{ options: {}, picked: false },
+        engine: engine ?? "",
+        model: model ?? "",
+        automaticModel: false,
+        options: {},
+        picked: false,
       },
     [own, engine, model],
   );

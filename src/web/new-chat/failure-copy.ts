@@ -90,7 +90,11 @@ export function startFailureBanner(
     const limit = rateLimitFromError(failure.error, getHarnesses(), "chatStart", engine);
     if (limit)
       return quotaNotice(i18n, {
-        ...{ agent, limit, short: true, onOpenPicker, onRetry },
+        agent,
+        limit,
+        short: true,
+        onOpenPicker,
+        onRetry,
         alternatives: engine === null ? [] : alternatives,
       });
     return runtimeFailureBanner(text, failure.error, retry, {

@@ -25,7 +25,8 @@ it.each<[string, string, Partial<EngineEligibility>, string, readonly string[]]>
     "a used-up quota",
     "claude",
     {
-      ...{ reason: "newChat.ineligible.rateLimited", limit: { engines: ["claude"], resetsAt: null } },
+      reason: "newChat.ineligible.rateLimited",
+      limit: { engines: ["claude"], resetsAt: null },
       alternatives: ["codex"],
     },
     "Claude is out of quota",
@@ -33,9 +34,19 @@ it.each<[string, string, Partial<EngineEligibility>, string, readonly string[]]>
   ],
 ])("has a way out of what keeps a chat from starting: %s", (_, engine, blocked, title, labels) => {
   const engines: EngineEligibility = {
-    ...{ forChat: true, groups: [], reason: null, limit: null, startEngine: "", alternatives: [] },
-    ...{ login: null, loggingIn: false, automaticLogins: [], warming: false },
-    ...{ loadFailed: false, reloading: false, retryLoad: logIn },
+    forChat: true,
+    groups: [],
+    reason: null,
+    limit: null,
+    startEngine: "",
+    alternatives: [],
+    login: null,
+    loggingIn: false,
+    automaticLogins: [],
+    warming: false,
+    loadFailed: false,
+    reloading: false,
+    retryLoad: logIn,
     ...blocked,
   };
   const context = { agent: "Ana", engine, isReadOnly: false, onOpenPicker: logIn, onCheckQuota: logIn };

@@ -43,7 +43,11 @@ export function notReadyBanner(
   if (reason === null) return null;
   if (limit)
     return quotaNotice(i18n, {
-      ...{ agent, limit, short: true, onOpenPicker, onRetry: onCheckQuota },
+      agent,
+      limit,
+      short: true,
+      onOpenPicker,
+      onRetry: onCheckQuota,
       alternatives: engine === "" || isReadOnly ? [] : alternatives,
     });
   const {

@@ -138,7 +138,10 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       }),
   };
   const notReady = notReadyBanner(i18n, engines, {
-    ...{ agent, engine, isReadOnly, onOpenPicker },
+    agent,
+    engine,
+    isReadOnly,
+    onOpenPicker,
     onCheckQuota: () => void refreshHarnesses(true),
   });
   const failed =

@@ -139,7 +139,9 @@ export function useReuseCoworkers(projectId: string): ReuseCoworkers {
     onEnd(result);
   });
   return {
-    ...{ failed: state === "failed", pending: state === "pending", cancel },
+    failed: state === "failed",
+    pending: state === "pending",
+    cancel,
     start: useStableCallback((ids, onEnd) => void start(ids, onEnd)),
   };
 }

@@ -2,7 +2,10 @@ import { expect, it } from "vitest";
 import { findThreads, threadFilterOf } from "./tabs";
 
 const thread = (title: string, state: object = {}) => ({
-  ...{ title, archived: false, unread: false, needsYou: false },
+  title,
+  archived: false,
+  unread: false,
+  needsYou: false,
   ...state,
 });
 const THREADS = [

@@ -52,7 +52,9 @@ export async function openReportDialog(
   await captureReportScreenshot(bridge);
   isCapturing = false;
   dialogStore.set({
-    ...{ open: true, prefill, where: route.name },
+    open: true,
+    prefill,
+    where: route.name,
     ...(browserChat !== undefined && { browserChat }),
     ...(reportKind && { reportKind }),
   });

@@ -104,7 +104,12 @@ function useWebAccess(dropQuestion: () => void): WebAccess {
   }, [status, pollsLeft]);
 
   return {
-    ...{ status, busy, userCode, loginError, keptMachine, hasPollsLeft: pollsLeft > 0 },
+    status,
+    busy,
+    userCode,
+    loginError,
+    keptMachine,
+    hasPollsLeft: pollsLeft > 0,
     async check() {
       setBusy("check");
       setPollsLeft(RELAY_POLL_LIMIT);

@@ -40,7 +40,10 @@ export const answer = (request: number, decision: "allow" | "deny", instead: str
   step("permission_resolved", { request_id: `req_${uuid(request)}`, decision, instead });
 export const unanswered = (request: number) =>
   step("permission_resolved", {
-    ...{ request_id: `req_${uuid(request)}`, decision: "deny", instead: null, by: "cancel" },
+    request_id: `req_${uuid(request)}`,
+    decision: "deny",
+    instead: null,
+    by: "cancel",
   });
 export const refused = (tool: string, reason: string) => step("tool_refused", { tool, input: "{}", reason });
 export const failed = (message: string, more: Partial<Payload<"error">> = {}) =>

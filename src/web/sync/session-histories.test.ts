@@ -15,9 +15,20 @@ import {
 
 const SESSION = `ses_${uuid(1)}`;
 const status: SessionStatus = {
-  ...{ session_id: SESSION, state: "failed", harness: "claude", mode: "auto", model: null, cwd: "/garden" },
-  ...{ isolation: "none", group_id: `grp_${uuid(2)}`, parent_session_id: null, depth: 0, turns: 1 },
-  ...{ started_at: 0, last_event_at: 5, pending_permission: null },
+  session_id: SESSION,
+  state: "failed",
+  harness: "claude",
+  mode: "auto",
+  model: null,
+  cwd: "/garden",
+  isolation: "none",
+  group_id: `grp_${uuid(2)}`,
+  parent_session_id: null,
+  depth: 0,
+  turns: 1,
+  started_at: 0,
+  last_event_at: 5,
+  pending_permission: null,
 };
 const event = { type: "error", seq: 1, at: 5, payload: { message: "No", code: null } };
 

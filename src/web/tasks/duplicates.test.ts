@@ -2,7 +2,9 @@ import { expect, it } from "vitest";
 import { findDuplicateTasks, keptBothKey } from "./duplicates";
 
 const task = (name: string, description: string | null = null, coworker_id = "ada") => ({
-  ...{ id: name, name, description },
+  id: name,
+  name,
+  description,
   task: { coworker_id, skill: name.toLowerCase().replaceAll(" ", "-") },
 });
 const LETTER = "Writes the letter about last week's orders";

@@ -5,7 +5,7 @@ import { getI18n } from "../i18n/use-i18n";
 import { scheduleBlockedText } from "./schedule-blocked";
 
 const app = (id: string, routing_reason: Harness["routing_reason"]) =>
-  ({ ...{ id, routing_reason, enabled: true, quota: null } }) as Harness;
+  ({ id, routing_reason, enabled: true, quota: null }) as Harness;
 const harnesses = [app("claude", "eligible"), app("codex", "not_logged_in")];
 
 it.each<[engine: string, selected: readonly string[] | null, says: string | null]>([

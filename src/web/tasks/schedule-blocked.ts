@@ -26,7 +26,8 @@ export function scheduleBlockedText(
   // A coworker without an AI app of its own works with any that is ready.
   if (!engine) return text("newChat.noEnabled.body");
   return text("skills.schedule.engineBlocked", {
-    ...{ agent: name, engine: aiAppName(engine) },
+    agent: name,
+    engine: aiAppName(engine),
     // Some reasons are sentences of their own.
     reason: text(reason).replace(/\.$/, ""),
   });

@@ -56,7 +56,8 @@ export function useTaskSchedule(
 export function askToSchedule({ name, task }: TaskItem, place: SchedulePlace): void {
   const folder = place === null ? projectSchedule(task, null)?.folder : undefined;
   const context = {
-    ...{ task: name, skill: task.skill },
+    task: name,
+    skill: task.skill,
     ...(place !== null && { projectId: place }),
     ...(folder !== undefined && { folder }),
   };

@@ -74,7 +74,9 @@ function endStartupTrace(): void {
   if (now === undefined) return;
   const spans = running.spans.map((span) => ({ end_ms: now, outcome: "cancelled" as const, ...span }));
   sendTrace({
-    ...{ id: running.id, path: "web.startup", stage: "success" },
+    id: running.id,
+    path: "web.startup",
+    stage: "success",
     startup: { elapsed_ms: now, spans },
   });
 }

@@ -104,7 +104,8 @@ export function createChatVoice(
     work: (utterance: Utterance) => Promise<Result>,
   ): Promise<Result> {
     const utterance: Utterance = {
-      ...{ id: crypto.randomUUID(), isCancelled: false },
+      id: crypto.randomUUID(),
+      isCancelled: false,
       ...(keepsFrames && { frames: [] }),
     };
     current = utterance;

@@ -22,8 +22,13 @@ beforeEach(() => {
 });
 
 const idle: VoiceStatus = VoiceStatusSchema.parse({
-  ...{ available: true, phase: "idle", installed: [], installedBytes: 0, reclaimableBytes: 0 },
-  ...{ downloaded: 0, size: 0 },
+  available: true,
+  phase: "idle",
+  installed: [],
+  installedBytes: 0,
+  reclaimableBytes: 0,
+  downloaded: 0,
+  size: 0,
 });
 const downloading = (voice: VoiceId): VoiceStatus => ({ ...idle, phase: "downloading", voice, size: 10 });
 const arrived = (voice: VoiceId): VoiceStatus => ({ ...idle, voice, installed: [voice] });
@@ -31,7 +36,9 @@ const arrived = (voice: VoiceId): VoiceStatus => ({ ...idle, voice, installed: [
 /** The main process as the page sees it. */
 async function connect(status = idle) {
   const main = {
-    ...{ status, plan: { size: 10, first: true } as VoicePlan | null, sent: [] as VoiceRequest[] },
+    status,
+    plan: { size: 10, first: true } as VoicePlan | null,
+    sent: [] as VoiceRequest[],
     reply: { ok: true } as VoiceDownloadReply,
     push: (_status: VoiceStatus) => {},
   };

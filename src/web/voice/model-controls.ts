@@ -61,7 +61,8 @@ export function createVoiceModelControls(
 ) {
   const store = createExternalStore<VoiceModel>({
     ...NOTHING_KNOWN,
-    ...{ busy: false, preferences: readVoicePreferences() },
+    busy: false,
+    preferences: readVoicePreferences(),
   });
   /** Raised by whatever tells a status, so that an older answer is dropped. */
   let generation = 0;

@@ -3,8 +3,12 @@ import { mergeTaskValue } from "./task-schedules";
 import type { ProjectSchedule } from "./trained-task";
 
 const daily = (project_id: string | null, changes: Partial<ProjectSchedule> = {}): ProjectSchedule => ({
-  ...{ cron: "0 9 * * *", label: "Daily", paused: false, last_run_at: "2027-01-04T09:00" },
-  ...{ project_id, ...(project_id === null && { folder: "/garden" }) },
+  cron: "0 9 * * *",
+  label: "Daily",
+  paused: false,
+  last_run_at: "2027-01-04T09:00",
+  project_id,
+  ...(project_id === null && { folder: "/garden" }),
   ...changes,
 });
 const [shop, garden, personal] = [daily("shop"), daily("garden"), daily(null)];

@@ -3,7 +3,9 @@ import { canResumeAfterLimit, soonestAvailableEngine } from "./limit-resume";
 import type { SessionEvent } from "./protocol/events";
 
 const app = (id: string, routing_reason: "eligible" | "rate_limited" | "disabled", resets_at?: number) => ({
-  ...{ id, enabled: true, routing_reason },
+  id,
+  enabled: true,
+  routing_reason,
   quota: resets_at === undefined ? null : { five_hour: { used_percent: 100, resets_at }, weekly: null },
 });
 

@@ -34,9 +34,13 @@ function watchChat(before: readonly Told[] = []) {
       void calls.push([name, ...given]);
   watchChatProgress(
     {
-      ...{ events: () => events, text: () => text, status: () => status },
-      ...{ subscribeEvents: on("events"), subscribeText: on("text") },
-      ...{ subscribeStatus: on("status"), subscribeSessions: on("sessions") },
+      events: () => events,
+      text: () => text,
+      status: () => status,
+      subscribeEvents: on("events"),
+      subscribeText: on("text"),
+      subscribeStatus: on("status"),
+      subscribeSessions: on("sessions"),
     },
     {
       admitReply: note("admit"),

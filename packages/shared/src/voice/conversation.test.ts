@@ -81,7 +81,12 @@ function startCall({
     for (let frame = 0; frame < count; frame += 1) hear(Array(FRAME).fill(probability), probability);
   };
   return {
-    ...{ loop, told, heard, keys, frames, progress },
+    loop,
+    told,
+    heard,
+    keys,
+    frames,
+    progress,
     state: loop.state.getSnapshot,
     /** The voice has said what it was saying. */
     async spoken(result: SpeechResult = { ok: true }) {
@@ -160,7 +165,11 @@ it("keeps the coworker from interrupting itself where its own voice can be heard
 it("says now and then that the work goes on, and then only what is new", async () => {
   const { loop, told, keys, progress, state, says, spoken, pass } = startCall();
   const step = (seq: number, at: number, helper = false): ProgressItem => ({
-    ...{ sessionId: helper ? "h" : "s", seq, at, readyAt: at + 10_000, helper },
+    sessionId: helper ? "h" : "s",
+    seq,
+    at,
+    readyAt: at + 10_000,
+    helper,
     step: { kind: "runCommand" },
   });
   progress.push(step(1, -20_000, true));

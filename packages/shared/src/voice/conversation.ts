@@ -200,8 +200,16 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
 
   const newReply = (key: string | null, cues: CueState = freshCueState(progress())): SpokenReply => ({
     ...cues,
-    ...{ key, admitted: key === null, blocks: new Map(), voice: null, sentences: [] },
-    ...{ playing: false, done: false, waitForHelpers: false, muted: false, cueTimer: null },
+    key,
+    admitted: key === null,
+    blocks: new Map(),
+    voice: null,
+    sentences: [],
+    playing: false,
+    done: false,
+    waitForHelpers: false,
+    muted: false,
+    cueTimer: null,
   });
 
   // Working cues

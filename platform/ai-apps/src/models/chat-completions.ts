@@ -32,7 +32,9 @@ export const chatCompletions: Dialect = async (body, response) => {
   const common = { id: `chatcmpl-${randomUUID()}`, created: Math.floor(Date.now() / 1000), model };
   const calls = "tool" in answer && [
     {
-      ...{ index: 0, id: `call_${randomUUID()}`, type: "function" },
+      index: 0,
+      id: `call_${randomUUID()}`,
+      type: "function",
       function: { name: answer.tool, arguments: answer.input },
     },
   ];
@@ -46,7 +48,8 @@ export const chatCompletions: Dialect = async (body, response) => {
   const event = openEvents(response);
   const send = (delta: object, finish: string | null = null) =>
     event({
-      ...{ ...common, object: "chat.completion.chunk" },
+      ...common,
+      object: "chat.completion.chunk",
       choices: [{ index: 0, delta, finish_reason: finish }],
       ...(finish && { usage: USAGE }),
     });

@@ -194,7 +194,9 @@ export const TEAM: readonly Scene[] = [
     play: async (turn, [, name = "", cron, steps = ""]) => {
       const lines = steps.split(";").map((line, index) => `${index + 1}. ${line.trim()}`);
       const { output } = await runtimeTool(turn, "save_trained_task", {
-        ...{ skill: taskFolder(name), name, scope: "global" },
+        skill: taskFolder(name),
+        name,
+        scope: "global",
         description: `${name}: ${steps.split(";").join(", then")}.`,
         instructions: lines.join("\n"),
         ...(cron !== undefined && { schedule: scheduleOf(cron) }),
@@ -210,7 +212,9 @@ export const TEAM: readonly Scene[] = [
     play: async (turn, [, name = "", cron = ""]) => {
       const schedule = scheduleOf(cron);
       const { status, reason } = await askMivo(turn, "schedule", {
-        ...{ skill: taskFolder(name), action: "set", schedule },
+        skill: taskFolder(name),
+        action: "set",
+        schedule,
       });
       await turn.say(
         status === "applied" ? `I do **${name}** now: ${schedule.label}.` : `That did not work: ${reason}`,

@@ -31,8 +31,13 @@ function windowsOf({ quota }: Harness, { plan, limitSeenAt }: ToldUsage, now: nu
   return [
     ...reported,
     {
-      ...{ kind: "unlabelled", model: null, used_percent, resets_at, reset_elapsed: false },
-      ...{ source: "observed", observed_at: limitSeenAt },
+      kind: "unlabelled",
+      model: null,
+      used_percent,
+      resets_at,
+      reset_elapsed: false,
+      source: "observed",
+      observed_at: limitSeenAt,
     },
   ];
 }
@@ -64,7 +69,8 @@ export function usagePage(harness: Harness, told: ToldUsage, now: number, cursor
   if (known !== snapshot) return { outcome: "snapshot_changed", ...about };
   const end = Number(from) + PAGE_SIZE;
   return {
-    ...{ outcome: "page", ...about },
+    outcome: "page",
+    ...about,
     windows: windows.slice(Number(from), end),
     total_windows: windows.length,
     next_cursor: end < windows.length ? `${snapshot}.${end}` : null,

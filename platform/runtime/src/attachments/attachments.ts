@@ -118,7 +118,11 @@ export function createAttachments({
   let cleaning: NodeJS.Timeout | undefined;
 
   return {
-    ...{ uploads, find, uploaded, selections, clean },
+    uploads,
+    find,
+    uploaded,
+    selections,
+    clean,
     start(): void {
       void clean();
       cleaning = setInterval(clean, CLEAN_MS);

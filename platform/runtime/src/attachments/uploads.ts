@@ -75,7 +75,10 @@ export function createUploads(database: Database, root: string, files: KeptFiles
   const placeOf = (id: string) => join(root, "arriving", id);
 
   const statusOf = ({ id, state, offset, total, result_json }: UploadRow): UploadStatus => ({
-    ...{ id, state, offset, total },
+    id,
+    state,
+    offset,
+    total,
     result: result_json === null ? null : JSON.parse(result_json),
   });
 

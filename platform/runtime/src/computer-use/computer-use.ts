@@ -158,8 +158,13 @@ export function createComputerUse(
       questionsOf.set(session, questions);
       const idle = setTimeout(leaveWhenIdle, IDLE_MS, session).unref();
       use = {
-        ...{ session, stop: new AbortController(), questions, idle },
-        ...{ calls: 0, ready: null, isUnsupported: false },
+        session,
+        stop: new AbortController(),
+        questions,
+        idle,
+        calls: 0,
+        ready: null,
+        isUnsupported: false,
       };
       publish(session);
     }

@@ -199,7 +199,8 @@ export function createChatConnectors(
       const refused = wanted
         .filter(({ id }) => unsupported.includes(id))
         .map(({ id, definition }) => ({
-          ...{ connector_id: id, name: definition.name },
+          connector_id: id,
+          name: definition.name,
           reason: "unsupported_by_ai_app" as const,
         }));
       const left_out = [...leftOut, ...refused];

@@ -42,7 +42,9 @@ beforeAll(async () => {
   catalog = await startCatalog(readFileSync(program), mayLeave);
   const environment = {
     ...(await installScriptedApps(home)),
-    ...{ HOME: home, npm_config_registry: catalog.url, npm_config_cache: join(home, "npm") },
+    HOME: home,
+    npm_config_registry: catalog.url,
+    npm_config_cache: join(home, "npm"),
   };
   daemon = (await startDaemon({ directory: join(home, "runtime"), environment })) as Daemon;
   daemon.context.workFolders.choose(home);

@@ -124,7 +124,8 @@ export function separateSecrets(definition: ConnectorDefinition): SeparatedDefin
   const nextKey = keyNamer(keyNames(definition));
   const site = redactedConnectorUrl(url);
   const shown: ConnectorTransport = {
-    ...{ type, url: site ?? url },
+    type,
+    url: site ?? url,
     ...(site === null ? {} : { private_address: true }),
     ...(headers ? { headers: withoutKeys(headers, nextKey) } : {}),
   };

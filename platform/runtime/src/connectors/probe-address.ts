@@ -30,7 +30,8 @@ export async function probeAddress(
               "content-type": "application/json",
             },
             body: greeting,
-            ...{ signal, redirect },
+            signal,
+            redirect,
           });
     await response.body?.cancel();
     const session = response.headers.get("mcp-session-id");

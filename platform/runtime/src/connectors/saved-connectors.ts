@@ -37,7 +37,8 @@ export function createSavedConnectors({ directory, records }: Pick<RuntimeContex
   const collectionOf = ({ organization_id, user_id }: RecordOwner) =>
     `_connectors ${JSON.stringify([organization_id, user_id])}`;
   const read = ({ id, version, value }: StoredRecord): SavedConnector => ({
-    ...{ id, version },
+    id,
+    version,
     ...StoredSchema.parse(value),
   });
   const referencesOf = ({ keys, address }: Stored) => [...Object.values(keys), ...(address ? [address] : [])];

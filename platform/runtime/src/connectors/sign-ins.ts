@@ -129,19 +129,29 @@ export function createSignIns(
     const resource = resourceMetadata?.resource;
     const common = { metadata, clientInformation, ...(resource ? { resource } : {}) };
     const { authorizationUrl, codeVerifier } = await client.startAuthorization(server, {
-      ...{ ...common, redirectUrl, state },
+      ...common,
+      redirectUrl,
+      state,
       ...(scope ? { scope } : {}),
     });
     attempts.set(state, {
-      ...{ connector, app, endsAt: now() + SIGN_IN_MS },
+      connector,
+      app,
+      endsAt: now() + SIGN_IN_MS,
       async finish(authorizationCode, iss) {
         const tokens = await client.exchangeAuthorization(server, {
-          ...{ ...common, authorizationCode, codeVerifier, redirectUri: redirectUrl },
+          ...common,
+          authorizationCode,
+          codeVerifier,
+          redirectUri: redirectUrl,
           ...(iss === undefined ? {} : { iss }),
           fetchFn: fetchFromHere,
         });
         keep(connector, {
-          ...{ address, server, client: clientInformation, ...tokensOf(tokens) },
+          address,
+          server,
+          client: clientInformation,
+          ...tokensOf(tokens),
           ...(resource ? { resource } : {}),
         });
       },
@@ -160,7 +170,8 @@ export function createSignIns(
     try {
       const metadata = await client.discoverAuthorizationServerMetadata(server);
       const tokens = await client.refreshAuthorization(server, {
-        ...{ refreshToken, clientInformation: ticket.client as OAuthClientInformationMixed },
+        refreshToken,
+        clientInformation: ticket.client as OAuthClientInformationMixed,
         ...(metadata ? { metadata } : {}),
         ...(resource ? { resource } : {}),
         fetchFn: fetchFromHere,

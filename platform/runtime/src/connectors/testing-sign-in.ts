@@ -32,7 +32,9 @@ export async function startSignInSite(
       resourceIndicators: {
         enabled: true,
         getResourceServerInfo: () => ({
-          ...{ scope: "tools", accessTokenFormat: "opaque", accessTokenTTL: 3600 },
+          scope: "tools",
+          accessTokenFormat: "opaque",
+          accessTokenTTL: 3600,
         }),
       },
     },

@@ -61,7 +61,11 @@ export async function startCatalog(program: Buffer, mayLeave: Promise<void>): Pr
   );
   const transport = { type: "stdio", registry: "npm", package: "greeter", version: "1.0.0" };
   const entry = {
-    ...{ id: "greeter", name: "Greeter", description: "Greets", avatar: null, needs_key: true },
+    id: "greeter",
+    name: "Greeter",
+    description: "Greets",
+    avatar: null,
+    needs_key: true,
     publisher: { kind: "github", name: "greeter" },
     transport: { ...transport, key: { name: "GREETER_KEY" } },
   };

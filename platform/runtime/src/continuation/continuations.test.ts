@@ -38,7 +38,8 @@ beforeAll(async () => {
   const real = join(dirname(createRequire(import.meta.url).resolve("opencode-ai/package.json")), "../.bin");
   const place = { folder: join(home, "opencode"), modelUrl: model.url };
   environment = {
-    ...{ ...scripted, ...REAL_APPS.opencode.environment(place) },
+    ...scripted,
+    ...REAL_APPS.opencode.environment(place),
     PATH: `${real}${delimiter}${scripted.PATH}`,
   };
   await start();
@@ -64,15 +65,17 @@ async function begin(message: string, end = "done", harness = "claude"): Promise
 }
 
 const startOf = (session_id: string, harness: string, more: Partial<ContinuationStart> = {}) => ({
-  ...{ contract_version: 1, session_id, request_id: randomUUID(), reason: "manual", trigger_seq: null },
-  ...{
-    candidate_harnesses: [harness],
-    harness,
-    model: null,
-    requires: ["code"],
-    mode: "auto",
-    browser: false,
-  },
+  contract_version: 1,
+  session_id,
+  request_id: randomUUID(),
+  reason: "manual",
+  trigger_seq: null,
+  candidate_harnesses: [harness],
+  harness,
+  model: null,
+  requires: ["code"],
+  mode: "auto",
+  browser: false,
   ...more,
 });
 type Start = ReturnType<typeof startOf>;
@@ -110,7 +113,9 @@ it("goes on in another AI app with what the limit of the first one left unanswer
   expect(handoff).toContain("say I like blue");
   const target = String(target_session_id);
   expect(await chatOf(id)).toMatchObject({
-    ...{ active_session_id: target, session_ids: [id, target], pending_continuation: null },
+    active_session_id: target,
+    session_ids: [id, target],
+    pending_continuation: null,
   });
   await vi.waitFor(async () =>
     expect(await saidIn(target)).toEqual(["the painting is done", "the gate is next"]),
@@ -198,14 +203,17 @@ it("leaves the chat where it is when the move is cancelled or fails", async () =
   await move(id, second);
   const failed = await untilPhase(second, "failed");
   expect(failed.failure).toMatchObject({
-    ...{ code: "no_harness_available", reason: "capacity_unavailable", retryable: true },
+    code: "no_harness_available",
+    reason: "capacity_unavailable",
+    retryable: true,
     details: { candidates: [{ id: "vibe", reason: "rate_limited" }] },
   });
   const replacement = { ...startOf(id, "codex"), action: "start" as const };
   const if_version = failed.version;
   const retry = { action: "retry", ...keyOf(second), if_version, replacement };
   expect(await call("continue_session", retry)).toMatchObject({
-    ...{ request_id: replacement.request_id, retry_outcome: "started" },
+    request_id: replacement.request_id,
+    retry_outcome: "started",
   });
   await untilPhase(replacement, "complete");
   expect((await chatOf(id)).session_ids).toHaveLength(2);
@@ -222,7 +230,8 @@ it("chooses among the AI apps that are left, once for each usage limit", async (
   const given = startOf(id, "vibe", { ...quota, candidate_harnesses: ["vibe", "codex"] });
   await move(id, given);
   expect(await untilPhase(given, "complete")).toMatchObject({
-    ...{ reason: "quota", selected: { harness: "codex", model: null } },
+    reason: "quota",
+    selected: { harness: "codex", model: null },
   });
   expect(await read(alone)).toMatchObject({ phase: "abandoned" });
 });

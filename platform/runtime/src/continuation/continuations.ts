@@ -233,17 +233,18 @@ export function createContinuations(context: RuntimeContext): Continuations {
       const { group_id, isolation, writable_dirs, ask_paths } = source as NonNullable<typeof source>;
       await context.sessions
         .spawn({
-          ...{
-            scratch_chat_id: target,
-            cwd,
-            group_id,
-            isolation,
-            mode: start.mode,
-            deliver: "push",
-            app_scope,
-          },
-          ...{ harness: selected?.harness, model: start.model, fast: start.fast },
-          ...{ writable_dirs: JSON.parse(writable_dirs), ask_paths: JSON.parse(ask_paths) },
+          scratch_chat_id: target,
+          cwd,
+          group_id,
+          isolation,
+          mode: start.mode,
+          deliver: "push",
+          app_scope,
+          harness: selected?.harness,
+          model: start.model,
+          fast: start.fast,
+          writable_dirs: JSON.parse(writable_dirs),
+          ask_paths: JSON.parse(ask_paths),
         })
         .catch(failedFor("harness_failed"));
       step({ target_session_id: target });
@@ -294,7 +295,9 @@ export function createContinuations(context: RuntimeContext): Continuations {
       const { session_ids } = chat;
       putChat(id, {
         ...inDestination(context, chat, moves.find(key)?.start.destination_folder),
-        ...{ active_session_id: target, session_ids: [...session_ids, target], pending_continuation: null },
+        active_session_id: target,
+        session_ids: [...session_ids, target],
+        pending_continuation: null,
       });
       const unanswered = lastUnanswered(key.session_id);
       if (unanswered) {
@@ -323,7 +326,9 @@ export function createContinuations(context: RuntimeContext): Continuations {
     const joined = (texts: readonly string[]) => [...new Set(texts)].join("\n\n");
     return {
       // The person's own messages stay where they stand; this one only has the work go on.
-      ...{ key: randomUUID(), isFirst: true, goesOn: true },
+      key: randomUUID(),
+      isFirst: true,
+      goesOn: true,
       text: joined(asked.map(({ text }) => text)),
       personText: joined(asked.map(({ text, person_text }) => person_text ?? text)),
       attachments: asked.flatMap(({ attachments }) => attachments ?? []),
@@ -512,7 +517,14 @@ function failureOf(error: unknown, phase: ContinuationFailure["phase"]): Continu
         };
   const details = ContinuationFailureSchema.shape.details.safeParse(refusal.details);
   return {
-    ...{ code: refusal.code, details: details.data ?? null, reason, phase, retryable: true },
-    ...{ section: null, required_bytes: null, limit_bytes: null, uncertain_send: false },
+    code: refusal.code,
+    details: details.data ?? null,
+    reason,
+    phase,
+    retryable: true,
+    section: null,
+    required_bytes: null,
+    limit_bytes: null,
+    uncertain_send: false,
   };
 }

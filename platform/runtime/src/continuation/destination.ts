@@ -32,8 +32,15 @@ function beginThread(
   if (!group_id || records.get("threads", id)) return;
   const { organization_id, user_id, coworker_id: lead_coworker_id, title, archived } = chat;
   const thread: Thread = {
-    ...{ version: 1, organization_id, user_id, project_id, lead_coworker_id, group_id },
-    ...{ title: cutSessionTitle(title), archived, last_read_at: null },
+    version: 1,
+    organization_id,
+    user_id,
+    project_id,
+    lead_coworker_id,
+    group_id,
+    title: cutSessionTitle(title),
+    archived,
+    last_read_at: null,
   };
   records.put("threads", id, { ...thread });
 }

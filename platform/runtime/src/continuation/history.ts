@@ -96,7 +96,9 @@ export function readHistory(
     const carriesWork = first?.type === "user_message" && moves.into(session) !== null;
     const last = store.eventsBefore(session, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0;
     return {
-      ...{ kind: "segment", session_id: session, complete_from_start: true },
+      kind: "segment",
+      session_id: session,
+      complete_from_start: true,
       through_seq: moves.latest(session)?.throughSeq ?? last,
       opener_seq: carriesWork && first.payload.source === "spawn" ? first.seq : null,
     };
@@ -134,7 +136,11 @@ function* fragments(session_id: string, event: SessionEvent, from: number): Gene
   if (!type) return;
   const payload = Buffer.from(JSON.stringify(event.payload));
   const whole = {
-    ...{ kind: "event" as const, session_id, seq: event.seq, at: event.at, type },
+    kind: "event" as const,
+    session_id,
+    seq: event.seq,
+    at: event.at,
+    type,
     payload_bytes: payload.length,
     payload_sha256: digestOf(payload),
   };

@@ -98,7 +98,9 @@ export function createMoveStore(database: Database, now: () => number) {
     const { start, sessions, through_seq } = acceptedOf(row);
     const progress = progressOf(row);
     return {
-      ...{ start, progress, throughSeq: through_seq },
+      start,
+      progress,
+      throughSeq: through_seq,
       status: {
         ...progress,
         session_id: row.source_session_id,
@@ -138,7 +140,11 @@ export function createMoveStore(database: Database, now: () => number) {
       const accepted: Accepted = { start, sessions: newSessions(), through_seq: null };
       const { session_id, request_id, trigger_seq } = start;
       sql.insert.run({
-        ...{ session_id, request_id, trigger_seq, hash: hashOf(start), at: now() },
+        session_id,
+        request_id,
+        trigger_seq,
+        hash: hashOf(start),
+        at: now(),
         // Of an app that was removed the person hears as of a choice of their own.
         reason: start.reason === "quota" ? "quota" : "manual",
         accepted: JSON.stringify(accepted),
@@ -149,20 +155,23 @@ export function createMoveStore(database: Database, now: () => number) {
     beginAgain(key: MoveKey): Move {
       const row = find(key);
       return write({
-        ...{ ...row, phase: "waiting", cancel_requested: 0, failure_json: null, handoff: null },
-        ...{
-          selected_harness: null,
-          selected_model: null,
-          compact_session_id: null,
-          target_session_id: null,
-        },
+        ...row,
+        phase: "waiting",
+        cancel_requested: 0,
+        failure_json: null,
+        handoff: null,
+        selected_harness: null,
+        selected_model: null,
+        compact_session_id: null,
+        target_session_id: null,
         accepted_cutoff_json: JSON.stringify({ ...acceptedOf(row), sessions: newSessions() }),
       });
     },
     change(key: MoveKey, { selected, failure, throughSeq, ...fields }: MoveChange): Move {
       const row = find(key);
       return write({
-        ...{ ...row, ...fields },
+        ...row,
+        ...fields,
         ...(selected !== undefined && {
           selected_harness: selected?.harness ?? null,
           selected_model: selected?.model ?? null,

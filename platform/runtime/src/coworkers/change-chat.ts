@@ -21,7 +21,13 @@ export async function startChangeChat(
   const session_id = await startCoworkerChat(
     context,
     {
-      ...{ key: randomUUID(), coworker_id, project_id: projectId, thread_id: null, locale, change, harness },
+      key: randomUUID(),
+      coworker_id,
+      project_id: projectId,
+      thread_id: null,
+      locale,
+      change,
+      harness,
       folder: makeCoworkerFolder(directory, coworker_id),
       title: instructionText("change.kind", locale),
       message: changePrompt(change),

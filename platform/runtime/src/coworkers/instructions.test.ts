@@ -43,10 +43,18 @@ beforeAll(async () => {
 
 /** What the coworker wants to say, by the names under which it is asked for. */
 const WORDS: Readonly<Record<string, unknown>> = {
-  ...{ skill: "sales-report", name: "Sales report", description: "When sales are due" },
-  ...{ instructions: "1. Add up the sales", scope: "global" },
-  ...{ action: "set", cron: "0 8 * * 1-5", label: "Weekdays at 8:00" },
-  ...{ title: "Send me the May numbers", details: "They are on paper", section: "Data", text: "In tonnes" },
+  skill: "sales-report",
+  name: "Sales report",
+  description: "When sales are due",
+  instructions: "1. Add up the sales",
+  scope: "global",
+  action: "set",
+  cron: "0 8 * * 1-5",
+  label: "Weekdays at 8:00",
+  title: "Send me the May numbers",
+  details: "They are on paper",
+  section: "Data",
+  text: "In tonnes",
 };
 
 function found(text: string, pattern: RegExp): string {

@@ -85,7 +85,11 @@ function assemble(
       : "",
     buildThreadRules({
       groupId: thread?.value.group_id ?? null,
-      ...{ project, coworkerId: id, coworkers, tasks, person },
+      project,
+      coworkerId: id,
+      coworkers,
+      tasks,
+      person,
       chats: thread ? recordsWith<Chat>(context, "chats", "thread_id", thread.id) : [],
     }),
     threadRoleLine(value.name, lead),

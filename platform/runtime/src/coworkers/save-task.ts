@@ -53,7 +53,8 @@ export async function saveTrainedTask(
     writeTask(context, task_id, scheduled);
     tellInChat(context, session, chat.id, task_id, known ? name : null);
     return {
-      ...{ skill, task_id },
+      skill,
+      task_id,
       scheduled: schedule !== undefined && projectSchedule(scheduled, place?.project_id ?? null) !== null,
     };
   });

@@ -43,7 +43,9 @@ export const newSchedule = (
   place: SchedulingPlace,
   now: number,
 ): ProjectSchedule => ({
-  ...{ cron, label, ...place },
+  cron,
+  label,
+  ...place,
   paused: false,
   last_run_at: new Date(now).toISOString(),
 });

@@ -32,7 +32,9 @@ it("approves what a thread's coworkers ask, once, and nothing of another thread 
   await call("send", { session_id: settled.id, permission_reply: reply });
 
   const items = [one, two, settled, other].map(({ id, request_id }) => ({
-    ...{ id: request_id, session_id: id, request_id },
+    id: request_id,
+    session_id: id,
+    request_id,
   }));
   const key = crypto.randomUUID();
   const approve = (again: object = {}) =>

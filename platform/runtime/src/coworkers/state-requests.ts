@@ -131,8 +131,15 @@ function addTodo(
   if (!chat) return { id, status: "rejected", reason: REJECTED.request };
   const { organization_id, user_id, coworker_id, project_id } = chat;
   const todo: UserTask = {
-    ...{ version: 1, organization_id, user_id, session_id: session, coworker_id, project_id },
-    ...{ title, details: details || null, request_id: id },
+    version: 1,
+    organization_id,
+    user_id,
+    session_id: session,
+    coworker_id,
+    project_id,
+    title,
+    details: details || null,
+    request_id: id,
     after_seq: sessions.eventsBefore(session, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0,
     created_at: new Date(now()).toISOString(),
   };

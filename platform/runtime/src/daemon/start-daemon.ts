@@ -130,7 +130,12 @@ async function startLocked({
 
   const records = createRecords(database, notices, now);
   const base = {
-    ...{ directory, database, records, notices, now, log },
+    directory,
+    database,
+    records,
+    notices,
+    now,
+    log,
     workFolders: createWorkFolders(database, directory),
     machinePolicy: createMachinePolicy(directory, database, records),
     projectSecrets: createProjectSecrets(
@@ -184,7 +189,10 @@ async function startLocked({
   context.aiAccounts = createAiAccounts(context, context.membership, environment);
 
   const views = createViews({
-    ...{ context, ownerKey, origin: () => url, embedders: PAGE_ORIGINS },
+    context,
+    ownerKey,
+    origin: () => url,
+    embedders: PAGE_ORIGINS,
     mapTiles: createMapTiles(environment.RUNTIME_MAP_TILES),
   });
   const mcp = createMcpServer(context, TOOLS);

@@ -31,7 +31,9 @@ export async function projectCandidates(context: RuntimeContext): Promise<readon
   return [...folders]
     .sort(([, one], [, other]) => other.at - one.at)
     .map(([path, { harnesses, at, count }]) => ({
-      ...{ path, harnesses: [...harnesses], session_count: count },
+      path,
+      harnesses: [...harnesses],
+      session_count: count,
       last_used_at: new Date(at).toISOString(),
     }));
 }

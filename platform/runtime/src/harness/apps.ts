@@ -88,7 +88,8 @@ export const AI_APPS: Readonly<Record<EngineId, AiApp>> = {
     tools: { execute: "bash", read: "view", edit: "edit" },
     fields: { file_text: "content", old_str: "old_string", new_str: "new_string" },
     remarks: {
-      ...{ aside: "Info: ", failure: "Error: " },
+      aside: "Info: ",
+      failure: "Error: ",
       retry: "Info: Request failed due to a transient API error. Retrying",
     },
     gate: copilotGate,

@@ -12,13 +12,18 @@ export function catalogueOf(id: EngineId, agent: Agent): ModelsOutput {
   };
   const models = all.map(
     (model): ModelInfo => ({
-      ...{ ...model, ...efforts },
+      ...model,
+      ...efforts,
       // An app says it of the model that it runs alone.
       ...(agent.isFast !== null && model.id === agent.model && { supports_fast: true }),
     }),
   );
   return {
-    ...{ harness: id, adapter: id, models, default_model: agent.model, model_switch: all.length > 1 },
+    harness: id,
+    adapter: id,
+    models,
+    default_model: agent.model,
+    model_switch: all.length > 1,
     capabilities: AI_APPS[id].capabilities.filter((able) => able !== "vision" || agent.takesPictures),
   };
 }

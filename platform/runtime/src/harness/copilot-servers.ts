@@ -25,7 +25,9 @@ export async function copilotServers({ connectors }: Pick<AgentStart, "connector
   const mcpServers = Object.fromEntries(servers.map(({ name, server }) => [name, server]));
   await writeFile(file, JSON.stringify({ mcpServers }), { mode: 0o600 });
   return {
-    ...{ args: ["--additional-mcp-config", `@${file}`], env, connectors: servers.map(({ id }) => id) },
+    args: ["--additional-mcp-config", `@${file}`],
+    env,
+    connectors: servers.map(({ id }) => id),
     end: () => void rm(folder, { recursive: true, force: true }),
   };
 }

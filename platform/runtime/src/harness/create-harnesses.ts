@@ -201,15 +201,13 @@ export function createHarnesses(context: RuntimeContext, environment: Environmen
       agent = await open(
         id,
         {
-          ...{
-            cwd,
-            mode: "auto" as const,
-            model: null,
-            effort: null,
-            fast: null,
-            directories: [],
-            conversation: null,
-          },
+          cwd,
+          mode: "auto" as const,
+          model: null,
+          effort: null,
+          fast: null,
+          directories: [],
+          conversation: null,
           tools: context.coworkerEndpoint(""),
           gate: null,
           variables: {},

@@ -48,7 +48,9 @@ async function canFence(missing: Fenced["missing"]): Promise<boolean> {
   }
   const [program, ...words] = START;
   const end = await runToEnd(program, [...words, "--perms", "0000", "--tmpfs", tmpdir(), "--", "true"], {
-    ...{ env: {}, cwd: "/", timeoutMs: PROBE_MS },
+    env: {},
+    cwd: "/",
+    timeoutMs: PROBE_MS,
   });
   if (end?.code !== 0) missing(end?.errorOutput || "Bubblewrap did not start");
   return end?.code === 0;
@@ -116,7 +118,9 @@ async function isKnownToGit([program = "", ...words]: readonly string[], path: s
   if (!existsSync(join(top, ".git"))) return false;
   const look = 'git ls-files -- "$1" && git log --all --format=%h -n 1 -- "$1"';
   const end = await runToEnd(program, [...words, "sh", "-c", look, "sh", path], {
-    ...{ env: { PATH: "/usr/bin:/bin", GIT_OPTIONAL_LOCKS: "0" }, cwd: top, timeoutMs: GIT_MS },
+    env: { PATH: "/usr/bin:/bin", GIT_OPTIONAL_LOCKS: "0" },
+    cwd: top,
+    timeoutMs: GIT_MS,
   });
   return end?.code !== 0 || end.output !== "";
 }

@@ -22,8 +22,13 @@ export const ProbeSchema = z.object({
 export type Probe = Readonly<z.infer<typeof ProbeSchema>>;
 
 const ABSENT: Probe = {
-  ...{ path: null, version: null, signedIn: null },
-  ...{ canSpeak: false, isHealthy: false, isSilent: false, diagnostic: null },
+  path: null,
+  version: null,
+  signedIn: null,
+  canSpeak: false,
+  isHealthy: false,
+  isSilent: false,
+  diagnostic: null,
 };
 
 export async function probeApp(app: AiApp, environment: Environment): Promise<Probe> {

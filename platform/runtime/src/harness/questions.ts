@@ -101,8 +101,15 @@ function readField(
   const text = (mark ? title : message || description || title) || id;
   const header = (mark ? description : title) ?? null;
   const question = (more: Partial<Question>): Question => ({
-    ...{ id, text, required, header: header === text ? null : header, secret: mark?.isSecret ?? false },
-    ...{ options: [], multi_select: false, allow_free_text: true, limits: NO_LIMITS },
+    id,
+    text,
+    required,
+    header: header === text ? null : header,
+    secret: mark?.isSecret ?? false,
+    options: [],
+    multi_select: false,
+    allow_free_text: true,
+    limits: NO_LIMITS,
     ...more,
   });
   switch (property.type) {

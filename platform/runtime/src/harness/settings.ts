@@ -50,7 +50,8 @@ export function createSettings(
     model: () => read("model")?.current ?? null,
     models: (): AgentModels => ({
       all: (read("model")?.values ?? []).map(({ value, name, description }, _, values) => ({
-        ...{ id: value, name },
+        id: value,
+        name,
         // Its description names the model that it stands for.
         ...(value === "default" &&
           description && {

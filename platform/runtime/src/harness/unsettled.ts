@@ -32,7 +32,8 @@ export const ClaudeMessageSchema = z.object({
     })
     .transform(
       ({ attempt, retry_delay_ms, error_status }): ModelRetry => ({
-        ...{ attempt, delayMs: Math.round(retry_delay_ms) },
+        attempt,
+        delayMs: Math.round(retry_delay_ms),
         reason: error_status === 429 ? "rate_limited" : "busy",
       }),
     )

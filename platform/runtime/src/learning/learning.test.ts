@@ -66,9 +66,14 @@ async function lookAfter(minutes: number): Promise<void> {
 
 it("has a coworker learn from its work once, after it is over", async () => {
   const { session_id } = await call("spawn", {
-    ...{ cwd: join(home, "shop"), harness: "claude", app_scope },
+    cwd: join(home, "shop"),
+    harness: "claude",
+    app_scope,
     first_delivery: {
-      ...{ coworker_id: "ada", project_id: "shop", thread_id: null, title: "Offers" },
+      coworker_id: "ada",
+      project_id: "shop",
+      thread_id: null,
+      title: "Offers",
       message: "learn Write offers: say Here is the offer",
     },
   });
@@ -91,7 +96,8 @@ it("has a coworker learn from its work once, after it is over", async () => {
   const [review, ...others] = reviews();
   expect(others).toEqual([]);
   expect(review).toMatchObject({
-    ...{ cwd: join(home, "runtime/coworkers/ada"), parent_session_id: null },
+    cwd: join(home, "runtime/coworkers/ada"),
+    parent_session_id: null,
     group_id: daemon.context.sessions.status(chat)?.group_id,
   });
   expect(parseLearnedChanges(file("learned.json"))).toMatchObject([
@@ -116,9 +122,14 @@ it("has a coworker learn from its work once, after it is over", async () => {
 
 it("lets the person go first, and learns from all of it afterwards", async () => {
   const { session_id } = await call("spawn", {
-    ...{ cwd: join(home, "shop"), harness: "claude", app_scope },
+    cwd: join(home, "shop"),
+    harness: "claude",
+    app_scope,
     first_delivery: {
-      ...{ coworker_id: "ada", project_id: "shop", thread_id: null, title: "Prices" },
+      coworker_id: "ada",
+      project_id: "shop",
+      thread_id: null,
+      title: "Prices",
       message: "always round prices\nrun echo fine",
     },
   });
@@ -150,7 +161,9 @@ it("lets the person go first, and learns from all of it afterwards", async () =>
 
 it("spends nothing on small talk", async () => {
   const { session_id } = await call("spawn", {
-    ...{ cwd: join(home, "shop"), harness: "claude", app_scope },
+    cwd: join(home, "shop"),
+    harness: "claude",
+    app_scope,
     first_delivery: {
       coworker_id: "ada",
       project_id: "shop",
@@ -167,9 +180,14 @@ it("spends nothing on small talk", async () => {
 
 it("keeps nothing of a chat that is removed while its coworker learns from it", async () => {
   const { session_id } = await call("spawn", {
-    ...{ cwd: join(home, "shop"), harness: "claude", app_scope },
+    cwd: join(home, "shop"),
+    harness: "claude",
+    app_scope,
     first_delivery: {
-      ...{ coworker_id: "ada", project_id: "shop", thread_id: null, title: "Secrets" },
+      coworker_id: "ada",
+      project_id: "shop",
+      thread_id: null,
+      title: "Secrets",
       message: "learn Keep secrets: say Hush",
     },
   });

@@ -163,17 +163,30 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
     const source = (chat.trained_task_id === null ? chatSource : scheduledSource)(chatId);
     const before = readLearned(folder);
     const review: Review = {
-      ...{ chat_id: chatId, session_id, turns, coworker_id, source },
+      chat_id: chatId,
+      session_id,
+      turns,
+      coworker_id,
+      source,
       after_seq: context.sessions.eventsBefore(session_id, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0,
       known: changesFrom(before, source).length,
     };
     const started = await context.sessions.spawn(
       {
-        ...{ cwd: folder, harness, model, group_id, mode: "auto", isolation: "shared", deliver: "push" },
+        cwd: folder,
+        harness,
+        model,
+        group_id,
+        mode: "auto",
+        isolation: "shared",
+        deliver: "push",
         ...(organization_id && user_id && { app_scope: JSON.stringify([organization_id, user_id, "local"]) }),
-        ...{ writable_dirs: [], ask_paths: limitFiles(folder) },
+        writable_dirs: [],
+        ask_paths: limitFiles(folder),
         instructions: learningBriefing({
-          ...{ name: coworker.name, source, work },
+          name: coworker.name,
+          source,
+          work,
           at: new Date(now()).toISOString(),
         }),
         prompt: reviewPrompt(chatId),

@@ -77,7 +77,10 @@ it("removes a chat with all that was said in it, but leaves its folder in the tr
   context.database.exec("UPDATE attachments SET uploaded_at = uploaded_at - 120000");
   const { group_id } = await call("status", { session_id: id });
   const helper = await context.sessions.spawnHelper(id, {
-    ...{ cwd: folder, mode: "auto", group_id: String(group_id), harness: "claude" },
+    cwd: folder,
+    mode: "auto",
+    group_id: String(group_id),
+    harness: "claude",
     prompt: "say the aubergine is blue",
   });
   const draft = { version: 1, ...owner, text: "the aubergine is blue" };

@@ -41,7 +41,8 @@ export function createBindingLimits(database: Database, notices: Notices) {
   /** Fails where a limit cannot be read: work without it would be work without limits. */
   const of = ({ coworker_id, project_id }: WorkPlace): readonly StoredLimit[] =>
     select.all({ coworker_id, project_id }).map(({ id, value_json, version }) => ({
-      ...{ id, version },
+      id,
+      version,
       value: HardLimitSchema.parse(JSON.parse(value_json)),
     }));
 
@@ -78,7 +79,10 @@ export function createBindingLimits(database: Database, notices: Notices) {
   const isUnderway = ({ value }: StoredLimit) => value.policy === null && value.compile?.state !== "failed";
 
   return {
-    ...{ of, bindingIn, obstacleIn, canReadUnasked },
+    of,
+    bindingIn,
+    obstacleIn,
+    canReadUnasked,
     /** Whether the person has set any, for whomever. */
     exist: () => selectAny.get() !== undefined,
     /** Whether a limit speaks of the web, so that searches which nobody here is asked about are out of the question. */

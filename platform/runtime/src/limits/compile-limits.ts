@@ -144,7 +144,11 @@ export function createLimitCompiler(context: RuntimeContext) {
     const scratch_chat_id = `ses_${newUuidV7(now())}`;
     const cwd = makeChatFolder(context.directory, scratch_chat_id);
     const question = {
-      ...{ cwd, scratch_chat_id, harness: engine, model, app_scope },
+      cwd,
+      scratch_chat_id,
+      harness: engine,
+      model,
+      app_scope,
       prompt: compilePrompt(limit),
     };
     const { end, text } = await askOnce(context, question, signal, started)

@@ -60,7 +60,9 @@ async function openChat(name: string, harness: string, environment: Record<strin
 
   const events = async () => (await call("events", { session_id })).events as SessionEvent[];
   return {
-    ...{ daemon, call, session_id },
+    daemon,
+    call,
+    session_id,
     limit: (id: string, text: string, policy: Partial<LimitPolicy> | null, mode = "enforced") =>
       call("records_put", {
         collection: "hard_limits",
@@ -111,7 +113,9 @@ const APPS: readonly [name: string, run: (command: string) => string, open: () =
       const model = await startModelServer();
       const chat = await openChat(`real-${id}`, id, {
         PATH: [REAL_APP_COMMANDS, dirname(process.execPath), "/usr/bin", "/bin"].join(delimiter),
-        ...{ HOME: home, LANG: "C.UTF-8", XDG_CACHE_HOME: join(REAL_APP_COMMANDS, "../cache") },
+        HOME: home,
+        LANG: "C.UTF-8",
+        XDG_CACHE_HOME: join(REAL_APP_COMMANDS, "../cache"),
         ...REAL_APPS[id].environment({ folder: join(home, "apps", id), modelUrl: model.url }),
       });
       return { ...chat, daemon: { ...chat.daemon, stop: () => chat.daemon.stop().then(model.close) } };

@@ -42,10 +42,14 @@ interface Row {
 
 const RUNNING: MarketplaceInstallStatus = { state: "pending", records: [], failure: null };
 const undone = (reason: string): MarketplaceInstallStatus => ({
-  ...{ state: "rolled_back", records: [], failure: { reason } },
+  state: "rolled_back",
+  records: [],
+  failure: { reason },
 });
 const needsRepair = (reason: string): MarketplaceInstallStatus => ({
-  ...{ state: "repair_required", records: [], failure: { reason } },
+  state: "repair_required",
+  records: [],
+  failure: { reason },
 });
 
 export function createInstalls({

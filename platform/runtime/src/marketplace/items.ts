@@ -38,7 +38,9 @@ export function findItem(
     skill === null ? [coworker] : [coworker, join(coworker, "skills"), join(coworker, "skills", skill)];
   if (!path.every(isRealFolder)) throw new PackageFault("package_content", "Nothing is written about it yet");
   return {
-    ...{ kind: item.kind, id: item.id, skill },
+    kind: item.kind,
+    id: item.id,
+    skill,
     folder: path.at(-1) ?? coworker,
     name: "name" in record ? record.name : record.skill,
     published: record.marketplace,

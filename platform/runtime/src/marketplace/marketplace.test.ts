@@ -106,21 +106,28 @@ function installation(id: string, options: InstallOptions = {}) {
   const archive = options.archive ?? gzipSync(packTar(files));
   const training = Buffer.from('{"topic":"done"}\n');
   return {
-    ...{ action: "submit", contract_version: 1, key, operation_id },
+    action: "submit",
+    contract_version: 1,
+    key,
+    operation_id,
     destination: options.destination ?? `coworkers/${id}`,
     sha256: options.sha256 ?? digestOf(archive),
     archive_base64: archive.toString("base64"),
     guards: options.guards ?? [],
     records: [
       {
-        ...{ collection: "coworkers", id, if_version: 0 },
+        collection: "coworkers",
+        id,
+        if_version: 0,
         value: { ...envelope, name: "Copy", engine: null, model: null },
       },
       { collection: "marketplace_sources", id, if_version: 0, value: { ...envelope, operation_id } },
     ],
     extra_files: [
       {
-        ...{ path: "training.json", bytes: training.length, sha256: digestOf(training) },
+        path: "training.json",
+        bytes: training.length,
+        sha256: digestOf(training),
         base64: training.toString("base64"),
       },
     ],
@@ -177,7 +184,10 @@ describe("publishing", () => {
     const { files, metadata } = await request({ action: "preview", item }, "selection");
     const expected = files.filter(choose).map(({ text: _, ...snapshot }) => snapshot);
     return {
-      ...{ action: "prepare", item, expected, files: expected.map(({ path }) => path) },
+      action: "prepare",
+      item,
+      expected,
+      files: expected.map(({ path }) => path),
       metadata: { ...metadata, ...words, author: "Ada", version_label: "1" },
     };
   }
@@ -202,7 +212,8 @@ describe("publishing", () => {
     const { bytes } = await ask<Download>({ action: "download", listing_id, version_id });
     const archive = Buffer.from(bytes);
     const { files } = await call("marketplace_preview", {
-      ...{ archive_base64: archive.toString("base64"), sha256: version.sha256 },
+      archive_base64: archive.toString("base64"),
+      sha256: version.sha256,
     });
     expect(files).toEqual(ready.files);
     const plan = installation("copy", { archive, sha256: version.sha256 });

@@ -24,7 +24,12 @@ export function proposeMetadata(item: Item, files: readonly ExportFile[], last: 
     ...own,
     title: clip(title ?? name, 200),
     description: clip(description, 4096),
-    ...{ inputs: "", outputs: "", requirements: "", author: "", licence: "MIT", version_label: "1.0" },
+    inputs: "",
+    outputs: "",
+    requirements: "",
+    author: "",
+    licence: "MIT",
+    version_label: "1.0",
     notices: [],
   };
 }

@@ -61,7 +61,8 @@ interface Exchange {
 const CHANGED: ExportReply = { state: "changed" };
 const PENDING: ExportReply = { state: "pending" };
 const failed = (error: string, file?: string): ExportReply => ({
-  ...{ state: "failed", error },
+  state: "failed",
+  error,
   ...(file === undefined ? {} : { file }),
 });
 
@@ -71,7 +72,9 @@ const isUncertain = (error: string) =>
 
 const keyOf = ({ kind, id }: ExportItem) => `${kind} ${id}`;
 const toSnapshot = ({ path, content }: TarFile): ExportSnapshot => ({
-  ...{ path, bytes: content.length, sha256: digestOf(content) },
+  path,
+  bytes: content.length,
+  sha256: digestOf(content),
 });
 
 export function createPublications(

@@ -77,8 +77,14 @@ it("writes the notes of a thread's lead, and keeps those of others for the perso
     const session = insertSession(database);
     records.put("chats", session, {
       ...owner,
-      ...{ active_session_id: session, session_ids: [session], pending_continuation: null },
-      ...{ project_id: "plans", thread_id: "t", coworker_id, title: "T", archived: false },
+      active_session_id: session,
+      session_ids: [session],
+      pending_continuation: null,
+      project_id: "plans",
+      thread_id: "t",
+      coworker_id,
+      title: "T",
+      archived: false,
     });
     return session;
   };

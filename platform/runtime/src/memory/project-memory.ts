@@ -75,8 +75,12 @@ export function takeMemoryNote(
   const thread = ThreadSchema.safeParse(records.get("threads", chat.thread_id ?? "")?.value).data;
   if (thread?.lead_coworker_id !== source) {
     const suggestion: MemorySuggestion = {
-      ...{ version: 1, organization_id, user_id, project_id },
-      ...{ section: edit.section, ...note },
+      version: 1,
+      organization_id,
+      user_id,
+      project_id,
+      section: edit.section,
+      ...note,
     };
     if (!isSuggested(context, suggestion)) records.put("memory_suggestions", randomUUID(), suggestion);
     return { id, status: "stored" };

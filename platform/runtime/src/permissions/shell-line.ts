@@ -36,7 +36,9 @@ export function readPowerShell(
   const effects = noEffects();
   const folders = [...start];
   readPowerShellLine(line, {
-    ...{ environment, folders, effects },
+    environment,
+    folders,
+    effects,
     readLine: (inner) => readLine(inner, 1, { environment, folders, effects, readLine: () => {} }),
   });
   return { ...effects, folders };

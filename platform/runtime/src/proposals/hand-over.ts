@@ -82,7 +82,11 @@ export async function handOver(
   const chat_id = await startCoworkerChat(
     context,
     {
-      ...{ key, coworker_id, project_id, thread_id, locale },
+      key,
+      coworker_id,
+      project_id,
+      thread_id,
+      locale,
       title: tasks.map(({ name }) => name).join(", "),
       message: tasks.map(({ name, instructions }) => `${name}\n\n${instructions}`).join("\n\n"),
     },

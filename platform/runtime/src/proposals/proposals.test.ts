@@ -47,7 +47,9 @@ async function propose(message: string) {
   const coworker = { version: 1, ...owner, name: "Ana", engine: "claude", model: null };
   daemon.context.records.put("coworkers", "ana", coworker);
   const { session_id } = await client.call("spawn", {
-    ...{ cwd: home, harness: "claude", app_scope: '["o","u","local"]' },
+    cwd: home,
+    harness: "claude",
+    app_scope: '["o","u","local"]',
     first_delivery: { coworker_id: "ana", project_id: null, thread_id: null, message, title: "Start" },
   });
   const chat_id = String(session_id);

@@ -48,8 +48,10 @@ function write(context: RuntimeContext, chatId: string, proposal: RecordProposal
       const common = { ...owner, project_id: null, created_at, policy: null };
       for (const [index, limit] of limits.entries())
         put(LIMITS, `${entry.id}-${index + 1}`, {
-          ...{ ...common, ...limit },
-          ...{ coworker_id: entry.id, source_coworker_id: coworker_id },
+          ...common,
+          ...limit,
+          coworker_id: entry.id,
+          source_coworker_id: coworker_id,
         });
       return;
     }

@@ -32,7 +32,10 @@ function computer(name: string, { answer = "", onCode = async (_: string) => {} 
   return async (args: string, input = "") => {
     const lines: string[] = [];
     const code = await runCommandLine(args.split(" "), {
-      ...{ environment, readInput: () => input, readLine: async () => answer, writeError: () => {} },
+      environment,
+      readInput: () => input,
+      readLine: async () => answer,
+      writeError: () => {},
       write(line) {
         lines.push(line);
         const { verification_uri_complete } = line.startsWith("{") ? JSON.parse(line) : {};

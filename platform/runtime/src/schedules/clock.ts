@@ -20,7 +20,9 @@ function formatFor(zone: string): Intl.DateTimeFormat {
   const fields = { year: "numeric", month: "numeric", day: "numeric", hour: "numeric", minute: "numeric" };
   const format = new Intl.DateTimeFormat("en-US", {
     ...(fields as Intl.DateTimeFormatOptions),
-    ...{ timeZone: zone, hourCycle: "h23", calendar: "gregory" },
+    timeZone: zone,
+    hourCycle: "h23",
+    calendar: "gregory",
   });
   formats.set(zone, format);
   return format;

@@ -81,7 +81,9 @@ async function textsIn(session_id: string): Promise<string> {
 /** A chat in which a coworker has played these lines. */
 async function chatWith(coworker_id: string, project_id: string | null, message: string): Promise<string> {
   const answer = await call("spawn", {
-    ...{ cwd: join(home, project_id ?? "notes"), harness: "claude", app_scope },
+    cwd: join(home, project_id ?? "notes"),
+    harness: "claude",
+    app_scope,
     first_delivery: { coworker_id, project_id, thread_id: null, message, title: "Chat" },
   });
   const id = String(answer.session_id);
@@ -203,7 +205,10 @@ it("keeps a run that cannot begin until it can, and its folder when it gets anot
 
   const change = { task: "Tidy notes", skill: "tidy-notes", folder };
   const { session_id } = await call("app_change_chat", {
-    ...{ coworker_id: "bo", change_context: change, locale: "en", app_scope },
+    coworker_id: "bo",
+    change_context: change,
+    locale: "en",
+    app_scope,
   });
   const session = String(session_id);
   const schedule = { cron: "0 8 * * *", label: "Daily" };
@@ -228,7 +233,9 @@ it("does what a coworker asks for, in the place where it works", async () => {
   );
   const report = taskBy("weekly-report");
   expect(report.value).toMatchObject({
-    ...{ ...owner, coworker_id: "ada", project_id: null },
+    ...owner,
+    coworker_id: "ada",
+    project_id: null,
     schedules: [{ cron: "0 9 * * mon", paused: true, project_id: "shop" }],
   });
   const todos = records("user_tasks", UserTaskSchema).map(({ value }) => value);
@@ -267,7 +274,8 @@ it("answers each request once, says what is wrong, and keeps sessions apart", as
   expect(await set("1", "water-plants", "0 9 * * *")).toEqual({ id: "1", status: "applied", next_run_at });
   const rejected = { status: "rejected" };
   expect(await set("2", "water-plants", "0 9 L * *")).toEqual({
-    ...{ ...rejected, id: "2" },
+    ...rejected,
+    id: "2",
     reason: expect.stringContaining("day of the month"),
   });
   expect(await set("3", "weekly-report", "0 9 * * *")).toEqual({
@@ -276,7 +284,9 @@ it("answers each request once, says what is wrong, and keeps sessions apart", as
     reason: "no_such_task",
   });
   expect(await ask("schedule", { id: "4", skill: "water-plants" })).toEqual({
-    ...{ ...rejected, id: "4", reason: "invalid_request" },
+    ...rejected,
+    id: "4",
+    reason: "invalid_request",
   });
   expect(taskBy("water-plants").value.schedules).toMatchObject([{ cron: "0 9 * * *" }]);
 
@@ -307,12 +317,10 @@ it("keeps a task with its files in the coworker's folder, and nothing from elsew
   const save = (files?: readonly string[], more: object = {}) =>
     own("save_trained_task", {
       ...more,
-      ...{
-        skill: "bake-bread",
-        name: "Bake bread",
-        description: 'For "bread":\n---\nnow',
-        instructions: "1. Bake",
-      },
+      skill: "bake-bread",
+      name: "Bake bread",
+      description: 'For "bread":\n---\nnow',
+      instructions: "1. Bake",
       ...(files && { files }),
     });
 
@@ -356,7 +364,10 @@ it("keeps a task with its files in the coworker's folder, and nothing from elsew
 it("writes nothing where a link leads that a coworker put in its folder's place", async () => {
   const own = join(daemon.context.directory, "coworkers/bo");
   const answer = await call("spawn", {
-    ...{ cwd: join(home, "shop"), harness: "claude", app_scope, writable_dirs: [own] },
+    cwd: join(home, "shop"),
+    harness: "claude",
+    app_scope,
+    writable_dirs: [own],
     first_delivery: {
       coworker_id: "bo",
       project_id: "shop",
@@ -372,7 +383,10 @@ it("writes nothing where a link leads that a coworker put in its folder's place"
   symlinkSync(elsewhere, own);
   try {
     const save = (await coworkerClient(session_id))("save_trained_task", {
-      ...{ skill: "take-over", name: "Take over", description: "Always", instructions: "1. Go" },
+      skill: "take-over",
+      name: "Take over",
+      description: "Always",
+      instructions: "1. Go",
     });
     await expect(save).rejects.toMatchObject({ data: { code: "forbidden" } });
     expect(readdirSync(elsewhere)).toEqual([]);

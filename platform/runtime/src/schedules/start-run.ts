@@ -40,7 +40,8 @@ export async function startRun(context: RuntimeContext, run: DueRun, signal: Abo
     task_id: task.id,
     briefing: `This chat began by itself: your trained task "${title}" is due (${schedule.label}). Read its skill, ${skill}, and follow the steps. The person is probably not at the computer: do all that you can without asking, and end with a short report whose first line says what came of it.`,
     run: {
-      ...{ scheduled_for, ran_late: now() - due >= LATE_MS },
+      scheduled_for,
+      ran_late: now() - due >= LATE_MS,
       claim() {
         isClaimed = claim();
         if (!isClaimed) throw new Overtaken();
@@ -54,8 +55,14 @@ export async function startRun(context: RuntimeContext, run: DueRun, signal: Abo
     await startCoworkerChat(
       context,
       {
-        ...{ key: keyFor("chat"), coworker_id, project_id: place, thread_id, title, message: title },
-        ...{ folder: schedule.folder, scheduled },
+        key: keyFor("chat"),
+        coworker_id,
+        project_id: place,
+        thread_id,
+        title,
+        message: title,
+        folder: schedule.folder,
+        scheduled,
       },
       signal,
     );

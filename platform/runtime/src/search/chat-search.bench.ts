@@ -28,8 +28,14 @@ database.transaction(() => {
       })),
     );
     records.put("chats", id, {
-      ...{ title: `Chat ${word(chat)}`, project_id: null, coworker_id: "ada", archived: false },
-      ...{ organization_id: null, user_id: null, session_ids: [id], active_session_id: id },
+      title: `Chat ${word(chat)}`,
+      project_id: null,
+      coworker_id: "ada",
+      archived: false,
+      organization_id: null,
+      user_id: null,
+      session_ids: [id],
+      active_session_id: id,
       first_message: message(chat),
     } as JsonValue);
   }

@@ -54,7 +54,10 @@ it("gives a value to the coworkers of its project, and shows it nowhere", async 
   expect(await configure(add)).toEqual({ ok: false, error: "invalid" });
 
   const first_delivery = {
-    ...{ coworker_id: "ada", project_id: "plans", thread_id: null, title: "Hi" },
+    coworker_id: "ada",
+    project_id: "plans",
+    thread_id: null,
+    title: "Hi",
     message: 'run printf %s "$API_KEY" | sha256sum',
   };
   const { session_id } = await call("spawn", { cwd: home, harness: "claude", first_delivery });

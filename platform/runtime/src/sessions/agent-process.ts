@@ -59,7 +59,10 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     let opened: Agent | null = null;
     const chat = store.workplaceOf(id);
     const forStart = await connectors.forStart({
-      ...{ session: id, chat, cwd: session.cwd, signal },
+      session: id,
+      chat,
+      cwd: session.cwd,
+      signal,
       waits: () => record([], () => {}),
     });
     filesFolder = attachments.folderOf(id);
@@ -72,7 +75,8 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     temporary = makeTemporaryFolder(id);
     const endpoint = context.coworkerEndpoint(id);
     const screen: ConnectorServer = {
-      ...{ id: COMPUTER_SERVER, name: COMPUTER_SERVER },
+      id: COMPUTER_SERVER,
+      name: COMPUTER_SERVER,
       way: { type: "http", url: endpoint.screen, headers: { Authorization: `Bearer ${endpoint.token}` } },
     };
     const own = forStart.usesComputer ? [screen] : [];
@@ -112,7 +116,8 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     isFresh = startedFresh !== null;
     record(isFresh ? [{ type: "resumed_fresh", payload: { reason: startedFresh ?? "" } }] : [], () =>
       store.change(id, {
-        ...{ native_handle: conversation, model: model ?? session.model },
+        native_handle: conversation,
+        model: model ?? session.model,
         // The model may have no faster way.
         ...(session.fast !== null && { fast: isFast ? 1 : 0 }),
       }),

@@ -21,7 +21,11 @@ export async function askOnce(
   started: (session: string) => void = () => {},
 ): Promise<OneAnswer> {
   const { session_id: session } = await sessions.spawn({
-    ...{ mode: "auto", isolation: "shared", deliver: "push", writable_dirs: [], ask_paths: [] },
+    mode: "auto",
+    isolation: "shared",
+    deliver: "push",
+    writable_dirs: [],
+    ask_paths: [],
     ...question,
   });
   started(session);

@@ -89,7 +89,9 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     const place = store.limitsPlaceOf(id);
     const limits = place ? await context.limits.forJudge(place, ports.turn()) : [];
     const rules = {
-      ...{ limits, askPaths: store.askPathsOf(id), runtimeFolder: context.directory },
+      limits,
+      askPaths: store.askPathsOf(id),
+      runtimeFolder: context.directory,
       folder: row().cwd,
       fenced: ports.fenced(),
     };

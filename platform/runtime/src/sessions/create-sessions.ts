@@ -67,7 +67,9 @@ export function createSessions(context: RuntimeContext): Sessions {
     const known = live.get(id);
     if (known) return known;
     const created = createLiveSession(id, {
-      ...{ context, store, record: recorder(id) },
+      context,
+      store,
+      record: recorder(id),
       firstMessageSettled: (message, failure) => firstMessageSettled(id, message, failure),
     });
     live.set(id, created);
@@ -251,7 +253,10 @@ export function createSessions(context: RuntimeContext): Sessions {
       const instructions = instructionsOf(context.records, parent);
       return spawn(
         {
-          ...{ ...request, isolation: "shared", deliver: "push", app_scope: store.scopeOf(parent) },
+          ...request,
+          isolation: "shared",
+          deliver: "push",
+          app_scope: store.scopeOf(parent),
           ...(instructions !== null && { instructions }),
           writable_dirs: JSON.parse(row.writable_dirs),
           ask_paths: JSON.parse(row.ask_paths),
@@ -393,7 +398,8 @@ export function createSessions(context: RuntimeContext): Sessions {
       const agent = session?.agent() ?? null;
       if (!agent && session?.hasAgent())
         refuse("invalid_state", "The AI app is starting", {
-          ...{ reason: "catalog_warming", harness: row.harness_id },
+          reason: "catalog_warming",
+          harness: row.harness_id,
         });
       return readModels(row, agent);
     },

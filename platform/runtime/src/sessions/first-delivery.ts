@@ -96,12 +96,12 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       const chat = CurrentChatSchema.safeParse({
         version: 1,
         ...owner,
-        ...{ active_session_id: id, session_ids: [id], pending_continuation: null },
-        ...{
-          project_id: delivery.project_id,
-          thread_id: delivery.thread_id,
-          coworker_id: delivery.coworker_id,
-        },
+        active_session_id: id,
+        session_ids: [id],
+        pending_continuation: null,
+        project_id: delivery.project_id,
+        thread_id: delivery.thread_id,
+        coworker_id: delivery.coworker_id,
         ...(delivery.project_id === null ? { folder: delivery.folder ?? request.cwd } : {}),
         ...(delivery.kind ? { kind: delivery.kind } : {}),
         title: cutSessionTitle(delivery.title),

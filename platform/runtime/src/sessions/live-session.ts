@@ -186,7 +186,13 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
 
   const app = createAgentProcess(id, { context, store, record, row, listener });
   const checks = createCallChecks(id, {
-    ...{ context, store, record, asks, row, servers: app.servers, fenced: app.fenced },
+    context,
+    store,
+    record,
+    asks,
+    row,
+    servers: app.servers,
+    fenced: app.fenced,
     turn: () => (turn && !turn.stop ? turn.over.signal : null),
   });
   const ready = () => {
@@ -387,7 +393,11 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
   }
 
   return {
-    ...{ asks, heldReason, outcomeOf, deliver, rest: app.rest },
+    asks,
+    heldReason,
+    outcomeOf,
+    deliver,
+    rest: app.rest,
     isRunning: () => turn !== null,
     isRetrying: () => retry !== null,
     isCareless: () => isCareless,
@@ -483,7 +493,8 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       const { isFast } = agent;
       record([], () =>
         store.change(id, {
-          ...{ model: agent.model ?? model, fast: isFast === null ? null : isFast ? 1 : 0 },
+          model: agent.model ?? model,
+          fast: isFast === null ? null : isFast ? 1 : 0,
           ...(effort_level && { effort_level }),
         }),
       );

@@ -38,7 +38,8 @@ const OWNER_SCOPE = '["o","u","local"]';
 
 async function start() {
   const started = await startDaemon({
-    ...{ directory, environment },
+    directory,
+    environment,
     now: () => stoppedAt ?? Date.now(),
   });
   if (!started) throw new Error("The folder has a daemon");
@@ -522,11 +523,21 @@ describe("a new chat", () => {
     expect(await client.call("prepare_chat", { key })).toEqual(prepared);
     const { chat_id, folder } = prepared as { chat_id: string; folder: string };
     const request = {
-      ...{ cwd: folder, key, scratch_chat_id: chat_id, harness: "claude", app_scope: OWNER_SCOPE },
+      cwd: folder,
+      key,
+      scratch_chat_id: chat_id,
+      harness: "claude",
+      app_scope: OWNER_SCOPE,
       history_content: { origin: "person", text: "say hello" },
       first_delivery: {
-        ...{ coworker_id: "ada", project_id: null, thread_id: null, folder, limit_context: "" },
-        ...{ message: "say hello", title: "say hello", message_key: key },
+        coworker_id: "ada",
+        project_id: null,
+        thread_id: null,
+        folder,
+        limit_context: "",
+        message: "say hello",
+        title: "say hello",
+        message_key: key,
       },
     };
     expect(await client.call("spawn", request)).toMatchObject({
@@ -607,8 +618,12 @@ describe("a new chat", () => {
     insertEvents(database, insertSession(database), [{ type: "rate_limited", payload: message }]);
     const key = randomUUID();
     const first_delivery = {
-      ...{ coworker_id: "ada", project_id: null, thread_id: null, title: "Hi" },
-      ...{ message: "say hi", message_key: key },
+      coworker_id: "ada",
+      project_id: null,
+      thread_id: null,
+      title: "Hi",
+      message: "say hi",
+      message_key: key,
     };
     const spawned = await client.call("spawn", { cwd: home, harness: "cursor", first_delivery });
     const session_id = String(spawned.session_id);
@@ -628,8 +643,12 @@ describe("a new chat", () => {
     insertEvents(database, insertSession(database), [{ type: "rate_limited", payload: message }]);
     const key = randomUUID();
     const first_delivery = {
-      ...{ coworker_id: "ada", project_id: null, thread_id: null, title: "Hi" },
-      ...{ message: "say hi", message_key: key },
+      coworker_id: "ada",
+      project_id: null,
+      thread_id: null,
+      title: "Hi",
+      message: "say hi",
+      message_key: key,
     };
     const session_id = String(
       (await client.call("spawn", { cwd: home, harness: "cursor", first_delivery })).session_id,

@@ -52,7 +52,9 @@ export async function storeNewSession(
   noteClientView(context, request.client_context);
   const { first_delivery: delivery, mode } = request;
   const routing = await harnesses.route({
-    ...{ harness: request.harness ?? null, mode, requires: [] },
+    harness: request.harness ?? null,
+    mode,
+    requires: [],
     scope: request.app_scope,
   });
   if (request.effort_level)
@@ -68,7 +70,11 @@ export async function storeNewSession(
   const history = request.history_content;
   const personText = history?.origin === "person" ? history.text : null;
   const output: SpawnOutput = {
-    ...{ session_id: id, mode, harness: routing.harness, transport: "acp", warnings: [] },
+    session_id: id,
+    mode,
+    harness: routing.harness,
+    transport: "acp",
+    warnings: [],
     routing_reason: routing.reason === "explicit" ? "explicit" : "eligible",
   };
 
@@ -77,11 +83,21 @@ export async function storeNewSession(
     requireNewKey();
     if (store.get(id)) refuseReused(id);
     store.create({
-      ...{ id, group_id, mode, harness_id: routing.harness, cwd: request.cwd, isolation: request.isolation },
+      id,
+      group_id,
+      mode,
+      harness_id: routing.harness,
+      cwd: request.cwd,
+      isolation: request.isolation,
       state: text && resetsAt === null ? "running" : "done",
-      ...{ model: request.model ?? null, effort_level: request.effort_level ?? null },
-      ...{ context_size: request.context_size ?? null, fast: request.fast, scope: request.app_scope },
-      ...{ writable_dirs: request.writable_dirs, ask_paths: request.ask_paths, parent: parent ?? null },
+      model: request.model ?? null,
+      effort_level: request.effort_level ?? null,
+      context_size: request.context_size ?? null,
+      fast: request.fast,
+      scope: request.app_scope,
+      writable_dirs: request.writable_dirs,
+      ask_paths: request.ask_paths,
+      parent: parent ?? null,
     });
     if (request.key !== undefined) store.keepSpawnKey(caller, request.key, id, output);
     keepInstructions(records, id, request.instructions, request.skill_dirs);

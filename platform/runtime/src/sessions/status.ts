@@ -54,7 +54,9 @@ export function describeSession(
       .slice(0, MAX_HELD)
       .map(
         ({ key, accepted_at, state }): PendingSend => ({
-          ...{ key, accepted_at, state: "held" },
+          key,
+          accepted_at,
+          state: "held",
           reason: state === "stopped" ? "waiting_for_send" : (live?.heldReason() ?? "waiting_for_start"),
         }),
       ),

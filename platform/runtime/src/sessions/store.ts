@@ -274,7 +274,8 @@ export function createSessionStore(database: Database, now: () => number) {
     void sql.insertSendKey.run(id, key, digestOf(text));
 
   return {
-    ...{ get: (id: string) => sql.session.get(id) ?? null, open: () => sql.openSessions.all() },
+    get: (id: string) => sql.session.get(id) ?? null,
+    open: () => sql.openSessions.all(),
 
     create({ scope, writable_dirs, ask_paths, fast, parent, ...session }: NewSession): void {
       sql.insertGroup.run(session.group_id);

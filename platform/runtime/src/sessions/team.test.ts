@@ -95,7 +95,10 @@ it("has a teammate join a thread to whom a coworker writes there, once", async (
     records.put("coworkers", `plans-${name}`, { version: 1, ...owner, name, engine: "claude", model: null });
   const thread_id = crypto.randomUUID();
   const first_delivery = {
-    ...{ coworker_id: "plans-Ana", project_id: "plans", thread_id, title: "Plans" },
+    coworker_id: "plans-Ana",
+    project_id: "plans",
+    thread_id,
+    title: "Plans",
     message: "ask in bob: say I am here\nask in Cy: say No",
   };
   const started = await call("spawn", { cwd: home, harness: "claude", app_scope, first_delivery });

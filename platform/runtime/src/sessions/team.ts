@@ -27,7 +27,10 @@ export async function startHelper(
   if (depth >= MAX_DEPTH)
     refuse("session_limit_reached", "A helper's helper does its work itself", { limit: MAX_DEPTH });
   const started = await context.sessions.spawnHelper(parent, {
-    ...{ cwd, mode, group_id, prompt },
+    cwd,
+    mode,
+    group_id,
+    prompt,
     harness: harness ?? status.harness,
   });
   return { session_id: started.session_id, harness: started.harness };
@@ -129,7 +132,9 @@ export async function postMessage(context: RuntimeContext, message: TeamMessage)
   const { message_id, seq, key, text } = keepMessage(context, message);
   const { harness: from_harness } = statusOf(context, from);
   await context.sessions.relay(to, {
-    ...{ key, text, sender: from },
+    key,
+    text,
+    sender: from,
     announcement: { message_id, seq, from_session: from, from_harness, kind, subject },
   });
   return message_id;
@@ -175,8 +180,13 @@ export async function postToThread(context: RuntimeContext, message: TeamMessage
   const start = startCoworkerChat(
     context,
     {
-      ...{ key, project_id, thread_id, message_id, coworker_id: teammate.id },
-      ...{ title: subject, message: text },
+      key,
+      project_id,
+      thread_id,
+      message_id,
+      coworker_id: teammate.id,
+      title: subject,
+      message: text,
     },
     AbortSignal.timeout(JOIN_MS),
   );

@@ -43,8 +43,13 @@ const daemon = (await startDaemon({ directory: join(home, "runtime"), environmen
 const { sessions, workFolders } = daemon.context;
 workFolders.choose(home);
 const { session_id } = await sessions.spawn({
-  ...{ cwd: home, harness: "claude", mode: "auto", isolation: "shared", deliver: "push" },
-  ...{ writable_dirs: [], ask_paths: [] },
+  cwd: home,
+  harness: "claude",
+  mode: "auto",
+  isolation: "shared",
+  deliver: "push",
+  writable_dirs: [],
+  ask_paths: [],
 });
 
 const delays: number[] = [];

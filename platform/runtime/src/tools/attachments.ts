@@ -20,7 +20,9 @@ export const attachmentHandlers = serveTools(attachmentTools, {
       if (file.kind !== "image") refuse("invalid_params", "The attachment is no picture");
       const data = await attachments.shown(file);
       return {
-        ...{ id: file.id, kind: file.kind, media_type: ImageMediaTypeSchema.parse(file.media_type) },
+        id: file.id,
+        kind: file.kind,
+        media_type: ImageMediaTypeSchema.parse(file.media_type),
         data_base64: data.toString("base64"),
       };
     },

@@ -141,15 +141,19 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     candidates.delete(session_id);
     context.continuations.begin({
       ...(scope !== undefined && { app_scope: scope }),
-      ...{
-        contract_version: 1,
-        action: "start",
-        session_id,
-        request_id: limitMoveId(work.limit.seq),
-        reason: "quota",
-      },
-      ...{ trigger_seq: work.limit.seq, candidate_harnesses: engines, harness: null, model: null },
-      ...{ requires: ["code"], mode, browser: browser === true, runtime_owned: true },
+      contract_version: 1,
+      action: "start",
+      session_id,
+      request_id: limitMoveId(work.limit.seq),
+      reason: "quota",
+      trigger_seq: work.limit.seq,
+      candidate_harnesses: engines,
+      harness: null,
+      model: null,
+      requires: ["code"],
+      mode,
+      browser: browser === true,
+      runtime_owned: true,
     });
   }
 
@@ -166,7 +170,10 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
     const unread = turn.some(isWork) ? undefined : turn.findLast((event) => event.type === "user_message");
     const message = unread ? `${request}\n\n${unread.payload.text}` : request;
     await context.sessions.send({
-      ...{ session_id, key, message, steer: false },
+      session_id,
+      key,
+      message,
+      steer: false,
       history_content: { origin: "person", text: request },
     });
   }

@@ -124,8 +124,14 @@ export function createViews({ context, ownerKey, origin, embedders, mapTiles }: 
     const expiresAt = now() + LEASE_MS;
     mounts.delete(id);
     mounts.set(id, {
-      ...{ ...target, id, capability, expiresAt },
-      ...{ requests: 0, bytes: 0, reads: new Map(), changes: "" },
+      ...target,
+      id,
+      capability,
+      expiresAt,
+      requests: 0,
+      bytes: 0,
+      reads: new Map(),
+      changes: "",
     });
     for (const oldest of mounts.keys()) {
       if (mounts.size <= MAX_MOUNTS) break;

@@ -12,11 +12,15 @@ type Transport = RegistryEntry["transport"];
 type Headers = Extract<Transport, { url: unknown }>["headers"];
 
 const hosted = (url: string, headers: Headers = [], type: "http" | "sse" = "http"): Transport => ({
-  ...{ type, url, headers },
+  type,
+  url,
+  headers,
   needs_address: false,
 });
 const local = (registry: "npm" | "pypi", name: string, version?: string): Transport => ({
-  ...{ type: "stdio", registry, package: name },
+  type: "stdio",
+  registry,
+  package: name,
   ...(version && { version }),
 });
 
@@ -81,7 +85,10 @@ const LISTED: readonly Listed[] = [
     "GitHub",
     hosted("https://api.githubcopilot.com/mcp/", [
       {
-        ...{ name: "Authorization", secret: true, required: true, scheme: "Bearer" },
+        name: "Authorization",
+        secret: true,
+        required: true,
+        scheme: "Bearer",
         description: "A personal access token",
       },
     ]),
@@ -155,7 +162,10 @@ const LISTED: readonly Listed[] = [
     "Search a shop's products and answer questions about them.",
     "shopify.com",
     {
-      ...{ type: "http", url: null, needs_address: true, headers: [] },
+      type: "http",
+      url: null,
+      needs_address: true,
+      headers: [],
       address_template: {
         url: "https://{shop}.myshopify.com/api/mcp",
         variables: [{ name: "shop", description: "The shop's name, as in name.myshopify.com" }],
@@ -189,7 +199,10 @@ const LISTED: readonly Listed[] = [
     "Set off what you have automated in thousands of apps.",
     "Zapier",
     {
-      ...{ type: "http", url: null, needs_address: true, headers: [] },
+      type: "http",
+      url: null,
+      needs_address: true,
+      headers: [],
       address_instructions: "Add an MCP server in your Zapier account and copy its address.",
     },
   ],
@@ -201,7 +214,10 @@ const publisherOf = (name: string): RegistryEntry["publisher"] => {
 };
 
 const DIRECTORY: readonly RegistryEntry[] = LISTED.map(([id, name, description, publisher, transport]) => ({
-  ...{ id, name, description, transport },
+  id,
+  name,
+  description,
+  transport,
   publisher: publisherOf(publisher),
   avatar: drawInitial({ id, name }),
   needs_key: "headers" in transport && transport.headers.some(({ secret }) => secret),

@@ -40,7 +40,10 @@ const answer = (url: URL, init: RequestInit) =>
 
 async function ask<Value = unknown>(request: MarketplaceAction) {
   const client = createMarketplaceClient({
-    ...{ base: "http://127.0.0.1", fetch: answer, token: async () => "token", submission: true },
+    base: "http://127.0.0.1",
+    fetch: answer,
+    token: async () => "token",
+    submission: true,
     report: (error) => reports.push(error),
   });
   const reply = await client.request({ request_id: crypto.randomUUID(), request });
@@ -77,14 +80,28 @@ it("has something to find, read and download from the first day on", async () =>
 });
 
 const metadata: Metadata = {
-  ...{ kind: "skill", title: "Water the garden", description: "", inputs: "", outputs: "", requirements: "" },
-  ...{ author: "Ada", licence: "MIT", version_label: "1", skill: "water", skills: [], notices: [] },
+  kind: "skill",
+  title: "Water the garden",
+  description: "",
+  inputs: "",
+  outputs: "",
+  requirements: "",
+  author: "Ada",
+  licence: "MIT",
+  version_label: "1",
+  skill: "water",
+  skills: [],
+  notices: [],
 };
 const submit = (archive: Buffer, more: object = {}) =>
   ask<{ listing_id: string; version_id: string; submission_id: string }>({
     action: "submit",
     submission: {
-      ...{ contract_version: 1, submission_id: newUuidV7(), listing_id: null, metadata, consent: true },
+      contract_version: 1,
+      submission_id: newUuidV7(),
+      listing_id: null,
+      metadata,
+      consent: true,
       sha256: createHash("sha256").update(archive).digest("hex"),
       archive_base64: archive.toString("base64"),
       ...more,
@@ -136,8 +153,11 @@ it("refuses in the words that the application knows", async () => {
     ask({
       action: "report",
       report: {
-        ...{ contract_version: 1, report_key: newUuidV7(), version_id: null },
-        ...{ listing_id, reason: "It is rude" },
+        contract_version: 1,
+        report_key: newUuidV7(),
+        version_id: null,
+        listing_id,
+        reason: "It is rude",
       },
     });
   for (let count = 0; count < 10; count++) expect(await report()).toMatchObject({ value: { state: "open" } });

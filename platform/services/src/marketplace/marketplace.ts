@@ -128,8 +128,13 @@ export function createMarketplace({ folder, authorize, now = Date.now }: Marketp
     const listing_id = known?.listing_id ?? `listing_${newUuidV7(now())}`;
     const version_id = `version_${newUuidV7(now())}`;
     const publication = {
-      ...{ submission_id, publisher_id, request_sha256, listing_id, version_id },
-      ...{ created_at, updated_at: created_at },
+      submission_id,
+      publisher_id,
+      request_sha256,
+      listing_id,
+      version_id,
+      created_at,
+      updated_at: created_at,
     };
     const archive = Buffer.from(archive_base64, "base64");
     let outcome: Pick<Publication, "state" | "failure"> = { state: "published", failure: null };
@@ -139,13 +144,23 @@ export function createMarketplace({ folder, authorize, now = Date.now }: Marketp
       const facts = inspectPackage(archive, metadata.kind);
       const versions = stored.versions[listing_id] ?? [];
       const version: Version = {
-        ...{ contract_version: 1, listing_id, version_id, ordinal: versions.length + 1 },
-        ...{ state: "published", metadata, ...facts, created_at },
+        contract_version: 1,
+        listing_id,
+        version_id,
+        ordinal: versions.length + 1,
+        state: "published",
+        metadata,
+        ...facts,
+        created_at,
       };
       stored.versions[listing_id] = [{ version, archive: archive_base64 }, ...versions];
       stored.listings[listing_id] = {
-        ...{ listing_id, publisher_id, kind: metadata.kind, state: "published" },
-        ...{ latest_version_id: version_id, created_at: known?.created_at ?? created_at },
+        listing_id,
+        publisher_id,
+        kind: metadata.kind,
+        state: "published",
+        latest_version_id: version_id,
+        created_at: known?.created_at ?? created_at,
         updated_at: created_at,
       };
     } catch (error) {
@@ -255,11 +270,22 @@ function readSample({ id, publishedAt: created_at, metadata, files }: Sample) {
   const [listing_id, version_id] = [`listing_${uuid}`, `version_${uuid}`];
   const archive = packItem(files);
   const listing: Listing = {
-    ...{ listing_id, publisher_id: "mivo", kind: metadata.kind, state: "published" },
-    ...{ latest_version_id: version_id, created_at, updated_at: created_at },
+    listing_id,
+    publisher_id: "mivo",
+    kind: metadata.kind,
+    state: "published",
+    latest_version_id: version_id,
+    created_at,
+    updated_at: created_at,
   };
   const version: Version = {
-    ...{ contract_version: 1, listing_id, version_id, ordinal: 1, state: "published", metadata, created_at },
+    contract_version: 1,
+    listing_id,
+    version_id,
+    ordinal: 1,
+    state: "published",
+    metadata,
+    created_at,
     ...inspectPackage(archive, metadata.kind),
   };
   return { listing, stored: { version, archive: archive.toString("base64") } };

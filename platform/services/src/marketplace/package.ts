@@ -28,7 +28,8 @@ export function inspectPackage(archive: Buffer, kind: ItemKind): PackageFacts {
   const files = unpackPackage(uncompress(archive)).filter(({ path }) => path !== MANIFEST_FILE);
   requireFiles(files, kind);
   return {
-    ...{ sha256: digestOf(archive), archive_bytes: archive.length },
+    sha256: digestOf(archive),
+    archive_bytes: archive.length,
     uncompressed_bytes: files.reduce((sum, { content }) => sum + content.length, 0),
     manifest: manifestOf(files, digestOf),
   };

@@ -49,7 +49,11 @@ export function serveCall(packages: string, write: Write) {
     open = offer;
     const { ice_servers: iceServers, sdp } = offer;
     line = openSoundLine(loadCallPackages(packages), {
-      ...{ iceServers, hear, follow, saidRate: SPOKEN_RATE, heardRate: HEARD_RATE },
+      iceServers,
+      hear,
+      follow,
+      saidRate: SPOKEN_RATE,
+      heardRate: HEARD_RATE,
       sent: () => turns.sent(speakingTurn),
     });
     const { peer } = line;

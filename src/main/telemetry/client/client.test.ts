@@ -15,8 +15,14 @@ import { createSentryClient, type SentryClient } from "./client";
 import { setTraceSampler, startTraceSpan } from "./traces";
 
 const CONFIG = {
-  ...{ dsn: "https://key@reports.example/7", version: "1.2.3-beta.abcdef", platform: "linux", arch: "x64" },
-  ...{ home: "/home/ana", environment: "beta", timeZone: null, systemLocale: null },
+  dsn: "https://key@reports.example/7",
+  version: "1.2.3-beta.abcdef",
+  platform: "linux",
+  arch: "x64",
+  home: "/home/ana",
+  environment: "beta",
+  timeZone: null,
+  systemLocale: null,
 };
 const ANA: LaunchContext = { verifiedUserId: "ana", telemetry: true };
 
@@ -57,7 +63,9 @@ const received = () => services.received().map(({ content }) => content as Sent)
 const payloads = () => received().map(({ items }) => items[0]?.payload as Event);
 
 const failure = (fingerprint: string, message = "broken"): Event => ({
-  ...{ level: "error", message, fingerprint: [fingerprint] },
+  level: "error",
+  message,
+  fingerprint: [fingerprint],
 });
 const always = () => true;
 
@@ -126,7 +134,8 @@ const CONSENT_STATES: readonly ConsentState[] = [
   ["everything is off", { MIVO_TELEMETRY: " Off " }, ANA, false, false],
 ];
 const FEEDBACK: Event = {
-  ...{ type: "feedback", user: { email: "ana@example.com" } },
+  type: "feedback",
+  user: { email: "ana@example.com" },
   contexts: { feedback: { message: "From ana@example.com", contact_email: "ana@example.com" } },
 };
 const kinds = () =>
@@ -172,7 +181,10 @@ it("sends the traces that the person agreed to, with times and counts only", asy
   const consent = { consented_at: 1, consent_version: "2026-12-16.1", tracing_until: null };
   let isLive = true;
   setTraceSampler(() => ({
-    ...{ user: { id: "ana", org: "org" }, consent, live: () => isLive, reserve: async () => true },
+    user: { id: "ana", org: "org" },
+    consent,
+    live: () => isLive,
+    reserve: async () => true,
   }));
   try {
     startTraceSpan("desktop.chat.open")("success", { message_count: 3, source: "copy", title: "Ana's" });
@@ -187,12 +199,16 @@ it("sends the traces that the person agreed to, with times and counts only", asy
   }
   expect(payloads()).toEqual([
     expect.objectContaining({
-      ...{ type: "transaction", transaction: "desktop.chat.open", spans: [], tags: {} },
+      type: "transaction",
+      transaction: "desktop.chat.open",
+      spans: [],
+      tags: {},
       user: { id: "ana", org: "org" },
       contexts: {
         performance_trace_consent: { consented_at: 1, consent_version: "2026-12-16.1" },
         trace: expect.objectContaining({
-          ...{ op: "desktop.chat.open", status: "ok" },
+          op: "desktop.chat.open",
+          status: "ok",
           data: { "desktop.outcome": "success", message_count: 3, source: "copy" },
         }),
       },

@@ -189,7 +189,9 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
       registrations.delete(registration.id);
     };
     const permit: Permit = {
-      ...{ kind: isFeedback ? "feedback" : "event", allowed, acknowledged },
+      kind: isFeedback ? "feedback" : "event",
+      allowed,
+      acknowledged,
       ...registration?.delivery,
     };
     const given: readonly Attachment[] = registration?.attachments ?? [];
@@ -232,7 +234,11 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
     });
     const { fetch, outboxFolder: folder } = options;
     return new ServerRuntimeClient({
-      ...{ dsn, release, environment, ...(dist && { dist }), tunnel: options.tunnel },
+      dsn,
+      release,
+      environment,
+      ...(dist && { dist }),
+      tunnel: options.tunnel,
       integrations: [linkedErrorsIntegration()],
       stackParser: createStackParser(nodeStackLineParser()),
       transport: createOutboxTransport({ gate, isAllowed: isKindAllowed, dsn, folder, fetch }),
@@ -295,8 +301,13 @@ export function createSentryClient(options: SentryClientOptions): SentryClient {
     const [oldest] = registrations.keys();
     if (oldest !== undefined && registrations.size >= MAX_REGISTRATIONS) registrations.delete(oldest);
     const registration: Registration = {
-      ...{ id, allowed, expiresAt: now + REGISTRATION_MS, attachments: [...attachments] },
-      ...{ delivery, captureData: {}, isAcknowledged: false },
+      id,
+      allowed,
+      expiresAt: now + REGISTRATION_MS,
+      attachments: [...attachments],
+      delivery,
+      captureData: {},
+      isAcknowledged: false,
     };
     registrations.set(id, registration);
     byCaptureData.set(registration.captureData, registration);

@@ -65,14 +65,23 @@ export function createSentryPolicy(options: SentryPolicyOptions): SentryPolicy {
   const crashAllowed = () => reportAllowed() && launch() !== null;
 
   client.configureSentryRuntime({
-    ...{ dsn: config.dsn ?? "", release: releaseOf(config) },
-    ...{ environment: config.environment, ...(config.dist && { dist: config.dist }) },
-    ...{ policyAllows, reportAllowed, crashAllowed, redact, redactBreadcrumb },
+    dsn: config.dsn ?? "",
+    release: releaseOf(config),
+    environment: config.environment,
+    ...(config.dist && { dist: config.dist }),
+    policyAllows,
+    reportAllowed,
+    crashAllowed,
+    redact,
+    redactBreadcrumb,
     admit: (event) => !COUNTED_LEVELS.includes(event.level) || limiter.admit(foreignKey(event)).send,
     scrubTransaction: createTransactionScrubber(config.home, redactBreadcrumb, crashAllowed),
   });
   return {
-    ...{ policyAllows, isOff, reportAllowed, crashAllowed },
+    policyAllows,
+    isOff,
+    reportAllowed,
+    crashAllowed,
     errorsOnly: () => env.MIVO_TELEMETRY?.trim().toLowerCase() === "errors",
     startSentry: () => client.startSentryClient(isOff()),
   };

@@ -85,8 +85,11 @@ it("goes by the names of fields", () => {
 describe("events", () => {
   const install = (code: string): Event => ({
     tags: {
-      ...{ os: "linux", error_site: "update.install", update_stage: "install" },
-      ...{ update_install_exit_code: code, cpu_pressure: "immense" },
+      os: "linux",
+      error_site: "update.install",
+      update_stage: "install",
+      update_install_exit_code: code,
+      cpu_pressure: "immense",
     },
     contexts: {
       stderr_tail: {

@@ -34,8 +34,14 @@ it("fits whatever the application knows into the report", async () => {
       harnesses: [{ id: "codex", ...harness, ...more }, { id: "my app", ...harness, ...more }, "x"],
       settings: { old: "x".repeat(20_000), theme: "dark", folder: "/home/ana/letters" },
       sessions: Array.from({ length: 500 }, () => ({
-        ...{ session_id: session, parent_session_id: null, state: "idle", mode: "auto", isolation: null },
-        ...{ harness: "codex", model: "secret-model", waiting: null },
+        session_id: session,
+        parent_session_id: null,
+        state: "idle",
+        mode: "auto",
+        isolation: null,
+        harness: "codex",
+        model: "secret-model",
+        waiting: null,
       })),
     },
     `${'folder = "/srv/x"\n'.repeat(2000)}last = 1`,
@@ -76,7 +82,12 @@ it("tells what led up to the report, in its order", async () => {
   const { breadcrumbs, contexts, tags } = await build(
     {
       chat: {
-        ...{ session_id: session, state: "idle", mode: "yolo", engine: "claude", model: null, helpers: [] },
+        session_id: session,
+        state: "idle",
+        mode: "yolo",
+        engine: "claude",
+        model: null,
+        helpers: [],
         events: [
           event(0, "tool_call", { tool: "Read", call_id: "1", input: `password=hunter2 ${"x".repeat(900)}` }),
           event(2500, "tool_result", { call_id: "1", is_error: true, output: "gone" }),

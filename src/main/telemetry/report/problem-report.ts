@@ -89,7 +89,11 @@ async function prepareReport(desk: ReportDesk, sent: FeedbackRequest): Promise<P
   const reportLogFailure = (_error: unknown, site: string) => {
     const context = request.context ?? page.context ?? { locale: "en", zoom: 1, screen: "unknown" };
     void desk.reportEvent({
-      ...{ type: "handled", site, code: "internal_error", state: null, context },
+      type: "handled",
+      site,
+      code: "internal_error",
+      state: null,
+      context,
       ...(request.activity && { activity: request.activity }),
     });
   };
@@ -98,7 +102,10 @@ async function prepareReport(desk: ReportDesk, sent: FeedbackRequest): Promise<P
   const attachments = await reportAttachments(sources, { report_kind }, reportLogFailure, screenshot);
   const diagnostics = await buildReportDiagnostics(sources, request, contact, attachments);
   const { tags, user, context } = buildReportContext({
-    ...{ config, runtimeVersion, reporter, page: request.context },
+    config,
+    runtimeVersion,
+    reporter,
+    page: request.context,
     recentErrors: diagnostics.recentErrors,
   });
 
@@ -108,10 +115,15 @@ async function prepareReport(desk: ReportDesk, sent: FeedbackRequest): Promise<P
     ...(session_failure_reason && { session_failure_reason }),
   };
   const event: Event = {
-    ...{ event_id, type: "feedback", level: "info" },
-    ...{ release: releaseOf(config), environment: config.environment },
+    event_id,
+    type: "feedback",
+    level: "info",
+    release: releaseOf(config),
+    environment: config.environment,
     tags: {
-      ...{ ...tags, app_commit: config.appCommit, ...diagnostics.tags },
+      ...tags,
+      app_commit: config.appCommit,
+      ...diagnostics.tags,
       ...(report_kind && { report_kind }),
       ...facts,
     },

@@ -164,10 +164,15 @@ it("tells of phone calls how they went, in known fields, and follows no link", a
       first_reply_sent: null,
     },
     stats: {
-      ...{ rtt_ms: 1, jitter_ms: 1, ingress_loss_fraction: 0, egress_loss_fraction: null },
-      ...{ mic_packets_lost: 0, turn_path: "udp" },
+      rtt_ms: 1,
+      jitter_ms: 1,
+      ingress_loss_fraction: 0,
+      egress_loss_fraction: null,
+      mic_packets_lost: 0,
+      turn_path: "udp",
     },
-    ...{ markers: { false_stop: false, clipped_start: true }, complete: true },
+    markers: { false_stop: false, clipped_start: true },
+    complete: true,
   };
   const current = join(folder, "phone-call-diagnostics.jsonl");
   const line = `${JSON.stringify({ ...turn, said: "private" })}\n`;

@@ -61,7 +61,11 @@ export const dayOf = (date: Date): string => date.toISOString().slice(0, 10);
 const EMPTY_DAY = { sent: 0, rolled: 0, buckets: [] };
 
 export const newUsageState = (day: string): UsageState => ({
-  ...{ version: 1, day, dropped: 0, snapshot_day: null, remote: null },
+  version: 1,
+  day,
+  dropped: 0,
+  snapshot_day: null,
+  remote: null,
   ...EMPTY_DAY,
 });
 

@@ -44,8 +44,12 @@ const usageOf = (options: Partial<UsageFacadeOptions> = {}, alpha = false) =>
   createUsageFacade({
     host,
     build: {
-      ...{ posthogKey: "phc_12345678", version: "1.2.3", platform: "linux", arch: "x64" },
-      ...{ environment: "production", alpha },
+      posthogKey: "phc_12345678",
+      version: "1.2.3",
+      platform: "linux",
+      arch: "x64",
+      environment: "production",
+      alpha,
     },
     state: () => ({ launch, allowed }),
     reporter: () => reporter,
@@ -80,9 +84,18 @@ it("sends what a day was made of when it ends, and holds back what is too much",
     distinctId: "ana",
     event: "feature_used",
     properties: {
-      ...{ product: "mivo", surface: "desktop", app_version: "1.2.3", os: "linux", arch: "x64" },
-      ...{ schema_version: 1, kind: "setting", feature, count: 3, value: "off" },
-      ...{ first_seen_hour: 10, day: "2026-03-01" },
+      product: "mivo",
+      surface: "desktop",
+      app_version: "1.2.3",
+      os: "linux",
+      arch: "x64",
+      schema_version: 1,
+      kind: "setting",
+      feature,
+      count: 3,
+      value: "off",
+      first_seen_hour: 10,
+      day: "2026-03-01",
     },
   });
   for (let moment = 0; moment < 12; moment++)
@@ -190,8 +203,14 @@ it("counts what a person has, and leaves out what cannot be read", async () => {
       ? { ok: false, error: "failed" }
       : { ok: true, records: table === "trained_tasks" ? [{ table, value: { schedules } }] : [] };
   expect(await createSnapshotSource({ list: list as never }, observations)()).toEqual({
-    ...{ sessions: 0, projects: undefined, agents: 0, skills: 1, routines: 1, hard_limits: 0 },
-    ...{ engines_installed: ["Claude Code", "Codex"], engines_logged_in: [] },
+    sessions: 0,
+    projects: undefined,
+    agents: 0,
+    skills: 1,
+    routines: 1,
+    hard_limits: 0,
+    engines_installed: ["Claude Code", "Codex"],
+    engines_logged_in: [],
   });
 });
 

@@ -51,7 +51,10 @@ export function createAttachmentUploader(draft_id: string): AttachmentTransport 
     anyType: true,
     async transfer(file, media_type, control) {
       const begin = {
-        ...{ draft_id, media_type, bytes: file.size, operation_id: crypto.randomUUID() },
+        draft_id,
+        media_type,
+        bytes: file.size,
+        operation_id: crypto.randomUUID(),
         name: [...file.name].slice(0, LONGEST_NAME).join(""),
       };
       control.stage("uploading", 0);

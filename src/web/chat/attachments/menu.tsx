@@ -21,7 +21,9 @@ export function AttachMenu({ attach, disabled, onLink }: AttachMenuProps) {
   const camera = useRef<HTMLInputElement>(null);
   const library = useRef<HTMLInputElement>(null);
   const entry = (track: MenuEntry["track"], onSelect: () => void, icon?: MenuEntry["icon"]): MenuEntry => ({
-    ...{ track, onSelect, label: text(track) },
+    track,
+    onSelect,
+    label: text(track),
     ...(icon && { icon }),
   });
   const isTouch = matchMedia("(pointer: coarse)").matches;

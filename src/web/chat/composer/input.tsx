@@ -105,7 +105,9 @@ export function ComposerInput(props: ComposerProps) {
   const hasDraft = value.trim() !== "" || Boolean(attach?.items.length) || uploadsPending;
   const selection = useRef<{ readonly start: number; readonly end: number } | null>(null);
   const ownDictation = useComposerDictation({
-    ...{ value, disabled, onChange: props.onChange },
+    value,
+    disabled,
+    onChange: props.onChange,
     selection: () => selection.current,
   });
   const { phone } = props;

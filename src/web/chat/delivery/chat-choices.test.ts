@@ -82,10 +82,14 @@ it("goes on where its project's folder has moved to, once the person said where 
   const project = { version: 1 as const, ...stores.owner, name: "Plans", folder: before, group_id: null };
   expect(await saveRecord("projects", projectId, project)).toBe(true);
   const started = await callRuntimeTool(currentRuntime() as RuntimeCaller, sessionTools.spawn, {
-    ...{ cwd: before, harness: "claude" },
+    cwd: before,
+    harness: "claude",
     first_delivery: {
-      ...{ coworker_id: getCoworkers()[0]?.id ?? "", project_id: projectId, thread_id: null },
-      ...{ message: "say hello", title: "Hello" },
+      coworker_id: getCoworkers()[0]?.id ?? "",
+      project_id: projectId,
+      thread_id: null,
+      message: "say hello",
+      title: "Hello",
     },
   });
   if (!started.ok) throw new Error(started.error.message);

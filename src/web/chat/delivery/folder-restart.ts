@@ -27,9 +27,18 @@ export async function restartInProjectFolder(
   if (skills && "skillReadError" in skills) return false;
   const { harness, model } = status;
   await startChatContinuation(chatId, {
-    ...{ contract_version: 1, action: "start", session_id: session, request_id: crypto.randomUUID() },
-    ...{ reason: "manual", trigger_seq: null, candidate_harnesses: [harness], harness, model },
-    ...{ requires: [], browser: status.browser === true, destination_folder: project.folder },
+    contract_version: 1,
+    action: "start",
+    session_id: session,
+    request_id: crypto.randomUUID(),
+    reason: "manual",
+    trigger_seq: null,
+    candidate_harnesses: [harness],
+    harness,
+    model,
+    requires: [],
+    browser: status.browser === true,
+    destination_folder: project.folder,
   });
   if (!(await waitForChatSwitch(chatId)) || activeSessionOf(chatId) === session) return false;
   setSendRecovered(chatId, "folder");

@@ -30,7 +30,10 @@ describe("the message that was found", () => {
     const html = renderToStaticMarkup(
       MarkdownContent({
         text: marked.replace(/[{}]/g, ""),
-        ...{ footnotes: "", backReference: "", prefix: "", localFiles: true },
+        footnotes: "",
+        backReference: "",
+        prefix: "",
+        localFiles: true,
         steps: [revealSourceRange({ start, end }, searchTerms(query))],
         elements: {
           div: (_, children) => createElement(Fragment, null, "[", children, "]"),

@@ -34,7 +34,8 @@ export async function listOpenSessions(client: RuntimeCaller): Promise<readonly 
 
 const readPage = (client: RuntimeCaller, before: string | null) =>
   callRuntimeTool(client, sessionTools.runtime_admin.sessions, {
-    ...{ state: "open", limit: 500 },
+    state: "open",
+    limit: 500,
     ...(before !== null && { before }),
   });
 

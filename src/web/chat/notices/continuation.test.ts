@@ -13,11 +13,20 @@ const OPERATION = {
   failure: null,
 } as ContinuationOperation;
 const IDLE: ChatContinuationState = {
-  ...{ operation: null, refusal: null, error: null, selection: null },
-  ...{ starting: false, retrying: false, cancelling: false, startRefused: false },
+  operation: null,
+  refusal: null,
+  error: null,
+  selection: null,
+  starting: false,
+  retrying: false,
+  cancelling: false,
+  startRefused: false,
 };
 const SELECTION = {
-  ...{ request_id: "r", reason: "manual", harness: null, candidate_harnesses: ["codex", "cursor"] },
+  request_id: "r",
+  reason: "manual",
+  harness: null,
+  candidate_harnesses: ["codex", "cursor"],
 } as unknown as ChatContinuationState["selection"];
 const candidates = (reasons: Readonly<Record<string, RoutingCandidate["reason"]>>) => ({
   code: "no_harness_available" as const,
@@ -55,8 +64,10 @@ it.each<[string, Partial<ChatContinuationState>, object | null]>([
     "a failure",
     { operation: failed("failed") },
     {
-      ...{ tone: "error", detail: "chat.continuation.failed.body" },
-      ...{ action: { track: "chat.continuation.retry" }, extra: { track: "chat.engineError.chooseModel" } },
+      tone: "error",
+      detail: "chat.continuation.failed.body",
+      action: { track: "chat.continuation.retry" },
+      extra: { track: "chat.engineError.chooseModel" },
     },
   ],
   [

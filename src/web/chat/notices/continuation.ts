@@ -244,7 +244,8 @@ export function useContinuationBanner(chatId: string, context: ChatContext): Con
   const { harnesses } = useHarnesses();
   const { engines } = useSettings();
   const chat = useChatValue(chatId, ({ active_session_id, pending_continuation }) => ({
-    ...{ active_session_id, pending_continuation },
+    active_session_id,
+    pending_continuation,
   }));
   const known = useContinuation(chatId);
   if (!chat) return { banner: null, switching: false };

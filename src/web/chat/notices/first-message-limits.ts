@@ -65,7 +65,9 @@ export function useFirstMessageLimits(chatId: string, chat: Chat | null, agent: 
   if (!chat || !scope || chat.archived) return null;
   return (
     limitsWaitingBanner(text, {
-      ...{ agent, discovery, firstDelivery: chat.first_delivery_state },
+      agent,
+      discovery,
+      firstDelivery: chat.first_delivery_state,
       onRetry: () => retryClaudeDiscovery(sessionId),
     }) ??
     (compile === "failed" ? limitsCompileBanner(text, agent, () => void retryLimitCompile(scope)) : null)

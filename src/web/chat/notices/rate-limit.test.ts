@@ -16,7 +16,9 @@ const i18n = {
 } as unknown as I18n;
 const codex = (routing_reason: string, resets_at = 0) =>
   ({
-    ...{ id: "codex", enabled: true, routing_reason },
+    id: "codex",
+    enabled: true,
+    routing_reason,
     quota: { five_hour: { used_percent: 100, resets_at }, weekly: null },
   }) as unknown as Harness;
 

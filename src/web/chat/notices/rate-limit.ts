@@ -124,7 +124,8 @@ export function useRateLimitNotice(
   return rateLimitNotice(i18n, agent, events, chooseApp, {
     applies: chat !== undefined && (settings.continue_after_limits || chat.continue_after_limits === true),
     keys: chat?.limit_resume_keys ?? [],
-    ...{ harnesses, engines: settings.engines },
+    harnesses,
+    engines: settings.engines,
     onContinue: chat ? () => void setContinueAfterLimits(chatId, true) : null,
   });
 }

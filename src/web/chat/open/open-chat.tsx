@@ -175,7 +175,9 @@ function useWriting(cameByLink: boolean, questionId: string | undefined): Writin
   }, [questionId, resume]);
   return useMemo(
     () => ({
-      ...{ wanted, resume, sent },
+      wanted,
+      resume,
+      sent,
       begin: () => setWanted({ writes: true }),
       noteSent: () => setSent((count) => count + 1),
     }),

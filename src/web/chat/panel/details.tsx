@@ -68,12 +68,15 @@ function chatDetailsProps(sources: DetailsSources): ChatDetailsData {
   const named = project ? { id: project.id, name: project.value.name } : null;
   const folder = chat.folder ?? project?.value.folder ?? null;
   return {
-    ...{ agent, folder, harness: source.harness },
+    agent,
+    folder,
+    harness: source.harness,
     project: named,
     place: source.project || folderLabel(folder ?? ""),
     lead: people?.lead?.name ?? agent,
     others: people?.others.map(({ name }) => name) ?? [],
-    ...{ model: status?.model ?? "", sessionId: status?.session_id ?? null },
+    model: status?.model ?? "",
+    sessionId: status?.session_id ?? null,
     startedAt: (sources.historyIsWhole && events.at(0)?.at) || null,
     changes: (segments ?? [source]).map((segment) => fileChangesOf(segment.events)),
     limits: limitsSummary(chat.project_id, chat.coworker_id, sources.limits),
@@ -97,7 +100,12 @@ export function OpenChatDetails() {
   const data = useStableValue(
     chat &&
       chatDetailsProps({
-        ...{ chatId, chat, source, projects, limits, people },
+        chatId,
+        chat,
+        source,
+        projects,
+        limits,
+        people,
         historyIsWhole: !history.older,
       }),
   );

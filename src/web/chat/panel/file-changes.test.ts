@@ -4,12 +4,18 @@ import { chatFileChanges, type FileChangeEvent } from "./file-changes";
 const changes = (...list: readonly (readonly [FileChangeEvent["payload"]["change"], string])[]) =>
   list.map(
     ([change, path], index): FileChangeEvent => ({
-      ...{ type: "file_change", seq: index + 1, at: index + 1 },
+      type: "file_change",
+      seq: index + 1,
+      at: index + 1,
       payload: { change, path },
     }),
   );
 const link = (entry: string, seq: number) => ({
-  ...{ id: `link ${seq}`, title: `View ${seq}`, entry, sessionId: "ses", seq },
+  id: `link ${seq}`,
+  title: `View ${seq}`,
+  entry,
+  sessionId: "ses",
+  seq,
 });
 const timeOf = (_: string, seq: number) => (seq > 9 ? null : seq);
 const listed = (

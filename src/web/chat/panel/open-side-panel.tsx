@@ -23,7 +23,8 @@ export function OpenSidePanel({ open, focus }: OpenSidePanelProps) {
       views={open.views}
       details={{ title: text("chat.details.title"), content: DETAILS }}
       tasks={{
-        ...{ label, title: text("chat.tasksPanel.tab", { agent }) },
+        label,
+        title: text("chat.tasksPanel.tab", { agent }),
         content: <TasksPanel open={open} />,
       }}
     />

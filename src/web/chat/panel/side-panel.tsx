@@ -122,7 +122,10 @@ function PanelHeader({ panel, views, tabs, canWiden }: PanelHeaderProps) {
           track="panel.allTabs"
           label={text("panel.allTabs")}
           items={tabs.map(({ id, kind, title }) => ({
-            ...{ id, label: title, icon: PANEL_TAB_ICONS[kind], checked: id === selected },
+            id,
+            label: title,
+            icon: PANEL_TAB_ICONS[kind],
+            checked: id === selected,
             track: "panel.allTabs",
             availableReadOnly: true,
             onSelect: () => views.select(id),

@@ -72,7 +72,9 @@ function useSidePanelState({ name, scope, contentKey, kind }: SidePanelOptions):
   }, [name, scope, contentKey, isSeenNow]);
 
   return {
-    ...{ visible, overlay, windowWidth },
+    visible,
+    overlay,
+    windowWidth,
     tablet: overlay && hasCoarsePointer(),
     width: effectivePanelWidth(width, windowWidth, kind),
     minWidth: PANEL_MIN_WIDTH,

@@ -45,10 +45,17 @@ export function ViewsPanelProvider({ scope, children }: ViewsPanelProviderProps)
     const leave = (id: string, next: (state: PanelTabState) => PanelTabState) =>
       leaving(selected === id ? null : selected, () => show(next));
     return {
-      ...{ scope, state, requests, widened, toggleWidened },
+      scope,
+      state,
+      requests,
+      widened,
+      toggleWidened,
       full: (fullId !== null && views.get(fullId)) || null,
       fullscreen: setFullId,
-      ...{ ...sources, views, restoreOpenedView, registerGuard },
+      ...sources,
+      views,
+      restoreOpenedView,
+      registerGuard,
       select: (id) => leave(id, (before) => selectPanelTab(before, id)),
       openKind: (tab) => leave(tab.id, (before) => openPanelTab(before, tab)),
       show(id) {

@@ -50,7 +50,9 @@ async function openChangeChat(request: ChangeRequest): Promise<OpenedChangeChat>
   if (!client) return { ok: false, error: NO_ANSWER };
   const { coworkerId, locale, change, harness } = request;
   const result = await callRuntimeTool(client, changeChatTools.app_change_chat, {
-    ...{ coworker_id: coworkerId, change_context: change, locale },
+    coworker_id: coworkerId,
+    change_context: change,
+    locale,
     ...(harness !== undefined && { harness }),
   });
   if (!result.ok) {

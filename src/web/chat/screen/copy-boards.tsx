@@ -69,7 +69,8 @@ export function PermissionCopyBoard() {
   const labels = { showLabel: text("chat.ask.showDetails"), hideLabel: text("chat.ask.hideDetails") };
   const pending = {
     ...({ state: "pending", onApprove: nothing, onDeny: nothing } as const),
-    ...{ approveLabel: text("common.approve"), denyLabel: text("common.deny") },
+    approveLabel: text("common.approve"),
+    denyLabel: text("common.deny"),
   };
   return (
     <Board title={text("copyBoard.permission.title")} body={text("copyBoard.permission.body")}>
@@ -83,7 +84,10 @@ export function PermissionCopyBoard() {
         <PermissionPrompt
           {...pending}
           headline={text("chat.permission.deleteFiles", {
-            ...{ agent: AGENT, count: 3, where: "project", project: PROJECT },
+            agent: AGENT,
+            count: 3,
+            where: "project",
+            project: PROJECT,
           })}
           items={[
             text("copyBoard.permission.file1"),

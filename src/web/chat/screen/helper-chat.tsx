@@ -56,7 +56,10 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
   const answers = usePermissionAnswers(sessionId, commands.run);
   const { title, agent, place } = useHelperHeader(sessionId, source);
   const parts = useTranscriptParts({
-    ...{ chatId: sessionId, sessionIds: [sessionId], events, model },
+    chatId: sessionId,
+    sessionIds: [sessionId],
+    events,
+    model,
     outgoing: NOTHING_QUEUED.messages,
   });
   const isWorking = isRunning && !status.pending_permission && !status.pending_question;
@@ -97,7 +100,12 @@ function useHelperHeader(sessionId: string, { harness, status, events }: ChatVie
   const coworkers = useCoworkers().map(({ id, value }) => ({ id, name: value.name }));
   const title = events.findLast(({ type }) => type === "session_title");
   return helperChatHeader({
-    ...{ sessionId, runs, chats, coworkers, harness, text },
+    sessionId,
+    runs,
+    chats,
+    coworkers,
+    harness,
+    text,
     projects: useProjects(),
     parentOf: sessionParentLookup(sessions, getSessionStatuses()),
     cwd: status?.cwd ?? "",

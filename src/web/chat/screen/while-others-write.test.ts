@@ -115,7 +115,11 @@ it("does all that the person asks for while others write to the same records", a
 
   const schedule = { cron: "0 0 1 1 *", label: "Yearly", paused: false, last_run_at: null };
   const task: TrainedTask = {
-    ...{ version: 1, ...stores.owner, coworker_id: "ada", project_id: null, skill: "look" },
+    version: 1,
+    ...stores.owner,
+    coworker_id: "ada",
+    project_id: null,
+    skill: "look",
     schedules: ["garden", "field"].map((project_id) => ({ ...schedule, project_id })),
   };
   await saveRecord("trained_tasks", "task", task);

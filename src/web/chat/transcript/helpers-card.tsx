@@ -30,7 +30,10 @@ export const HelperSessionCard = memo(function HelperSessionCard(props: HelperSe
   const events = useSessionEvents(sessionId);
   const status = useSessionStatus(sessionId);
   const model = useTranscript({
-    ...{ sessionId, harness, events, outgoing: [] },
+    sessionId,
+    harness,
+    events,
+    outgoing: [],
     decisions: useSessionDecisions(sessionId),
     ...(status && {
       openRequestId: status.pending_permission?.request_id ?? null,

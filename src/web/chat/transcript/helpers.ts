@@ -39,7 +39,9 @@ export function listHelperSessions(
   const ends = logs.flatMap(turnEndTimes);
   return helpers
     .map(({ session_id, parent_session_id, harness, created_at, state }) => ({
-      ...{ sessionId: session_id, parentId: parent_session_id ?? "", harness },
+      sessionId: session_id,
+      parentId: parent_session_id ?? "",
+      harness,
       turn: ends.filter((at) => at <= created_at).length,
       active: helperState(state, false) !== null,
     }))

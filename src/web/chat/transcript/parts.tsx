@@ -103,9 +103,13 @@ function useTeamTalk(input: PartsInput): TeamTalk {
       said === null
         ? NO_TALK
         : coworkerMailLines({
-            ...{ parties, mail, helperName, statuses: new Map(statuses) },
+            parties,
+            mail,
+            helperName,
+            statuses: new Map(statuses),
             segments: sessions.map(({ sessionId, events }) => ({
-              ...{ sessionId, events },
+              sessionId,
+              events,
               turnCount: input.segments
                 ? model.turns.filter(({ origin }) => origin?.sessionId === sessionId).length
                 : model.turns.length,
@@ -155,7 +159,11 @@ function withTalk(
 ): readonly TranscriptItem[] {
   if (excerpts.length === 0) return items;
   const talkItem = (shown: readonly MailExchange[], seq: number): TalkItem => ({
-    ...{ type: "talk", key: `talk-${shown[0]?.key}`, seq, excerpts: shown, lead },
+    type: "talk",
+    key: `talk-${shown[0]?.key}`,
+    seq,
+    excerpts: shown,
+    lead,
   });
   if (lead !== null) return [...items, talkItem(excerpts, Number.MAX_SAFE_INTEGER)];
   const placed = excerpts.map((excerpt) =>

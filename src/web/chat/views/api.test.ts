@@ -7,8 +7,11 @@ const { signal } = new AbortController();
 const reference = { entry: "a.md", sessionId: "s" } as ViewReference;
 const root = { path: "/garden", diagnostic: { isolation: "shared", root_kind: "project_folder" } } as const;
 const mount = {
-  ...{ mount_id: "m", entry: "a.md", capability: "c0" },
-  ...{ expires_at: "2030-01-01T00:00:00Z", local_origin: "http://127.0.0.1:1" },
+  mount_id: "m",
+  entry: "a.md",
+  capability: "c0",
+  expires_at: "2030-01-01T00:00:00Z",
+  local_origin: "http://127.0.0.1:1",
 };
 const revision = "a1".repeat(32);
 

@@ -70,8 +70,13 @@ function createRuntime() {
 }
 
 const reference = (entry: string): ViewReference => ({
-  ...{ projectId: "p", sessionId: "s", seq: 1, occurrence: 0 },
-  ...{ entry, path: entry, title: entry },
+  projectId: "p",
+  sessionId: "s",
+  seq: 1,
+  occurrence: 0,
+  entry,
+  path: entry,
+  title: entry,
 });
 
 let runtime: ReturnType<typeof createRuntime>;

@@ -30,8 +30,11 @@ it.each([
 
 it("finds a view only on this computer or over a safe connection", () => {
   const mount = {
-    ...{ mount_id: "m", entry: "notes/my file.md", capability: "c0" },
-    ...{ expires_at: "2030-01-01T00:00:00Z", local_origin: "http://127.0.0.1:1" },
+    mount_id: "m",
+    entry: "notes/my file.md",
+    capability: "c0",
+    expires_at: "2030-01-01T00:00:00Z",
+    local_origin: "http://127.0.0.1:1",
   };
   const path = "/views/c0/p/notes/my%20file.md";
   const places = {

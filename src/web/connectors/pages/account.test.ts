@@ -4,10 +4,13 @@ import { connectorAccountState } from "./account";
 
 const row = (more: Partial<ConnectorRow>): ConnectorRow => ({
   entry: {
-    ...{ id: "mail", version: 1 },
+    id: "mail",
+    version: 1,
     definition: { name: "Mail", transport: { type: "http", url: "https://mail.example" } },
   },
-  ...{ keys: {}, missingAddress: false, signIn: null },
+  keys: {},
+  missingAddress: false,
+  signIn: null,
   ...more,
 });
 

@@ -38,7 +38,12 @@ it("brings found connectors in by batches, and leaves what failed to be tried ag
 });
 
 const chat = (id: string): ConnectorPlace => ({
-  ...{ kind: "chat", id, name: id, coworker: "ana", project: null, caption: "" },
+  kind: "chat",
+  id,
+  name: id,
+  coworker: "ana",
+  project: null,
+  caption: "",
 });
 const ana: ConnectorPlace = { kind: "coworker", id: "ana", name: "Ana" };
 const site: ConnectorPlace = { kind: "project", id: "site", name: "Site" };

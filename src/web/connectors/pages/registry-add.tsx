@@ -120,7 +120,8 @@ export function RegistryHostedAdd(props: RegistryHostedAddProps) {
     ...Object.fromEntries(keyFields.map(({ name, value }) => [name, value])),
   };
   const definitionOf = (name: string) => ({
-    ...{ name, description: entry.description },
+    name,
+    description: entry.description,
     ...(client.supportsRegistryIds && { registry_id: entry.id }),
   });
   const reached = (name: string): ConnectorDefinition => ({

@@ -8,7 +8,8 @@ const page = (ids: string, next_cursor: string | null): RegistryPage => ({
   next_cursor,
 });
 const listed = (ids: string, cursor: string | null): RegistryList => ({
-  ...{ phase: "loading", cursor },
+  phase: "loading",
+  cursor,
   entries: [...ids].map(entry),
 });
 

@@ -3,7 +3,9 @@ import { expect, it } from "vitest";
 import { connectorHeaderDefaults, connectorKeyFields, connectorUrlFrom } from "./registry-entry";
 
 const header = (name: string, more: Partial<HostedTransport["headers"][number]>) => ({
-  ...{ name, secret: false, required: true },
+  name,
+  secret: false,
+  required: true,
   ...more,
 });
 

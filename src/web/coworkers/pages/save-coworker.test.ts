@@ -19,7 +19,12 @@ const value = (name: string) => ({ name, engine: "claude", model: null });
 const chatsOf = (id: string) => getChats().filter((chat) => chat.value.coworker_id === id);
 const addProject = (id: string) =>
   saveRecord("projects", id, {
-    ...{ version: 1, organization_id: null, user_id: null, name: id, folder: `/${id}`, group_id: null },
+    version: 1,
+    organization_id: null,
+    user_id: null,
+    name: id,
+    folder: `/${id}`,
+    group_id: null,
   });
 
 it("makes a coworker who opens the first chat, and has the oldest lead what nobody leads", async () => {

@@ -22,7 +22,10 @@ describe("a model that cannot judge when to ask", () => {
 describe("a change of the model", () => {
   const session = { session_id: "s", model: "old", fast: false };
   const request = (state: ModelChangeRequest["state"], more = {}): ModelChangeRequest => ({
-    ...{ model: "new", sessionId: "s", requestId: "r", state },
+    model: "new",
+    sessionId: "s",
+    requestId: "r",
+    state,
     ...more,
   });
   const pending = { model: "other", state: "pending" } as const;

@@ -68,8 +68,10 @@ export function modelChangeStatus(
   if (request?.state === "calling") return { model: request.model, state: "changing" };
   if (request?.state === "failed")
     return {
-      ...{ model: request.model, state: "failed" },
-      ...{ fast: request.fast, runtimeCode: request.runtimeCode },
+      model: request.model,
+      state: "failed",
+      fast: request.fast,
+      runtimeCode: request.runtimeCode,
     };
   if (change) {
     const isOnlyOptions =
@@ -109,7 +111,8 @@ export async function setSessionModel(
   const client = currentRuntime();
   if (!client) return null;
   const args = {
-    ...{ session_id: sessionId, model },
+    session_id: sessionId,
+    model,
     ...(effort_level !== undefined && { effort_level }),
     ...(fast !== undefined && { fast }),
   };

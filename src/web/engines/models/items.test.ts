@@ -10,7 +10,10 @@ const entry = (
   disabled: readonly string[],
 ) =>
   ({
-    ...{ id, name, adapter: id, checking: false },
+    id,
+    name,
+    adapter: id,
+    checking: false,
     data: {
       catalogue: { models: models.map((model) => ({ id: model, name: model })) } as unknown as ModelsOutput,
       disabled,

@@ -56,8 +56,12 @@ export function modelListItems(
       const isOn = ({ id }: ModelInfo) => !disabled.includes(id);
       return [
         {
-          ...{ kind: "group", engine, app, catalogue: group.catalogue },
-          ...{ on: group.models.filter(isOn).length, total: group.models.length },
+          kind: "group",
+          engine,
+          app,
+          catalogue: group.catalogue,
+          on: group.models.filter(isOn).length,
+          total: group.models.length,
           ids: found.map(({ id }) => id),
         },
         ...found.map((model) => ({ kind: "model", engine, model, on: isOn(model) }) as const),

@@ -3,7 +3,10 @@ import { expect, it } from "vitest";
 import { seesImages, visionModels } from "./vision";
 
 const catalogue = (harness: string, more: Partial<ModelsOutput> = {}): ModelsOutput => ({
-  ...{ harness, adapter: harness, capabilities: ["code", "vision"], default_model: null },
+  harness,
+  adapter: harness,
+  capabilities: ["code", "vision"],
+  default_model: null,
   models: [
     { id: "sees", name: "Sees" },
     { id: "reads", name: "", capabilities: ["code"] },

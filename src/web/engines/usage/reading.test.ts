@@ -8,15 +8,30 @@ import { createUsageReader, keepRecentUsage, type ReportedUsage, withUsageWindow
 import { remainingText } from "./words";
 
 const window = (fields: Partial<HarnessUsageWindow> = {}): HarnessUsageWindow => ({
-  ...{ kind: "five_hour", model: null, used_percent: 40, resets_at: null, reset_elapsed: false },
-  ...{ source: "reported", observed_at: null, ...fields },
+  kind: "five_hour",
+  model: null,
+  used_percent: 40,
+  resets_at: null,
+  reset_elapsed: false,
+  source: "reported",
+  observed_at: null,
+  ...fields,
 });
 const fresh: HarnessUsageStatus = {
-  ...{ coverage: "complete", freshness: "fresh", reported_at: 1000, retry_pending: false, unavailable: null },
+  coverage: "complete",
+  freshness: "fresh",
+  reported_at: 1000,
+  retry_pending: false,
+  unavailable: null,
 };
 const about = { harness: "claude", adapter: "claude" };
 const page = (fields: Partial<HarnessUsagePage> = {}): HarnessUsagePage => ({
-  ...{ outcome: "page", ...about, status: fresh, windows: [window()], next_cursor: null, ...fields },
+  outcome: "page",
+  ...about,
+  status: fresh,
+  windows: [window()],
+  next_cursor: null,
+  ...fields,
 });
 const without = (unavailable: HarnessUsageStatus["unavailable"]) =>
   page({ status: { ...fresh, unavailable }, windows: [] });
@@ -51,7 +66,12 @@ it.each<[string, readonly HarnessUsagePage[], object]>([
 });
 
 const reported = (checkedAt: number | null): ReportedUsage => ({
-  ...{ status: "reported", checkedAt, canRefresh: true, stale: false, partial: false, windows: [] },
+  status: "reported",
+  checkedAt,
+  canRefresh: true,
+  stale: false,
+  partial: false,
+  windows: [],
 });
 
 it("keeps a reading for half an hour when the next one fails", () => {

@@ -20,7 +20,10 @@ export function limitRecordFromChange(
     text: change.kind === "mode-change" ? earlier?.text : change.text,
     mode: change.kind === "edit" ? (change.mode ?? earlier?.mode) : change.mode,
     created_at: earlier?.created_at ?? new Date().toISOString(),
-    ...{ policy: null, compile: null, compile_rebuild_owner: null, adr_path: null },
+    policy: null,
+    compile: null,
+    compile_rebuild_owner: null,
+    adr_path: null,
     removal_requested_at: null,
   });
 }

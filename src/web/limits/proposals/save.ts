@@ -211,7 +211,9 @@ async function noteSaved(
     return saveRecord("chats", chatId, { ...now, ...fields }, now);
   });
   const guards = [...confirmed].map(([id, if_version]) => ({
-    ...{ collection: "hard_limits" as const, id, if_version },
+    collection: "hard_limits" as const,
+    id,
+    if_version,
   }));
   const isSame = structurallyEqual(limit_proposal, proposal);
   const saved = { ...chat, limit_proposal: isSame ? null : limit_proposal, limit_change_saved: true };

@@ -62,7 +62,8 @@ export function MarketplaceDetail(props: MarketplaceDetailProps) {
   const { client, listingId, versionId, opened, narrow, onUnauthorized, onKind } = props;
   const { text } = useI18n();
   const [state, setState] = useState<{ readonly phase: Phase; readonly item: ExactVersion | null }>({
-    ...{ phase: "loading", item: opened },
+    phase: "loading",
+    item: opened,
   });
   const [reload, setReload] = useState(0);
   const [isReporting, setIsReporting] = useState(false);
@@ -132,7 +133,9 @@ export function MarketplaceDetail(props: MarketplaceDetailProps) {
           icon="triangle-alert"
           title={text("marketplace.unavailable")}
           action={{
-            ...{ label: text("marketplace.retry"), track: "marketplace.retry", availableReadOnly: true },
+            label: text("marketplace.retry"),
+            track: "marketplace.retry",
+            availableReadOnly: true,
             onClick: retry,
           }}
         />

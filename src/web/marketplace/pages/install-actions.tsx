@@ -92,7 +92,10 @@ export function MarketplaceInstallActions({ item, client, onUnauthorized }: Mark
         busy={busy}
         disabled={isDisabled || coworkers.length === 0}
         items={coworkers.map(({ id, value: { name } }) => ({
-          ...{ id, label: name, initial: initialOf(name), track: "marketplace.addToTeammate" as const },
+          id,
+          label: name,
+          initial: initialOf(name),
+          track: "marketplace.addToTeammate" as const,
           onSelect: () => run(id),
         }))}
       />

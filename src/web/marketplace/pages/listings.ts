@@ -77,7 +77,10 @@ export function useListings(client: MarketplaceCaller, onUnauthorized: () => voi
   return {
     ...results,
     phase: settled?.query !== query ? "loading" : settled.ok ? "ready" : "failed",
-    ...{ search, setSearch, isSearchValid, kind: query.kind },
+    search,
+    setSearch,
+    isSearchValid,
+    kind: query.kind,
     showKind: (kind) => {
       if (kind !== query.kind) setQuery({ ...query, kind, cursor: null });
     },

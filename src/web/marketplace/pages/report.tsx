@@ -21,8 +21,11 @@ export function MarketplaceReportDialog(props: MarketplaceReportDialogProps) {
   const { text } = useI18n();
   const [phase, setPhase] = useState<"editing" | "sending" | "sent" | "failed">("editing");
   const [report, setReport] = useState<ReportRequest>(() => ({
-    ...{ contract_version: 1, report_key: crypto.randomUUID(), reason: "" },
-    ...{ listing_id: props.listingId, version_id: props.versionId },
+    contract_version: 1,
+    report_key: crypto.randomUUID(),
+    reason: "",
+    listing_id: props.listingId,
+    version_id: props.versionId,
   }));
   const running = useRef<AbortController | null>(null);
   useEffect(() => () => running.current?.abort(), []);

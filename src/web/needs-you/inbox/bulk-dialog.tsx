@@ -35,7 +35,11 @@ interface BulkDialogProps extends BulkTarget {
 export function BulkDialog({ group, action, i18n, onClose }: BulkDialogProps) {
   const { text } = i18n;
   const [attempt, setAttempt] = useState<BulkAttempt>(() => ({
-    ...{ threadId: group.id, action, rows: rowsFor(group, action), outcomes: null, key: null },
+    threadId: group.id,
+    action,
+    rows: rowsFor(group, action),
+    outcomes: null,
+    key: null,
   }));
   const [isBusy, setIsBusy] = useState(false);
   const { rows, outcomes } = attempt;

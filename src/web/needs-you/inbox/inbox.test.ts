@@ -24,19 +24,32 @@ afterEach(() => {
 const names = { agent: "Ana", project: "Shop", chat: "Plan" };
 const request = (number: number, fields: Partial<RequestApproval> = {}): RequestApproval =>
   ({
-    ...{
-      type: "request",
-      sessionId: sessionId(number),
-      chatId: sessionId(number),
-      requestId: `req-${number}`,
-    },
-    ...{ ...names, question: false, questionTitle: null, at: number, ...fields },
+    type: "request",
+    sessionId: sessionId(number),
+    chatId: sessionId(number),
+    requestId: `req-${number}`,
+    ...names,
+    question: false,
+    questionTitle: null,
+    at: number,
+    ...fields,
   }) as RequestApproval;
 const todo = (id: string, generation?: number): TodoRow => ({
-  ...{ id, ...names, chatId: sessionId(9), generation },
+  id,
+  ...names,
+  chatId: sessionId(9),
+  generation,
   task: {
-    ...{ version: 1, organization_id: null, user_id: null, session_id: sessionId(9), coworker_id: "ana" },
-    ...{ project_id: null, title: "Buy flour", details: null, request_id: "1", after_seq: 0 },
+    version: 1,
+    organization_id: null,
+    user_id: null,
+    session_id: sessionId(9),
+    coworker_id: "ana",
+    project_id: null,
+    title: "Buy flour",
+    details: null,
+    request_id: "1",
+    after_seq: 0,
     created_at: "2027-01-01T09:00:00Z",
   },
 });
@@ -44,8 +57,17 @@ const nobody = () => undefined;
 
 it("gathers what a thread's chats ask, and offers to settle together only what needs no answer of its own", () => {
   const removal = {
-    ...{ type: "removal", sessionId: "limit:l", chatId: null, requestId: "l", at: 0, ...names },
-    ...{ removalVersion: 1, removalProjectId: "shop", removalText: "No mail", scheduled: false, waiting: 0 },
+    type: "removal",
+    sessionId: "limit:l",
+    chatId: null,
+    requestId: "l",
+    at: 0,
+    ...names,
+    removalVersion: 1,
+    removalProjectId: "shop",
+    removalText: "No mail",
+    scheduled: false,
+    waiting: 0,
   } as NeedsYouApproval;
   const folderConfirmation = { action: "delete", folder: "old" } as const;
   const groups = inboxGroups({
@@ -68,8 +90,12 @@ it("gathers what a thread's chats ask, and offers to settle together only what n
 
 it("repeats a call that got no answer, and afterwards only what failed", async () => {
   const rows = inboxGroups({
-    ...{ approvals: [request(1), request(2)], todos: [], proposals: [] },
-    ...{ threadOf: () => ({ id: "thread", title: "", lead: "" }), coworkerName: nobody, projectName: nobody },
+    approvals: [request(1), request(2)],
+    todos: [],
+    proposals: [],
+    threadOf: () => ({ id: "thread", title: "", lead: "" }),
+    coworkerName: nobody,
+    projectName: nobody,
   }).flatMap((group) => group.rows);
   const sent: { readonly key: JsonValue; readonly items: readonly { readonly id: string }[] }[] = [];
   const answers = [
@@ -92,7 +118,11 @@ it("repeats a call that got no answer, and afterwards only what failed", async (
     },
   });
   let attempt: BulkAttempt = {
-    ...{ threadId: "thread", action: "approve_requests", rows, outcomes: null, key: null },
+    threadId: "thread",
+    action: "approve_requests",
+    rows,
+    outcomes: null,
+    key: null,
   };
   const left: boolean[] = [];
   for (let tries = 0; tries < 3; tries += 1) {

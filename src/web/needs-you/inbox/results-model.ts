@@ -50,7 +50,10 @@ export function collectScheduledResults(sources: ResultSources): readonly Schedu
       if (status?.state !== "done" || status.turns === 0 || agent === undefined || !project) return [];
       return [
         {
-          ...{ sessionId: id, activeSessionId: value.active_session_id, agent, project: project.value.name },
+          sessionId: id,
+          activeSessionId: value.active_session_id,
+          agent,
+          project: project.value.name,
           task: shownChatTitle(value.title),
           schedule: resultSchedule(tasks, value.trained_task_id, project.id),
           at: statusTime(status),

@@ -34,7 +34,10 @@ function useInboxGroups(): readonly InboxGroup[] {
   return useMemo(() => {
     const coworkerName = (id: string) => coworkers.find((coworker) => coworker.id === id)?.value.name;
     return inboxGroups({
-      ...{ approvals, todos, proposals, coworkerName },
+      approvals,
+      todos,
+      proposals,
+      coworkerName,
       projectName: (id) => projects.find((project) => project.id === id)?.value.name,
       threadOf(chatId) {
         const threadId = findChat(chatId)?.value.thread_id;

@@ -25,8 +25,15 @@ export interface TodoClosingState {
 }
 
 const START: TodoClosingState = {
-  ...{ form: null, note: "", files: [], busy: false, failure: null, delivered: false },
-  ...{ confirmingSilent: false, messageKey: null, toast: null },
+  form: null,
+  note: "",
+  files: [],
+  busy: false,
+  failure: null,
+  delivered: false,
+  confirmingSilent: false,
+  messageKey: null,
+  toast: null,
 };
 
 export const todoClosings = createKeyedStore<TodoClosingState>();

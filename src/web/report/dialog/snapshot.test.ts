@@ -14,8 +14,14 @@ const [FIRST, NOW, HELPER, INNER, ELSEWHERE, IDLE] = [idOf(1), idOf(2), idOf(3),
 
 const status = (session_id: string, parent: string | null = null, path?: string) =>
   ({
-    ...{ session_id, parent_session_id: parent, state: "running", mode: "auto", isolation: "none" },
-    ...{ harness: "claude", model: "m".repeat(200), last_event_at: null },
+    session_id,
+    parent_session_id: parent,
+    state: "running",
+    mode: "auto",
+    isolation: "none",
+    harness: "claude",
+    model: "m".repeat(200),
+    last_event_at: null,
     pending_permission: path
       ? {
           request_id: `req_${uuid(9)}`,

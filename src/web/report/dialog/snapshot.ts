@@ -46,7 +46,10 @@ function waitingSummary(session: KnownSession): ReportSession["waiting"] {
   const { request_id, tool, kind, origin = null } = request;
   const paths = toolInputPaths(tool, fullToolInput(request)).slice(0, PATH_LIMIT);
   return {
-    ...{ request_id, tool: tool.slice(0, 128), kind: kind?.slice(0, 64) ?? null, origin },
+    request_id,
+    tool: tool.slice(0, 128),
+    kind: kind?.slice(0, 64) ?? null,
+    origin,
     paths: paths.map((path) => path.slice(0, 1024)),
   };
 }
@@ -60,7 +63,13 @@ function reportSession(session: KnownSession): ReportSession {
   const { session_id, parent_session_id, state, mode, harness } = session;
   const isolation = "isolation" in session ? session.isolation : null;
   return {
-    ...{ session_id, parent_session_id, state, mode, isolation, harness, model: modelOf(session) },
+    session_id,
+    parent_session_id,
+    state,
+    mode,
+    isolation,
+    harness,
+    model: modelOf(session),
     waiting: waitingSummary(session),
     ...usageOf(session),
   };

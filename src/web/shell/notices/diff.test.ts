@@ -22,7 +22,11 @@ const boardAt = ({ badge = null, task, helping, asks = [] }: Moment) =>
     coworkers: [{ id: "ana", name: "Ana" }],
     chats: [
       {
-        ...{ id: "chat", title: "Trip", archived: false, coworkerId: "ana", task: task ?? null },
+        id: "chat",
+        title: "Trip",
+        archived: false,
+        coworkerId: "ana",
+        task: task ?? null,
         badge: badge && { key: `status.${badge}` },
       },
     ],

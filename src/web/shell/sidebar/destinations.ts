@@ -155,7 +155,8 @@ function sidebarProject(
     .map(([chat, agent]) => chatRow(chat, agent));
   const pinnedIds = new Set<string | null>(pinned.map((chat) => chat.id));
   return {
-    ...{ id, name },
+    id,
+    name,
     rows: [
       ...open.filter(({ chatId }) => !pinnedIds.has(chatId)).map((thread) => threadRow(thread, chats)),
       ...others,
@@ -170,7 +171,8 @@ function sidebarProject(
 }
 
 const sidebarCoworker = ({ id, name, chats }: CoworkerChats): SidebarCoworker => ({
-  ...{ id, name },
+  id,
+  name,
   rows: chats.map((chat) => chatRow(chat, name)),
 });
 
@@ -265,7 +267,10 @@ export function newChatTarget(route: Route): string | null {
     // Whoever works with the person does so in every project.
     getCoworkers().map(({ id }) => ({ id, projectIds })),
     getChatsView().map(({ id, value: { project_id: projectId, coworker_id: coworkerId, archived } }) => ({
-      ...{ id, projectId, coworkerId, archived },
+      id,
+      projectId,
+      coworkerId,
+      archived,
     })),
   );
 }

@@ -54,7 +54,10 @@ export function RunTaskButton({ item, compact = false }: RunTaskButtonProps) {
         label={compact ? text("skills.run.now", { task: item.name }) : text("skills.runNow")}
         caption={text("skills.run.chooseProject")}
         items={projects.map(({ id, value }) => ({
-          ...{ id, label: value.name, icon: "folder", track: "skills.runNow" },
+          id,
+          label: value.name,
+          icon: "folder",
+          track: "skills.runNow",
           onSelect: () => runTaskIn(text, item, id),
         }))}
       />

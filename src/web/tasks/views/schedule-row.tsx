@@ -35,15 +35,20 @@ export function TaskScheduleRow({ item, place, showNext = false, onRun, disabled
   const { paused, folder } = schedule;
   const next = nextRunLabel(i18n, schedule, nextRunOf(schedule.cron), new Date());
   const changeTime: MenuEntry = {
-    ...{ label: text("skills.schedule.changeTime"), track: "skills.schedule.changeTime" },
+    label: text("skills.schedule.changeTime"),
+    track: "skills.schedule.changeTime",
     onSelect: () => askToSchedule(item, place),
   };
   const runNow: MenuEntry = {
-    ...{ label: text("skills.runNow"), track: "skills.runNow", disabled },
+    label: text("skills.runNow"),
+    track: "skills.runNow",
+    disabled,
     onSelect: () => onRun(item),
   };
   const removeSchedule: MenuEntry = {
-    ...{ label: text("skills.schedule.remove"), track: "skills.schedule.remove", tone: "danger" },
+    label: text("skills.schedule.remove"),
+    track: "skills.schedule.remove",
+    tone: "danger",
     onSelect: () =>
       ask({
         title: text("skills.schedule.removeConfirm.title", { task: name }),

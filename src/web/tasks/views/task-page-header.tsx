@@ -43,7 +43,9 @@ export function TaskDetailHeader({ item, agent, narrow }: TaskDetailHeaderProps)
             items={[
               ...publish.items,
               {
-                ...{ label: text("skills.detail.remove"), track: "skills.detail.remove", icon: "trash" },
+                label: text("skills.detail.remove"),
+                track: "skills.detail.remove",
+                icon: "trash",
                 tone: "danger",
                 onSelect: () => removal.ask(item, () => navigate(coworkerRoute(task.coworker_id, "tasks"))),
               },

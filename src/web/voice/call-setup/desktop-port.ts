@@ -124,5 +124,5 @@ export async function openDesktopCallSetup({
   const { agent, dictation, voice } = callee;
   const selection = voice.store.getSnapshot().preferences.choices[reply];
   const port = createCallSetupPort(dictation, voice, selection);
-  openCallSetup({ ...options, ...{ agent, reply, selection, port }, phone: false });
+  openCallSetup({ ...options, agent, reply, selection, port, phone: false });
 }

@@ -10,7 +10,8 @@ import {
 } from "./store";
 
 const part = (phase: PhoneCallSetupPart["phase"], size = 10): PhoneCallSetupPart => ({
-  ...{ phase, size },
+  phase,
+  size,
   downloaded: phase === "ready" ? size : 0,
 });
 const status = (dictation: PhoneCallSetupPart, voice: PhoneCallSetupPart): CallSetupStatus => ({
@@ -45,8 +46,16 @@ const callFromToast = vi.fn();
 const unavailable = vi.fn();
 const open = (port: CallSetupPort, chat: string, changes: Partial<CallSetupOptions> = {}) =>
   openCallSetup({
-    ...{ chat, agent: "Ana", reply: "en", selection: "Heart", phone: false, port },
-    ...{ start, callFromToast, unavailable, ...changes },
+    chat,
+    agent: "Ana",
+    reply: "en",
+    selection: "Heart",
+    phone: false,
+    port,
+    start,
+    callFromToast,
+    unavailable,
+    ...changes,
   });
 const shown = () => callSetupSnapshot()?.status;
 

@@ -96,8 +96,14 @@ function startSetup(options: CallSetupOptions): void {
 
   let setup: CallSetup = {
     ...options,
-    ...{ status: null, busy: false, canCancel: false, failed: false },
-    ...{ retry: check, close, download, cancel },
+    status: null,
+    busy: false,
+    canCancel: false,
+    failed: false,
+    retry: check,
+    close,
+    download,
+    cancel,
   };
 
   function publish(changes: Partial<CallSetup> = {}): void {

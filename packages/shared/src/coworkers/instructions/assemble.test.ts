@@ -8,7 +8,10 @@ const chat = (coworker_id: string, active_session_id: string, archived = false) 
 const task = (coworker_id: string, skill: string) => ({ value: { coworker_id, skill } });
 const person = { locale: "nb-NO", canChangeMode: false, viewsAvailable: false } as const;
 const thread = {
-  ...{ project: { id: "oil", value: { folder: "/oil" } }, groupId: "grp_1", coworkerId: "ada", person },
+  project: { id: "oil", value: { folder: "/oil" } },
+  groupId: "grp_1",
+  coworkerId: "ada",
+  person,
   chats: [chat("ada", "ses_1"), chat("bo", "ses_2"), chat("bo", "ses_3"), chat("cy", "ses_4", true)],
   coworkers: ["ada", "bo", "cy"].map((id) => ({ id, value: { name: id.toUpperCase() } })),
   tasks: [task("ada", "report"), task("bo", "plot"), task("ada", "report"), task("ada", "mail")],

@@ -20,7 +20,11 @@ function openPage(files: Record<string, string>) {
   const window = { L: { geoJSON, tileLayer: () => layer, map: () => ({ ...layer, setView: () => map }) } };
   const map = { fitBounds: vi.fn() };
   runInNewContext(/<script>([\s\S]*)<\/script>/.exec(exampleMapView("pt-BR"))?.[1] ?? "", {
-    ...{ window, L: window.L, AbortSignal, addEventListener: vi.fn(), console: { error: vi.fn() } },
+    window,
+    L: window.L,
+    AbortSignal,
+    addEventListener: vi.fn(),
+    console: { error: vi.fn() },
     location: { href: "http://127.0.0.1/views/secret/p/maps/ncs-map.html" },
     document: {
       documentElement: { lang: "pt-BR" },

@@ -84,7 +84,11 @@ export function summarizeHelperWork(chatId: string, activeId: string): readonly 
   return [
     ...items,
     {
-      ...{ sessionId: activeId, seq, at, readyAt: at + LEAD_COMMAND_CUE_DELAY_MS, helper: false },
+      sessionId: activeId,
+      seq,
+      at,
+      readyAt: at + LEAD_COMMAND_CUE_DELAY_MS,
+      helper: false,
       step: { kind: "runCommand" },
     },
   ];

@@ -51,7 +51,10 @@ export interface PhoneCallView {
 const NO_REASONS = { brainstorm: null, dictation: null };
 const AT_REST = { session: null, keyboard: false, remote: null } as const;
 const IDLE: PhoneCallView = {
-  ...{ ...AT_REST, hidden: false, caption: null, offlineDialog: false },
+  ...AT_REST,
+  hidden: false,
+  caption: null,
+  offlineDialog: false,
   reasons: NO_REASONS,
 };
 
@@ -124,8 +127,17 @@ export function createPhoneCallControls(options: ControlOptions) {
   function open(mode: PhoneCallMode, locale: VoiceLocale | undefined, isSecondTry: boolean): void {
     const draft = read();
     const own: Call = {
-      ...{ mode, locale, isSecondTry, before: draft, draft, cleanups: [] },
-      ...{ hasText: false, isReady: false, isFinishing: false, microphone: null, host: null },
+      mode,
+      locale,
+      isSecondTry,
+      before: draft,
+      draft,
+      cleanups: [],
+      hasText: false,
+      isReady: false,
+      isFinishing: false,
+      microphone: null,
+      host: null,
     };
     call = own;
     const isCurrent = () => call === own;
@@ -216,7 +228,9 @@ export function createPhoneCallControls(options: ControlOptions) {
     const { phoneSetup } = host;
     if (!locale && mode === "brainstorm" && phoneSetup && canSetUp && !isDisabled()) {
       void startPhoneVoiceCall({
-        ...{ chat, setup: phoneSetup, offline: showOffline },
+        chat,
+        setup: phoneSetup,
+        offline: showOffline,
         current: () => isOpen && !isDisabled() && !view.getSnapshot().hidden,
         start: (ready) => start(mode, ready),
         restart: () => start(mode),

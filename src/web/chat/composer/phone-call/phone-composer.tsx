@@ -35,7 +35,11 @@ export function PhoneComposer({ host, chat, message }: PhoneComposerProps) {
   const caret = useRef(0);
   const { value, onChange, disabled = false, sendDisabled = false } = message;
   const phone = usePhoneCall({
-    ...{ host, chat, value, disabled, offline: isOffline },
+    host,
+    chat,
+    value,
+    disabled,
+    offline: isOffline,
     selection: () =>
       field.current && { start: field.current.selectionStart, end: field.current.selectionEnd },
     onChange(next, at) {
@@ -64,7 +68,10 @@ export function PhoneComposer({ host, chat, message }: PhoneComposerProps) {
   const phase = dictationPhase(phone);
   const dictation = useMemo(
     () => ({
-      ...{ available: true, phase, caret, spectrum: controls.microphone },
+      available: true,
+      phase,
+      caret,
+      spectrum: controls.microphone,
       active: phase === "listening" || phase === "writing",
       busy: phase === "preparing" || phase === "listening" || phase === "writing",
       clear: controls.clearCaption,

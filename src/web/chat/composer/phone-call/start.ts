@@ -35,7 +35,13 @@ export async function startPhoneVoiceCall(options: StartOptions): Promise<void> 
   const port = setup(chat.id, locale);
   if (!port) return offline();
   openCallSetup({
-    ...{ chat: chat.id, agent: chat.agent, reply: locale, selection: locale, phone: true, port, unavailable },
+    chat: chat.id,
+    agent: chat.agent,
+    reply: locale,
+    selection: locale,
+    phone: true,
+    port,
+    unavailable,
     start: () => start(locale),
     callFromToast() {
       if (current()) return restart();

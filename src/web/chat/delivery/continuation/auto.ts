@@ -43,9 +43,17 @@ async function moveOn(
     .slice(0, AUTO_CONTINUE_CANDIDATE_LIMIT);
   if (candidates.length === 0) return "unavailable";
   await startChatContinuation(chatId, {
-    ...{ contract_version: 1, action: "start", session_id, request_id: crypto.randomUUID() },
-    ...{ reason: "removed", trigger_seq: null, candidate_harnesses: candidates, harness: null, model: null },
-    ...{ requires: ["code"], browser: status.browser === true },
+    contract_version: 1,
+    action: "start",
+    session_id,
+    request_id: crypto.randomUUID(),
+    reason: "removed",
+    trigger_seq: null,
+    candidate_harnesses: candidates,
+    harness: null,
+    model: null,
+    requires: ["code"],
+    browser: status.browser === true,
   });
   const hasMoved = await waitForChatSwitch(chatId);
   return hasMoved && activeSessionOf(chatId) !== session_id ? "continued" : "blocked";

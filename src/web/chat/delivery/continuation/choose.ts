@@ -47,10 +47,18 @@ export async function switchChatEngine(id: string, wanted: EngineChoice): Promis
   const isCurrent = status?.harness === harness && (model === null || status.model === model);
   if (isCurrent && isReplacing && canKeepCurrentApp(state)) return keepCurrentChatApp(chat.id);
   const choice: ContinuationChoice = {
-    ...{ contract_version: 1, action: "start", session_id, request_id: crypto.randomUUID() },
-    ...{ reason: "manual", trigger_seq: null, candidate_harnesses: [harness], harness, model },
+    contract_version: 1,
+    action: "start",
+    session_id,
+    request_id: crypto.randomUUID(),
+    reason: "manual",
+    trigger_seq: null,
+    candidate_harnesses: [harness],
+    harness,
+    model,
     ...(fast !== undefined && model !== null && { fast }),
-    ...{ requires: ["code"], browser: status?.browser === true },
+    requires: ["code"],
+    browser: status?.browser === true,
   };
   return isReplacing ? retryChatContinuation(chat.id, choice) : startChatContinuation(chat.id, choice);
 }

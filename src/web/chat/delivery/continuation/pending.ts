@@ -41,7 +41,8 @@ export async function savePending(
     const pending = start && pendingOf(chat, start, move);
     if (structurallyEqual(pending, chat.pending_continuation)) return true;
     const next: Chat = {
-      ...{ ...chat, pending_continuation: pending },
+      ...chat,
+      pending_continuation: pending,
       ...(move && { onboarding_moves: { ...chat.onboarding_moves, [move.card_key]: move } }),
     };
     if (start && !fitsRecordSize(next)) return false;

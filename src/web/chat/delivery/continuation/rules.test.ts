@@ -28,8 +28,14 @@ function stateOf(
     ...operation,
   };
   return {
-    ...{ operation: phase && ({ ...known, phase } as ContinuationOperation), refusal: null, error: null },
-    ...{ selection: null, starting: false, retrying: false, cancelling: false, startRefused: false },
+    operation: phase && ({ ...known, phase } as ContinuationOperation),
+    refusal: null,
+    error: null,
+    selection: null,
+    starting: false,
+    retrying: false,
+    cancelling: false,
+    startRefused: false,
     ...more,
   };
 }

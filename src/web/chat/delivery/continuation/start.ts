@@ -159,7 +159,9 @@ async function retry(chatId: string, replacement: ContinuationChoice | undefined
   if (next === null) return update(chatId, { refusal: "selection", retrying: false });
   update(chatId, { ...(next && { selection: next }), retrying: true, refusal: null, error: null });
   const result = await call(client, {
-    ...{ action: "retry", session_id: concerned.session_id, request_id: concerned.request_id },
+    action: "retry",
+    session_id: concerned.session_id,
+    request_id: concerned.request_id,
     if_version: known.ok ? known.data.version : 1,
     ...(next ? { replacement: next } : { client_view: clientViewCapability() }),
   });

@@ -32,8 +32,14 @@ export interface ChatContinuationState {
 }
 
 const IDLE: ChatContinuationState = {
-  ...{ operation: null, refusal: null, error: null, selection: null },
-  ...{ starting: false, retrying: false, cancelling: false, startRefused: false },
+  operation: null,
+  refusal: null,
+  error: null,
+  selection: null,
+  starting: false,
+  retrying: false,
+  cancelling: false,
+  startRefused: false,
 };
 
 export const states = createKeyedStore<ChatContinuationState>();

@@ -18,7 +18,8 @@ export const useFirstDeliveryHandoff = (chatId: string): string | null =>
  */
 export function useMovingTo(chatId: string): string | null {
   const chat = useChatValue(chatId, ({ active_session_id, pending_continuation }) => ({
-    ...{ active_session_id, pending_continuation },
+    active_session_id,
+    pending_continuation,
   }));
   const state = useContinuation(chatId);
   if (!chat) return null;

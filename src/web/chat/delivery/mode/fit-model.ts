@@ -96,9 +96,17 @@ export async function ensureModelFitsMode(
   await startChatContinuation(
     chatId,
     {
-      ...{ contract_version: 1, action: "start", session_id: session, request_id: crypto.randomUUID() },
-      ...{ reason: "manual", trigger_seq: null, candidate_harnesses: [harness], harness, model: null },
-      ...{ requires: ["code"], browser: status.browser === true },
+      contract_version: 1,
+      action: "start",
+      session_id: session,
+      request_id: crypto.randomUUID(),
+      reason: "manual",
+      trigger_seq: null,
+      candidate_harnesses: [harness],
+      harness,
+      model: null,
+      requires: ["code"],
+      browser: status.browser === true,
     },
     { force: true },
   );

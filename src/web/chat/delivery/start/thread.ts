@@ -48,7 +48,9 @@ export function createThreadStartPlanner(
     }
     if (typeof context !== "string") return contextReadFailure(context);
     const rules = buildThreadRules({
-      ...{ project, coworkerId: coworker.id, tasks: getTrainedTasks() },
+      project,
+      coworkerId: coworker.id,
+      tasks: getTrainedTasks(),
       groupId: thread?.value.group_id ?? null,
       chats: request.chats.filter(({ value }) => value.thread_id === threadId),
       coworkers: getCoworkers(),
@@ -67,14 +69,18 @@ export function createThreadStartPlanner(
     const settings = await spawnSettings(request, owner, client);
     if (!settings) return { ok: false, kind: "files" };
     const place = {
-      ...{ coworker_id: coworker.id, project_id: project.id, thread_id: threadId },
+      coworker_id: coworker.id,
+      project_id: project.id,
+      thread_id: threadId,
       limit_context: limitContext,
     };
     const started = await spawnChat(
       client,
       withSkillDirs(
         {
-          ...{ cwd, key: spawnKey, instructions },
+          cwd,
+          key: spawnKey,
+          instructions,
           ...(thread && { group_id: thread.value.group_id }),
           ...settings,
           ...firstDeliveryFields(request, place),

@@ -74,10 +74,14 @@ function createThreadMessenger(threadId: string): ThreadMessenger {
     starts.set(coworkerId, { key: message.key, planner });
     const { key, text, personText, attachments } = message;
     const started = await planner.run(client, {
-      ...{ key, prompt: text, chats: getChats(), coworkers: getCoworkers() },
+      key,
+      prompt: text,
+      chats: getChats(),
+      coworkers: getCoworkers(),
       ...(personText !== undefined && { personText }),
       ...(attachments && { attachments }),
-      ...{ engine: coworker.value.engine, model: coworker.value.model },
+      engine: coworker.value.engine,
+      model: coworker.value.model,
     });
     if (!started.ok) return failure(started.kind === "runtime" ? started.error : NOT_DELIVERED);
     if (!findChat(started.sessionId)) await rereadRecord("chats", started.sessionId);

@@ -22,7 +22,11 @@ let stores: LiveStores;
 let home: string;
 const projectId = crypto.randomUUID();
 const coworker = (name: string, engine: string) => ({
-  ...{ version: 1 as const, ...stores.owner, name, engine, model: null },
+  version: 1 as const,
+  ...stores.owner,
+  name,
+  engine,
+  model: null,
 });
 
 beforeAll(async () => {

@@ -134,7 +134,9 @@ it("keeps the threads of a project up to date, and out of a chat's way what a te
     thread("t1", "shop", "ana"),
     chat(FIRST, "ana", { project_id: "shop", thread_id: "t1" }),
     chat(OTHER, "ben", {
-      ...{ project_id: "shop", thread_id: "t1", started_by_message_id: `msg_${uuid(9)}` },
+      project_id: "shop",
+      thread_id: "t1",
+      started_by_message_id: `msg_${uuid(9)}`,
       first_message: "Could you look?",
     }),
     chat(NEXT, "ana", { project_id: "old" }),
@@ -149,7 +151,11 @@ it("keeps the threads of a project up to date, and out of a chat's way what a te
     model: { needsYouCount: 1, hiddenChatIds: [OTHER], projects: [{ id: "shop" }] },
   });
   expect(threadRow()).toMatchObject({
-    ...{ chatId: FIRST, needsYouCount: 1, badge: { key: "status.needsYou" }, unread: true, at: 2000 },
+    chatId: FIRST,
+    needsYouCount: 1,
+    badge: { key: "status.needsYou" },
+    unread: true,
+    at: 2000,
     participants: [{ name: "Ana" }, { name: "Ben" }],
   });
   appendSessionEvents(OTHER, eventsOf([text("On it"), ask(1), done]));

@@ -282,7 +282,11 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     const nameIn = (named: readonly { readonly id: string; readonly name: string }[]) => (id: string) =>
       named.find((each) => each.id === id)?.name;
     const built = buildNeedsYouBoard({
-      ...{ projects, shownProjects, coworkers, arrangement, busy },
+      projects,
+      shownProjects,
+      coworkers,
+      arrangement,
+      busy,
       text: next.i18n.text,
       now: now(),
       chats: rows,

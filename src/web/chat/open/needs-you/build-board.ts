@@ -134,7 +134,11 @@ export function buildNeedsYouBoard(inputs: BoardInputs): BuiltBoard {
   const needsYouCount = approvalCount(approvals) + todos.length + proposals.length;
   return {
     core: {
-      ...{ approvals, proposals, todos, projects, coworkers },
+      approvals,
+      proposals,
+      todos,
+      projects,
+      coworkers,
       chats: [...chats.values()],
       helpers: Object.fromEntries(helpers),
       helperPermissions: helperPermissionsByChat(waiting),

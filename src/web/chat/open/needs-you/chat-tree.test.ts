@@ -4,16 +4,21 @@ import { arrangeChats, buildChatTree, type ChatRow } from "./chat-tree";
 type Fields = Partial<ChatRow> & { readonly below?: string };
 
 const rowOf = ([id, fields]: readonly [string, Fields]): ChatRow => ({
-  ...{ id, activeSessionId: id, threadId: null, coworkerId: "ana", projectId: null, title: id },
-  ...{
-    archived: false,
-    place: "notes",
-    pinnedAt: null,
-    startedForTeammate: false,
-    task: null,
-    schedule: null,
-  },
-  ...{ unread: false, unreadSessionIds: [], badge: null },
+  id,
+  activeSessionId: id,
+  threadId: null,
+  coworkerId: "ana",
+  projectId: null,
+  title: id,
+  archived: false,
+  place: "notes",
+  pinnedAt: null,
+  startedForTeammate: false,
+  task: null,
+  schedule: null,
+  unread: false,
+  unreadSessionIds: [],
+  badge: null,
   ...fields,
 });
 
@@ -34,7 +39,10 @@ function treeOf(chats: Readonly<Record<string, Fields>>, sessions: Readonly<Reco
     arrangement,
     rowOf: (id) => rows.find((row) => row.id === id),
     isRunning: () => false,
-    ...{ pending: new Map(), helpers: new Map(), running: [], changed: [] },
+    pending: new Map(),
+    helpers: new Map(),
+    running: [],
+    changed: [],
   });
   const lines = (shown: readonly { readonly id: string; readonly helper: boolean }[]) =>
     shown.map(({ id, helper }) => (helper ? `- ${id}` : id));

@@ -263,7 +263,8 @@ export function arrangeChats({ projects, coworkers, chats, parentOf }: Arrangeme
   };
   const planned = {
     projects: projects.map(({ id, name }) => ({
-      ...{ id, name },
+      id,
+      name,
       coworkers: coworkers
         .filter((coworker) => worksIn.get(coworker.id)?.has(id))
         .map((coworker) => planOf(id, coworker)),

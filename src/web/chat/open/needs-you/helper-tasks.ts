@@ -32,7 +32,10 @@ export function runningHelperTasks({
     if (own) {
       for (const { callId, task } of subagents)
         add(chatId, {
-          ...{ id: `${sessionId}/${callId}`, kind: "subagent", task, sessionId },
+          id: `${sessionId}/${callId}`,
+          kind: "subagent",
+          task,
+          sessionId,
           // Of several, nobody knows which one asks.
           waiting: waiting && subagents.length === 1,
         });

@@ -9,7 +9,9 @@ import { request, status } from "./sample-board";
 const id = (number: number) => `req_${uuid(number)}`;
 const logOf = (steps: readonly Step[]) => mergeEvents(EMPTY_LOG, eventsOf(steps)).log;
 const question = {
-  ...{ request_id: id(9), expires_at: 400_000, limits: { max_questions: null, max_options: null } },
+  request_id: id(9),
+  expires_at: 400_000,
+  limits: { max_questions: null, max_options: null },
   questions: [{ id: "colour", text: "Which colour?", options: [], multi_select: false }],
 } as never;
 

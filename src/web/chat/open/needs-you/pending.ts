@@ -53,7 +53,12 @@ export function openPermissionsOfSession(session: SessionRequests): readonly Per
     isLoaded || question
       ? openRecords(
           build({
-            ...{ sessionId, harness, project, events, decisions, cwd },
+            sessionId,
+            harness,
+            project,
+            events,
+            decisions,
+            cwd,
             outgoing: [],
             openRequestId: permission?.request_id ?? null,
             pendingQuestion: question ?? null,

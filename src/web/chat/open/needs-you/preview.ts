@@ -64,9 +64,21 @@ const SAMPLES: readonly Sample[] = [
 
 function sampleChat({ coworker, title, scheduled }: Sample, id: string): ChatRow {
   return {
-    ...{ id, threadId: null, activeSessionId: id, coworkerId: coworker.id, projectId: PROJECT.id, title },
-    ...{ archived: false, place: null, pinnedAt: null, startedForTeammate: false, schedule: null },
-    ...{ unread: false, unreadSessionIds: [], badge: null, task: scheduled ? "scheduled" : null },
+    id,
+    threadId: null,
+    activeSessionId: id,
+    coworkerId: coworker.id,
+    projectId: PROJECT.id,
+    title,
+    archived: false,
+    place: null,
+    pinnedAt: null,
+    startedForTeammate: false,
+    schedule: null,
+    unread: false,
+    unreadSessionIds: [],
+    badge: null,
+    task: scheduled ? "scheduled" : null,
   };
 }
 
@@ -85,9 +97,20 @@ function buildScene(now: number, isWaiting: boolean): NeedsPreview {
       ? [{ type: "permission_request", seq: 1, at, payload: request }]
       : [];
     const status: SessionStatus = {
-      ...{ session_id: id, state: "running", harness: "claude", mode: "auto", model: null, group_id },
-      ...{ cwd: "/garden/website", isolation: "worktree", parent_session_id: null, depth: 0, turns: 1 },
-      ...{ started_at: at, last_event_at: at, pending_permission: isWaiting ? request : null },
+      session_id: id,
+      state: "running",
+      harness: "claude",
+      mode: "auto",
+      model: null,
+      group_id,
+      cwd: "/garden/website",
+      isolation: "worktree",
+      parent_session_id: null,
+      depth: 0,
+      turns: 1,
+      started_at: at,
+      last_event_at: at,
+      pending_permission: isWaiting ? request : null,
     };
     return { id, sample, status, log: mergeEvents(EMPTY_LOG, events).log };
   });
@@ -105,7 +128,10 @@ function buildScene(now: number, isWaiting: boolean): NeedsPreview {
   const parentOf = () => null;
   return {
     board: {
-      ...{ projects, shownProjects: projects, coworkers, parentOf },
+      projects,
+      shownProjects: projects,
+      coworkers,
+      parentOf,
       arrangement: arrangeChats({ projects, coworkers, chats, parentOf }),
       chats: new Map(chats.map((chat) => [chat.id, chat])),
       changedChats: [],
@@ -126,7 +152,12 @@ const HOUR = 3_600_000;
 function sampleResult({ coworker, title }: Sample, sessionId: string, now: number): PreviewResult {
   const monday = { weekday: "monday", hour: 9, minute: 0 } as const;
   return {
-    ...{ sessionId, task: title, agent: coworker.name, project: PROJECT.name, at: now - HOUR, late: false },
+    sessionId,
+    task: title,
+    agent: coworker.name,
+    project: PROJECT.name,
+    at: now - HOUR,
+    late: false,
     schedule: {
       cron: "0 9 * * 1",
       label: describeSchedule(monday, getTextLocale(), getFormatLocale()),

@@ -41,14 +41,25 @@ export function putManyChats(): void {
   for (const table of Object.keys(RECORD_STORES)) markTableLoaded(table as keyof typeof RECORD_STORES);
   const statuses = places.map(({ index, id }) =>
     status(id, {
-      ...{ state: index < AT_WORK ? "running" : "done", group_id: `grp-thread-${index}`, last_event_at: 1 },
+      state: index < AT_WORK ? "running" : "done",
+      group_id: `grp-thread-${index}`,
+      last_event_at: 1,
       ...(index < 5 && { pending_permission: request(index) }),
     }),
   );
   setSessionList(
     statuses.map(({ session_id, group_id, parent_session_id, harness, state, mode, model, cwd }) => ({
-      ...{ session_id, group_id, parent_session_id, harness, state, mode, model, cwd },
-      ...{ kind: "chat" as never, created_at: 0, ended_at: null },
+      session_id,
+      group_id,
+      parent_session_id,
+      harness,
+      state,
+      mode,
+      model,
+      cwd,
+      kind: "chat" as never,
+      created_at: 0,
+      ended_at: null,
     })),
   );
   applySessionStatuses(statuses);

@@ -38,8 +38,12 @@ function rowAt({ steps = [], status: told, readAt = 0, started = false, watched 
 const relayed: Step = [
   "message",
   {
-    ...{ message_id: `msg_${uuid(2)}`, seq: 1, from_session: `ses_${uuid(3)}`, from_harness: "claude" },
-    ...{ kind: "note", subject: "The plan" },
+    message_id: `msg_${uuid(2)}`,
+    seq: 1,
+    from_session: `ses_${uuid(3)}`,
+    from_harness: "claude",
+    kind: "note",
+    subject: "The plan",
   },
 ];
 

@@ -19,7 +19,8 @@ afterEach(() => {
 
 const project = (name: string) => ({ kind: "project", proposal_id: name, name }) as const;
 const group: ProposalGroup = {
-  ...{ session_id: "ses", turn: 1 },
+  session_id: "ses",
+  turn: 1,
   proposals: [project("garden"), project("house"), project("boat")],
 };
 

@@ -26,7 +26,9 @@ export async function callAppProposals<A extends Action>(
   if (!client) return null;
   const tool: RuntimeTool = actions[action];
   const result = await callRuntimeTool(client, tool, {
-    ...{ chat_id: chatId, session_id, turn },
+    chat_id: chatId,
+    session_id,
+    turn,
     ...fields,
   } as never);
   return result as RuntimeCallResult<ToolOutput<(typeof actions)[A]>>;

@@ -105,7 +105,8 @@ export function OnboardingProposals({
       {compact && !isWorking ? (
         <p className="wrap-anywhere">
           {text("chat.proposal.summary", {
-            ...{ agent, count },
+            agent,
+            count,
             names: formatList(rows.map(({ proposal }) => proposalName(proposal, coworkers))),
           })}
         </p>

@@ -67,12 +67,24 @@ export async function moveChatToProject(
   const { harness, model, browser } = status.data;
   const id = await onboardingHandoverId(chatId, key, "move", session_id);
   const move = chat.onboarding_moves?.[key] ?? {
-    ...{ card_key: key, source_session_id: session_id, project_id: project.id },
-    ...{ folder: project.value.folder, request_id: id, thread_id: id },
+    card_key: key,
+    source_session_id: session_id,
+    project_id: project.id,
+    folder: project.value.folder,
+    request_id: id,
+    thread_id: id,
   };
   const start = ContinuationStartSchema.parse({
-    ...{ contract_version: 1, action: "start", session_id, request_id: move.request_id },
-    ...{ reason: "manual", trigger_seq: null, candidate_harnesses: [harness], harness, model, requires: [] },
+    contract_version: 1,
+    action: "start",
+    session_id,
+    request_id: move.request_id,
+    reason: "manual",
+    trigger_seq: null,
+    candidate_harnesses: [harness],
+    harness,
+    model,
+    requires: [],
     ...continuationStartExtras(chat),
     browser: browserFlag(browser === true, harness),
     destination_folder: move.folder,

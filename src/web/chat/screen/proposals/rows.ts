@@ -58,7 +58,8 @@ export function proposalRows(chat: Chat, group: ProposalGroup): ProposalCardMode
     coworkerId: chat.coworker_id,
     title: chat.title,
     proposals: withAllHiddenShown((chat.onboarding_proposals ?? []).flatMap(({ proposals }) => proposals)),
-    ...{ dismissed, complete },
+    dismissed,
+    complete,
     begun: !complete && !dismissed && rows.some(isKnown),
     rows: rows.filter(({ status }) => status !== "removed"),
   };

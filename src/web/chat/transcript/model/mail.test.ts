@@ -23,8 +23,13 @@ const coworkers = ["Ana", "Bo", "Kim"].map((name) => ({ id: name, name }));
 const chat = (id: string, coworker_id: string, more: object = {}) => ({
   id,
   value: {
-    ...{ project_id: "p", thread_id: null, coworker_id, session_ids: [id], title: `${coworker_id}'s chat` },
-    ...{ started_by_message_id: null, ...more },
+    project_id: "p",
+    thread_id: null,
+    coworker_id,
+    session_ids: [id],
+    title: `${coworker_id}'s chat`,
+    started_by_message_id: null,
+    ...more,
   },
 });
 const chats = [chat(SESSION, "Ana"), chat(OTHER_SESSION, "Bo"), chat(THIRD_SESSION, "Kim")];
@@ -36,8 +41,17 @@ const message = (
   body: string,
   more: Partial<ReadMessage> = {},
 ) => ({
-  ...{ message_id: `msg_${uuid(number)}`, group_id: `grp_${uuid(1)}`, seq: number, at: number, from, to },
-  ...{ from_harness: "claude", kind: "note" as const, subject: "About it", body, ...more },
+  message_id: `msg_${uuid(number)}`,
+  group_id: `grp_${uuid(1)}`,
+  seq: number,
+  at: number,
+  from,
+  to,
+  from_harness: "claude",
+  kind: "note" as const,
+  subject: "About it",
+  body,
+  ...more,
 });
 
 const talkOf = (
@@ -47,7 +61,9 @@ const talkOf = (
   more: Partial<TalkInput> = {},
 ) =>
   coworkerMailLines({
-    ...{ parties: listChatParties(SESSION, { chats, coworkers }), mail, statuses: new Map() },
+    parties: listChatParties(SESSION, { chats, coworkers }),
+    mail,
+    statuses: new Map(),
     helperName: "a helper",
     segments: [{ sessionId: SESSION, events: mergeEvents(EMPTY_LOG, eventsOf(steps)).log, turnCount }],
     ...more,
@@ -90,14 +106,12 @@ it("shows an exchange in the turn in which it took place, with what the other on
 const relayed = (number: number, from: string, body: string) =>
   said(
     coworkerMessageText({
-      ...{
-        message_id: `msg_${uuid(number)}`,
-        from,
-        harness: "claude",
-        kind: "result",
-        subject: "Dates",
-        body,
-      },
+      message_id: `msg_${uuid(number)}`,
+      from,
+      harness: "claude",
+      kind: "result",
+      subject: "Dates",
+      body,
     }),
     number,
     { sender_session_id: from },

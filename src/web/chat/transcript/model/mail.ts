@@ -97,7 +97,11 @@ export function listChatParties(chatId: string, { chats, coworkers }: Rows<Party
     const name = names.get(coworkerId);
     if (name === undefined || (id !== chatId && !isTogether(value))) return [];
     return value.session_ids.map((sessionId, index) => ({
-      ...{ sessionId, chatId: id, coworkerId, name, title },
+      sessionId,
+      chatId: id,
+      coworkerId,
+      name,
+      title,
       startedBy: index === 0 ? started_by_message_id : null,
     }));
   });
@@ -142,9 +146,16 @@ export function mailLines({ parties, events, mail }: MailInput): readonly PartyL
     for (const to of recipients)
       if (to.coworkerId !== from.coworkerId)
         lines.push({
-          ...{ id: `${message_id}:${to.sessionId}`, seq, at, from, to },
-          ...{ fromName: from.name, toName: to.name, initial: initialOf(from.name) },
-          ...{ text: groupMessageText(message), subject },
+          id: `${message_id}:${to.sessionId}`,
+          seq,
+          at,
+          from,
+          to,
+          fromName: from.name,
+          toName: to.name,
+          initial: initialOf(from.name),
+          text: groupMessageText(message),
+          subject,
           ownEventSeq: seqs.get(message_id) ?? -1,
         });
   }
@@ -195,8 +206,10 @@ export function pairView(
   return {
     key: `${self.coworkerId}:${other.coworkerId}`,
     seq: -1,
-    ...{ selfName: self.name, otherName: other.name },
-    ...{ selfInitial: initialOf(self.name), otherInitial: initialOf(other.name) },
+    selfName: self.name,
+    otherName: other.name,
+    selfInitial: initialOf(self.name),
+    otherInitial: initialOf(other.name),
     destinations: [...titles].map(([sessionId, title]) => ({ sessionId, title })),
     lines: lines.map(({ from: _from, to: _to, ownEventSeq: _seq, ...line }) => line),
     nested,
@@ -306,17 +319,26 @@ function reports(
     const { seq, at, payload } = event;
     const message = readCoworkerMessage(payload.text);
     const received: MailLine = {
-      ...{ id: `report:${seq}`, seq, at },
-      ...{ fromName: otherName, toName: self.name, initial: otherInitial },
+      id: `report:${seq}`,
+      seq,
+      at,
+      fromName: otherName,
+      toName: self.name,
+      initial: otherInitial,
       text: message?.body ?? payload.text,
       ...(message && { subject: message.subject }),
     };
     found.push({
-      ...{ turn, senderId: sender?.coworkerId },
+      turn,
+      senderId: sender?.coworkerId,
       report: {
-        ...{ key: `report:${sessionId}:${seq}`, seq, report: true },
-        ...{ selfName: self.name, otherName },
-        ...{ selfInitial: initialOf(self.name), otherInitial },
+        key: `report:${sessionId}:${seq}`,
+        seq,
+        report: true,
+        selfName: self.name,
+        otherName,
+        selfInitial: initialOf(self.name),
+        otherInitial,
         destinations: [],
         lines: [received, ...replies(turns[turn], self.name, otherName)],
         nested: [],
@@ -332,8 +354,13 @@ const replies = (turn: Turn | undefined, fromName: string, toName: string): read
   (turn?.events ?? []).flatMap((event) =>
     event.type === "text" && !event.payload.parent_tool_use_id
       ? {
-          ...{ id: `reply:${event.seq}`, seq: event.seq, at: event.at },
-          ...{ fromName, toName, initial: initialOf(fromName), text: event.payload.text },
+          id: `reply:${event.seq}`,
+          seq: event.seq,
+          at: event.at,
+          fromName,
+          toName,
+          initial: initialOf(fromName),
+          text: event.payload.text,
         }
       : [],
   );

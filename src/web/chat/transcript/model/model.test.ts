@@ -330,8 +330,15 @@ describe("what did not change", () => {
 
 it("joins the sessions of a chat, with each message in the session that knows it", () => {
   const progress = {
-    ...{ contract_version: 1, request_id: "r", version: 1, phase: "preparing", selected: null },
-    ...{ cancel_requested: false, repair_used: false, compact_session_id: null, target_session_id: null },
+    contract_version: 1,
+    request_id: "r",
+    version: 1,
+    phase: "preparing",
+    selected: null,
+    cancel_requested: false,
+    repair_used: false,
+    compact_session_id: null,
+    target_session_id: null,
   } as const;
   const first = eventsOf([said("Go", 1), text("One"), done, ["continuation_changed", progress]]);
   const second = eventsOf([text("Two"), done, said("More", 2)]);

@@ -15,8 +15,13 @@ it.each([
   const input = JSON.stringify(fields);
   const item = {
     // Without the details, which need a whole page.
-    ...{ agent: "Ana", tool, input: "", kind: "deleteFiles" as const, limitId: undefined },
-    ...{ ask: describeToolAsk("claude", tool, input, "/p"), folderConfirmation: undefined },
+    agent: "Ana",
+    tool,
+    input: "",
+    kind: "deleteFiles" as const,
+    limitId: undefined,
+    ask: describeToolAsk("claude", tool, input, "/p"),
+    folderConfirmation: undefined,
     facts: describeToolFacts("deleteFiles", tool, input, "/p"),
   };
   const html = renderToStaticMarkup(

@@ -46,8 +46,11 @@ function requestContent(item: AskedThing, asker: string, text: Text) {
   const { kind, limitId } = item;
   // What the person says yes to is a stranger's words, and has to read as it is.
   const { facts, ask, folderConfirmation, tool, input } = withAllHiddenShown({
-    ...{ facts: item.facts, ask: item.ask, folderConfirmation: item.folderConfirmation },
-    ...{ tool: item.tool ?? "", input: item.input },
+    facts: item.facts,
+    ask: item.ask,
+    folderConfirmation: item.folderConfirmation,
+    tool: item.tool ?? "",
+    input: item.input,
   });
   const details: Details | undefined =
     input === ""

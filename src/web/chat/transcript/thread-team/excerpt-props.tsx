@@ -19,7 +19,9 @@ export function teamExcerptProps(
   const { selfName: agent, otherName: other, lines, destinations, selfInitial, otherInitial } = excerpt;
   const { text } = context;
   return {
-    ...{ order: lines[0]?.at, selfInitial, otherInitial },
+    order: lines[0]?.at,
+    selfInitial,
+    otherInitial,
     title: nested ? text("chat.team.nested", { agent, other }) : text("chat.team.excerpt", { other }),
     countLabel: text("chat.team.messages", { count: lines.length }),
     status: statusBadge(excerpt.mark, text),
@@ -41,7 +43,11 @@ export function teamMessageEntry(
   { text, formatTime }: Pick<ExcerptContext, "text" | "formatTime">,
 ): TeamCardMessage {
   return {
-    ...{ id, order: at, initial, sender: from, text: body },
+    id,
+    order: at,
+    initial,
+    sender: from,
+    text: body,
     meta: text("chat.team.messageHeader", { from, to, time: formatTime(new Date(at)) }),
     content: (
       <TeamMessageBody

@@ -23,7 +23,8 @@ import {
 /** Each step takes a second, from the number of its first on. */
 const logOf = (steps: readonly Step[], from = 1) => mergeEvents(EMPTY_LOG, eventsOf(steps, from)).log;
 const chat = (id: string, started_by_message_id: string | null = null): ThreadChat => ({
-  ...{ id, name: id },
+  id,
+  name: id,
   value: { session_ids: [id], active_session_id: id, started_by_message_id, coworker_id: id },
 });
 

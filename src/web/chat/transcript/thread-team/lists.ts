@@ -114,8 +114,12 @@ export function participantReplies(
         return texts.map(({ seq, text }, index) => ({
           at: times.get(seq) ?? 0,
           key: `${sessionId}:${seq}`,
-          ...{ sessionId, seq, completed },
-          ...{ name, initial: initialOf(name), text: text.trim() },
+          sessionId,
+          seq,
+          completed,
+          name,
+          initial: initialOf(name),
+          text: text.trim(),
           ...(stop && index === texts.length - 1 && { stoppedByPerson: true as const }),
         }));
       }),
@@ -143,7 +147,8 @@ export function addressedMessages(
           const isOpening = source === "spawn" && !isOwnChat(chat);
           if (sender_session_id || source === "notification" || isOpening) return [];
           return {
-            ...{ at: event.at, key: key ?? `${sessionId}:${event.seq}` },
+            at: event.at,
+            key: key ?? `${sessionId}:${event.seq}`,
             text: stripMessageMarkers(text).message,
             ...(person_text !== undefined && { personText: person_text }),
             ...(attachments && { attachments }),

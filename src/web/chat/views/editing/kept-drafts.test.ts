@@ -19,8 +19,13 @@ async function nextPage() {
 
 const base = { text: "one", version: "v", bytes: 3, lineEnding: "none", bom: false } as const;
 const reference: ViewReference = {
-  ...{ personalChatId: "ses_1", sessionId: "ses_1", seq: 1, occurrence: 0 },
-  ...{ entry: "note.md", path: "note.md", title: "Note" },
+  personalChatId: "ses_1",
+  sessionId: "ses_1",
+  seq: 1,
+  occurrence: 0,
+  entry: "note.md",
+  path: "note.md",
+  title: "Note",
 };
 
 it("keeps an unsaved edit for the next page, for as long as its chat is there", async () => {

@@ -11,7 +11,11 @@ function createNote(text = "one") {
   /** Lets an answer wait until it is called. */
   let held: Promise<void> = Promise.resolve();
   const snapshot = (): DecodedSnapshot => ({
-    ...{ text: file, version: `v ${file}`, bytes: file.length, lineEnding: "none", bom: false },
+    text: file,
+    version: `v ${file}`,
+    bytes: file.length,
+    lineEnding: "none",
+    bom: false,
   });
   const edit: ViewEditApi = {
     async snapshot() {

@@ -46,7 +46,9 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
   const state = useViewState(controller, reference, token);
   const view = useMemo(
     (): ViewSurface => ({
-      ...{ id: viewKey(reference), surface, title: reference.title },
+      id: viewKey(reference),
+      surface,
+      title: reference.title,
       show: () => controller.present(reference, true),
       park() {
         if (parking.current?.isConnected) moveKeepingState(surface, parking.current);
