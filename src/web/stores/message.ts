@@ -16,14 +16,6 @@ export interface BrainstormFlavour {
   readonly revision: number;
 }
 
-/** Uploads of a draft that go out with the message. */
-export interface DraftSubmission {
-  readonly draft_id: string;
-  readonly attachments: readonly (UploadedReference & { readonly upload_id: string })[];
-  /** The uploads stay with the draft, because further coworkers get them too. */
-  readonly retain_draft_bindings?: true;
-}
-
 /** The message behind what was said in its thread, and the keys of what that was. */
 export interface ThreadContext {
   readonly message: string;
@@ -45,7 +37,6 @@ export interface SendOptions {
   readonly attachments?: readonly UploadedReference[] | undefined;
   /** The same, as they are shown until the Runtime tells of the message. */
   readonly uploads?: readonly MessageAttachment[] | undefined;
-  readonly draftSubmission?: DraftSubmission | undefined;
   /** The coworkers that the message is for. */
   readonly mentions?: readonly string[] | undefined;
   /** May change the course of a turn under way. */

@@ -189,7 +189,7 @@ function limitsFor({ chatId, message, part }: Delivery): string | null {
 
 function payloadOf(delivery: Delivery, target: string) {
   const { chatId, message } = delivery;
-  const { key, text, personText = text, attachments, draftSubmission, context } = message;
+  const { key, text, personText = text, attachments, context } = message;
   const limits = limitsFor(delivery);
   const words = contextOf({ chatId, message })?.message ?? text;
   return {
@@ -201,9 +201,7 @@ function payloadOf(delivery: Delivery, target: string) {
       message.appOwned ? { origin: "app" } : { origin: "person", text: personText },
     ),
     ...(context && { context }),
-    ...(draftSubmission
-      ? { draft_submission: { ...draftSubmission, chat_id: chatId } }
-      : attachments && { attachments }),
+    ...(attachments && { attachments }),
   };
 }
 

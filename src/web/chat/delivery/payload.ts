@@ -29,7 +29,7 @@ export const sessionState = (sessionId: string): SessionState | undefined =>
 
 /** The tool that takes the message. Files never interrupt a turn; a repeated message goes the way it went before. */
 export function deliveryTool(sessionId: string, message: Message): DeliveryTool {
-  if (message.draftSubmission || message.attachments) return "send";
+  if (message.attachments) return "send";
   return (
     standingDispatch(message, chatIdOf(sessionId))?.tool ??
     sendOrSteer(sessionState(sessionId) ?? "done", message.steer === true)

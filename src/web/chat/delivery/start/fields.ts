@@ -13,14 +13,11 @@ interface ChatPlace {
   readonly folder?: string;
 }
 
-type FirstDeliveryFields = Pick<
-  SpawnArguments,
-  "first_delivery" | "history_content" | "draft_submission" | "attachments"
->;
+type FirstDeliveryFields = Pick<SpawnArguments, "first_delivery" | "history_content" | "attachments">;
 
 /** How the first message goes out together with the start of its session. */
 export function firstDeliveryFields(request: StartRequest, place: ChatPlace): FirstDeliveryFields {
-  const { prompt, personText = prompt, key, kind, taskId, attachments, draftSubmission } = request;
+  const { prompt, personText = prompt, key, kind, taskId, attachments } = request;
   const isPersons = !request.firstMessageAppOwned && !taskId;
   const first_delivery: SpawnArguments["first_delivery"] = {
     ...place,
@@ -35,7 +32,7 @@ export function firstDeliveryFields(request: StartRequest, place: ChatPlace): Fi
   return {
     first_delivery,
     ...(isPersons && { history_content: { origin: "person", text: personText } }),
-    ...(draftSubmission ? { draft_submission: draftSubmission } : attachments?.length && { attachments }),
+    ...(attachments?.length && { attachments }),
   };
 }
 

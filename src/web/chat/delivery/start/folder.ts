@@ -68,7 +68,7 @@ export function createFolderChatStartPlanner(
             project_id: null,
             thread_id: null,
             limit_context: limitContext,
-            folder: request.attachmentFolder ?? folder,
+            folder,
           }),
         },
         skills,

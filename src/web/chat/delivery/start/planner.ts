@@ -3,7 +3,6 @@ import type { RecordValue } from "@mivo/shared/records/validate";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
 import type { StartResult } from "../../../coworkers/start-result";
-import type { DraftSubmission } from "../../../stores/message";
 
 export interface Row<T extends "chats" | "coworkers" | "projects" | "threads"> {
   readonly id: string;
@@ -19,7 +18,6 @@ export interface StartRequest extends ModelOptions {
   /** Starts the session without its first message. */
   readonly deferPrompt?: boolean;
   readonly attachments?: readonly UploadedReference[];
-  readonly draftSubmission?: DraftSubmission;
   /** The application wrote the message, not the person. */
   readonly firstMessageAppOwned?: boolean;
   /** The trained task that the message runs. */
@@ -32,8 +30,6 @@ export interface StartRequest extends ModelOptions {
   readonly model: string | null;
   readonly chats: readonly Row<"chats">[];
   readonly coworkers: readonly Row<"coworkers">[];
-  /** Where the person keeps the files that the message names. */
-  readonly attachmentFolder?: string;
   /** Gives the message a new key, for a chat whose prepared folder is gone; null when that could not be saved. */
   readonly replaceMissingFolder?: () => Promise<string | null>;
 }
