@@ -37,6 +37,7 @@ interface ProjectMemoryTabProps {
 const newNotes = createKeyedStore<string>();
 onAppDataReset(newNotes.clear);
 
+const isTopic = (heading: string): boolean => MemoryEditSchema.shape.section.safeParse(heading).success;
 const isEdit = (edit: MemoryEdit): boolean => MemoryEditSchema.safeParse(edit).success;
 
 /** Makes one change at a time. What could not be saved can be tried again as it was. */
@@ -109,7 +110,8 @@ export function ProjectMemoryTab({ projectId, state }: ProjectMemoryTabProps) {
   const written = useKeyedStore(newNotes, projectId) ?? "";
   const [chosen, setChosen] = useState<string | null>(null);
   const { memory } = state;
-  const headings = [...new Set(memory?.sections.map(({ heading }) => heading))];
+  // People may have written whole sentences as headings, which are no topics.
+  const headings = [...new Set(memory?.sections.map(({ heading }) => heading))].filter(isTopic);
   const section = chosen ?? headings[0] ?? text("project.memory.general");
   const { isSaving } = changes;
   const canAdd = memory !== null && isEdit({ section, note: personNote(written) });
