@@ -46,9 +46,11 @@ const isCoworkerFolder = (path: string, coworkerId?: string): boolean => {
   return parent === "coworkers" && (coworkerId === undefined || name === coworkerId);
 };
 
+const worksInCoworkerFolder = memoizeByObject(({ cwd }: SessionListEntry) => isCoworkerFolder(cwd));
+
 /** Few sessions work there, and only those can be of interest. */
 const inCoworkerFolders = memoizeByObject((sessions: readonly SessionListEntry[]) =>
-  sessions.filter(({ cwd }) => isCoworkerFolder(cwd)),
+  sessions.filter(worksInCoworkerFolder),
 );
 
 const chatsById = memoizeByObject(

@@ -1,33 +1,8 @@
-import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { onAppDataReset } from "./lifecycle";
-import { findChat, getChats } from "./records";
+import { findChat } from "./records";
 import { findSession, getSessionStatus, subscribeSessionStatuses } from "./sessions";
 
 export type ParentOf = (sessionId: string) => string | null;
-
-/** Which session each session works for. What tells it more surely comes later. */
-export function sessionParentMap(
-  sessions: readonly SessionListEntry[],
-  statuses: ReadonlyMap<string, SessionStatus>,
-): ReadonlyMap<string, string | null> {
-  const parents = new Map<string, string | null>();
-  for (const { session_id, parent_session_id } of sessions) parents.set(session_id, parent_session_id);
-  for (const [id, { parent_session_id }] of statuses) parents.set(id, parent_session_id);
-  for (const { id, value } of getChats())
-    for (const later of value.session_ids.slice(1)) parents.set(later, id);
-  for (const [id, { continuation }] of statuses)
-    if (continuation?.compact_session_id) parents.set(continuation.compact_session_id, id);
-  return parents;
-}
-
-export function sessionParentLookup(
-  sessions: readonly SessionListEntry[],
-  statuses: ReadonlyMap<string, SessionStatus>,
-): ParentOf {
-  const parents = sessionParentMap(sessions, statuses);
-  return (id) => parents.get(id) ?? null;
-}
 
 /** The sessions that sum up another one for its next AI app, with that one. */
 const summedUp = new Map<string, string>();

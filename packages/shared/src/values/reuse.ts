@@ -2,7 +2,8 @@ import { isPlainObject } from "./equality";
 
 /**
  * The next value, in which every part that says what it said before is the same object as before; so whoever draws the
- * parts draws only what changed. Items of a list are told by their `id`, where they have one.
+ * parts draws only what changed. Items of a list are told by their `id`, where they have one. What holds nothing of
+ * before is the next value itself: whoever keeps that has what they will be compared with.
  */
 export function reuseUnchanged<T>(previous: unknown, next: T): T {
   if (Object.is(previous, next)) return next;
@@ -14,7 +15,9 @@ export function reuseUnchanged<T>(previous: unknown, next: T): T {
     entries.every(
       ([key, value]) => Object.hasOwn(previous, key as string) && previous[key as string] === value,
     );
-  return isSame ? (previous as T) : (Object.fromEntries(entries) as T);
+  if (isSame) return previous as T;
+  const isNew = entries.every(([key, value]) => next[key as string] === value);
+  return isNew ? next : (Object.fromEntries(entries) as T);
 }
 
 function reuseList(previous: readonly unknown[], next: readonly unknown[]): readonly unknown[] {
@@ -28,14 +31,17 @@ function reuseList(previous: readonly unknown[], next: readonly unknown[]): read
     return byId.get(id);
   };
   let isSame = previous.length === next.length;
+  let isNew = true;
   const items = next.map((item, index) => {
     const there = previous[index];
     if (item === there) return item;
     const reused = reuseUnchanged(earlier(item, index), item);
     if (reused !== there) isSame = false;
+    if (reused !== item) isNew = false;
     return reused;
   });
-  return isSame ? previous : items;
+  if (isSame) return previous;
+  return isNew ? next : items;
 }
 
 const idOf = (item: unknown): unknown =>

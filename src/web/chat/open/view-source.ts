@@ -11,14 +11,8 @@ import { chatsStore, coworkersStore, projectsStore, useChatValue } from "../../s
 import type { OutgoingEntry } from "../../stores/send-queue";
 import { useSessionLogs } from "../../stores/session-events";
 import { useHistory } from "../../stores/session-history";
-import { anyAncestor, sessionParentLookup } from "../../stores/session-parents";
-import {
-  findSession,
-  getSessionStatuses,
-  type SessionList,
-  sessionListStore,
-  useStatusesOf,
-} from "../../stores/sessions";
+import { anyAncestor, parentOfSession } from "../../stores/session-parents";
+import { findSession, sessionListStore, useStatusesOf } from "../../stores/sessions";
 import type { EngineSwitch, TranscriptSegment } from "../transcript/model/model";
 import { type ChatSession, type JoinedSegments, segmentJoiner } from "./segments";
 
@@ -204,15 +198,11 @@ const nameOf = (
 /** A chat is archived with the chat that it works for. */
 function useIsArchived(chatId: string): boolean {
   const archived = useStoreSelector(chatsStore, archivedIds);
-  const selectLineage = useCallback(
-    ({ sessions }: SessionList) => {
-      const lineage: string[] = [];
-      const parentOf = sessionParentLookup(sessions, getSessionStatuses());
-      anyAncestor(chatId, (id) => lineage.push(id) === 0, parentOf);
-      return lineage;
-    },
-    [chatId],
-  );
+  const selectLineage = useCallback(() => {
+    const lineage: string[] = [];
+    anyAncestor(chatId, (id) => lineage.push(id) === 0, parentOfSession);
+    return lineage;
+  }, [chatId]);
   const lineage = useStoreSelector(sessionListStore, selectLineage);
   return lineage.some((id) => archived.includes(id));
 }

@@ -3,9 +3,9 @@ import { useHelperRuns } from "../../coworkers/helper-runs";
 import { useI18n } from "../../i18n/use-i18n";
 import { useChatsView, useCoworkers, useProjects } from "../../stores/records";
 import { useSessionDecisions } from "../../stores/send-queue";
-import { sessionParentLookup } from "../../stores/session-parents";
+import { parentOfSession } from "../../stores/session-parents";
 import { stopKind } from "../../stores/session-status";
-import { getSessionStatuses, useSessionList } from "../../stores/sessions";
+import { useSessionList } from "../../stores/sessions";
 import { initialOf } from "../../ui/page-classes";
 import { usePermissionAnswers } from "../delivery/permission-reply";
 import { useCommandRetry } from "../open/command-retry";
@@ -94,7 +94,8 @@ export function HelperChatScreen({ sessionId, platform, narrow }: HelperChatScre
 
 function useHelperHeader(sessionId: string, { harness, status, events }: ChatViewSource) {
   const { text } = useI18n();
-  const { sessions } = useSessionList();
+  // They tell who works for whom.
+  useSessionList();
   const runs = useHelperRuns();
   const chats = useChatsView();
   const coworkers = useCoworkers().map(({ id, value }) => ({ id, name: value.name }));
@@ -107,7 +108,7 @@ function useHelperHeader(sessionId: string, { harness, status, events }: ChatVie
     harness,
     text,
     projects: useProjects(),
-    parentOf: sessionParentLookup(sessions, getSessionStatuses()),
+    parentOf: parentOfSession,
     cwd: status?.cwd ?? "",
     sessionTitle: title?.type === "session_title" ? title.payload.title : null,
   });

@@ -78,8 +78,18 @@ const historySessions = (
 
 const NO_ROWS: readonly SidebarRow[] = [];
 
+const chatRows = new WeakMap<ChatTreeRow, SidebarRow>();
+
+function chatRow(chat: ChatTreeRow, agent: string): SidebarRow {
+  const known = chatRows.get(chat);
+  if (known?.agent === agent) return known;
+  const row = newChatRow(chat, agent);
+  chatRows.set(chat, row);
+  return row;
+}
+
 // Written out: thousands of these are made when the sidebar is drawn for the first time.
-const chatRow = (chat: ChatTreeRow, agent: string): SidebarRow => ({
+const newChatRow = (chat: ChatTreeRow, agent: string): SidebarRow => ({
   id: chat.id,
   chatId: chat.id,
   title: chat.title,
@@ -97,13 +107,14 @@ const chatRow = (chat: ChatTreeRow, agent: string): SidebarRow => ({
 });
 
 type NamedChat = readonly [chat: ChatTreeRow, agent: string];
+const NO_CHATS: readonly NamedChat[] = [];
 const NO_HELPERS: readonly HelperTask[] = [];
 
 function threadRow(thread: ThreadRow, chats: readonly NamedChat[]): SidebarRow {
   const { id, chatId, unreadSessionIds } = thread;
   const chat = chats.find(([each]) => each.id === chatId)?.[0];
   const helpers = chat?.helpers ?? NO_HELPERS;
-  const others = chats.filter(([each]) => each.threadId === id && each.id !== chatId);
+  const others = chats.filter(([each]) => each.id !== chatId);
   return {
     id,
     chatId,
@@ -147,6 +158,12 @@ function sidebarProject(
   pinned: readonly PinnedRow[],
 ): SidebarProject {
   const chats = coworkers.flatMap((coworker) => coworker.chats.map((chat) => [chat, coworker.name] as const));
+  const byThread = new Map<string | null, NamedChat[]>();
+  for (const each of chats) {
+    const known = byThread.get(each[0].threadId);
+    if (known) known.push(each);
+    else byThread.set(each[0].threadId, [each]);
+  }
   const open = threads.filter(({ archived }) => !archived);
   const threadChats = new Set(threads.map(({ chatId }) => chatId));
   const isOutsideThreads = (chat: ChatTreeRow) => chat.threadId === null && !threadChats.has(chat.id);
@@ -158,7 +175,9 @@ function sidebarProject(
     id,
     name,
     rows: [
-      ...open.filter(({ chatId }) => !pinnedIds.has(chatId)).map((thread) => threadRow(thread, chats)),
+      ...open
+        .filter(({ chatId }) => !pinnedIds.has(chatId))
+        .map((thread) => threadRow(thread, byThread.get(thread.id) ?? NO_CHATS)),
       ...others,
     ],
     needsYou:

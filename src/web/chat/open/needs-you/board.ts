@@ -190,6 +190,8 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
 
   let places: ReturnType<typeof namedPlaces>;
   let arrangement: ChatArrangement | null = null;
+  /** The arrangement still says where each chat stands. */
+  let isArranged = false;
   let core: BoardCore | null = null;
   let threadRows = threads.getRows();
   let channels: readonly ChannelProject[] = [];
@@ -242,7 +244,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
       .filter(({ value }) => !isTrainingChat(value))
       .toSorted((one, other) => (one.id < other.id ? 1 : -1));
     const records = reuseUnchanged(recordRows, shown.map(recordRowOf));
-    if (records !== recordRows) arrangement = null;
+    if (records !== recordRows) isArranged = false;
     recordRows = records;
     chats = new Map(shown.map((chat) => [chat.id, chat]));
     rows = new Map(
@@ -273,12 +275,11 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
 
   function buildCore(next: Inputs): BoardCore {
     const { projects, shownProjects, coworkers } = places;
-    arrangement ??= arrangeChats({
-      projects: shownProjects,
-      coworkers,
-      chats: recordRows,
-      parentOf: parentOfSession,
-    });
+    if (!arrangement || !isArranged) {
+      const placed = { projects: shownProjects, coworkers, chats: recordRows, parentOf: parentOfSession };
+      arrangement = arrangeChats(placed, arrangement);
+      isArranged = true;
+    }
     const nameIn = (named: readonly { readonly id: string; readonly name: string }[]) => (id: string) =>
       named.find((each) => each.id === id)?.name;
     const built = buildNeedsYouBoard({
@@ -352,7 +353,9 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
 
     const changedFacts = sessionIds.filter(updateFacts);
     if (isNew("projects", "coworkers")) places = namedPlaces(next);
-    if (haveSessionsChanged || isNew("projects", "coworkers", "scene")) arrangement = null;
+    if (haveSessionsChanged || isNew("projects", "coworkers")) isArranged = false;
+    // Meanwhile the scene was drawn in its place.
+    if (isNew("scene")) arrangement = null;
     const isRetold = isNew("i18n", "tasks", "nextRuns", "today");
     if (isRetold) {
       const sources = { i18n: next.i18n, taskOf, nextRunOf, now: new Date(now()) };

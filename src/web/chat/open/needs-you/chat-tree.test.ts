@@ -81,3 +81,28 @@ it.each<[name: string, tree: ReturnType<typeof treeOf>, shown: ReturnType<typeof
     [["a"], [], ["b", "c"]],
   ],
 ])("shows %s", (_name, tree, shown) => expect(tree).toEqual(shown));
+
+it("draws only what is new after a chat has come", () => {
+  const known = [rowOf(["a", {}]), rowOf(["b", { coworkerId: "ben" }])];
+  const placed = {
+    projects: [],
+    coworkers: ["ana", "ben"].map((id) => ({ id, name: id, projectIds: [] })),
+    parentOf: () => null,
+  };
+  const draw = (chats: readonly ChatRow[], earlier?: ReturnType<typeof arrangeChats>) => {
+    const arrangement = arrangeChats({ ...placed, chats }, earlier);
+    const tree = buildChatTree({
+      arrangement,
+      rowOf: (id) => chats.find((row) => row.id === id),
+      isRunning: () => false,
+      ...{ pending: new Map(), helpers: new Map(), running: [], changed: [] },
+    });
+    return { arrangement, tree };
+  };
+  const before = draw(known);
+  const { tree } = draw([rowOf(["c", {}]), ...known], before.arrangement);
+  const [ana, ben] = before.tree.personal;
+  expect(tree.personal[0]?.chats.map(({ id }) => id)).toEqual(["c", "a"]);
+  expect(tree.personal[0]?.chats[1]).toBe(ana?.chats[0]);
+  expect(tree.personal[1]).toBe(ben);
+});

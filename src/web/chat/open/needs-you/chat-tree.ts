@@ -113,25 +113,27 @@ export interface ChatArrangement {
 }
 
 interface ChatSlot {
+  /** The chat's. */
+  readonly id: string;
   readonly chat: ChatRecordRow;
   readonly helper: boolean;
-  /** What was drawn there last, and of which row. */
-  drawn?: { readonly chat: ChatRow; readonly row: ChatTreeRow };
 }
 interface PinnedSlot extends ChatSlot, Pick<PinnedRow, "projectId" | "coworker" | "origin"> {}
 interface CoworkerPlan {
   readonly id: string;
   readonly name: string;
   readonly slots: readonly ChatSlot[];
-  drawn?: CoworkerChats;
-  isStale?: boolean;
 }
 interface ProjectPlan {
   readonly id: string;
   readonly name: string;
   readonly coworkers: readonly CoworkerPlan[];
-  drawn?: ProjectChats;
 }
+
+// What was drawn last of each part of an arrangement: of a slot also for which row.
+const drawnSlots = new WeakMap<ChatSlot, { readonly chat: ChatRow; readonly row: ChatTreeRow }>();
+const drawnCoworkers = new WeakMap<CoworkerPlan, CoworkerChats>();
+const drawnProjects = new WeakMap<ProjectPlan, ProjectChats>();
 
 export interface ArrangementInput {
   readonly projects: readonly { readonly id: string; readonly name: string }[];
@@ -203,7 +205,11 @@ function rootOfChatChain(chatId: string, parentOf: Lineage["parentOf"]): string 
   return path.at(-1) ?? chatId;
 }
 
-export function arrangeChats({ projects, coworkers, chats, parentOf }: ArrangementInput): ChatArrangement {
+/** What stands where it stood in the earlier arrangement is the same object, and need not be drawn again. */
+export function arrangeChats(
+  { projects, coworkers, chats, parentOf }: ArrangementInput,
+  earlier: ChatArrangement | null = null,
+): ChatArrangement {
   const byId = new Map(chats.map((chat) => [chat.id, chat]));
   const lineage = lineageOf(byId, parentOf);
 
@@ -224,7 +230,7 @@ export function arrangeChats({ projects, coworkers, chats, parentOf }: Arrangeme
       lineage.childrenOf(chat.id).forEach(add);
     };
     add(top);
-    return [...found].map((chat) => ({ chat, helper: chat !== top }));
+    return [...found].map((chat) => ({ id: chat.id, chat, helper: chat !== top }));
   }
 
   const projectNames = new Map(projects.map(({ id, name }) => [id, name]));
@@ -246,11 +252,12 @@ export function arrangeChats({ projects, coworkers, chats, parentOf }: Arrangeme
   const pinned = pinnedTops
     .toSorted((a, b) => (b.pinnedAt ?? 0) - (a.pinnedAt ?? 0))
     .flatMap(branch)
-    .map(({ chat, helper }): PinnedSlot => {
+    .map((slot): PinnedSlot => {
+      const { chat } = slot;
       const { projectId } = chat;
       const coworker = coworkerNames.get(chat.coworkerId) ?? "";
       const where = projectId === null ? chat.place : projectNames.get(projectId);
-      return { chat, helper, projectId, coworker, origin: where ? `${coworker} · ${where}` : coworker };
+      return { ...slot, projectId, coworker, origin: where ? `${coworker} · ${where}` : coworker };
     });
 
   // Most coworkers have no chat in most projects.
@@ -261,7 +268,8 @@ export function arrangeChats({ projects, coworkers, chats, parentOf }: Arrangeme
     const own = slots.get(placeKey(projectId, id));
     return (own ? undefined : idle.get(id)) ?? { id, name, slots: own ?? [] };
   };
-  const planned = {
+  const planned = reuseUnchanged(earlier, {
+    pinned,
     projects: projects.map(({ id, name }) => ({
       id,
       name,
@@ -270,19 +278,18 @@ export function arrangeChats({ projects, coworkers, chats, parentOf }: Arrangeme
         .map((coworker) => planOf(id, coworker)),
     })),
     personal: coworkers.map((coworker) => planOf(null, coworker)),
-  };
+  });
   const plans = [...planned.projects.flatMap((project) => project.coworkers), ...planned.personal];
   const shown = [...pinned, ...[...slots.values()].flat()].map(({ chat }) => chat.id);
   const hiddenChatIds = [...hidden].map(({ id }) => id);
   return {
     chats: byId,
     bySession: new Map(chats.map((chat) => [chat.activeSessionId, chat])),
-    pinned,
     ...planned,
     hiddenChatIds,
     chatIds: new Set([...hiddenChatIds, ...shown]),
     planOf: new Map(plans.flatMap((plan) => plan.slots.map(({ chat }) => [chat.id, plan]))),
-    lively: new Map(),
+    lively: earlier?.lively ?? new Map(),
   };
 }
 
@@ -312,39 +319,36 @@ export function buildChatTree(input: ChatTreeInput): ChatTree {
     ]),
   );
   const hasMoved = (id: string) => !structurallyEqual(lively.get(id), arrangement.lively.get(id));
-  for (const id of [...changed, ...[...lively.keys(), ...arrangement.lively.keys()].filter(hasMoved)]) {
-    const plan = planOf.get(id);
-    if (plan) plan.isStale = true;
-  }
+  const moved = [...lively.keys(), ...arrangement.lively.keys()].filter(hasMoved);
+  const stale = new Set([...changed, ...moved].map((id) => planOf.get(id)));
   arrangement.lively = lively;
+  const drawCoworker = (plan: CoworkerPlan): CoworkerChats => {
+    const drawn = drawnCoworkers.get(plan);
+    if (drawn && !stale.has(plan)) return drawn;
+    const chats = plan.slots.flatMap((slot) => drawRow(slot, input) ?? []);
+    if (drawn && hasSameItems(drawn.chats, chats)) return drawn;
+    const next = { id: plan.id, name: plan.name, chats };
+    drawnCoworkers.set(plan, next);
+    return next;
+  };
+  const drawProject = (plan: ProjectPlan): ProjectChats => {
+    const drawn = drawnProjects.get(plan);
+    const coworkers = plan.coworkers.map(drawCoworker);
+    if (drawn && hasSameItems(drawn.coworkers, coworkers)) return drawn;
+    const next = { id: plan.id, name: plan.name, coworkers };
+    drawnProjects.set(plan, next);
+    return next;
+  };
   return {
     pinned: pinned.flatMap((slot) => {
       const row = drawRow(slot, input);
       const { projectId, coworker, origin } = slot;
       return row ? [{ ...row, projectId, coworker, origin }] : [];
     }),
-    projects: projects.map((plan) => {
-      const { id, name } = plan;
-      const coworkers = plan.coworkers.map((each) => drawCoworker(each, input));
-      if (!plan.drawn || !hasSameItems(plan.drawn.coworkers, coworkers)) plan.drawn = { id, name, coworkers };
-      return plan.drawn;
-    }),
-    personal: personal.map((plan) => drawCoworker(plan, input)),
+    projects: projects.map(drawProject),
+    personal: personal.map(drawCoworker),
     hiddenChatIds,
   };
-}
-
-function drawCoworker(plan: CoworkerPlan, input: ChatTreeInput): CoworkerChats {
-  if (plan.drawn && !plan.isStale) return plan.drawn;
-  plan.isStale = false;
-  const chats: ChatTreeRow[] = [];
-  for (const slot of plan.slots) {
-    const row = drawRow(slot, input);
-    if (row) chats.push(row);
-  }
-  if (!plan.drawn || !hasSameItems(plan.drawn.chats, chats))
-    plan.drawn = { id: plan.id, name: plan.name, chats };
-  return plan.drawn;
 }
 
 const hasSameItems = <T>(one: readonly T[], other: readonly T[]): boolean =>
@@ -360,10 +364,11 @@ function drawRow(slot: ChatSlot, { rowOf, isRunning, pending, helpers }: ChatTre
   const elsewhere = activeSessionId === id ? 0 : (pending.get(activeSessionId) ?? 0);
   const count = (pending.get(id) ?? 0) + elsewhere;
   const tasks = helpers.get(id) ?? NO_TASKS;
-  const last = slot.drawn?.row;
+  const drawn = drawnSlots.get(slot);
+  const last = drawn?.row;
   if (
     last &&
-    slot.drawn?.chat === chat &&
+    drawn?.chat === chat &&
     last.running === running &&
     last.pending === count &&
     last.helpers === tasks
@@ -383,6 +388,6 @@ function drawRow(slot: ChatSlot, { rowOf, isRunning, pending, helpers }: ChatTre
     runningSessionId: running ? activeSessionId : null,
     helpers: tasks,
   });
-  slot.drawn = { chat, row };
+  drawnSlots.set(slot, { chat, row });
   return row;
 }
