@@ -40,15 +40,12 @@ export function VoiceChatNotice({ chat, voice, installed }: VoiceChatNoticeProps
   if (!recovery || (recovery.kind !== "stopped" && installed.includes(recovery.voice))) return null;
 
   const show = (title: string, track: MessageKey, onClick: () => void) => (
-    // The mascot looks over the edge of what stands below.
-    <div className="pb-illustration-peek-clip">
-      <Banner
-        tone={recovery.kind === "stopped" ? "error" : "neutral"}
-        icon={recovery.kind === "stopped" ? "circle-alert" : "circle-arrow-down"}
-        title={title}
-        action={{ label: text(track), track, onClick }}
-      />
-    </div>
+    <Banner
+      tone={recovery.kind === "stopped" ? "error" : "neutral"}
+      icon={recovery.kind === "stopped" ? "circle-alert" : "circle-arrow-down"}
+      title={title}
+      action={{ label: text(track), track, onClick }}
+    />
   );
   const { controls } = voice;
   switch (recovery.kind) {

@@ -53,7 +53,8 @@ export function CallBar(props: CallBarProps) {
   const isTyping = field !== null;
   const { mode, modeKey = "", aside } = message;
   return (
-    <div data-in-call className="flex min-w-0 flex-col">
+    // The mascot would cover what stands above.
+    <div data-in-call className="flex min-w-0 flex-col not-first:pt-illustration-peek-clip">
       <div aria-hidden="true" className="flex justify-end px-space-20">
         {/* Placed by none of the boxes around it, so that it may look out over their edge. */}
         <div className="pointer-events-none absolute h-illustration-peek-clip -translate-y-full overflow-hidden">

@@ -57,7 +57,6 @@ export function PhoneCallBar({ phone, agent, message }: PhoneCallBarProps) {
 
   return (
     <>
-      {remote && <RemoteVoice stream={remote} />}
       <CallBar
         {...{ id, agent, message, status }}
         meter={
@@ -83,6 +82,7 @@ export function PhoneCallBar({ phone, agent, message }: PhoneCallBarProps) {
         onKeyboard={controls.toggleKeyboard}
         onEnd={controls.stop}
       />
+      {remote && <RemoteVoice stream={remote} />}
     </>
   );
 }
