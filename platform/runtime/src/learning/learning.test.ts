@@ -118,6 +118,13 @@ it("has a coworker learn from its work once, after it is over", async () => {
 
   await lookAfter(60);
   expect(reviews()).toHaveLength(1);
+
+  // One word about work that was learned from before is enough.
+  await call("send", { session_id: chat, message: "always name the price" });
+  await isIdle(chat, 3);
+  await lookAfter(10);
+  await vi.waitFor(() => expect(chatOf(chat).learned_through_turn).toBe(3));
+  expect(file("AGENTS.md")).toContain("- Always name the price");
 });
 
 it("lets the person go first, and learns from all of it afterwards", async () => {

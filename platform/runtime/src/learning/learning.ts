@@ -151,7 +151,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
     const { coworker_id, organization_id, user_id } = chat;
     const coworker = CoworkerSchema.safeParse(records.get("coworkers", coworker_id)?.value).data;
     const work = toldWork(eventsBackwards(chat.session_ids), turns - chat.learned_through_turn);
-    if (!coworker || !canTeach(work)) return;
+    if (!coworker || !canTeach(work, chat.learned_through_turn > 0)) return;
     const folder = makeCoworkerFolder(directory, coworker_id);
     if ((await obstacleFor(context, chat, EngineIdSchema.parse(harness), folder)) !== null) return;
     const [app] = await context.harnesses.list({ harness });

@@ -55,5 +55,5 @@ export function toldWork(events: Iterable<SessionEvent>, turns: number): readonl
 }
 
 /** Small talk teaches nothing: the coworker did something, or the person answered what it had said. */
-export const canTeach = (work: readonly WorkPart[]): boolean =>
-  work.some((part) => "step" in part) || work.filter((part) => "person" in part).length > 1;
+export const canTeach = (work: readonly WorkPart[], isAnswer: boolean): boolean =>
+  work.some((part) => "step" in part) || work.filter((part) => "person" in part).length > (isAnswer ? 0 : 1);
