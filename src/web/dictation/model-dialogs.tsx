@@ -63,7 +63,8 @@ function ModelDownloadDialog({ status, busy, controls }: ModelDialogProps) {
     const isVerifying = status.phase === "verifying";
     return (
       <DownloadDialog
-        {...{ ...shared, title }}
+        {...shared}
+        title={title}
         secondary={{
           message: "dictation.download.cancel",
           disabled: busy,
@@ -72,7 +73,9 @@ function ModelDownloadDialog({ status, busy, controls }: ModelDialogProps) {
         primary={{ message: "dictation.download.close", onClick: close }}
       >
         <DownloadState
-          {...{ label: title, status, hint: text("dictation.download.progress.hint") }}
+          label={title}
+          status={status}
+          hint={text("dictation.download.progress.hint")}
           line={text(
             isVerifying ? "dictation.download.verifying" : "dictation.download.progress.line",
             sizes,

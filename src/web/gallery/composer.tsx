@@ -91,8 +91,15 @@ function Dictations() {
         className="flex w-full max-w-measure items-end justify-end rounded-xl border border-control bg-surface p-space-4"
       >
         <ComposerMicControls
-          {...{ dictation, disabled: false, sendLabel: "Send", sendDisabled: false, uploadsPending: false }}
-          {...{ hasDraft: false, onSend: () => {}, focusDraft: () => {}, voiceStart: CAN_CALL }}
+          dictation={dictation}
+          disabled={false}
+          sendLabel="Send"
+          sendDisabled={false}
+          uploadsPending={false}
+          hasDraft={false}
+          onSend={() => {}}
+          focusDraft={() => {}}
+          voiceStart={CAN_CALL}
           dictationAvailability="available"
         />
       </div>

@@ -41,7 +41,12 @@ export function NewChatEngineControl(props: NewChatEngineControlProps) {
     >
       {(advancedMenu) => (
         <NewChatEngineChip
-          {...{ engines, agent, engine, model, automaticModel, openRequest }}
+          engines={engines}
+          agent={agent}
+          engine={engine}
+          model={model}
+          automaticModel={automaticModel}
+          openRequest={openRequest}
           failedBody={text("newChat.engineOptions.failed.body")}
           onChoose={(...next) => {
             chooseModel(...next);

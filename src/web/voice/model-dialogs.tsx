@@ -74,7 +74,8 @@ function VoiceDownloadDialog(props: VoiceDownloadProps) {
     const done = formatDownloadSize(status.downloaded, locale);
     return (
       <DownloadDialog
-        {...{ ...shared, title }}
+        {...shared}
+        title={title}
         secondary={{
           message: "voice.action.cancel",
           disabled: busy,
@@ -83,7 +84,9 @@ function VoiceDownloadDialog(props: VoiceDownloadProps) {
         primary={{ message: "common.close", onClick: controls.close }}
       >
         <DownloadState
-          {...{ label: title, status, hint: text("voice.progress.hint") }}
+          label={title}
+          status={status}
+          hint={text("voice.progress.hint")}
           line={text(status.phase === "verifying" ? "voice.progress.verify" : "voice.progress.dialog", {
             size,
             done,

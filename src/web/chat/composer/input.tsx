@@ -202,16 +202,14 @@ export function ComposerInput(props: ComposerProps) {
           />
         </div>
         <ComposerMicControls
-          {...{
-            dictation,
-            disabled,
-            pendingLabel,
-            sendLabel,
-            sendDisabled,
-            uploadsPending,
-            hasDraft,
-            onSend,
-          }}
+          dictation={dictation}
+          disabled={disabled}
+          pendingLabel={pendingLabel}
+          sendLabel={sendLabel}
+          sendDisabled={sendDisabled}
+          uploadsPending={uploadsPending}
+          hasDraft={hasDraft}
+          onSend={onSend}
           sendTitle={props.sendTitle}
           focusDraft={focusField}
           voiceStart={props.voiceStart ?? NO_CALL}

@@ -45,7 +45,9 @@ export function ThreadViewIndex({ chat, turns, folder, children }: ThreadViewInd
   return (
     <MessageCardsContext value={cardsOf}>
       {children}
-      {views && panel && <ViewIndex {...{ turns, sessionId, folder, views, panel }} />}
+      {views && panel && (
+        <ViewIndex turns={turns} sessionId={sessionId} folder={folder} views={views} panel={panel} />
+      )}
     </MessageCardsContext>
   );
 }

@@ -62,7 +62,10 @@ export function BrainstormVoiceBar({
   useWriteRequests(message.focusRequest, loop.openKeyboard);
   return (
     <CallBar
-      {...{ id, agent, message, onEnd }}
+      id={id}
+      agent={agent}
+      message={message}
+      onEnd={onEnd}
       status={STATUS[shown]}
       meter={
         shown === "speaking"
@@ -88,7 +91,8 @@ function KeyboardField({ barId, loop, message }: KeyboardFieldProps) {
   const isSending = useStoreSelector(loop.state, (state) => state === "sending");
   return (
     <CallTextField
-      {...{ barId, message }}
+      barId={barId}
+      message={message}
       value={text}
       onChange={loop.setKeyboardText}
       isHeld={isSending || message.sendDisabled === true}

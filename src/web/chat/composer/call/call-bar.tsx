@@ -95,7 +95,14 @@ export function CallBar(props: CallBarProps) {
         </div>
       </div>
       {hasFooter && (
-        <ComposerHint {...{ hintId: hintId(id), enterMode, mode, modeKey, aside }} keyHint={false} />
+        <ComposerHint
+          hintId={hintId(id)}
+          enterMode={enterMode}
+          mode={mode}
+          modeKey={modeKey}
+          aside={aside}
+          keyHint={false}
+        />
       )}
     </div>
   );

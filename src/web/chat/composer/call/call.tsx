@@ -21,7 +21,13 @@ export function BrainstormCall({ call, message, onEnd, again }: BrainstormCallPr
   return (
     <>
       {voice && <VoiceChatNotice chat={chatId} voice={voice} installed={voice.status?.installed ?? []} />}
-      <BrainstormVoiceBar {...{ ...connection, message, onEnd }} chat={chatId} agent={source.agent} />
+      <BrainstormVoiceBar
+        {...connection}
+        message={message}
+        onEnd={onEnd}
+        chat={chatId}
+        agent={source.agent}
+      />
     </>
   );
 }

@@ -58,7 +58,10 @@ export function PhoneCallBar({ phone, agent, message }: PhoneCallBarProps) {
   return (
     <>
       <CallBar
-        {...{ id, agent, message, status }}
+        id={id}
+        agent={agent}
+        message={message}
+        status={status}
         meter={
           isConnecting || keyboard
             ? null
@@ -71,7 +74,8 @@ export function PhoneCallBar({ phone, agent, message }: PhoneCallBarProps) {
         field={
           keyboard ? (
             <CallTextField
-              {...{ barId: id, message }}
+              barId={id}
+              message={message}
               value={message.value}
               onChange={message.onChange}
               isHeld={message.sendDisabled === true}

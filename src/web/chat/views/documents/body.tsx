@@ -25,7 +25,15 @@ export function ViewBody(props: ViewBodyProps) {
   const { url, generation, phase, revision } = state;
   const read = (
     <div className="relative h-full">
-      {url !== null && <ViewDocument key={generation} {...{ controller, reference, url, generation }} />}
+      {url !== null && (
+        <ViewDocument
+          key={generation}
+          controller={controller}
+          reference={reference}
+          url={url}
+          generation={generation}
+        />
+      )}
       <ViewMessage state={state} onActivate={onActivate} document={reference} />
     </div>
   );
@@ -41,7 +49,11 @@ export function ViewBody(props: ViewBodyProps) {
     );
   return (
     <MarkdownViewEditor
-      {...{ editing, reference, read, phase, header }}
+      editing={editing}
+      reference={reference}
+      read={read}
+      phase={phase}
+      header={header}
       generation={revision}
       guard={(draft) => {
         const releases = [guard(draft), controller.guardDraft(reference, token, draft.hasWork)];

@@ -84,7 +84,11 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
         <div className="flex h-full flex-col bg-canvas">
           {isDocument ? (
             <ViewBody
-              {...{ controller, reference, token, state, header }}
+              controller={controller}
+              reference={reference}
+              token={token}
+              state={state}
+              header={header}
               guard={(guard) => panel.registerGuard(view.id, guard)}
               onActivate={activate}
             />
@@ -94,7 +98,10 @@ export function PanelView({ reference: latest, controller, panel }: PanelViewPro
               <div className="relative min-h-0 flex-1">
                 {isSupported && (
                   <HtmlView
-                    {...{ controller, reference, token, state }}
+                    controller={controller}
+                    reference={reference}
+                    token={token}
+                    state={state}
                     onDismiss={isSelected ? () => close(view.id) : null}
                   />
                 )}
@@ -236,7 +243,10 @@ function HtmlView({ controller, reference, token, state, onDismiss }: HtmlViewPr
   return (
     <ViewFrame
       key={`${generation} ${name}`}
-      {...{ frame, name, url, onLoad }}
+      frame={frame}
+      name={name}
+      url={url}
+      onLoad={onLoad}
       title={text("chat.views.frameTitle", { title: reference.title })}
     />
   );
