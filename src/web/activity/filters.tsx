@@ -1,7 +1,8 @@
 import { type ReactNode, useId, useRef } from "react";
 import { SESSION_STATUS_STATES } from "../chat/open/needs-you/status-badges";
 import { useI18n } from "../i18n/use-i18n";
-import { Button, IconButton } from "../ui/button";
+import { Button } from "../ui/button";
+import { CloseButton } from "../ui/close-button";
 import { DIALOG_TITLE_CLASSES, DialogFrame } from "../ui/dialog";
 import { SearchField } from "../ui/field";
 import { focusableElements } from "../ui/focus";
@@ -160,13 +161,7 @@ export function ActivityFilterPanel({ onClose, ...filters }: FilterPanelProps): 
         <h2 id={titleId} ref={title} tabIndex={-1} className={`outline-none ${DIALOG_TITLE_CLASSES}`}>
           {text("activity.filter.panel")}
         </h2>
-        <IconButton
-          icon="x"
-          label={text("common.close")}
-          track="common.close"
-          availableReadOnly
-          onClick={onClose}
-        />
+        <CloseButton onClick={onClose} />
       </div>
       <ActivitySearchField {...filters} />
       <SegmentedControl

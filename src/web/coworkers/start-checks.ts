@@ -5,6 +5,7 @@ import {
   type RuntimeErrorData,
 } from "@mivo/shared/runtime/protocol/errors";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
+import type { StartFailure } from "./start-result";
 
 // What must be known before a coworker's session starts.
 
@@ -42,6 +43,11 @@ const folderFailure = (error: RuntimeErrorData): LaunchFailure =>
       ? { ...error, code: "invalid_params", details: { reason: "cwd_missing" } }
       : { ...error, code: "cwd_not_allowed" },
   );
+
+/** Why a chat does not start whose coworker's skills could not be read. */
+export function skillReadFailure({ launchFailure, ...details }: SkillReadFailure): StartFailure {
+  return { ...(launchFailure ?? { ok: false, kind: "files" }), ...details };
+}
 
 export const withSkillDirs = <Request extends object>(request: Request, skills: SkillFolders) => ({
   ...request,

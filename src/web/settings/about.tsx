@@ -5,7 +5,8 @@ import { useI18n } from "../i18n/use-i18n";
 import { openFeedback } from "../report/dialog-state";
 import { HEALTH_HASH, SETTINGS_REPORT_HASH } from "../router/hashes";
 import { HOMEPAGE_URL } from "../router/homepage";
-import { Button, IconButton } from "../ui/button";
+import { Button } from "../ui/button";
+import { CloseButton } from "../ui/close-button";
 import { DIALOG_TITLE_CLASSES, DialogFrame } from "../ui/dialog";
 import { Icon } from "../ui/icon";
 import { IconTile } from "../ui/icon-tile";
@@ -41,14 +42,7 @@ export function AboutDialog({ onClose }: { readonly onClose: () => void }) {
       <div className="relative -mx-space-24 -mt-space-24 flex shrink-0 justify-center border-subtle border-b bg-raised pt-space-16">
         <MascotIllustration pose="waveBust" size="md" />
         <div className="absolute top-space-12 right-space-12">
-          <IconButton
-            icon="x"
-            label={text("common.close")}
-            track="common.close"
-            availableReadOnly
-            ref={close}
-            onClick={onClose}
-          />
+          <CloseButton ref={close} onClick={onClose} />
         </div>
       </div>
       <div className="flex flex-col gap-space-4 text-center">

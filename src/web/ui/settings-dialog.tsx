@@ -1,7 +1,8 @@
 import { type ReactNode, useId, useRef, useState } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
-import { BaseButton, IconButton } from "./button";
+import { BaseButton } from "./button";
+import { CloseButton } from "./close-button";
 import { DIALOG_TITLE_CLASSES, DialogFrame } from "./dialog";
 import { Icon } from "./icon";
 import { IconTile } from "./icon-tile";
@@ -19,7 +20,6 @@ interface SettingsDialogProps {
 
 /** Settings that take effect as they are changed, so there is nothing to do at the end but to close them. */
 export function SettingsDialog({ title, width = "default", onClose, children }: SettingsDialogProps) {
-  const { text } = useI18n();
   const titleId = useId();
   const close = useRef<HTMLButtonElement>(null);
   return (
@@ -28,15 +28,7 @@ export function SettingsDialog({ title, width = "default", onClose, children }: 
         <h2 id={titleId} className={DIALOG_TITLE_CLASSES}>
           {title}
         </h2>
-        <IconButton
-          icon="x"
-          label={text("common.close")}
-          track="common.close"
-          availableReadOnly
-          ref={close}
-          onClick={onClose}
-          className="-my-space-4 -mr-space-8"
-        />
+        <CloseButton ref={close} onClick={onClose} className="-my-space-4 -mr-space-8" />
       </div>
       {children}
     </DialogFrame>

@@ -1,7 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { useI18n } from "../i18n/use-i18n";
-import { BaseButton, IconButton, LINK_BUTTON_CLASSES } from "./button";
+import { BaseButton, LINK_BUTTON_CLASSES } from "./button";
+import { CloseButton } from "./close-button";
 import { DownloadProgress } from "./download-progress";
 import { Icon } from "./icon";
 import type { IconName } from "./icons";
@@ -84,13 +85,7 @@ function ToastView({ toast, actionAvailable }: ToastViewProps) {
           </div>
         )}
       </div>
-      <IconButton
-        icon="x"
-        label={text("common.close")}
-        track="common.close"
-        availableReadOnly
-        onClick={() => dismissToast(toast.id)}
-      />
+      <CloseButton onClick={() => dismissToast(toast.id)} />
     </div>
   );
 }

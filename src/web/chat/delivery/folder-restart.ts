@@ -5,7 +5,7 @@ import { activeSessionOf, findChat, getProjects } from "../../stores/records";
 import { setSendRecovered } from "../../stores/send-queue";
 import { getSessionStatus } from "../../stores/sessions";
 import { waitForChatSwitch } from "./continuation/read";
-import { startChatContinuation } from "./continuation/start";
+import { newContinuationChoice, startChatContinuation } from "./continuation/start";
 
 /**
  * After a refusal: true where the session's folder is gone and the chat now goes on in the one that its project has
@@ -26,20 +26,18 @@ export async function restartInProjectFolder(
   const skills = await readWorkspaceSkills(client, chat.coworker_id, project.folder);
   if (skills && "skillReadError" in skills) return false;
   const { harness, model } = status;
-  await startChatContinuation(chatId, {
-    contract_version: 1,
-    action: "start",
-    session_id: session,
-    request_id: crypto.randomUUID(),
-    reason: "manual",
-    trigger_seq: null,
-    candidate_harnesses: [harness],
-    harness,
-    model,
-    requires: [],
-    browser: status.browser === true,
-    destination_folder: project.folder,
-  });
+  await startChatContinuation(
+    chatId,
+    newContinuationChoice(session, {
+      reason: "manual",
+      candidate_harnesses: [harness],
+      harness,
+      model,
+      requires: [],
+      browser: status.browser === true,
+      destination_folder: project.folder,
+    }),
+  );
   if (!(await waitForChatSwitch(chatId)) || activeSessionOf(chatId) === session) return false;
   setSendRecovered(chatId, "folder");
   return true;

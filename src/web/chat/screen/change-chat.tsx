@@ -67,11 +67,7 @@ function ChangeChatParts({ change, ...frame }: ScreenFrame & { readonly change: 
       participants={<NamedAvatar name={agent} />}
       banner={banner}
       notice={notice && delivery.resumer.notice(notice, text("common.tryAgain"))}
-      working={
-        work && work.label !== null
-          ? { label: work.label, jumpTitle: text("chat.jumpToLatest"), action: work.action }
-          : undefined
-      }
+      work={work}
       sent={writing.sent}
       draftId={draftId}
       composer={archived ? null : <ChangeComposer />}

@@ -5,17 +5,11 @@ import type { BannerSpec } from "../../ui/banner-spec";
 import { useReadOnly } from "../../ui/read-only";
 import { ComposerDropZone } from "../attachments/drop-zone";
 import { BannerSlot } from "../notices/banner-slot";
+import type { WorkInProgress } from "../notices/working-indicator";
 import { TranscriptScroller } from "../transcript/scroller";
 import { ChatHeader } from "./header/header";
 import { ChatTitle } from "./header/title";
 import { LocalCopyBanner } from "./local-copy-banner";
-
-/** What a coworker does just now, for a person who reads elsewhere in the chat. */
-interface WorkingLine {
-  readonly label: string;
-  readonly jumpTitle: string;
-  readonly action: ReactNode;
-}
 
 /** Where a chat's screen stands. */
 export interface ScreenFrame {
@@ -39,7 +33,8 @@ interface ChatLayoutProps extends ScreenFrame {
   readonly composer?: ReactNode;
   /** The draft that takes files dropped on the chat; null where nothing can be attached. */
   readonly draftId?: string | null;
-  readonly working?: WorkingLine | undefined;
+  /** What the coworker does just now, for a person who reads elsewhere in the chat. */
+  readonly work?: WorkInProgress | null;
   /** Another value with each message that the person sends. */
   readonly sent: number;
   /** Stands beside all that is below the header. */
@@ -61,7 +56,7 @@ export function ChatLayout(props: ChatLayoutProps) {
     notice = null,
     composer,
     draftId = null,
-    working,
+    work,
     sent,
     panel,
     children,
@@ -84,7 +79,11 @@ export function ChatLayout(props: ChatLayoutProps) {
           <TranscriptScroller
             label={text("chat.transcript")}
             sent={sent}
-            working={working}
+            working={
+              work && work.label !== null
+                ? { label: work.label, jumpTitle: text("chat.jumpToLatest"), action: work.action }
+                : undefined
+            }
             jumpLabel={text("chat.newMessages")}
             className={`flex flex-col gap-space-16 py-space-20 group-has-data-in-call/chat:pb-voice-end-clearance ${COLUMN_CLASS}`}
           >

@@ -8,7 +8,7 @@ import { getSessionStatus } from "../../../stores/sessions";
 import { readSessionStatus } from "../status-check";
 import { waitForChatSwitch } from "./read";
 import { continuationBlocksWork } from "./rules";
-import { startChatContinuation } from "./start";
+import { newContinuationChoice, startChatContinuation } from "./start";
 
 const AUTO_CONTINUE_CANDIDATE_LIMIT = 32;
 
@@ -42,19 +42,17 @@ async function moveOn(
     .map(({ id }) => id)
     .slice(0, AUTO_CONTINUE_CANDIDATE_LIMIT);
   if (candidates.length === 0) return "unavailable";
-  await startChatContinuation(chatId, {
-    contract_version: 1,
-    action: "start",
-    session_id,
-    request_id: crypto.randomUUID(),
-    reason: "removed",
-    trigger_seq: null,
-    candidate_harnesses: candidates,
-    harness: null,
-    model: null,
-    requires: ["code"],
-    browser: status.browser === true,
-  });
+  await startChatContinuation(
+    chatId,
+    newContinuationChoice(session_id, {
+      reason: "removed",
+      candidate_harnesses: candidates,
+      harness: null,
+      model: null,
+      requires: ["code"],
+      browser: status.browser === true,
+    }),
+  );
   const hasMoved = await waitForChatSwitch(chatId);
   return hasMoved && activeSessionOf(chatId) !== session_id ? "continued" : "blocked";
 }

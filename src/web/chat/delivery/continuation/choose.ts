@@ -6,7 +6,7 @@ import { getSessionStatus } from "../../../stores/sessions";
 import { chatCommandFailed } from "../outcome";
 import { keepCurrentChatApp } from "./cancel";
 import { canChooseChatContinuation, canKeepCurrentApp } from "./rules";
-import { type ContinuationChoice, retryChatContinuation, startChatContinuation } from "./start";
+import { newContinuationChoice, retryChatContinuation, startChatContinuation } from "./start";
 import { states } from "./store";
 import { firstDeliveryHandoffs } from "./under-way";
 
@@ -46,19 +46,14 @@ export async function switchChatEngine(id: string, wanted: EngineChoice): Promis
   const isReplacing = canChooseChatContinuation(chat.value, state);
   const isCurrent = status?.harness === harness && (model === null || status.model === model);
   if (isCurrent && isReplacing && canKeepCurrentApp(state)) return keepCurrentChatApp(chat.id);
-  const choice: ContinuationChoice = {
-    contract_version: 1,
-    action: "start",
-    session_id,
-    request_id: crypto.randomUUID(),
+  const choice = newContinuationChoice(session_id, {
     reason: "manual",
-    trigger_seq: null,
     candidate_harnesses: [harness],
     harness,
     model,
     ...(fast !== undefined && model !== null && { fast }),
     requires: ["code"],
     browser: status?.browser === true,
-  };
+  });
   return isReplacing ? retryChatContinuation(chat.id, choice) : startChatContinuation(chat.id, choice);
 }

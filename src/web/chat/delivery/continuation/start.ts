@@ -21,6 +21,22 @@ const NOT_SAVED = { code: "invalid_state", message: "Continuation setup could no
 /** What the person, or Mivo, wants the chat to go on with. It always goes on in its own mode. */
 export type ContinuationChoice = Omit<ContinuationStart, "mode">;
 
+/** A choice for the chat of this session that nobody has made before. */
+export const newContinuationChoice = (
+  session_id: string,
+  choice: Omit<
+    ContinuationChoice,
+    "contract_version" | "action" | "session_id" | "request_id" | "trigger_seq"
+  >,
+): ContinuationChoice => ({
+  contract_version: 1,
+  action: "start",
+  session_id,
+  request_id: crypto.randomUUID(),
+  trigger_seq: null,
+  ...choice,
+});
+
 /** The start as the Runtime gets it, left with the AI apps that may work for the person; null where none may. */
 export function continuationStartContract(chat: Chat, choice: ContinuationChoice): ContinuationStart | null {
   const candidate_harnesses = [...enabledApps(choice.candidate_harnesses)];

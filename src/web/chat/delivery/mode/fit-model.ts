@@ -14,7 +14,7 @@ import { activeSessionOf, subscribeChats } from "../../../stores/records";
 import { getSessionStatus, subscribeSessionStatuses } from "../../../stores/sessions";
 import { waitForChatSwitch } from "../continuation/read";
 import { continuationBlocksWork } from "../continuation/rules";
-import { startChatContinuation } from "../continuation/start";
+import { newContinuationChoice, startChatContinuation } from "../continuation/start";
 
 // Some models run only where nobody asks, so that another one has to take over when the person wants to be asked.
 
@@ -95,19 +95,14 @@ export async function ensureModelFitsMode(
   }
   await startChatContinuation(
     chatId,
-    {
-      contract_version: 1,
-      action: "start",
-      session_id: session,
-      request_id: crypto.randomUUID(),
+    newContinuationChoice(session, {
       reason: "manual",
-      trigger_seq: null,
       candidate_harnesses: [harness],
       harness,
       model: null,
       requires: ["code"],
       browser: status.browser === true,
-    },
+    }),
     { force: true },
   );
   if (continuationBlocksWork(chatId) && !(await waitForChatSwitch(chatId))) return false;

@@ -3,7 +3,7 @@ import {
   buildPersonalInstructions,
   contextReadFailure,
 } from "../../../coworkers/instructions/session";
-import { readWorkspaceSkills, withSkillDirs } from "../../../coworkers/start-checks";
+import { readWorkspaceSkills, skillReadFailure, withSkillDirs } from "../../../coworkers/start-checks";
 import { limitsRefusal } from "../../../limits/chat-gates";
 import { firstDeliveryFields } from "./fields";
 import type { ChatStartPlanner, Row } from "./planner";
@@ -45,10 +45,7 @@ export function createFolderChatStartPlanner(
     });
     if (typeof instructions !== "string") return contextReadFailure(instructions);
     const skills = await readWorkspaceSkills(client, coworker.id, folder);
-    if (skills && "skillReadError" in skills) {
-      const { launchFailure, ...details } = skills;
-      return { ...(launchFailure ?? { ok: false, kind: "files" }), ...details };
-    }
+    if (skills && "skillReadError" in skills) return skillReadFailure(skills);
     const settings = await spawnSettings(request, owner, client);
     if (!settings) return { ok: false, kind: "files" };
 

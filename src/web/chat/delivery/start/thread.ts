@@ -7,7 +7,7 @@ import {
   buildThreadInstructions,
   contextReadFailure,
 } from "../../../coworkers/instructions/session";
-import { readWorkspaceSkills, withSkillDirs } from "../../../coworkers/start-checks";
+import { readWorkspaceSkills, skillReadFailure, withSkillDirs } from "../../../coworkers/start-checks";
 import { limitsRefusal } from "../../../limits/chat-gates";
 import { getCoworkers, getTrainedTasks } from "../../../stores/records";
 import { attachmentSpawnKey, firstDeliveryFields } from "./fields";
@@ -62,10 +62,7 @@ export function createThreadStartPlanner(
 
     const cwd = project.value.folder;
     const skills = await readWorkspaceSkills(client, coworker.id, cwd);
-    if (skills && "skillReadError" in skills) {
-      const { launchFailure, ...details } = skills;
-      return { ...(launchFailure ?? { ok: false, kind: "files" }), ...details };
-    }
+    if (skills && "skillReadError" in skills) return skillReadFailure(skills);
     const settings = await spawnSettings(request, owner, client);
     if (!settings) return { ok: false, kind: "files" };
     const place = {
