@@ -9,7 +9,9 @@ const GLIDE_STEP_MS = 12;
 
 /** One row of the arrow: its head grows to the right, its tail shrinks to a point. */
 const rowOf = (_: unknown, y: number): number[] => [
-  ...[0, y, y < HEAD ? Math.max(1, Math.round(y * 0.75)) : Math.max(0, 11 - (y - HEAD) * 3)],
+  0,
+  y,
+  y < HEAD ? Math.max(1, Math.round(y * 0.75)) : Math.max(0, 11 - (y - HEAD) * 3),
   1,
 ];
 

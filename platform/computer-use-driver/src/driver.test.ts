@@ -24,7 +24,10 @@ let driver: ReturnType<typeof createEmbeddedDriver>;
 
 const flagsFor = (profile: string) => [
   `--user-data-dir=${join(screen.home, profile)}`,
-  ...["--no-sandbox", "--no-first-run", "--force-renderer-accessibility", "--disable-gpu"],
+  "--no-sandbox",
+  "--no-first-run",
+  "--force-renderer-accessibility",
+  "--disable-gpu",
 ];
 
 beforeAll(async () => {

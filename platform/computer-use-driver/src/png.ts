@@ -71,7 +71,9 @@ export function encodePng({ width, height }: Size, pixels: Buffer, scale = 1): B
   head[8] = 8;
   head[9] = 2;
   return Buffer.concat([
-    ...[SIGNATURE, chunk("IHDR", head), chunk("IDAT", deflateSync(rows, { level: LEVEL }))],
+    SIGNATURE,
+    chunk("IHDR", head),
+    chunk("IDAT", deflateSync(rows, { level: LEVEL })),
     chunk("IEND", Buffer.alloc(0)),
   ]);
 }

@@ -40,7 +40,12 @@ export function createWindows({ root, ask, atom, property, tell }: Display) {
     const { SubstructureRedirect = 0, SubstructureNotify = 0 } = x11.eventMask;
     tell(
       "SendClientMessage",
-      ...[root, window, await atom(message), 32, data, SubstructureRedirect | SubstructureNotify],
+      root,
+      window,
+      await atom(message),
+      32,
+      data,
+      SubstructureRedirect | SubstructureNotify,
     );
   };
   const activeWindow = async () => numbersIn(await property(root, "_NET_ACTIVE_WINDOW"))[0] ?? 0;

@@ -183,7 +183,12 @@ function launch(args: readonly string[], env: NodeJS.ProcessEnv = process.env) {
 async function run(data: string, ...more: readonly string[]): Promise<Run> {
   const socket = join(folder, `${data}.sock`);
   const { host, exited, wrote, output } = launch([
-    ...["--headless", "--data", join(folder, data), "--control", socket, ...more],
+    "--headless",
+    "--data",
+    join(folder, data),
+    "--control",
+    socket,
+    ...more,
     folder,
   ]);
   host.stderr.pipe(process.stderr);

@@ -14,8 +14,12 @@ import { secretsEqual } from "../runtime/private-endpoint";
 
 export const CuaBrokerRequestSchema = z.strictObject({
   method: z.enum([
-    ...["tools/list", "tools/call", "session/close"],
-    ...["session/type-secret", "native/prepare", "native/reset"],
+    "tools/list",
+    "tools/call",
+    "session/close",
+    "session/type-secret",
+    "native/prepare",
+    "native/reset",
   ] as const),
   /** The conversation that asks. */
   channel: z.uuid().optional(),

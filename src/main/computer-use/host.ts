@@ -139,7 +139,9 @@ export function createComputerUseHost(options: HostOptions) {
     async load(mayUse) {
       const { createEmbeddedDriver } = await loadModule();
       return createEmbeddedDriver(
-        ...([driverPath ?? "", "", hostBundleId] as const),
+        driverPath ?? "",
+        "",
+        hostBundleId,
         (error) => reportMainError(error, { site: "main.cua-exit" }),
         mayUse,
         () => askRestart({ platform, window, dialogs, text, restart }),

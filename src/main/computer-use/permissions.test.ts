@@ -43,6 +43,11 @@ it("tells and asks for what macOS allows", async () => {
 
 it("reads what the system says of notifications", () => {
   expect([0, 1, 2, 3, 4, 7].map(notificationStatus)).toEqual([
-    ...["not-determined", "denied", "granted", "granted", "granted", "unknown"],
+    "not-determined",
+    "denied",
+    "granted",
+    "granted",
+    "granted",
+    "unknown",
   ]);
 });

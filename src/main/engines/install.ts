@@ -145,8 +145,17 @@ async function installPlanned(
 }
 
 const wingetArguments = (id: string): readonly string[] => [
-  ...["install", "--exact", "--id", id, "--source", "winget", "--scope", "user"],
-  ...["--accept-package-agreements", "--accept-source-agreements", "--disable-interactivity"],
+  "install",
+  "--exact",
+  "--id",
+  id,
+  "--source",
+  "winget",
+  "--scope",
+  "user",
+  "--accept-package-agreements",
+  "--accept-source-agreements",
+  "--disable-interactivity",
 ];
 
 /** Exit codes of winget for a package that is there already, read unsigned or signed. */

@@ -80,7 +80,11 @@ export async function continueAfterReady(startup: Startup): Promise<void> {
   const tool = { command, environment, run };
   const computerUse = await screen;
   const { connection, records, harnesses } = connectToRuntime(
-    ...([startup, tool, runtime, services, computerUse] as const),
+    startup,
+    tool,
+    runtime,
+    services,
+    computerUse,
     (change) => updater?.checkAfterResume(change === "resume", change === "poll"),
   );
   if (updater) followUpdates(updater, startup, { runtime, connection });

@@ -143,7 +143,11 @@ it("reports each failure once, in the name of who is signed in", async () => {
   telemetry.setAccount(ANA);
   expect(native).toEqual([
     expect.stringMatching(/\/minidump\?sentry_key=key&sentry_project=7$/),
-    ...[false, false, "sentry[user][id]", true, "ana"],
+    false,
+    false,
+    "sentry[user][id]",
+    true,
+    "ana",
   ]);
   const fault = new Error("fault");
   const site = "main.x";

@@ -91,7 +91,11 @@ describe("a coworker", () => {
     const { coworker_id } = intentOf(first);
     const folder = join(live.runtime().directory, "coworkers", coworker_id);
     expect(readdirSync(folder).sort()).toEqual([
-      ...["AGENTS.md", "LICENSE", "manifest.json", "skills", "training.json"],
+      "AGENTS.md",
+      "LICENSE",
+      "manifest.json",
+      "skills",
+      "training.json",
     ]);
     expect(readFileSync(join(folder, "training.json"), "utf8")).toBe('{"topic":"done"}\n');
 
@@ -99,7 +103,8 @@ describe("a coworker", () => {
       ({ value }) => (value as { coworker_id: string }).coworker_id === coworker_id,
     );
     expect(own.map(({ value }) => (value as { skill: string }).skill).sort()).toEqual([
-      ...["packing-list", "plan-a-trip"],
+      "packing-list",
+      "plan-a-trip",
     ]);
     const { signal } = new AbortController();
     for (const id of [coworker_id, own[0]?.id ?? ""])

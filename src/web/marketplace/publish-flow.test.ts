@@ -69,7 +69,11 @@ it("leaves out what is private, and asks for exactly what was chosen and seen", 
 
 it("keeps what the person wrote and chose until it is public", async () => {
   const { flow, state } = open(
-    ...[selection, { state: "changed" }, { ...selection, files: files.slice(1) }, published, selection],
+    selection,
+    { state: "changed" },
+    { ...selection, files: files.slice(1) },
+    published,
+    selection,
   );
   await flow.send(preview);
   flow.toggle("LICENSE");

@@ -3,9 +3,22 @@ import { firstSentence, parseSkillText } from "./skill-file";
 
 it("reads what a skill is called, what it is for and its first list of steps", () => {
   const text = [
-    ...["---", "name: trip-planner", "description: >-", "  Plans a trip.", "  Books it, too.", "---"],
-    ...["```", "# Not the name", "```", "# Trip planner ##"],
-    ...["1. Pick dates", "   that suit everybody", "", "2) Book", "Notes", "3. Not a step"],
+    "---",
+    "name: trip-planner",
+    "description: >-",
+    "  Plans a trip.",
+    "  Books it, too.",
+    "---",
+    "```",
+    "# Not the name",
+    "```",
+    "# Trip planner ##",
+    "1. Pick dates",
+    "   that suit everybody",
+    "",
+    "2) Book",
+    "Notes",
+    "3. Not a step",
   ].join("\r\n");
   expect(parseSkillText(text)).toEqual({
     name: "Trip planner",

@@ -79,8 +79,17 @@ describe("the migration chains", () => {
     ]);
     expect(store.pragma("integrity_check", { simple: true })).toBe("ok");
     expect(values(store, "SELECT name FROM pragma_table_info('sessions')").slice(31)).toEqual([
-      ...["runner_id", "writable_dirs", "ask_paths", "helper", "effort_level", "context_size", "change_seq"],
-      ...["truncated_through", "latest_person_turn", "requested_cwd", "fast"],
+      "runner_id",
+      "writable_dirs",
+      "ask_paths",
+      "helper",
+      "effort_level",
+      "context_size",
+      "change_seq",
+      "truncated_through",
+      "latest_person_turn",
+      "requested_cwd",
+      "fast",
     ]);
   });
 

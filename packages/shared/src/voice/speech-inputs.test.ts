@@ -87,7 +87,8 @@ it("drops the oldest frames when scoring falls behind, and tells that once", asy
   const scored: number[] = [];
   const microphone = new AbortController();
   const starting = detectSpeech(
-    ...([engine.route, microphone.signal] as const),
+    engine.route,
+    microphone.signal,
     (pcm) => scored.push(pcm[0] ?? -1),
     () => {},
     report,

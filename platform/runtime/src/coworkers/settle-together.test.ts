@@ -60,7 +60,9 @@ it("approves what a thread's coworkers ask, once, and nothing of another thread 
   const todos = ["seen", "rewritten", "gone"].map((id) => ({ id, session_id: one.id, if_version: 1 }));
   const dismissal = { thread_id: one.id, action: "dismiss_todos", items: todos, key: crypto.randomUUID() };
   expect(statusesOf(await call("needs_thread_action", dismissal))).toEqual([
-    ...["done", "changed", "already_settled"],
+    "done",
+    "changed",
+    "already_settled",
   ]);
   expect(daemon.context.records.get("user_tasks", "rewritten")).not.toBeNull();
 });

@@ -90,7 +90,11 @@ function wordsAround(
     ...START,
     ...above.filter((path) => !isWithin(own, path)).flatMap(inPlace),
     ...closed,
-    ...["--tmpfs", own, ...back, "--remount-ro", own],
+    "--tmpfs",
+    own,
+    ...back,
+    "--remount-ro",
+    own,
     ...above.filter(isShared).flatMap(inPlace),
     ...folders.flatMap(({ path, isHidden }) =>
       // Who copies the folder around it has to hear that something is missing.

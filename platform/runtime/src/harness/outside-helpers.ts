@@ -25,7 +25,9 @@ const KEYS = ["gnupg", "keyring", "gcr", "openssh_agent", "ssh-agent.socket"].ma
 
 const OPEN = [
   ...CONTAINERS,
-  ...["/run/docker.sock", "/run/podman/podman.sock", "/run/containerd/containerd.sock"],
+  "/run/docker.sock",
+  "/run/podman/podman.sock",
+  "/run/containerd/containerd.sock",
   // Without its filter it would be closed to what keeps logins, too.
   ...(existsSync(BUS_FILTER) ? [] : [BUS]),
   // They obey the administrator alone.

@@ -49,7 +49,8 @@ it("archives a chat once nothing in it waits for the person and they know that w
   expect(await stateOf(id)).toBe("running");
   expect(await change("chat", "archive", id, true)).toEqual({ state: "done", dismissed: 1 });
   expect([stored("chats", id)?.archived, stored("user_tasks", "todo"), await stateOf(id)]).toEqual([
-    ...[true, undefined],
+    true,
+    undefined,
     "cancelled",
   ]);
   expect(await change("chat", "restore", id)).toEqual({ state: "done", dismissed: 0 });

@@ -133,7 +133,10 @@ describe("a session", () => {
     await untilState(id, "done");
     const events = await eventsOf(id);
     expect(events.map(({ type }) => type).filter((type) => type !== "message_delivery")).toEqual([
-      ...["user_message", "error", "text", "done"],
+      "user_message",
+      "error",
+      "text",
+      "done",
     ]);
     const retried = notices.flatMap((notice) =>
       notice.type === "session" && notice.status.session_id === id

@@ -105,7 +105,15 @@ export function openFlite(model: string): (voice: string) => Speaker {
   return (voice) => (sentence, speed, hear) => {
     const pace = `duration_stretch=${1 / speed}`;
     const wave = run(program, [
-      ...["flite", "-voice", voice, "--setf", pace, "-t", plain(sentence), "-o", "/speech"],
+      "flite",
+      "-voice",
+      voice,
+      "--setf",
+      pace,
+      "-t",
+      plain(sentence),
+      "-o",
+      "/speech",
     ]);
     const samples = wave.buffer.slice(wave.byteOffset + HEADER_BYTES, wave.byteOffset + wave.length);
     hear(new Int16Array(samples), wave.readUInt32LE(RATE_AT));

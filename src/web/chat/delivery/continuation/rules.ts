@@ -10,7 +10,11 @@ type State = ChatContinuationState | null | undefined;
 type Binding = Pick<Chat, "active_session_id" | "pending_continuation">;
 
 export const IN_PROGRESS_PHASES: ReadonlySet<Phase> = new Set<Phase>([
-  ...(["waiting", "preparing", "compacting", "continuing", "abandoning"] as const),
+  "waiting",
+  "preparing",
+  "compacting",
+  "continuing",
+  "abandoning",
 ]);
 
 const isAsking = ({ starting, retrying, cancelling }: ChatContinuationState) =>

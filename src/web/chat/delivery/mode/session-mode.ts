@@ -8,7 +8,11 @@ import { applySessionStatus, getSessionStatus } from "../../../stores/sessions";
 
 /** Refusals after which the session takes the mode with its next message. */
 const MODE_NOT_LIVE_CODES: ReadonlySet<RuntimeErrorCode> = new Set<RuntimeErrorCode>([
-  ...(["invalid_state", "session_not_found", "login_required", "harness_error", "harness_timeout"] as const),
+  "invalid_state",
+  "session_not_found",
+  "login_required",
+  "harness_error",
+  "harness_timeout",
 ]);
 
 /** Gives a session another mode at once, also while it works. "deferred": it cannot take one now. */

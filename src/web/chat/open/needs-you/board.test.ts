@@ -129,8 +129,10 @@ it("says nothing new while a coworker works and nothing shows of it", () => {
 
 it("keeps the threads of a project up to date, and out of a chat's way what a teammate was asked", () => {
   putCachedRecords([
-    ...[coworker("ana", "Ana"), coworker("ben", "Ben")],
-    ...[project("shop", "Shop"), project("old", "Old", { archived: true })],
+    coworker("ana", "Ana"),
+    coworker("ben", "Ben"),
+    project("shop", "Shop"),
+    project("old", "Old", { archived: true }),
     thread("t1", "shop", "ana"),
     chat(FIRST, "ana", { project_id: "shop", thread_id: "t1" }),
     chat(OTHER, "ben", {
