@@ -21,7 +21,7 @@ import { SPECTRUM_FLOOR, type Spectrum } from "./spectrum";
 export type ChatVoiceRecovery =
   /** The chosen voice is missing; with "download" all of the language are. */
   | { readonly kind: "missing" | "download"; readonly locale: VoiceLocale; readonly voice: VoiceId }
-  | { readonly kind: "stopped"; readonly retry: () => void };
+  | { readonly kind: "stopped"; readonly retry: () => Promise<SpeechResult> };
 
 interface Utterance {
   readonly id: string;
@@ -145,7 +145,7 @@ export function createChatVoice(
     if (speaker.missing) return refuse("missing-model");
     const offerRetry = () => {
       recordCallFailure({ stage: "playback", reason: "failed" });
-      recovery.set({ kind: "stopped", retry: () => void speak(text, locale, wanted) });
+      recovery.set({ kind: "stopped", retry: () => speak(text, locale, wanted) });
     };
     return utter(false, async (utterance) => {
       if (!(await attached)) {

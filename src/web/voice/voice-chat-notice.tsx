@@ -1,4 +1,5 @@
 import type { VoiceId } from "@mivo/shared/voice/contract";
+import type { BrainstormLoop } from "@mivo/shared/voice/conversation";
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import { useI18n } from "../i18n/use-i18n";
@@ -14,12 +15,14 @@ interface VoiceChatNoticeProps {
   readonly chat: string;
   readonly voice: VoiceModelWithControls;
   readonly installed: readonly VoiceId[];
+  /** Has the call say it once more. */
+  readonly repeat: BrainstormLoop["repeat"];
 }
 
 const subscribeToNothing = () => () => {};
 
 /** Lets a chat speak while it is drawn, and says what keeps it from being heard. */
-export function VoiceChatNotice({ chat, voice, installed }: VoiceChatNoticeProps) {
+export function VoiceChatNotice({ chat, voice, installed, repeat }: VoiceChatNoticeProps) {
   const { text, locale } = useI18n();
   const [session, setSession] = useState<ReturnType<typeof openChatVoice>>(null);
   const preferences = useEffectEvent(() => voice.preferences);
@@ -50,7 +53,7 @@ export function VoiceChatNotice({ chat, voice, installed }: VoiceChatNoticeProps
   const { controls } = voice;
   switch (recovery.kind) {
     case "stopped":
-      return show(text("voice.chat.stopped"), "common.tryAgain", recovery.retry);
+      return show(text("voice.chat.stopped"), "common.tryAgain", () => repeat(recovery.retry));
     case "missing":
       return show(text("voice.chat.missing"), "voice.chat.settings", () => {
         focusVoiceSettingsNext();

@@ -82,6 +82,7 @@ function startCall({
   };
   return {
     loop,
+    say,
     told,
     heard,
     keys,
@@ -151,6 +152,16 @@ it("falls silent when it is interrupted, and hears what interrupts", async () =>
   await settle();
   expect(told.slice(1)).toEqual(["> Tell me a story.", "Once upon a time.", "> Stop.", "I stopped."]);
   expect(state()).toBe("speaking");
+});
+
+it("can be interrupted also where it says something again", async () => {
+  const { loop, say, told, state, says } = startCall();
+  await loop.start();
+  loop.repeat(() => say("Once upon a time."));
+  await settle();
+  expect(state()).toBe("speaking");
+  await says("Stop.");
+  expect([state(), told]).toEqual(["thinking", ["ready", "Once upon a time.", "> Stop."]]);
 });
 
 it("keeps the coworker from interrupting itself where its own voice can be heard", async () => {

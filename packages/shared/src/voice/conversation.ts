@@ -165,6 +165,8 @@ export interface BrainstormLoop {
   /** What a message of the coworker says until now. */
   readonly block: (messageId: string, text: string, final: boolean) => void;
   readonly finishReply: (waitForHelpers?: boolean) => void;
+  /** Says once more what could not be heard. Like any other words, these can be interrupted. */
+  readonly repeat: (speak: () => Promise<SpeechResult>) => void;
   readonly progressChanged: () => void;
   /** Helpers went to work again after the turn had ended. */
   readonly reopenHelperWait: () => void;
@@ -647,6 +649,14 @@ export function createBrainstormLoop(collaborators: BrainstormCollaborators): Br
       void play(own);
     },
     finishReply,
+    repeat(speak) {
+      if (!call) return;
+      const own = reply ?? { ...newReply(null), done: true };
+      if (!reply) awaitReply(own);
+      if (stopCue(own)) own.cueAt = now() + LATER_CUE_DELAY_MS;
+      own.sentences.push({ text: "", voice: Promise.resolve(speak) });
+      void play(own);
+    },
     progressChanged() {
       if (reply) scheduleCue(reply);
     },

@@ -20,7 +20,14 @@ export function BrainstormCall({ call, message, onEnd, again }: BrainstormCallPr
   const connection = useBrainstormCall({ ...call, onEnd, again });
   return (
     <>
-      {voice && <VoiceChatNotice chat={chatId} voice={voice} installed={voice.status?.installed ?? []} />}
+      {voice && (
+        <VoiceChatNotice
+          chat={chatId}
+          voice={voice}
+          installed={voice.status?.installed ?? []}
+          repeat={connection.loop.repeat}
+        />
+      )}
       <BrainstormVoiceBar
         {...connection}
         message={message}
