@@ -6,6 +6,9 @@ import type { RuntimeContext } from "../context";
 import { Refusal, refuse } from "../refusal";
 import { hasSecret, readSecret, removeSecret, writeSecret } from "../secrets/secret-files";
 
+/** Where the person's browser comes back from a sign-in. */
+export const SIGNED_IN_PATH = "/connectors/signed-in";
+
 /** How long the person may take in the browser. */
 const SIGN_IN_MS = 15 * 60_000;
 /** A token is renewed this long before its end, a short one in the last quarter of its life. */

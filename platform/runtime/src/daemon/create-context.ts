@@ -1,0 +1,106 @@
+import { createMachinePolicy } from "../account/machine-policy";
+import { createAiAccounts } from "../ai-accounts/ai-accounts";
+import { createMembership } from "../ai-accounts/membership";
+import { createAttachments } from "../attachments/attachments";
+import { createComputerUse } from "../computer-use/computer-use";
+import { SCREEN_PATH } from "../computer-use/screen-server";
+import { createConnectors } from "../connectors/connectors";
+import { SIGNED_IN_PATH } from "../connectors/sign-ins";
+import type { RuntimeContext } from "../context";
+import { createContinuations } from "../continuation/continuations";
+import { createWorkFolders } from "../folders/work-folders";
+import { createHarnesses } from "../harness/create-harnesses";
+import { appEnvironment } from "../harness/environment";
+import { createLearning } from "../learning/learning";
+import { createBindingLimits } from "../limits/binding-limits";
+import { createMarketplace } from "../marketplace/marketplace";
+import { createProposals } from "../proposals/proposals";
+import { createRecords } from "../records/records";
+import { createSchedules } from "../schedules/schedules";
+import { createChatSearch } from "../search/chat-search";
+import { createKeychain } from "../secrets/keychain";
+import { createProjectSecrets } from "../secrets/project-secrets";
+import { createSecretValues } from "../secrets/secret-values";
+import { createSessions } from "../sessions/create-sessions";
+import { createLimitResumes } from "../usage-limits/limit-resumes";
+import type { Tokens } from "./access";
+import { GATE_PATH } from "./call-gate";
+
+const CURRENT_APP_API = 137;
+
+interface ContextParts
+  extends Pick<RuntimeContext, "directory" | "database" | "notices" | "desktop" | "now" | "log"> {
+  readonly environment: Readonly<Record<string, string | undefined>>;
+  readonly tokens: Tokens;
+  /** Where the daemon answers, once it does. */
+  readonly origin: () => string;
+}
+
+/** Makes all parts of the daemon. None of them works before the daemon has started. */
+export function createContext(parts: ContextParts): RuntimeContext {
+  const { directory, database, notices, desktop, now, log, environment, tokens, origin } = parts;
+  const records = createRecords(database, notices, now);
+  const base = {
+    directory,
+    database,
+    records,
+    notices,
+    now,
+    log,
+    workFolders: createWorkFolders(database, directory),
+    machinePolicy: createMachinePolicy(directory, database, records),
+    projectSecrets: createProjectSecrets(
+      { database, records, notices, now, log },
+      createSecretValues(directory, createKeychain(environment)),
+    ),
+    connectors: createConnectors(
+      { database, directory, records, notices, desktop, log, now },
+      environment,
+      () => origin() + SIGNED_IN_PATH,
+      () => context.computerUse.turnedOn(),
+    ),
+    membership: createMembership(database, records),
+    marketplace: createMarketplace({ directory, database, records, now, log }),
+    attachments: createAttachments({ directory, database, now, log }),
+    desktop,
+    // Not named MIVO_..., because the application passes no such variable on.
+    appApi: Number(environment.RUNTIME_APP_API) || CURRENT_APP_API,
+    signInRetryMs: Number(environment.RUNTIME_SIGN_IN_RETRY_MS) || 60_000,
+    limits: createBindingLimits(database, notices),
+    environment: appEnvironment(environment),
+    coworkerEndpoint(session: string) {
+      const url = origin();
+      return {
+        url: `${url}/mcp`,
+        token: tokens.forSession(session),
+        screen: url + SCREEN_PATH,
+        gate: url + GATE_PATH + tokens.forGate(session),
+      };
+    },
+  };
+  // Sessions and AI apps use each other and the rest of the context, but only once the daemon has started.
+  const context = base as typeof base & {
+    -readonly [Name in
+      | "harnesses"
+      | "sessions"
+      | "computerUse"
+      | "continuations"
+      | "proposals"
+      | "schedules"
+      | "learning"
+      | "limitResumes"
+      | "chatSearch"
+      | "aiAccounts"]: RuntimeContext[Name];
+  };
+  context.harnesses = createHarnesses(context, environment);
+  context.sessions = createSessions(context);
+  context.computerUse = createComputerUse(context);
+  context.continuations = createContinuations(context);
+  context.proposals = createProposals(context);
+  context.schedules = createSchedules(context);
+  context.learning = createLearning(context, Number(environment.RUNTIME_LEARNING_QUIET_MS) || undefined);
+  context.chatSearch = createChatSearch(context);
+  context.limitResumes = createLimitResumes(context);
+  context.aiAccounts = createAiAccounts(context, context.membership, environment);
+  return context;
+}
