@@ -21,6 +21,7 @@ import { useI18n } from "../i18n/use-i18n";
 import { useLimitCompileState } from "../limits/chat-gates";
 import type { TaskItem } from "../tasks/coworker-tasks";
 import { runNowPrompt } from "../tasks/run-prompt";
+import { ScheduleLoginWatcher } from "../tasks/start-at-login";
 import { TaskQuickStarts } from "../tasks/views/task-rows";
 import { Avatar } from "../ui/avatar";
 import { Banner } from "../ui/banner";
@@ -215,6 +216,8 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
           </div>
         )}
       </ChatLayout>
+      {/* The coworker may have made a schedule before the new chat shows. */}
+      <ScheduleLoginWatcher coworkerId={coworker.id} />
     </PanelProvider>
   );
 }
