@@ -37,7 +37,7 @@ export function ComposerHint(props: ComposerHintProps) {
   const shown = pendingLabel ?? (keyHint ? keys + gap + workingHint : workingHint);
   return (
     <ComposerFooterMeasure measureKey={[Boolean(mode), modeKey, Boolean(aside), shown].join(":")}>
-      <FoldingHint shown={shown}>
+      <FoldingHint shown={shown} wraps={notice !== undefined && !mode && !aside}>
         <span role="status">{pendingLabel}</span>
         <span id={hintId} className={pendingLabel ? "sr-only" : undefined}>
           <span className={keyHint ? undefined : "sr-only"}>{keys + gap}</span>
@@ -56,13 +56,21 @@ export function ComposerHint(props: ComposerHintProps) {
 
 const HINT_LOOKS = { full: "shrink-0", truncated: "max-w-[64px]", hidden: "sr-only" } as const;
 
-function FoldingHint({ shown, children }: { readonly shown: string; readonly children: ReactNode }) {
+interface FoldingHintProps {
+  readonly shown: string;
+  /** It has the room to itself, and has to be read. */
+  readonly wraps: boolean;
+  readonly children: ReactNode;
+}
+
+function FoldingHint({ shown, wraps, children }: FoldingHintProps) {
   const { hint } = useComposerFold();
+  const look = wraps ? "text-pretty" : `truncate ${HINT_LOOKS[shown === "" ? "hidden" : hint]}`;
   return (
     <div
       data-footer-item="hint"
-      title={hint === "truncated" ? shown : undefined}
-      className={`truncate text-secondary ${HINT_LOOKS[shown === "" ? "hidden" : hint]}`}
+      title={hint === "truncated" && !wraps ? shown : undefined}
+      className={`text-secondary ${look}`}
     >
       {children}
     </div>

@@ -88,7 +88,7 @@ const dictationNotice = (phase: DictationPhase): ComposerNotice | undefined =>
       ? "dictation.mic.draftHint"
       : undefined;
 
-const NO_CALL: VoiceStart = { availability: "unavailable" };
+export const NO_CALL: VoiceStart = { availability: "unavailable" };
 
 /** The message box. */
 export function ComposerInput(props: ComposerProps) {
@@ -147,6 +147,10 @@ export function ComposerInput(props: ComposerProps) {
     event.preventDefault();
     attach.add([...files]);
   };
+
+  const isOnPhone = phone !== undefined && dictation.active;
+  // What a phone has to say takes the whole line.
+  const hasControls = !phone?.notice && !(isOnPhone && phase === "listening");
 
   return (
     <div className="flex min-w-0 flex-col gap-space-6">
@@ -221,13 +225,13 @@ export function ComposerInput(props: ComposerProps) {
       <ComposerHint
         hintId={hintId}
         enterMode={mode}
-        workingHint={props.workingHint}
-        keyHint={props.keyHint ?? true}
+        workingHint={isOnPhone ? undefined : props.workingHint}
+        keyHint={!isOnPhone && (props.keyHint ?? true)}
         pendingLabel={pendingLabel}
         notice={phone ? phone.notice : dictationNotice(phase)}
-        mode={props.mode}
+        mode={hasControls && props.mode}
         modeKey={props.modeKey ?? ""}
-        aside={props.aside}
+        aside={hasControls && props.aside}
       />
     </div>
   );

@@ -89,13 +89,8 @@ export function createPhoneCallControls(options: ControlOptions) {
 
   const change = (changes: Partial<PhoneCallView>) => view.set({ ...view.getSnapshot(), ...changes });
   const refresh = () => readiness?.refresh();
-  const reason = (mode: PhoneCallMode) =>
-    phoneUnavailable(
-      mode,
-      isOffline(),
-      readiness?.getSnapshot() ?? "update",
-      view.getSnapshot().reasons[mode],
-    );
+  const reason = (mode: PhoneCallMode, offline = isOffline()) =>
+    phoneUnavailable(mode, offline, readiness?.getSnapshot() ?? "update", view.getSnapshot().reasons[mode]);
 
   function showReason(mode: PhoneCallMode, why: PhoneUnavailable): void {
     const { reasons } = view.getSnapshot();
@@ -105,6 +100,9 @@ export function createPhoneCallControls(options: ControlOptions) {
       caption: mode,
     });
   }
+  /** Nothing is in the way but downloads, which the person can agree to. */
+  const canBeSetUp = (why: PhoneUnavailable | null) =>
+    host.phoneSetup !== undefined && (why === null || why === "voiceNotReady" || why === "dictationNotReady");
   const showOffline = () => change({ caption: null, offlineDialog: true });
 
   function cleanUp({ cleanups }: Call): void {
@@ -224,9 +222,8 @@ export function createPhoneCallControls(options: ControlOptions) {
       showOffline();
       return refresh();
     }
-    const canSetUp = why === null || why === "voiceNotReady" || why === "dictationNotReady";
     const { phoneSetup } = host;
-    if (!locale && mode === "brainstorm" && phoneSetup && canSetUp && !isDisabled()) {
+    if (!locale && mode === "brainstorm" && phoneSetup && canBeSetUp(why) && !isDisabled()) {
       void startPhoneVoiceCall({
         chat,
         setup: phoneSetup,
@@ -283,6 +280,7 @@ export function createPhoneCallControls(options: ControlOptions) {
     /** What the reasons depend on besides the view. */
     subscribeReadiness: readiness?.subscribe ?? (() => () => {}),
     reason,
+    canBeSetUp,
     start,
     stop,
     cancelDictation,

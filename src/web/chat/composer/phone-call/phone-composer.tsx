@@ -4,7 +4,7 @@ import { useReadOnly } from "../../../ui/read-only";
 import { PhoneOfflineDialog } from "../../../voice/call-setup/dialogs";
 import type { PhoneHost } from "../../../voice/phone-call/host";
 import type { ComposerNotice } from "../hint";
-import { ComposerInput, type ComposerProps } from "../input";
+import { ComposerInput, type ComposerProps, NO_CALL } from "../input";
 import { PhoneCallBar } from "./phone-call-bar";
 import { PhoneDictationButton } from "./phone-dictation-button";
 import type { CalledChat } from "./start";
@@ -22,9 +22,9 @@ function dictationPhase({ session, caption }: PhoneCall): DictationPhase {
 }
 
 /** What the line under the message box says of the phone. */
-function noticeOf({ caption, controls }: PhoneCall): ComposerNotice | undefined {
+function noticeOf({ caption, reason: reasonFor }: PhoneCall): ComposerNotice | undefined {
   if (caption === "draft") return "dictation.mic.draftHint";
-  const reason = caption && controls.reason(caption);
+  const reason = caption && reasonFor(caption);
   return reason ? `voice.phone.unavailable.${reason}` : undefined;
 }
 
@@ -81,9 +81,20 @@ export function PhoneComposer({ host, chat, message }: PhoneComposerProps) {
     }),
     [phase, controls],
   );
+  const callReason = phone.reason("brainstorm");
+  // Who calls while the computer cannot be reached is told what to do about it.
+  const isAway = callReason === "offline";
+  const canCall = isAway || (!disabled && (callReason === null || controls.canBeSetUp(callReason)));
   const voiceStart = useMemo(
-    () => ({ agent: chat.agent, onStart: () => controls.start("brainstorm"), availableReadOnly: true }),
-    [chat.agent, controls],
+    () =>
+      canCall
+        ? {
+            agent: chat.agent,
+            onStart: () => controls.start("brainstorm"),
+            availableReadOnly: isAway,
+          }
+        : NO_CALL,
+    [canCall, isAway, chat.agent, controls],
   );
 
   if (hidden) return <ComposerInput {...message} />;

@@ -11,10 +11,13 @@ interface PhoneDictationButtonProps {
 }
 
 /** Lets the person speak into the draft; where that cannot be done now, it says why. */
-export function PhoneDictationButton({ phone: { controls }, disabled }: PhoneDictationButtonProps) {
+export function PhoneDictationButton({
+  phone: { controls, reason: reasonFor },
+  disabled,
+}: PhoneDictationButtonProps) {
   const { text } = useI18n();
   const reasonId = useId();
-  const reason = controls.reason("dictation");
+  const reason = reasonFor("dictation");
   const label = text("dictation.mic.label");
   return (
     <span data-phone-voice-button className="flex shrink-0">

@@ -1,3 +1,4 @@
+import type { PhoneCallMode } from "@mivo/shared/phone/protocol";
 import { useEffect, useState } from "react";
 import { useStableCallback } from "../../../hooks/stable-callback";
 import { useStore } from "../../../hooks/use-store";
@@ -50,7 +51,11 @@ export function usePhoneCall({
   useEffect(() => endWithPage(controls), [controls]);
   const isTalking = view.session !== null;
   useEffect(() => (isTalking ? endWithEscape(controls) : undefined), [controls, isTalking]);
-  return { ...view, controls };
+  return {
+    ...view,
+    controls,
+    reason: (mode: PhoneCallMode) => controls.reason(mode, offline),
+  };
 }
 
 function endWithPage(controls: PhoneCallControls): () => void {
