@@ -36,7 +36,7 @@ import { findChat, getChats, getCoworkers, subscribeChats } from "../stores/reco
 // names the message, and the Runtime starts no second session under it. Another message starts another chat.
 
 /** One try to start the chat. */
-interface Start {
+export interface Start {
   readonly text: string;
   readonly files: readonly Attachment[];
 }

@@ -35,7 +35,7 @@ import { engineNote, type NewChatEngine } from "./engine-choice";
 import { NewChatEngineControl } from "./engine-control";
 import { chatStartFailureCopy, startFailureBanner } from "./failure-copy";
 import { notReadyBanner } from "./not-ready";
-import type { NewChatStarting } from "./start";
+import type { NewChatStarting, Start } from "./start";
 import { StartingStatus } from "./starting-status";
 
 const PANEL = <ChatPanelPlace />;
@@ -192,9 +192,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       >
         {isStarting ? (
           <>
-            {(state.start.text !== "" || state.start.files.length > 0) && (
-              <MessageBubble author="user" text={state.start.text} files={state.start.files} />
-            )}
+            <StartedMessage {...state.start} />
             <StartingStatus
               engine={engines.startEngine}
               waitsForLimits={waitsForLimits}
@@ -203,22 +201,41 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
             />
           </>
         ) : (
-          <div className="m-auto flex flex-col items-center gap-space-16 text-center">
-            <Avatar initial={initialOf(agent)} size="header" />
-            <h1 className={SCREEN_TITLE_CLASS}>
-              {project
-                ? text("newChat.threadHeading", { project: project.value.name })
-                : text("newChat.heading", { agent })}
-            </h1>
-            {project && <Introduction>{text("newChat.threadBody", { agent })}</Introduction>}
+          <Welcome agent={agent} project={project}>
             {children}
             <QuickStarts {...runner} agent={agent} />
-          </div>
+          </Welcome>
         )}
       </ChatLayout>
       {/* The coworker may have made a schedule before the new chat shows. */}
       <ScheduleLoginWatcher coworkerId={coworker.id} />
     </PanelProvider>
+  );
+}
+
+/** A call starts without words of the person's. */
+const StartedMessage = ({ text, files }: Start) =>
+  (text !== "" || files.length > 0) && <MessageBubble author="user" text={text} files={files} />;
+
+interface WelcomeProps extends Pick<NewChatViewProps, "project"> {
+  readonly agent: string;
+  readonly children: ReactNode;
+}
+
+/** Says whom the person writes to, and where. */
+function Welcome({ agent, project, children }: WelcomeProps) {
+  const { text } = useI18n();
+  return (
+    <div className="m-auto flex flex-col items-center gap-space-16 text-center">
+      <Avatar initial={initialOf(agent)} size="header" />
+      <h1 className={SCREEN_TITLE_CLASS}>
+        {project
+          ? text("newChat.threadHeading", { project: project.value.name })
+          : text("newChat.heading", { agent })}
+      </h1>
+      {project && <Introduction>{text("newChat.threadBody", { agent })}</Introduction>}
+      {children}
+    </div>
   );
 }
 

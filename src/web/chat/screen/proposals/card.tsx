@@ -27,7 +27,13 @@ import {
   targetName,
   teammateName,
 } from "./rows";
-import { PROPOSAL_SERVICES, type ProposalServices, proposalActions, useCardState } from "./under-way";
+import {
+  type FolderQuestion,
+  PROPOSAL_SERVICES,
+  type ProposalServices,
+  proposalActions,
+  useCardState,
+} from "./under-way";
 
 const ICONS: Readonly<Record<OnboardingProposal["kind"], IconName>> = {
   project: "folder",
@@ -60,7 +66,7 @@ export function OnboardingProposals({
   services = PROPOSAL_SERVICES,
 }: CardProps) {
   const i18n = useI18n();
-  const { text, formatList, formatNumber } = i18n;
+  const { text, formatList } = i18n;
   const model = useCardModel(chatId, group);
   const coworkers = useCoworkers();
   const projects = useProjects();
@@ -85,12 +91,6 @@ export function OnboardingProposals({
   const actions = proposalActions(chatId, group, services);
   const isWorking = applying && question === null;
   const heading = cardHeading(rows, agent, isWorking, i18n);
-  const fresh = countNew(rows);
-  const needsPicker = rows.some(
-    ({ proposal, status, folder }) =>
-      proposal.kind === "project" && status !== "applied" && folder === undefined,
-  );
-  const canApprove = !complete && !(needsPicker && featureOff("nativePicker"));
   const meta = compact && (
     <span className="flex items-center gap-space-6">
       <span aria-hidden="true" className="font-semibold">
@@ -129,29 +129,10 @@ export function OnboardingProposals({
         ))}
       </ul>
       <HandoverLinks rows={rows} names={names} />
-      {(canApprove || !complete || compact) && (
+      {(!complete || compact) && (
         <div className="flex flex-wrap items-center gap-space-8">
-          {canApprove && (
-            <Button
-              variant="primary"
-              track="chat.proposal.approve"
-              busy={applying}
-              busyLabel={text("chat.proposal.busy")}
-              disabled={applying}
-              onClick={() => void actions.approve()}
-            >
-              {fresh > 0 ? text("chat.proposal.approve", { count: fresh }) : text("common.tryAgain")}
-            </Button>
-          )}
-          {!complete && !isWorking && (
-            <Button
-              variant="secondary"
-              track="chat.proposal.dismiss"
-              disabled={applying}
-              onClick={() => void actions.dismiss()}
-            >
-              {text("chat.proposal.dismiss")}
-            </Button>
+          {!complete && (
+            <CardButtons rows={rows} applying={applying} isWorking={isWorking} actions={actions} />
           )}
           {compact && (
             <NavLink href={chatHash(chatId)} track="needsYou.openChat" className={LINK_BUTTON_CLASSES}>
@@ -165,28 +146,83 @@ export function OnboardingProposals({
           {result === false ? text("chat.proposal.error") : text(result.key, { ...result.values, agent })}
         </AlertLine>
       )}
-      {question && (
-        <ConfirmDialog
-          open
-          eyebrow={text("chat.proposal.folderStep", {
-            index: formatNumber(question.index),
-            count: formatNumber(question.count),
-          })}
-          title={text("chat.proposal.folderTitle", { name: question.project.name })}
-          body={
-            question.project.suggested_folder === undefined
-              ? text("chat.proposal.folderBodyAnywhere")
-              : text("chat.proposal.folderBody", { agent, folder: question.project.suggested_folder })
-          }
-          cancelLabel={text("chat.proposal.back")}
-          confirmLabel={text("chat.proposal.folderChoose")}
-          cancelTrack="chat.proposal.back"
-          confirmTrack="chat.proposal.folderChoose"
-          onCancel={() => question.answer(false)}
-          onConfirm={() => question.answer(true)}
-        />
-      )}
+      {question && <FolderQuestionDialog question={question} agent={agent} />}
     </Frame>
+  );
+}
+
+interface CardButtonsProps {
+  readonly rows: readonly ProposalRow[];
+  readonly applying: boolean;
+  /** Something is being set up, which nobody can leave undone now. */
+  readonly isWorking: boolean;
+  readonly actions: ReturnType<typeof proposalActions>;
+}
+
+function CardButtons({ rows, applying, isWorking, actions }: CardButtonsProps) {
+  const { text } = useI18n();
+  const fresh = countNew(rows);
+  const needsPicker = rows.some(
+    ({ proposal, status, folder }) =>
+      proposal.kind === "project" && status !== "applied" && folder === undefined,
+  );
+  return (
+    <>
+      {!(needsPicker && featureOff("nativePicker")) && (
+        <Button
+          variant="primary"
+          track="chat.proposal.approve"
+          busy={applying}
+          busyLabel={text("chat.proposal.busy")}
+          disabled={applying}
+          onClick={() => void actions.approve()}
+        >
+          {fresh > 0 ? text("chat.proposal.approve", { count: fresh }) : text("common.tryAgain")}
+        </Button>
+      )}
+      {!isWorking && (
+        <Button
+          variant="secondary"
+          track="chat.proposal.dismiss"
+          disabled={applying}
+          onClick={() => void actions.dismiss()}
+        >
+          {text("chat.proposal.dismiss")}
+        </Button>
+      )}
+    </>
+  );
+}
+
+interface FolderQuestionProps {
+  readonly question: FolderQuestion;
+  readonly agent: string;
+}
+
+/** Asks before the system's own dialog opens, which does not say what the folder is for. */
+function FolderQuestionDialog({ question, agent }: FolderQuestionProps) {
+  const { text, formatNumber } = useI18n();
+  const { project, index, count, answer } = question;
+  return (
+    <ConfirmDialog
+      open
+      eyebrow={text("chat.proposal.folderStep", {
+        index: formatNumber(index),
+        count: formatNumber(count),
+      })}
+      title={text("chat.proposal.folderTitle", { name: project.name })}
+      body={
+        project.suggested_folder === undefined
+          ? text("chat.proposal.folderBodyAnywhere")
+          : text("chat.proposal.folderBody", { agent, folder: project.suggested_folder })
+      }
+      cancelLabel={text("chat.proposal.back")}
+      confirmLabel={text("chat.proposal.folderChoose")}
+      cancelTrack="chat.proposal.back"
+      confirmTrack="chat.proposal.folderChoose"
+      onCancel={() => answer(false)}
+      onConfirm={() => answer(true)}
+    />
   );
 }
 

@@ -15,7 +15,7 @@ import {
 
 // What the person set off on a card. It goes on while the card is off the screen.
 
-interface FolderQuestion {
+export interface FolderQuestion {
   readonly project: ProposedProject;
   readonly index: number;
   readonly count: number;
