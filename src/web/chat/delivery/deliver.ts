@@ -64,35 +64,32 @@ export interface Delivery {
   readonly pickUp?: ((sessionId: string, state: SessionState) => Promise<SendResult>) | undefined;
 }
 
+/** One try to bring a message to one session. */
+interface Attempt {
+  readonly delivery: Delivery;
+  readonly target: string;
+  /** The session may have the message from an earlier try, so no other one can get it. */
+  readonly isBound: boolean;
+}
+
 /**
  * Brings one message to the chat's session, once. What changes on the way, be it the session, its state or the
  * person's mind, is looked at again right before the message goes out; where it did change, all begins anew.
  */
 export async function deliverToSession(delivery: Delivery): Promise<SendResult> {
-  const { chatId, message, dones, entryId, pickUp } = delivery;
+  const { chatId, message, entryId, pickUp } = delivery;
   const bound = boundSession(message, chatId);
   const target = bound ?? activeSessionOf(chatId);
-  const receipt = { chat_id: chatId, session_id: target, key: message.key };
-
-  const again = () => deliverToSession(delivery);
-  const leaveQueue = () => updateOutgoingMessage(chatId, entryId, null);
-  const refused = (error: RuntimeErrorData) => {
-    leaveQueue();
-    return chatCommandFailed(chatId, error);
-  };
-  const uncertainDelivery = () => {
-    const failure = refused({ ...DELIVERY_UNCONFIRMED, details: receipt });
-    setUnconfirmedDraft(chatId, failure.error, message);
-    return failure;
-  };
+  const attempt: Attempt = { delivery, target, isBound: bound !== undefined };
+  const { isBound } = attempt;
 
   linkChildStop(target, entryId);
-  if (bound !== undefined && deliveryConfirmed(receipt)) return settle(delivery, target);
+  if (isBound && deliveryConfirmed(receiptOf(attempt))) return settle(delivery, target);
   const stopped = await stopOutcome(chatId, entryId);
   if (stopped) return stopped;
   const client = currentRuntime();
-  if (!client) return bound === undefined ? refused(NO_ANSWER) : uncertainDelivery();
-  if (bound === undefined && !(await waitForChatMode(chatId))) return refused(MODE_NOT_READY);
+  if (!client) return isBound ? leftUncertain(attempt) : refused(delivery, NO_ANSWER);
+  if (!isBound && !(await waitForChatMode(chatId))) return refused(delivery, MODE_NOT_READY);
 
   const tool = deliveryTool(target, message);
   const refusal =
@@ -100,27 +97,57 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
   const stoppedMeanwhile = await stopOutcome(chatId, entryId);
   if (stoppedMeanwhile) return stoppedMeanwhile;
   const change = changeOf(delivery, target);
-  if (change === "moved") return again();
-  if (refusal) return refused(refusal);
+  if (change === "moved") return deliverToSession(delivery);
+  if (refusal) return refused(delivery, refusal);
   if (change === "launch-stopped") {
     const status = await refreshSessionStatus(chatId, target, client);
-    return status.ok ? again() : refused(status.error);
+    return status.ok ? deliverToSession(delivery) : refused(delivery, status.error);
   }
   if (change && pickUp) {
     const resumed = await pickUp(target, change);
-    if (resumed.ok) return withRecoveredKept(chatId, again);
-    leaveQueue();
+    if (resumed.ok) return withRecoveredKept(chatId, () => deliverToSession(delivery));
+    leaveQueue(delivery);
     return resumed;
   }
 
+  const result = await dispatch(attempt, client, tool);
+  return result.ok ? settle(delivery, target, result.data) : afterFailure(attempt, client, result);
+}
+
+const leaveQueue = ({ chatId, entryId }: Delivery) => updateOutgoingMessage(chatId, entryId, null);
+
+function refused(delivery: Delivery, error: RuntimeErrorData) {
+  leaveQueue(delivery);
+  return chatCommandFailed(delivery.chatId, error);
+}
+
+const receiptOf = ({ delivery: { chatId, message }, target }: Attempt) => ({
+  chat_id: chatId,
+  session_id: target,
+  key: message.key,
+});
+
+function leftUncertain(attempt: Attempt): SendResult {
+  const { chatId, message } = attempt.delivery;
+  const failure = refused(attempt.delivery, { ...DELIVERY_UNCONFIRMED, details: receiptOf(attempt) });
+  setUnconfirmedDraft(chatId, failure.error, message);
+  return failure;
+}
+
+const isUncertain = ({ isBound }: Attempt, { error, definitiveRefusal }: RuntimeCallFailure): boolean =>
+  error.code === "delivery_uncertain" || (isBound && !definitiveRefusal);
+
+/** Sends the message, with the chat's mode where the session has another one. */
+async function dispatch(attempt: Attempt, client: RuntimeCaller, tool: ReturnType<typeof deliveryTool>) {
+  const { delivery, target, isBound } = attempt;
+  const { chatId, message, entryId } = delivery;
   const payload = payloadOf(delivery, target);
   const { mode } = tool === "steer" ? {} : modeOf(delivery, target);
-  const isUncertain = ({ error, definitiveRefusal }: RuntimeCallFailure) =>
-    error.code === "delivery_uncertain" || (bound !== undefined && !definitiveRefusal);
+
   async function call(body: typeof payload & { readonly mode?: SessionMode | undefined }) {
     let note: ReturnType<typeof addDispatch> | undefined;
     const result = await callRuntimeTool(
-      client as RuntimeCaller,
+      client,
       sessionTools[tool],
       body,
       {},
@@ -128,38 +155,47 @@ export async function deliverToSession(delivery: Delivery): Promise<SendResult> 
         keyedMessage: true,
         canDispatch() {
           if (childStop(entryId) || changeOf(delivery, target)) return false;
-          const outcome = bound === undefined ? "open" : "uncertain";
+          const outcome = isBound ? "uncertain" : "open";
           note = addDispatch(message.key, { chatId, sessionId: target, tool, mode: body.mode, outcome });
           return true;
         },
       },
     );
-    note?.(result.ok ? "arrived" : isUncertain(result) ? "uncertain" : "refused");
+    note?.(result.ok ? "arrived" : isUncertain(attempt, result) ? "uncertain" : "refused");
     return result;
   }
 
   setSendRecovered(chatId, null);
   const body = mode ? { ...payload, mode } : payload;
-  let result = await (bound === undefined ? withModeRecovery(chatId, call, body) : call(body));
-  if (!result.ok && bound === undefined && mode && isAboutMode(result, target, mode) && !childStop(entryId))
-    result = await call(payload);
+  if (isBound) return call(body);
+  const result = await withModeRecovery(chatId, call, body);
+  const isOnlyTheMode = !result.ok && mode !== undefined && isAboutMode(result, target, mode);
+  return isOnlyTheMode && !childStop(entryId) ? call(payload) : result;
+}
 
-  if (result.ok) return settle(delivery, target, result.data);
-  if (result.dispatchSkipped) return again();
-  const { error } = result;
+/** What became of a message whose call failed: it may have arrived all the same, or have to go elsewhere. */
+async function afterFailure(
+  attempt: Attempt,
+  client: RuntimeCaller,
+  failure: RuntimeCallFailure,
+): Promise<SendResult> {
+  const { delivery, target, isBound } = attempt;
+  const { chatId, message, dones, part } = delivery;
+  const { error } = failure;
+  if (failure.dispatchSkipped) return deliverToSession(delivery);
   // The key is known, so the message is there; only what was sent along with it has changed since.
-  const hasExtras = Boolean(
-    message.threadContext || message.brainstorm || message.limitChange || delivery.part,
-  );
+  const hasExtras = Boolean(message.threadContext || message.brainstorm || message.limitChange || part);
   if (error.details?.reason === "send_key_reused" && hasExtras) return settle(delivery, target);
-  if ((bound !== undefined || isUncertain(result)) && deliveryConfirmed(receipt))
-    return settle(delivery, target);
-  if (isUncertain(result)) return uncertainDelivery();
-  if (bound === undefined && (await recoverChatLineage(chatId, target, client, error))) return again();
-  if (bound === undefined && (await restartInProjectFolder(chatId, target, client, error)))
-    return withRecoveredKept(chatId, again);
-  if (error.code !== "session_busy") return refused(error);
-  leaveQueue();
+  const mayHaveArrived = isBound || isUncertain(attempt, failure);
+  if (mayHaveArrived && deliveryConfirmed(receiptOf(attempt))) return settle(delivery, target);
+  if (isUncertain(attempt, failure)) return leftUncertain(attempt);
+  if (!isBound) {
+    if (await recoverChatLineage(chatId, target, client, error)) return deliverToSession(delivery);
+    if (await restartInProjectFolder(chatId, target, client, error))
+      return withRecoveredKept(chatId, () => deliverToSession(delivery));
+  }
+  if (error.code !== "session_busy") return refused(delivery, error);
+  leaveQueue(delivery);
   if (!isFirstDeliveryPending(error)) markQueueRefused(chatId, dones, target);
   return { ok: false, error };
 }
