@@ -4,7 +4,7 @@ import { LeaveEditDialog } from "../views/editing/leave-dialog";
 import type { DraftGuard, PanelTabState, ViewSource, ViewSurface, ViewsPanel } from "../views/panel/context";
 import { releaseViewSurface } from "../views/panel/move-element";
 
-type SourceList = Pick<ViewsPanel, "known" | "revision" | "markUpdated" | "register" | "reconcileSources">;
+type SourceList = Pick<ViewsPanel, "known" | "revision" | "markUpdated" | "reconcileSources">;
 
 /** The files that can be shown, as the chat's links tell of them. */
 export function useViewSources(): SourceList {
@@ -19,10 +19,6 @@ export function useViewSources(): SourceList {
           updated.set(key, at);
           setRevision((count) => count + 1);
         }
-      },
-      register(source) {
-        setKnown((before) => [...before.filter(({ id }) => id !== source.id), source]);
-        return () => setKnown((before) => before.filter((other) => other !== source));
       },
       reconcileSources: (removed, added, order) =>
         setKnown((before) => reconciled(before, removed, added, order)),

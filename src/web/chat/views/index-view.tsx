@@ -141,7 +141,9 @@ function ViewIndex({ turns, sessionId, folder, views, panel }: ViewIndexProps) {
 
 /** How long the page may stand still for the links of a long chat. */
 const SLICE_MS = 8;
-const LINK_TO_FILE = /\]\(\s*<?[^()\n]*\.(?:html|md|csv)|^ {0,3}\[[^\]\n]+\]:.*\.(?:html|md|csv)/im;
+/** Finds all that markdown may read as such a link, also in a path with brackets. */
+const LINK_TO_FILE =
+  /\]\(\s*(?:<[^<>\n]*|(?:\\.|[^()\\\n]|\([^()\n]*\))*)\.(?:html|md|csv)|^[ >]*\[[^\]\n]+\]:.*\.(?:html|md|csv)/im;
 const NO_LABELS = { footnotes: "", backReference: "" };
 /** Links to files stand at the end of an answer. */
 const READ_CHARACTERS = 50_000;
@@ -159,7 +161,7 @@ function linksOf(written: Written, source: Omit<ViewLinkSource, "seq">): readonl
   );
 }
 
-function linksIn(text: string, source: ViewLinkSource): readonly ViewReference[] {
+export function linksIn(text: string, source: ViewLinkSource): readonly ViewReference[] {
   if (!LINK_TO_FILE.test(text)) return [];
   const references: ViewReferences = new Map();
   const end = text.slice(-READ_CHARACTERS);

@@ -74,9 +74,7 @@ export interface ViewsPanel {
   readonly revision: number;
   /** Tells at which revision a file has changed; 0 once the person has seen it. */
   readonly markUpdated: (key: string, revision: number) => void;
-  /** Adds a source, or replaces the one of its id, until the returned function is called. */
-  readonly register: (source: ViewSource) => () => void;
-  /** The same for many at once; `order` has their ids. */
+  /** Takes sources out, and adds others or replaces those of the same id; `order` has the ids of all. */
   readonly reconcileSources: (
     removed: readonly ViewSource[],
     added: readonly ViewSource[],
