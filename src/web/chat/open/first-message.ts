@@ -14,10 +14,6 @@ export interface FirstMessage {
   readonly firstAttachments?: MessageAttachments;
   /** The application wrote it, which is nothing to show. */
   readonly firstMessageAppOwned?: true;
-  /** For a chat that a schedule started. */
-  readonly scheduled?: { readonly late: boolean };
-  /** Messages by which the application went on after a usage limit. */
-  readonly limitResumeKeys: readonly string[];
 }
 
 type FirstMessageFields = Pick<
@@ -28,18 +24,16 @@ type FirstMessageFields = Pick<
   | "first_message"
   | "first_message_app_owned"
   | "scheduled_for"
-  | "ran_late"
-  | "limit_resume_keys"
 >;
 
 export function chatFirstMessage(chat: FirstMessageFields | null | undefined): FirstMessage {
-  if (!chat) return { limitResumeKeys: [] };
+  if (!chat) return {};
+  // It says which task a schedule has begun.
+  const isHidden = chat.first_message_app_owned && chat.scheduled_for === null;
   return {
     ...shownFirstMessage(chat),
     ...(chat.pending_first_message_key !== undefined && { firstMessageKey: chat.pending_first_message_key }),
-    ...(chat.first_message_app_owned && { firstMessageAppOwned: true }),
-    ...(chat.scheduled_for !== null && { scheduled: { late: chat.ran_late } }),
-    limitResumeKeys: chat.limit_resume_keys ?? [],
+    ...(isHidden && { firstMessageAppOwned: true }),
   };
 }
 

@@ -48,7 +48,7 @@ it("joins a chat's sessions without what moved the work between them, and keeps 
 });
 
 it("shows a first message with the documents that it names", () => {
-  const chat = { scheduled_for: null, ran_late: false, first_message: "Read this" };
+  const chat = { scheduled_for: null, first_message: "Read this" };
   const named =
     "Read this\n\n<shared_documents>\nI am sharing these documents with you:\n- /data/a.pdf\n</shared_documents>";
   expect(chatFirstMessage({ ...chat, pending_first_message: named })).toMatchObject({
@@ -57,5 +57,17 @@ it("shows a first message with the documents that it names", () => {
   });
   expect(chatFirstMessage({ ...chat, pending_first_message: null })).toMatchObject({
     firstMessage: "Read this",
+  });
+});
+
+it("hides what Mivo wrote to begin a chat, unless a schedule began it", () => {
+  const chat = {
+    first_message: "Count the cups",
+    first_message_app_owned: true,
+    pending_first_message: null,
+  } as const;
+  expect(chatFirstMessage({ ...chat, scheduled_for: null }).firstMessageAppOwned).toBe(true);
+  expect(chatFirstMessage({ ...chat, scheduled_for: "2026-10-02T09:00" })).toEqual({
+    firstMessage: "Count the cups",
   });
 });

@@ -46,6 +46,7 @@ interface ThreadBodyProps {
   /** Takes that message back into the composer. */
   readonly onTakeBack?: ((message: TurnUserMessage, turn: TranscriptTurn) => Promise<unknown>) | undefined;
   readonly limitResumeKeys?: ThreadContext["limitResumeKeys"];
+  readonly scheduled?: ThreadContext["scheduled"];
   /** Where a limit stands, by its text. */
   readonly limitsHref?: ItemContext["limitsHref"];
   /** Which part of the history is there; without it the keys of the turns tell what came first. */
@@ -83,10 +84,12 @@ export function ChatThreadBody(props: ThreadBodyProps) {
     focus = NO_FOCUS,
     limitsHref = allLimits,
     taskNames = NO_TASK_NAMES,
+    scheduled = null,
   } = props;
   const { turns, queued, switches = NO_SWITCHES } = model;
   const { text, formatTime } = useI18n();
   const { answering } = answers;
+  const isScheduled = scheduled !== null;
   const turnFocus = useTurnFocus(focus);
   const onApprove = useStableCallback(answers.approve);
   const onDeny = useStableCallback(answers.deny);
@@ -95,7 +98,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
   const settledItems = useMemo(
     (): ItemContext => ({
       running: false,
-      scheduled: false,
+      scheduled: isScheduled,
       ended,
       agent,
       taskNames,
@@ -110,6 +113,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       onQuote,
     }),
     [
+      isScheduled,
       ended,
       agent,
       taskNames,
@@ -137,9 +141,10 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       leadLabel: isLead ? text("newChat.lead") : undefined,
       onCancelMessage,
       limitResumeKeys,
+      scheduled,
       savedCards,
     }),
-    [agent, isLead, text, onCancelMessage, limitResumeKeys, savedCards],
+    [agent, isLead, text, onCancelMessage, limitResumeKeys, scheduled, savedCards],
   );
 
   const endsWithSwitch = switches.some(({ beforeTurn }) => beforeTurn === turns.length);

@@ -22,6 +22,7 @@ import { HistoryMissingNote, NoteBox } from "./notes";
 import { useProposalSlots } from "./proposals/place";
 import { useResendFailedTurn } from "./resend-failed-turn";
 import { useSavedTasks } from "./saved-tasks";
+import { useScheduledRun } from "./schedule-strip";
 import { useSendNowConfirm, useSteeringAction } from "./send-now";
 import { ChatThreadBody } from "./thread-body";
 
@@ -44,6 +45,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
     if (message.key !== undefined && (await onCancelMessage(message.key))) edit(message, turn);
   });
   const pendingNote = useMoveNote();
+  const scheduled = useStableValue(useScheduledRun());
   const heldFirst = useStableValue(heldFirstMessage(text, chat, source.harness));
   const { model, cards, slots, taskNames, dialog: removal } = useSavedTasks(useProposalSlots());
   const modelChanges = useModelChanges(chat, source, model.turns);
@@ -94,6 +96,7 @@ export function ChatTranscript({ work }: { readonly work: WorkInProgress | null 
           onSendNow={onSendNow}
           limitsHref={open.limits.hrefOf}
           limitResumeKeys={chat?.limit_resume_keys}
+          scheduled={scheduled}
           historyRange={historyRange}
           focus={transcriptFocus(source, model.turns, open.at, open.atSessionId ?? chatId, open.searchQuery)}
         />

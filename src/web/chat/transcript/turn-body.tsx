@@ -16,6 +16,12 @@ import type {
 } from "./model/model";
 import { useItemsWithTalk } from "./parts";
 
+export interface ScheduledRun {
+  /** When the task runs; null where it has no such schedule any more. */
+  readonly schedule: string | null;
+  readonly late: boolean;
+}
+
 /** What a chat's turns are drawn with, besides what their items need. It must stay the same object. */
 export interface ThreadContext {
   readonly initial: string;
@@ -24,6 +30,8 @@ export interface ThreadContext {
   readonly onCancelMessage?: ((key: string, sessionId?: string) => Promise<unknown>) | undefined;
   /** The keys of messages that Mivo sent by itself once a usage limit had reset. */
   readonly limitResumeKeys?: readonly string[];
+  /** What began the chat by itself; null where somebody did. */
+  readonly scheduled?: ScheduledRun | null;
   /** The cards of trained tasks, by the task's id. */
   readonly savedCards?: ReadonlyMap<string, ReactNode>;
 }
@@ -165,15 +173,24 @@ function endNotes(
   );
 }
 
-/** A message with which Mivo had the coworker go on is not the person's; null for all others. */
-export const promptBubbleFor = (
-  { key, text: prompt }: Pick<TurnUserMessage, "key" | "text">,
-  { limitResumeKeys }: Pick<ThreadContext, "limitResumeKeys">,
+/** A message with which Mivo had the coworker begin or go on is not the person's; null for all others. */
+export function promptBubbleFor(
+  { id, key, text: prompt }: Pick<TurnUserMessage, "id" | "key" | "text">,
+  { limitResumeKeys, scheduled }: Pick<ThreadContext, "limitResumeKeys" | "scheduled">,
   text: ItemContext["text"],
-): ReactNode =>
-  key !== undefined && limitResumeKeys?.includes(key) ? (
-    <PromptBubble title={text("chat.limitResume.sentBy")} prompt={prompt} />
-  ) : null;
+): ReactNode {
+  // Only the chat's first message has that id.
+  if (scheduled && id === 0) {
+    const { schedule, late } = scheduled;
+    const title =
+      schedule === null ? text("chat.scheduledRun.plain") : text("chat.scheduledRun.title", { schedule });
+    return (
+      <PromptBubble title={title} {...(late && { note: text("chat.scheduledRun.late") })} prompt={prompt} />
+    );
+  }
+  if (key === undefined || !limitResumeKeys?.includes(key)) return null;
+  return <PromptBubble title={text("chat.limitResume.sentBy")} prompt={prompt} />;
+}
 
 interface PromptBubbleProps {
   readonly title: string;
