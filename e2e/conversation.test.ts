@@ -107,6 +107,22 @@ it("asks before it runs a command, and does what the person wants instead", asyn
   await said("Then I leave it").waitFor();
 });
 
+it("keeps what the person has begun to answer, also when nobody waits for it any more", async () => {
+  await write("ask permission touch never.txt");
+  await button("Tell Ana what to do instead").click();
+  const answer = mivo.page.getByRole("textbox", { name: "What should Ana do instead?" });
+  await answer.fill("say Rather this");
+  await openNewChat();
+  await mivo.page.goBack();
+  await answer.waitFor();
+  expect(await answer.inputValue()).toBe("say Rather this");
+  await button("Stop Ana").click();
+  await expect.poll(() => composer().inputValue()).toBe("say Rather this");
+  await composer().focus();
+  await send();
+  await said("Rather this").waitFor();
+});
+
 it("takes a message while it works, and stops when the person says so", async () => {
   await write("wait 60 seconds");
   await button("Stop Ana").waitFor();

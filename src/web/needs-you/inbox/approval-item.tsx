@@ -72,7 +72,7 @@ export function ApprovalItem({ item, i18n, moment, busy, onAnswer }: ApprovalIte
         onDeny={() => onAnswer("deny")}
       >
         {canSayInstead && (
-          <InsteadReply action={insteadLabels(text, agent, onInstead, item.helper)} disabled={busy} />
+          <InsteadReply action={insteadLabels(text, agent, item, onInstead)} disabled={busy} />
         )}
         {chatLink}
       </ApproveDenyButtons>

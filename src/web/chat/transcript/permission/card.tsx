@@ -115,10 +115,11 @@ export function PermissionDetails({ item, text }: PermissionDetailsProps) {
 export function insteadLabels(
   text: Text,
   agent: string,
+  { requestId, helper = false }: Pick<PermissionRecord, "requestId" | "helper">,
   onSend: (text: string) => void,
-  helper = false,
 ): InsteadAction {
   return {
+    requestId,
     label: text(helper ? "chat.permission.helperInstead" : "chat.permission.instead", { agent }),
     fieldLabel: text(helper ? "chat.permission.helperInsteadField" : "chat.permission.insteadField", {
       agent,
@@ -142,7 +143,7 @@ interface PermissionCardProps {
 
 export function PermissionCard(props: PermissionCardProps) {
   const { permission, agent, text, onInstead, ...answers } = props;
-  const { questions, waiting, folderConfirmation, helper } = permission;
+  const { questions, waiting, folderConfirmation } = permission;
   const content = requestContent(permission, askerOf(permission, agent, text), text);
   return (
     <PermissionPrompt
@@ -155,7 +156,9 @@ export function PermissionCard(props: PermissionCardProps) {
       approveLabel={text("common.approve")}
       denyLabel={text("common.deny")}
       waiting={waiting === 0 ? undefined : text("chat.permission.waiting", { count: waiting })}
-      instead={onInstead && !folderConfirmation ? insteadLabels(text, agent, onInstead, helper) : undefined}
+      instead={
+        onInstead && !folderConfirmation ? insteadLabels(text, agent, permission, onInstead) : undefined
+      }
     />
   );
 }

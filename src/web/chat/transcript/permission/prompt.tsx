@@ -1,10 +1,12 @@
-import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useRef } from "react";
+import { useKeyedStore } from "../../../stores/keyed-store";
 import { BaseButton, Button, LINK_BUTTON_CLASSES } from "../../../ui/button";
 import { Disclosure, RawText } from "../../../ui/disclosure";
 import { Icon } from "../../../ui/icon";
 import { useKeptFocus } from "../../../ui/kept-focus";
 import { NavLink } from "../../../ui/nav-link";
 import { ShieldNote } from "../../../ui/shield-note";
+import { unsentInstructions } from "../unsent-answers";
 
 interface PromptCardProps {
   readonly label?: string;
@@ -75,6 +77,7 @@ export function ApproveDenyButtons(props: ApproveDenyButtonsProps) {
 }
 
 export interface InsteadAction {
+  readonly requestId: string;
   readonly label: string;
   readonly fieldLabel: string;
   readonly placeholder: string;
@@ -90,7 +93,8 @@ interface InsteadReplyProps {
 
 /** The third way to answer: no, and what to do instead. */
 export function InsteadReply({ action, disabled = false }: InsteadReplyProps) {
-  const [written, setWritten] = useState<string | null>(null);
+  const written = useKeyedStore(unsentInstructions, action.requestId) ?? null;
+  const setWritten = (words: string | null) => unsentInstructions.set(action.requestId, words ?? undefined);
   const field = useRef<HTMLInputElement>(null);
   const opener = useRef<HTMLButtonElement>(null);
   useKeptFocus(written !== null, () => field.current ?? opener.current);

@@ -1,7 +1,7 @@
 import type { Question, QuestionAnswers } from "@mivo/shared/runtime/protocol/questions";
 
 /** What the person has chosen and typed so far, by question. */
-interface QuestionDraft {
+export interface QuestionDraft {
   readonly selected: ReadonlyMap<string, readonly string[]>;
   readonly typed: ReadonlyMap<string, string>;
   /** The questions that are answered in the person's own words, in place of an option or beside some. */

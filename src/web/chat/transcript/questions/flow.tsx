@@ -18,6 +18,7 @@ import {
   questionErrorKey,
 } from "../../wording/questions";
 import type { NativeQuestion } from "../model/model";
+import { unsentForms } from "../unsent-answers";
 import * as drafts from "./answers";
 import { QuestionOptions } from "./options";
 import { GivenAnswer, QuestionHeading } from "./parts";
@@ -44,9 +45,9 @@ type Sending = "idle" | "sending" | "confirmed" | "refused";
 /** Questions that wait for the person: several come one at a time, with a look over the answers at the end. */
 export function QuestionFlow({ native, agent, text, disabled, waiting }: QuestionFlowProps) {
   const { sessionId, request, resolution, browserChoices } = native;
-  const { questions } = request;
+  const { questions, request_id: requestId } = request;
   const card = useRef<HTMLElement>(null);
-  const [draft, setDraft] = useState(drafts.EMPTY_DRAFT);
+  const [draft, setDraft] = useState(() => unsentForms.get(requestId) ?? drafts.EMPTY_DRAFT);
   const [position, setPosition] = useState<Position>({ index: 0, focus: null });
   const [sending, setSending] = useState<Sending>("idle");
   const errorToast = useErrorToastId();
@@ -65,10 +66,15 @@ export function QuestionFlow({ native, agent, text, disabled, waiting }: Questio
   const locked = disabled || sending !== "idle";
   const goTo = (index: number, focus: Position["focus"] = "heading") => setPosition({ index, focus });
 
+  function change(next: typeof draft) {
+    setDraft(next);
+    unsentForms.set(requestId, drafts.withoutSecrets(next, questions));
+  }
+
   async function send() {
     setSending("sending");
     setDraft((before) => drafts.withoutSecrets(before, questions));
-    const code = await replyCode(sessionId, request.request_id, answers);
+    const code = await replyCode(sessionId, requestId, answers);
     if (!errorToast.isMounted()) return;
     setSending(code === null ? "confirmed" : code === "invalid_state" ? "refused" : "idle");
     errorToast.dismiss();
@@ -77,7 +83,7 @@ export function QuestionFlow({ native, agent, text, disabled, waiting }: Questio
       showErrorToast(
         { key: "errors.command.invalid_params.title", values: { agent } },
         {
-          key: `question:${sessionId}:${request.request_id}`,
+          key: `question:${sessionId}:${requestId}`,
           detail: { key: questionErrorKey(code) },
           retry: () => latestSubmit.current(),
           report: { code },
@@ -154,9 +160,9 @@ export function QuestionFlow({ native, agent, text, disabled, waiting }: Questio
             selected={drafts.selectedOf(draft, question)}
             other={draft.other.has(question.id)}
             free={draft.typed.get(question.id) ?? ""}
-            onSelect={(label) => setDraft(drafts.chooseOption(draft, question, label))}
-            onOther={() => setDraft(drafts.toggleOther(draft, question))}
-            onFree={(typed) => setDraft(drafts.typeAnswer(draft, question, typed))}
+            onSelect={(label) => change(drafts.chooseOption(draft, question, label))}
+            onOther={() => change(drafts.toggleOther(draft, question))}
+            onFree={(typed) => change(drafts.typeAnswer(draft, question, typed))}
           />
         ))}
 
