@@ -1,4 +1,5 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { MESSAGE_TOO_LONG_REFUSAL } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
 import { connectClient } from "../../../platform/runtime/src/testing";
@@ -100,6 +101,16 @@ it("opens the chat that the message has started", async () => {
   expect(screen.failure()).toBeNull();
   await expectOneChat("say hello");
   expect(ownChats()[0]?.value).toMatchObject({ first_message: "say hello", project_id: null });
+});
+
+it("starts a chat with as long a message as that can hold, and says of a longer one that it is too long", async () => {
+  const screen = openScreen();
+  const longest = "x".repeat(122_000);
+  await screen.write(`${longest}${longest}`);
+  expect(screen.failure()).toEqual({ ok: false, kind: "runtime", error: MESSAGE_TOO_LONG_REFUSAL });
+  await screen.write(longest);
+  expect(screen.failure()).toBeNull();
+  await expectOneChat(longest);
 });
 
 it("goes on with the same chat after a stop", async () => {

@@ -3,6 +3,7 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { withoutReplyLanguage } from "@mivo/shared/runtime/protocol/message-markers";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
+import { MESSAGE_TOO_LONG_REFUSAL } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import { useEffect, useMemo, useState } from "react";
 import { messageWithMentions } from "../chat/composer/mentions";
@@ -30,7 +31,7 @@ import {
 } from "../stores/drafts";
 import { createMessage } from "../stores/message";
 import { rereadRecord } from "../stores/record-tables";
-import { findChat, getChats, getCoworkers, subscribeChats } from "../stores/records";
+import { findChat, fitsRecordSize, getChats, getCoworkers, subscribeChats } from "../stores/records";
 
 // A person's first message to a coworker becomes one chat, whatever happens on the way: the draft keeps the key that
 // names the message, and the Runtime starts no second session under it. Another message starts another chat.
@@ -163,6 +164,9 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     signal: AbortSignal,
     inNewFolder: boolean,
   ): Promise<StartFailure | null> {
+    // Until it has arrived, the draft and then the chat hold it twice: as it was written and as it goes out.
+    if (!fitsRecordSize([text, message]))
+      return { ok: false, kind: "runtime", error: MESSAGE_TOO_LONG_REFUSAL };
     const key = await draft.reserveSendKey(message);
     if (key === null) return { ok: false, kind: "draft" };
     await abandoner.settled();
