@@ -67,7 +67,6 @@ export function createDictationModelControls(
 
   function tellFailure(action: ModelAction, error: unknown): void {
     reportHandledError(error, { site: "dictation.model" });
-    if (action === "remove") open(null);
     if (action === "status") change({ failed: true });
     const retry = () => void execute(action);
     if (action === "remove")
@@ -87,7 +86,6 @@ export function createDictationModelControls(
       const status = await request(action);
       // What was pushed meanwhile is newer.
       if (applied === before) apply(status);
-      if (action === "remove") open(null);
     } catch (error) {
       if (origin === "call") {
         isForCall = false;
@@ -95,7 +93,8 @@ export function createDictationModelControls(
       }
       tellFailure(action, error);
     } finally {
-      change({ busy: false });
+      // At once, so that the button that opened the dialog can take the focus back.
+      change({ busy: false, ...(action === "remove" && { dialog: null }) });
     }
   }
 

@@ -33,7 +33,9 @@ export function DictationModelSetting() {
         size="sm"
         track={label}
         availableReadOnly
-        disabled={busy || (!status && !failed)}
+        busy={busy}
+        keepFocusWhileBusy
+        disabled={!status && !failed}
         onClick={act}
       >
         {text(label)}

@@ -182,10 +182,14 @@ export function createVoiceModelControls(
     else throw new Error("Voice download unavailable");
   }
 
-  async function carryOut(action: "download" | "cancel-download" | "remove"): Promise<void> {
-    if (action === "download") return download();
+  /** Gives whether the person is done with the dialog. */
+  async function carryOut(action: "download" | "cancel-download" | "remove"): Promise<boolean> {
+    if (action === "download") {
+      await download();
+      return false;
+    }
     await askDone({ action });
-    if (action === "remove" || store.getSnapshot().status?.phase !== "failed") close();
+    return action === "remove" || store.getSnapshot().status?.phase !== "failed";
   }
 
   return {
@@ -222,17 +226,19 @@ export function createVoiceModelControls(
     async act(action: "download" | "cancel-download" | "remove"): Promise<void> {
       if (!isConnected || store.getSnapshot().busy) return;
       change({ busy: true });
+      let isDone = false;
       try {
-        await carryOut(action);
+        isDone = await carryOut(action);
       } catch (cause) {
         const error = new Error("Voice setup action failed", { cause });
         reportHandledError(error, { site: "voice.settings-action" });
         if (isConnected && action === "remove") {
-          close();
+          isDone = true;
           showErrorToast({ key: "voice.remove.failed" });
         } else if (isConnected) change({ failed: true });
       }
-      change({ busy: false });
+      // At once, so that the button that opened the dialog can take the focus back.
+      change({ busy: false, ...(isDone && { dialog: null }) });
     },
     pick(locale: VoiceLocale, chosen: string): void {
       const { preferences, status } = store.getSnapshot();

@@ -86,7 +86,9 @@ export function VoiceModelRow() {
           size="sm"
           track={mainAction}
           availableReadOnly
-          disabled={busy || (!status && !failed)}
+          busy={busy}
+          keepFocusWhileBusy
+          disabled={!status && !failed}
           onClick={act}
         >
           {text(mainAction)}
