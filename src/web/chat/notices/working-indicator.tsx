@@ -6,7 +6,7 @@ import { LoadingLine } from "../../ui/loading-line";
 import { useStartingStage, useStillStartingText } from "../../ui/waits";
 import { BESIDE_AVATAR_CLASS } from "../transcript/bubbles";
 import { STATUS_ROW } from "../transcript/scroll";
-import { TypingIndicator } from "../transcript/status-lines";
+import { StartingIndicator, TypingIndicator } from "../transcript/status-lines";
 import { StatusWithAction } from "../transcript/status-with-action";
 
 export interface WorkInProgress {
@@ -19,6 +19,8 @@ export interface WorkInProgress {
   /** The AI app waits for its provider, whose name it may not have told: then it bears the app's. */
   readonly retry?: BusyRetry | null;
   readonly app?: string;
+  /** Gemini is at work and has said and done nothing yet. */
+  readonly quiet?: boolean;
 }
 
 interface ModelRetryProps {
@@ -56,21 +58,27 @@ export function ModelRetryCountdown({ retry, app, action }: ModelRetryProps) {
 }
 
 /** What the coworker does just now, in line with what it says. */
-export function WorkingIndicator({ label, starting, action, retry, app = "" }: WorkInProgress) {
+export function WorkingIndicator(work: WorkInProgress) {
+  const { label, starting, action, retry, app = "", quiet = false } = work;
   const { text } = useI18n();
   const stillStarting = useStillStartingText(starting);
   const isLowOnMemory = useDiscoveryDelayed() && starting;
   const shown = isLowOnMemory ? text("engines.discovery.memoryDelay") : (stillStarting ?? label);
+  const line = shown !== null && (
+    <StatusWithAction action={action}>
+      <TypingIndicator label={shown} />
+    </StatusWithAction>
+  );
   return (
     <div {...STATUS_ROW} className={BESIDE_AVATAR_CLASS}>
-      {label === null || shown === null ? (
+      {label === null ? (
         action
       ) : retry ? (
         <ModelRetryCountdown key={retry.attempt} retry={retry} app={app} action={action} />
+      ) : quiet ? (
+        <StartingIndicator active untilSlow={line} action={action} />
       ) : (
-        <StatusWithAction action={action}>
-          <TypingIndicator label={shown} />
-        </StatusWithAction>
+        line
       )}
     </div>
   );

@@ -37,7 +37,8 @@ export function useWorkingLine(): WorkInProgress | null {
   );
   const { coworker_id = null, project_id = null } = open.chat ?? {};
   const waitsForLimits = useLimitCompileState(coworker_id, project_id) === "waiting";
-  const label = isUpdating
+  /** What keeps the coworker from working. */
+  const obstacle = isUpdating
     ? text("chat.history.loading")
     : movingTo !== null && !open.running
       ? movingTo === ""
@@ -45,15 +46,17 @@ export function useWorkingLine(): WorkInProgress | null {
         : text("chat.engineChip.switching", { engine: aiAppName(movingTo) })
       : waitsForLimits
         ? text("limits.compile.loading")
-        : ((source.status && connectorRuntimeStatus(text, source.status)) ??
-          workingLabel(
-            text,
-            agent,
-            delivery.startCue,
-            others.awaited !== null,
-            others.awaited,
-            open.writesText,
-          ));
+        : source.status && connectorRuntimeStatus(text, source.status);
+  const { startCue, resumer } = delivery;
+  const label =
+    obstacle ?? workingLabel(text, agent, startCue, others.awaited !== null, others.awaited, open.writesText);
+  const quiet =
+    source.harness === "antigravity" &&
+    obstacle === null &&
+    open.running &&
+    others.awaited === null &&
+    !open.writesText &&
+    open.model.turns.at(-1)?.items.length === 0;
   const { waitsForPerson } = open;
   const retry = useStableValue(busyRetryIfWaiting(open.activeEvents, open.running));
   const app = aiAppName(source.harness);
@@ -68,7 +71,7 @@ export function useWorkingLine(): WorkInProgress | null {
     setStopped(writing.sent);
     writing.resume();
     commands.clear();
-    if (isActive) delivery.resumer.stop();
+    if (isActive) resumer.stop();
     else others.stop();
   });
   const work = useMemo((): WorkInProgress | null => {
@@ -76,7 +79,14 @@ export function useWorkingLine(): WorkInProgress | null {
     if ((!isActive && !others.active) || isReadOnly || archived) return null;
     const action = <StopButton agent={others.teammate ?? agent} onStop={stop} disabled={stopping} />;
     if (stopping) return { label: text("chat.stopping"), starting: false, action };
-    return { label: waitsForPerson || isTold ? null : label, starting, action, retry, app };
+    return {
+      label: waitsForPerson || isTold ? null : label,
+      starting,
+      action,
+      retry,
+      app,
+      quiet,
+    };
   }, [
     text,
     isUpdating,
@@ -93,6 +103,7 @@ export function useWorkingLine(): WorkInProgress | null {
     agent,
     retry,
     app,
+    quiet,
     stop,
   ]);
   return useLingering(work, REST_SHOWN_AFTER_MS);
