@@ -1,5 +1,9 @@
 import { isPlainHttpsAddress } from "@mivo/shared/connectors/address";
-import { CONNECTOR_REGISTRY_MIN_API } from "@mivo/shared/connectors/registry";
+import {
+  CONNECTOR_PREPARE_MIN_API,
+  CONNECTOR_REGISTRY_ID_MIN_API,
+  CONNECTOR_REGISTRY_MIN_API,
+} from "@mivo/shared/connectors/registry";
 import { isSetupBusy, type RegistrySetupStatus } from "@mivo/shared/connectors/setup";
 import {
   CONNECTOR_PLACES_BATCH,
@@ -24,8 +28,6 @@ import { createConnectorRequests, runConnectorClipboard } from "./requests";
 
 /** Below this level the Runtime has no connectors. */
 const CONNECTORS_MIN_API = 125;
-const REGISTRY_IDS_MIN_API = 131;
-const PREPARE_ADDRESS_MIN_API = 131;
 const SETUP_POLL_MS = 500;
 
 /** Leaves room for the page's other requests, of which a browser sends only a few at once. */
@@ -100,7 +102,7 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
   return {
     supportsBuiltIns,
     supportsCatalog: api >= CONNECTOR_REGISTRY_MIN_API,
-    supportsRegistryIds: api >= REGISTRY_IDS_MIN_API,
+    supportsRegistryIds: api >= CONNECTOR_REGISTRY_ID_MIN_API,
     setups,
     seenReady,
     failedSignIns,
@@ -224,7 +226,11 @@ export function createConnectorClient(caller: RuntimeCaller, api: number) {
     /** Adds to a definition whether its service wants a sign-in, as far as one can tell from outside. */
     async prepareHosted(definition: ConnectorDefinition): Promise<ConnectorDefinition> {
       const { transport } = definition;
-      if (api < PREPARE_ADDRESS_MIN_API || transport.type === "stdio" || !isPlainHttpsAddress(transport.url))
+      if (
+        api < CONNECTOR_PREPARE_MIN_API ||
+        transport.type === "stdio" ||
+        !isPlainHttpsAddress(transport.url)
+      )
         return definition;
       const authorization = await authorizationOf(transport.url);
       if (authorization === null || authorization === "unknown") return definition;

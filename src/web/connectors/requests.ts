@@ -1,6 +1,7 @@
 import { connectorRequests } from "@mivo/shared/bridge/requests/connectors";
 import type { ConnectorClipboardReply, ConnectorClipboardRequest } from "@mivo/shared/connectors/credentials";
 import {
+  CONNECTOR_LOCAL_REGISTRY_MIN_API,
   type ConnectorAuthorization,
   ConnectorAuthorizationSchema,
   type RegistryPage,
@@ -32,8 +33,6 @@ import { createMarketplaceCaller } from "../marketplace/caller";
 
 /** From this level on a sign-in leads back to the application by itself. */
 const CONNECTOR_RETURN_SCHEME_MIN_API = 135;
-/** From this level on the catalog has local packages too. */
-const LOCAL_REGISTRY_MIN_API = 132;
 
 /** The service only lets programs in that it knows. */
 export interface RefusedSignIn {
@@ -144,7 +143,7 @@ export function createConnectorRequests(caller: RuntimeCaller, api: number) {
         const reply = await catalog()?.connectors({
           ...(query !== "" && { query }),
           ...(cursor !== null && { cursor }),
-          ...(api >= LOCAL_REGISTRY_MIN_API && { local: true }),
+          ...(api >= CONNECTOR_LOCAL_REGISTRY_MIN_API && { local: true }),
         });
         return reply?.ok ? reply.value : null;
       },

@@ -60,7 +60,8 @@ const SETTINGS_SCREENS: ReadonlySet<Route["name"]> = new Set([
 
 export const isSettingsRoute = ({ name }: Route): boolean => SETTINGS_SCREENS.has(name);
 
-export const isCopyRoute = ({ name }: Route): boolean =>
+/** Whether the address names a page of sample texts. */
+export const isCopyRoute = (name: Route["name"]): name is "copy-permission" | "copy-expansion" =>
   name === "copy-permission" || name === "copy-expansion";
 
 /** How reports name a screen. */

@@ -1,3 +1,4 @@
+import { outOfResourcesKind } from "@mivo/shared/runtime/protocol/errors";
 import { useEffect } from "react";
 import { FIRST_RUN_STEP_LABELS } from "../first-run/steps";
 import type { MessageKey } from "../i18n/catalogs/en/index";
@@ -5,7 +6,6 @@ import type { Route } from "../router/parse-route";
 import type { CurrentRoute } from "../router/router";
 import { trackUsage } from "../telemetry/usage";
 import type { AppScreen } from "./app-screen";
-import { missingResource } from "./unreachable";
 
 // Which screens people see is counted by the keys of their titles.
 
@@ -64,7 +64,7 @@ export function shellTitleKey(screen: AppScreen, route: Route["name"]): MessageK
 
 function unreachableTitleKey(code: string): MessageKey {
   if (code === "credential_store_denied") return "setup.credentialsDenied.title";
-  const resource = missingResource(code);
+  const resource = outOfResourcesKind(code);
   return resource ? `errors.outOfResources.${resource}.title` : "errors.runtime.startFailed.title";
 }
 

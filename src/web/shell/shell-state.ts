@@ -1,13 +1,13 @@
 import { TABLES } from "@mivo/shared/records/tables";
 import { isConnection } from "../device/connection";
 import { hasMacPermissions, openFirstRunStep } from "../first-run/steps";
-import { useStore } from "../hooks/use-store";
+import { isCopyRoute } from "../router/hashes";
 import { useRoute } from "../router/router";
 import { useRelayWaitSeconds } from "../runtime/relay-waits";
 import { useConnectionResult, useOutdatedRuntime } from "../stores/connection";
 import { useTablesLoaded } from "../stores/loaded";
 import { useFirstRun, useFirstRunKnown, useFirstRunMerged, useRecordsError } from "../stores/records";
-import { savedRecordsShownStore } from "../stores/saved-records";
+import { useLocalCopyPainted } from "../sync/local-copy-sync";
 import { useReadOnly } from "../ui/read-only";
 import { isInstallingUpdate, useDesktopUpdate } from "../updates/desktop-update";
 import { type AppData, type AppState, appData } from "./app-screen";
@@ -20,7 +20,7 @@ function useConnectionState(): ConnectionState {
   const isInstalling = isInstallingUpdate(useDesktopUpdate());
   const showsLocalCopy = useReadOnly();
   const outdated = useOutdatedRuntime();
-  const hasSavedRecords = useStore(savedRecordsShownStore);
+  const hasSavedRecords = useLocalCopyPainted();
   const isThroughFirstRun = useFirstRun().step === "done";
   if (showsLocalCopy) return { connected: true, unreachable: null, outdated };
   // The Runtime goes down with the application that is being replaced.
@@ -54,6 +54,6 @@ function useAppLayout(connected: boolean): AppData {
 export function useShellState(): AppState {
   const connection = useConnectionState();
   const { name } = useRoute();
-  const copyBoard = name === "copy-permission" || name === "copy-expansion" ? name : null;
+  const copyBoard = isCopyRoute(name) ? name : null;
   return { ...connection, ...useAppLayout(connection.connected), copyBoard };
 }

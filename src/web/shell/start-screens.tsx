@@ -1,6 +1,7 @@
 import type { ConnectionProgress } from "@mivo/shared/bridge/contract";
 import { runtimeRequests } from "@mivo/shared/bridge/requests/runtime";
 import { reportHandledError } from "@mivo/shared/report/handled";
+import { outOfResourcesKind } from "@mivo/shared/runtime/protocol/errors";
 import { Fragment, type ReactNode, useEffect, useState } from "react";
 import { runAccountOperation } from "../account/operations";
 import { askBridge, bridgeOf } from "../device/bridge";
@@ -19,7 +20,6 @@ import { MascotIllustration, MascotMark } from "../ui/mascot/pictures";
 import { noticeParts } from "../ui/notice-parts";
 import { SCREEN_BODY_CLASS, SCREEN_TITLE_CLASS } from "../ui/page-classes";
 import { CenteredBelowTitleBar } from "../window/chrome";
-import { missingResource } from "./unreachable";
 
 /** Draws what stands between two "**" in bold. */
 export const boldSegments = (text: string): ReactNode =>
@@ -204,7 +204,7 @@ export function RuntimeUnreachableScreen({ code, onRetry }: Retry & { readonly c
       />
     );
   const picture = <MascotIllustration pose="errorScreen" size="md" />;
-  const resource = missingResource(code);
+  const resource = outOfResourcesKind(code);
   if (resource)
     return (
       <ConnectionErrorScreen

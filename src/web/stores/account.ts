@@ -51,7 +51,6 @@ export const useAccountFlow = (): AccountFlow => useStore(accountFlowStore);
 const hasBrainstorm = ({ account, offline }: AccountState): boolean =>
   !offline && account?.features?.brainstorm === true;
 
-export const hasBrainstormFeature = (): boolean => hasBrainstorm(accountStore.getSnapshot());
 export const useBrainstormEnabled = (): boolean => useStoreSelector(accountStore, hasBrainstorm);
 
 interface AccountIdentity {

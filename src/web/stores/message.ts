@@ -1,8 +1,6 @@
 import type { UploadedReference } from "@mivo/shared/records/attachment";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { BrainstormKind } from "@mivo/shared/runtime/protocol/message-markers";
-import type { SendContextSchema } from "@mivo/shared/runtime/protocol/tools";
-import type { z } from "zod";
 import type { MessageAttachment } from "./draft";
 import { onAppDataReset } from "./lifecycle";
 
@@ -47,10 +45,7 @@ export interface SendOptions {
   readonly personText?: string | undefined;
   /** The application wrote the message, not the person. */
   readonly appOwned?: boolean | undefined;
-  readonly context?: z.infer<typeof SendContextSchema> | undefined;
   readonly limitChange?: LimitNotice | null | undefined;
-  /** Leaves the session's mode as it is. */
-  readonly keepMode?: boolean | undefined;
   /** Goes again because an AI app refused its images. */
   readonly imageRecovery?: boolean | undefined;
   /** The only session that may get the message. */

@@ -19,8 +19,6 @@ interface RecordHistory {
 }
 
 const readGenerations = new Map<Table, number>();
-/** The read generation right after the latest local write of the collection. */
-const writeGenerations = new Map<Table, number>();
 const histories = new Map<string, RecordHistory>();
 const deliveredVersions = new Map<string, number>();
 
@@ -47,7 +45,6 @@ function historyOf(collection: Table, id: string): RecordHistory {
 export function clearRecordBookkeeping(): void {
   const waiting = [...histories.values()].flatMap((history) => [...history.waiting]);
   readGenerations.clear();
-  writeGenerations.clear();
   histories.clear();
   deliveredVersions.clear();
   for (const resolve of waiting) resolve();
@@ -61,15 +58,6 @@ export function beginCollectionRead(collection: Table): number {
   readGenerations.set(collection, generation);
   return generation;
 }
-
-/** Makes the answers to earlier listings stale because of a local write, which no newer listing covers yet. */
-export function markCollectionWritten(collection: Table): void {
-  writeGenerations.set(collection, beginCollectionRead(collection));
-}
-
-/** Whether a local write, and no newer listing, was the last to make answers stale. */
-export const isCollectionListCurrent = (collection: Table): boolean =>
-  writeGenerations.get(collection) === collectionReadGeneration(collection);
 
 export const recordChangeCount = (collection: Table, id: string): number =>
   histories.get(recordKey(collection, id))?.changes ?? 0;
@@ -87,7 +75,7 @@ export function beginRecordWrite(collection: Table, id: string): RecordWriteMark
   history.pendingWrite = history.ownWrites;
   history.remoteVersion = 0;
   history.removedDuringWrite = false;
-  markCollectionWritten(collection);
+  beginCollectionRead(collection);
   return { seen: history.changes, own: history.ownWrites };
 }
 

@@ -130,11 +130,7 @@ afterEach(() => {
 
 /** As the page does it: what it lists comes from its own copy of the records, which outlives each connection. */
 function overCopy(): (tools: RuntimeCaller) => void {
-  const copy = createLocalCopySync(
-    null,
-    () => true,
-    () => {},
-  );
+  const copy = createLocalCopySync(null, () => {});
   let current: RuntimeCaller;
   return (tools) => {
     current = tools;

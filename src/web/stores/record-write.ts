@@ -9,12 +9,12 @@ import { reportHandledError } from "@mivo/shared/report/handled";
 import { isReadOnly } from "../ui/read-only";
 import { notifyRecordGone } from "./lifecycle";
 import {
+  beginCollectionRead,
   beginRecordWrite,
   endRecordWrite,
   forgetDeliveredVersion,
   isRemovedDuringWrite,
   isWriteCurrent,
-  markCollectionWritten,
   setDeliveredVersion,
 } from "./record-bookkeeping";
 import { refreshRecord } from "./record-reads";
@@ -71,7 +71,7 @@ export async function runRecordWrite(
   }
   if (!signal?.aborted) {
     // The answer to a listing under way may be older than this write.
-    markCollectionWritten(collection);
+    beginCollectionRead(collection);
     apply(result.records);
     if (result.version === undefined) forgetDeliveredVersion(collection, id);
     else setDeliveredVersion(collection, id, result.version);

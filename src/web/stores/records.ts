@@ -242,7 +242,6 @@ export const useThreads = () => useStore(threadsStore);
 export const useMemorySuggestions = () => useStore(memorySuggestionsStore);
 export const useTrainedTasks = () => useStore(trainedTasksStore);
 export const useHardLimits = () => useStore(hardLimitsStore);
-export const useUserTasks = () => useStore(userTasksStore);
 
 export const getSettings = (): Settings => settingsStore.getSnapshot() ?? DEFAULT_SETTINGS;
 export const useSettings = (): Settings => useStore(settingsStore) ?? DEFAULT_SETTINGS;

@@ -22,15 +22,3 @@ export function resetAppStores(): void {
   for (const step of steps) runSafely(step, "stores.reset");
   resetAppData();
 }
-
-let readLocalCopy: (() => void) | null = null;
-
-/** Set by a page that keeps a copy of the records. */
-export function setLocalCopyReader(read: (() => void) | null): void {
-  readLocalCopy = read;
-}
-
-/** Shows what the page's own copy holds of the account that is signed in now. */
-export function rereadLocalCopy(): void {
-  readLocalCopy?.();
-}

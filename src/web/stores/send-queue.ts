@@ -1,6 +1,5 @@
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import type { DeliveryState } from "@mivo/shared/runtime/protocol/events";
-import { useStore } from "../hooks/use-store";
 import { createKeyedStore, useKeyedStore } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
 import type { Message } from "./message";
@@ -222,9 +221,6 @@ export const subscribeDecisions = decisions.subscribe;
 
 export const useSessionDecisions = (sessionId: string | null): ReadonlyMap<string, PermissionDecision> =>
   useKeyedStore(decisions, sessionId) ?? NO_DECISIONS;
-/** Every decision, by session and request. */
-export const usePermissionDecisions = (): ReadonlyMap<string, ReadonlyMap<string, PermissionDecision>> =>
-  useStore(decisions);
 
 /**
  * Empties the queues. With `keepSendKeys`, for a new connection of the same person, a message that may or may not have

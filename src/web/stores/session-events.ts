@@ -1,7 +1,6 @@
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { useMemo } from "react";
-import { useStore } from "../hooks/use-store";
 import { EMPTY_LOG, type EventLog, filterLog, mergeEvents } from "./event-log";
 import { createKeyedStore, useKeyedSelector, useKeyedStore, useKeyedValues } from "./keyed-store";
 import { onAppDataReset } from "./lifecycle";
@@ -102,9 +101,4 @@ const logOrEmpty = (log: EventLog | undefined) => log ?? EMPTY_LOG;
 export function useSessionLogs(sessionIds: readonly string[]): readonly EventLog[] {
   const found = useKeyedValues(sessionEventsStore, sessionIds);
   return useMemo(() => found.map(logOrEmpty), [found]);
-}
-
-/** Every session's log: drawn again with each event of any session. */
-export function useSessionHistory(): ReadonlyMap<string, EventLog> {
-  return useStore(sessionEventsStore);
 }

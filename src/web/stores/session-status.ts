@@ -5,7 +5,6 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isRestartMessage } from "@mivo/shared/runtime/session-work";
 import type { MessageKey } from "../i18n/catalogs/en/index";
 import type { EventLog } from "./event-log";
-import type { LiveText } from "./live-text";
 import { beginsTurn, settlesMessage } from "./turn-ends";
 
 // What a session's state means to the person, worked out from its status and its events.
@@ -215,8 +214,3 @@ export function submissionFinished(events: EventLog, { seq, submissionKey }: Sub
   }
   return firstEnd?.type === "done";
 }
-
-export const isLiveTextEmpty = (entry: Pick<LiveText, "text"> | null | undefined): boolean =>
-  !entry || entry.text === "";
-
-export const nullIfSame = <T>(a: T, b: unknown): T | null => (a === b ? null : a);

@@ -93,10 +93,6 @@ export function useStatusesOf(sessionIds: readonly string[]): readonly (SessionS
   return useKeyedValues(statuses, sessionIds);
 }
 
-export function useSessionStatuses(): ReadonlyMap<string, SessionStatus> {
-  return useStore(statuses);
-}
-
 // The list
 
 /** Takes a full listing. Entries that say what they said before stay the same objects. */

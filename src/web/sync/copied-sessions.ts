@@ -9,7 +9,7 @@ import { createKeyedStore } from "../stores/keyed-store";
 import { onAppDataReset } from "../stores/lifecycle";
 import { findChat } from "../stores/records";
 import { appendEventBatch } from "../stores/session-events";
-import { setHistoryLoadState, setHistorySource } from "../stores/session-history";
+import { setHistoryLoadState, setHistorySourceFromCopy } from "../stores/session-history";
 import { addPendingInteractions } from "../stores/session-messages";
 
 // The events and messages that this computer keeps of sessions. Where it keeps none, every answer is empty.
@@ -85,7 +85,7 @@ export async function paintCopiedSessions(
   addPendingInteractions(messages.filter((message) => message !== null));
   for (const [id, events] of read) {
     const last = events.at(-1);
-    if (last) setHistorySource(id, { source: "copy", throughSeq: last.seq });
+    if (last) setHistorySourceFromCopy(id, last.seq);
   }
 }
 

@@ -52,7 +52,7 @@ it("shows the account's records, and what this page and others do to them", asyn
     other.call("records_put", { collection: "projects", id, value });
   await write("mine", project("Garden"));
   await write("foreign", { ...project("Foreign"), user_id: "noa" });
-  const copy = createLocalCopySync(null, live, () => {});
+  const copy = createLocalCopySync(null, () => {});
   const caller = createRuntimeCaller(app.client);
   const reads: unknown[] = [];
   const tools: RuntimeCaller = {
@@ -90,7 +90,7 @@ it("paints what the host kept until the Runtime has answered", async () => {
   const snapshot = { store_id: crypto.randomUUID(), cursor: 4, records: kept, sessions: [] };
   const localCopy = async ({ op }: { op: string }) => (op === "snapshot" ? snapshot : true);
   const bridge = { features: { localCopy: true }, localCopy } as unknown as MivoBridge;
-  const copy = createLocalCopySync(bridge, live, () => {});
+  const copy = createLocalCopySync(bridge, () => {});
   await copy.paintSaved(live);
   expect([names(), savedRecordsShownStore.getSnapshot()]).toEqual([["Kept"], true]);
 

@@ -11,7 +11,6 @@ import { markTableLoaded } from "../stores/loaded";
 import { announceRecordChange, recordsOwner, setRecordsTools } from "../stores/record-session";
 import { announceEarlyRows } from "../stores/record-tables";
 import { replaceCollection } from "../stores/records";
-import { setLocalCopyReader } from "../stores/reset";
 import { liveRecordsShown, savedRecordsShownStore } from "../stores/saved-records";
 import { clearHistorySources } from "../stores/session-history";
 import { applySessionStatuses, forgetSessionsEverywhere, setSessionListError } from "../stores/sessions";
@@ -46,7 +45,7 @@ function paintSavedRecords(rows: readonly RecordRow[]): void {
  * The page's whole set of records and session statuses: synced with the Runtime, and where the host keeps a copy
  * of it, shown from there until the Runtime answers. `onWipe` is told that the Runtime has another store than before.
  */
-export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent, onWipe: () => void) {
+export function createLocalCopySync(bridge: MivoBridge | null, onWipe: () => void) {
   const hasBrowserCopy = bridge?.features.localCopy === true;
   const records = createRecordsSync(hasBrowserCopy ? bridge.localCopy : null, announceEarlyRows);
   const restored = records.restore();
@@ -61,7 +60,6 @@ export function createLocalCopySync(bridge: MivoBridge | null, isLive: IsCurrent
     return true;
   }
   const paintSaved = (isCurrent: IsCurrent) => paint(isCurrent, true);
-  if (hasBrowserCopy) setLocalCopyReader(() => void paintSaved(isLive));
 
   function apply(tools: RuntimeCaller, change: SyncedChange, isCatchUp: boolean): void {
     if (change.isReplaced) {

@@ -93,7 +93,7 @@ export function startRuntimeSession(options: RuntimeSessionOptions = {}): () => 
     ...(options.startSpan && { startSpan: options.startSpan }),
   });
   const scope = createConnectionScope();
-  const copy = createLocalCopySync(bridgeOf(), isLive, () => {
+  const copy = createLocalCopySync(bridgeOf(), () => {
     streams.resetHistory();
     pages.reset();
     socket.resetHistory();

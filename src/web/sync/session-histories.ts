@@ -2,7 +2,6 @@ import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { useEffect, useSyncExternalStore } from "react";
-import { useStore } from "../hooks/use-store";
 import { currentRuntime, onRuntimeChange, useRuntimeClient } from "../stores/current-runtime";
 import { memoizeByObject } from "../stores/memo";
 import { getChats } from "../stores/records";
@@ -194,8 +193,6 @@ async function runInTurn(loads: readonly (() => Promise<void>)[], isCurrent: () 
 
 /** The id of the chat or thread. */
 export const watchedStore = createExternalStore<string | null>(null);
-
-export const useWatchedThread = (): string | null => useStore(watchedStore);
 
 /** Says that the person reads this chat or thread, until the returned function is called. */
 export function watchThread(id: string): () => void {

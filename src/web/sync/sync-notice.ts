@@ -13,7 +13,6 @@ type SyncNotice =
 /** What the person is told about the age of the records on screen; null while there is nothing to say. */
 export const syncNoticeStore = createExternalStore<SyncNotice | null>(null);
 export const getSyncNotice = syncNoticeStore.getSnapshot;
-export const subscribeSyncNotice = syncNoticeStore.subscribe;
 
 const UPDATING_AFTER_MS = 1000;
 const STALE_AFTER_MS = 10_000;

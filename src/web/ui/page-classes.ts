@@ -12,8 +12,6 @@ export function initialOf(name: string): string {
   return first?.toLocaleUpperCase() ?? "?";
 }
 
-export const pagePaddingClass = (narrow: boolean): string => (narrow ? "px-space-24" : "px-space-32");
-
 /** The bar at the top of a page, by which a person also moves the window. */
 export function headerBarClass(narrow: boolean, platform: WindowPlatform, reserveCaption = narrow): string {
   const left =

@@ -1,5 +1,4 @@
 import { z } from "zod";
-import type { Table } from "./tables";
 
 /** The settings record that holds the region in which this device formats dates and numbers. */
 export const DEVICE_REGION_ID = "device-region";
@@ -35,12 +34,3 @@ export type DeviceRegion = z.infer<typeof DeviceRegionSchema>;
 
 /** Only locales in which this platform can format dates. */
 export const SupportedDeviceRegionSchema = deviceRegionSchema(isSupportedLocale);
-
-export function deviceRegionSchemaFor(
-  collection: Table,
-  id: string,
-  check: "supported" | "shape" = "supported",
-): typeof DeviceRegionSchema | null {
-  if (collection !== "settings" || id !== DEVICE_REGION_ID) return null;
-  return check === "shape" ? DeviceRegionSchema : SupportedDeviceRegionSchema;
-}

@@ -14,7 +14,6 @@ import {
   RuntimeOpenSchema,
   SpawnRoutingReportSchema,
   UpdateFailureSchema,
-  type VadCapture,
   VadCaptureSchema,
 } from "./contract";
 import {
@@ -87,9 +86,6 @@ export function handledDetails(report: Facts & { readonly [Name in DetailName]?:
   }
   return details as HandledDetails;
 }
-
-export const vadCaptureFor = (site: string, value: unknown): VadCapture | undefined =>
-  handledDetails({ site, vad_capture: value }).vad_capture;
 
 export const pageTransitionFor = (site: string, value: unknown): PageTransition | undefined =>
   handledDetails({ site, page_transition: value }).page_transition;

@@ -12,7 +12,6 @@ import { submissionFinished } from "../../stores/session-status";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { CANCELLED_RESULT, type SendResult } from "./outcome";
 import { sessionState } from "./payload";
-import { registerProgressControls } from "./progress-controls";
 import { resumeChat } from "./resume";
 import { resumeAndSend } from "./resume-and-send";
 import { type SendHooks, sendChatMessage } from "./send-message";
@@ -200,10 +199,6 @@ export function useSendController(session: SessionView) {
   useEffect(() => {
     if (isOver) controller.settle(latest);
   }, [controller, isOver, latest]);
-  useEffect(
-    () => registerProgressControls(chatId, { stop: controller.stop, retry: controller.restart }),
-    [chatId, controller],
-  );
 
   const attempt = latest && !isOver && latest.activeId === activeId ? latest : null;
   const resuming =

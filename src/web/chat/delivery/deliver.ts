@@ -225,7 +225,7 @@ function limitsFor({ chatId, message, part }: Delivery): string | null {
 
 function payloadOf(delivery: Delivery, target: string) {
   const { chatId, message } = delivery;
-  const { key, text, personText = text, attachments, context } = message;
+  const { key, text, personText = text, attachments } = message;
   const limits = limitsFor(delivery);
   const words = contextOf({ chatId, message })?.message ?? text;
   return {
@@ -236,13 +236,12 @@ function payloadOf(delivery: Delivery, target: string) {
       message.brainstorm?.kind ?? null,
       message.appOwned ? { origin: "app" } : { origin: "person", text: personText },
     ),
-    ...(context && { context }),
     ...(attachments && { attachments }),
   };
 }
 
 function modeOf({ chatId, message }: Delivery, target: string): { readonly mode?: SessionMode | undefined } {
-  return standingDispatch(message, chatId) ?? (message.keepMode ? {} : doneSessionModeDelta(target));
+  return standingDispatch(message, chatId) ?? doneSessionModeDelta(target);
 }
 
 /** The session takes the message, but not the mode that came with it. */

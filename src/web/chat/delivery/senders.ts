@@ -1,24 +1,17 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { toRuntimeError } from "@mivo/shared/runtime/calling/call-failure";
-import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
-import { getTextLocale } from "../../i18n/store";
 import type { Message, SendOptions } from "../../stores/message";
 import { saveRecord } from "../../stores/record-write";
 import { activeSessionOf } from "../../stores/records";
 import { getSessionEvents } from "../../stores/session-events";
 import { chatCommandFailed, chatIdOf, type SendResult } from "./outcome";
-import { sessionState } from "./payload";
 import { resendOptions } from "./resend-options";
-import { resumeChat } from "./resume";
 import { type SendHooks, sendChatMessage } from "./send-message";
 import { writeMessage } from "./write-message";
 
 // The ways in which screens send a message, each a short form of `sendChatMessage`.
-
-export const sendToChat = (id: string, text: string, options?: SendOptions): Promise<SendResult> =>
-  sendChatMessage(id, writeMessage(chatIdOf(id), text, options), 0);
 
 /** Runs a trained task in the chat, with a message that the application wrote. */
 export const sendAppOwned = (
@@ -36,20 +29,6 @@ export const sendAppOwned = (
     },
     ...(onPickup && { onPickup }),
   });
-
-/** Resumes an ended session first; answers in the page's language. */
-export async function sendToChatResuming(
-  id: string,
-  text: string,
-  dones: number,
-  { attachments }: Pick<SendOptions, "attachments"> = {},
-): Promise<boolean> {
-  const state = sessionState(activeSessionOf(id));
-  if (state && !isOpenSessionState(state) && !(await resumeChat(id)).ok) return false;
-  const context = { reply_locale: getTextLocale() };
-  const message = writeMessage(chatIdOf(id), text, { attachments, keepMode: true, context });
-  return (await sendChatMessage(id, message, dones)).ok;
-}
 
 const resends = new WeakMap<SessionEvent, Promise<SendResult>>();
 

@@ -1,6 +1,5 @@
 import type { Locale } from "../../i18n/locales";
 import { instructionText } from "../../i18n/messages/instructions";
-import type { ClientViewCapability } from "../../records/product-fields";
 import {
   VIEW_FILE_MAX_BYTES,
   VIEW_LOAD_MAX_BYTES,
@@ -124,6 +123,3 @@ export const embeddedViewsInstructions = (locale: Locale, available: boolean): s
         joinLines("Once you have saved this map, end your completed reply with this line:", EXAMPLE_LINK),
       )
     : "";
-
-export const clientViewInstructions = (view: ClientViewCapability | undefined): string =>
-  view ? embeddedViewsInstructions(view.locale, view.available) : "";

@@ -110,11 +110,6 @@ export function isTransportFailure(failure: unknown): boolean {
   );
 }
 
-/** Whether the Runtime or the relay itself answered that the Runtime cannot be reached. */
-export function isRuntimeUnreachableRefusal(failure: unknown): boolean {
-  return isProtocolError(failure) && toRuntimeError(failure).code === "runtime_unreachable";
-}
-
 /** Whether a refusal says that the thing asked for does not exist. */
 export const isAbsentAnswer = (
   { absentCodes = ["path_not_found"] }: ToolTraits,
