@@ -15,12 +15,13 @@ import { instructionsOf } from "./conversation-context";
 import { createFirstDeliveries } from "./first-delivery";
 import { failInterrupted } from "./interrupted";
 import { createLiveSession, type LiveSession } from "./live-session";
+import type { Outgoing } from "./outbox";
 import { requireFolders, requireMode } from "./requirements";
 import { createSessionModels } from "./session-models";
 import type { SendRequest, Sessions } from "./sessions";
 import { type SpawnOccasion, storeNewSession } from "./spawn";
 import { describeSession, MAX_HELD } from "./status";
-import { createSessionStore, type Outgoing, type SessionRow } from "./store";
+import { createSessionStore, type SessionRow } from "./store";
 import { readTextJournals, removeTextJournals } from "./text-journal";
 
 /** Each is a process of its own, often a large one. */

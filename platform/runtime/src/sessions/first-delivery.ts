@@ -10,8 +10,8 @@ import type { MessageFile } from "../attachments/attachments";
 import type { RuntimeContext } from "../context";
 import type { AgentFailure } from "../harness/agent";
 import { refuse } from "../refusal";
+import type { Outgoing } from "./outbox";
 import type { ChatOccasion } from "./sessions";
-import type { Outgoing } from "./store";
 
 const AppScopeSchema = z.tuple([z.string(), z.string(), z.string()]);
 

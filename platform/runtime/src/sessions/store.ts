@@ -3,10 +3,10 @@ import type { NormalisedEvent, SessionEvent } from "@mivo/shared/runtime/protoco
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { Isolation, SessionListEntry, SessionUsage } from "@mivo/shared/runtime/protocol/tools";
 import type { Database } from "better-sqlite3";
-import type { MessageFile } from "../attachments/attachments";
-import type { ChatPlace } from "../connectors/chat-connectors";
-import { digestOf } from "../digest";
 import { type ContextUsage, TOOLS_REOPENED, TOOLS_UNAVAILABLE, type TurnUsage } from "../harness/agent";
+import { createOpenRequests } from "./open-requests";
+import { createOutbox } from "./outbox";
+import { createSessionPlaces } from "./places";
 
 export interface SessionRow {
   readonly id: string;
@@ -46,25 +46,6 @@ type NewSession = Pick<
   readonly parent: SessionRow | null;
 };
 
-/** A message on its way to the AI app, with what a chat needs to know of it. */
-export interface Outgoing {
-  readonly key: string;
-  readonly text: string;
-  readonly personText: string | null;
-  /** The session's first message, handed over with its start. */
-  readonly isFirst: boolean;
-  readonly attachments: readonly MessageFile[];
-  /** The session that sent it; the person's messages have none. */
-  readonly sender?: string;
-  /** It has work go on that was asked for in an earlier session, where the message itself stands. */
-  readonly goesOn?: true;
-}
-
-interface HeldMessage extends Outgoing {
-  readonly accepted_at: number;
-  readonly state: "held" | "stopped";
-}
-
 type SessionChange = Partial<
   Pick<
     SessionRow,
@@ -88,7 +69,7 @@ const MAX_PAGE_LENGTH = 4_000_000;
 
 export type SessionStore = ReturnType<typeof createSessionStore>;
 
-/** The tables of sessions, their events and the messages that wait. */
+/** All that the store keeps of sessions. */
 export function createSessionStore(database: Database, now: () => number) {
   const sql = {
     insertGroup: database.prepare("INSERT INTO groups (id) VALUES (?) ON CONFLICT DO NOTHING"),
@@ -126,18 +107,6 @@ export function createSessionStore(database: Database, now: () => number) {
     ),
     eventsBefore: database.prepare<[string, number, number], EventRow>(
       "SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?",
-    ),
-    chat: database.prepare<{ id: string }, ChatPlace>(
-      `SELECT id, value_json ->> '$.coworker_id' AS coworker_id, value_json ->> '$.project_id' AS project_id,
-         value_json ->> '$.organization_id' AS organization_id, value_json ->> '$.user_id' AS user_id
-       FROM app_records WHERE collection = 'chats' AND value_json IS NOT NULL AND id = coalesce(
-         (SELECT id FROM app_records WHERE collection = 'chats' AND id = @id),
-         (SELECT id FROM app_records WHERE collection = 'chats' AND value_json IS NOT NULL
-           AND EXISTS (SELECT 1 FROM json_each(value_json, '$.session_ids') WHERE value IN
-             (@id, (SELECT source_session_id FROM session_continuations WHERE target_session_id = @id))) LIMIT 1))`,
-    ),
-    reviewed: database.prepare<[string], { session: string }>(
-      "SELECT review_json ->> '$.session_id' AS session FROM app_learning_reviews WHERE helper_id = ?",
     ),
     handOff: database.prepare<[string], { handoff: string | null }>(
       "SELECT handoff FROM session_continuations WHERE target_session_id = ? AND phase = 'complete'",
@@ -181,65 +150,11 @@ export function createSessionStore(database: Database, now: () => number) {
          cache_creation_input_tokens = cache_creation_input_tokens + excluded.cache_creation_input_tokens,
          updated_at = excluded.updated_at`,
     ),
-    hold: database.prepare(
-      `INSERT INTO outbox (session_id, key, ordinal, text, state, accepted_at, updated_at, context_json,
-         attachments_json)
-       VALUES (@id, @key, (SELECT coalesce(max(ordinal), 0) + 1 FROM outbox), @text, 'held', @at, @at, @context,
-         @attachments)`,
-    ),
-    held: database.prepare<[string], HeldRow>(
-      `SELECT key, text, state, accepted_at, context_json, attachments_json FROM outbox
-       WHERE session_id = ? AND state IN ('held', 'stopped') ORDER BY ordinal`,
-    ),
-    setHeldState: database.prepare(
-      "UPDATE outbox SET state = @to, updated_at = @at WHERE session_id = @id AND key = @key AND state IN ('held', 'stopped')",
-    ),
-    setAllHeld: database.prepare(
-      "UPDATE outbox SET state = @to, updated_at = @at WHERE session_id = @id AND state = @from",
-    ),
-    takeHeld: database.prepare(
-      `INSERT INTO outbox (session_id, key, ordinal, text, state, accepted_at, updated_at, context_json,
-         attachments_json)
-       SELECT @to, key, (SELECT max(ordinal) FROM outbox) + row_number() OVER (ORDER BY ordinal), text, 'held',
-         accepted_at, @at, context_json, attachments_json
-       FROM outbox WHERE session_id = @from AND state IN ('held', 'stopped')`,
-    ),
-    giveHeldAway: database.prepare(
-      "UPDATE outbox SET state = 'transferred', updated_at = @at WHERE session_id = @from AND state IN ('held', 'stopped')",
-    ),
-    takeSendKeys: database.prepare(
-      `INSERT INTO send_keys (session_id, kind, key, payload_hash, state)
-       SELECT @to, kind, key, payload_hash, state FROM send_keys WHERE session_id = @from AND kind = 'send'
-       ON CONFLICT DO NOTHING`,
-    ),
-    sendKey: database.prepare<[string, string], { payload_hash: string }>(
-      "SELECT payload_hash FROM send_keys WHERE session_id = ? AND kind = 'send' AND key = ?",
-    ),
-    insertSendKey: database.prepare(
-      "INSERT INTO send_keys (session_id, kind, key, payload_hash, state) VALUES (?, 'send', ?, ?, 'sent')",
-    ),
-    removeSendKey: database.prepare(
-      "DELETE FROM send_keys WHERE session_id = ? AND kind = 'send' AND key = ?",
-    ),
     spawnKey: database.prepare<[string, string], { session_id: string }>(
       "SELECT session_id FROM spawn_keys WHERE caller = ? AND key = ?",
     ),
     insertSpawnKey: database.prepare(
       "INSERT INTO spawn_keys (caller, key, payload_hash, session_id, result_json) VALUES (?, ?, '', ?, ?)",
-    ),
-    insertPermission: database.prepare(
-      "INSERT INTO permissions (request_id, session_id, requested_at, request_json) VALUES (?, ?, ?, ?)",
-    ),
-    decidePermission: database.prepare("UPDATE permissions SET decision = ? WHERE request_id = ?"),
-    openPermissions: database.prepare<[string], { request_id: string }>(
-      "SELECT request_id FROM permissions WHERE session_id = ? AND decision IS NULL",
-    ),
-    insertQuestion: database.prepare(
-      "INSERT INTO questions (request_id, session_id, request_json) VALUES (?, ?, ?)",
-    ),
-    settleQuestion: database.prepare("UPDATE questions SET state = ?, answers_json = ? WHERE request_id = ?"),
-    openQuestions: database.prepare<[string], { request_id: string }>(
-      "SELECT request_id FROM questions WHERE session_id = ? AND state = 'pending'",
     ),
   };
 
@@ -251,29 +166,11 @@ export function createSessionStore(database: Database, now: () => number) {
     return [...JSON.parse(ask_paths), ...(parent === null ? [] : askPathsOf(parent))];
   }
 
-  const chatOf = (id: string): ChatPlace | null => sql.chat.get({ id }) ?? null;
-
-  function workplaceOf(id: string): ChatPlace | null {
-    for (let session: string | null = id; session !== null; ) {
-      const chat = chatOf(session);
-      if (chat) return chat;
-      session = sql.session.get(session)?.parent_session_id ?? null;
-    }
-    return null;
-  }
-
-  /** The place whose limits bind the session and its helpers. One that learns from a chat keeps to those of that chat. */
-  function limitsPlaceOf(id: string): ChatPlace | null {
-    const place = chatOf(id) ?? workplaceOf(sql.reviewed.get(id)?.session ?? "");
-    if (place) return place;
-    const parent = sql.session.get(id)?.parent_session_id ?? null;
-    return parent === null ? null : limitsPlaceOf(parent);
-  }
-
-  const keepSendKey = (id: string, { key, text }: Outgoing) =>
-    void sql.insertSendKey.run(id, key, digestOf(text));
-
   return {
+    ...createSessionPlaces(database),
+    ...createOutbox(database, now),
+    ...createOpenRequests(database, now),
+
     get: (id: string) => sql.session.get(id) ?? null,
     open: () => sql.openSessions.all(),
 
@@ -327,12 +224,6 @@ export function createSessionStore(database: Database, now: () => number) {
     lacksTools: (id: string): boolean =>
       sql.lastToolsCode.get(id, TOOLS_UNAVAILABLE, TOOLS_REOPENED)?.code === TOOLS_UNAVAILABLE,
 
-    /** The chat that the session belongs to; the first session of a chat has its id. */
-    chatOf,
-    /** The chat whose connectors the session has: a helper works for the chat that it came from. */
-    workplaceOf,
-    limitsPlaceOf,
-
     askPathsOf,
 
     /** What the session was told of the work that it goes on with. */
@@ -347,56 +238,9 @@ export function createSessionStore(database: Database, now: () => number) {
       void sql.setContextUsage.run({ ...usage, id, at: now() }),
     addTurnUsage: (id: string, usage: TurnUsage) => void sql.addTurnUsage.run({ ...usage, id, at: now() }),
 
-    hold(id: string, message: Outgoing): void {
-      const { key, text, personText, isFirst, attachments, sender, goesOn } = message;
-      const context = JSON.stringify({ personText, isFirst, sender, goesOn });
-      sql.hold.run({ id, key, text, at: now(), context, attachments: JSON.stringify(attachments) });
-      keepSendKey(id, message);
-    },
-    held: (id: string): HeldMessage[] =>
-      sql.held.all(id).map(({ context_json, attachments_json, ...row }) => ({
-        ...row,
-        ...JSON.parse(context_json),
-        attachments: JSON.parse(attachments_json ?? "[]"),
-      })),
-    /** False when the message does not wait any more. */
-    release: (id: string, key: string, to: "sent" | "cancelled" | "uncertain") =>
-      sql.setHeldState.run({ id, key, to, at: now() }).changes > 0,
-    stopHeld: (id: string) => void sql.setAllHeld.run({ id, from: "held", to: "stopped", at: now() }),
-    continueHeld: (id: string) => void sql.setAllHeld.run({ id, from: "stopped", to: "held", at: now() }),
-
-    /** Moves what waits to another session, which also knows every message that this one ever got. */
-    transfer(from: string, to: string): void {
-      sql.takeHeld.run({ from, to, at: now() });
-      sql.giveHeldAway.run({ from, at: now() });
-      sql.takeSendKeys.run({ from, to });
-    },
-
-    keepSendKey,
-    /** Whether a message with the key was accepted before: this very one, or another. */
-    acceptedBefore(id: string, { key, text }: Pick<Outgoing, "key" | "text">): "same" | "other" | null {
-      const known = sql.sendKey.get(id, key);
-      if (!known) return null;
-      return known.payload_hash === digestOf(text) ? "same" : "other";
-    },
-    forgetSendKey: (id: string, key: string) => void sql.removeSendKey.run(id, key),
     spawnedBy: (caller: string, key: string) => sql.spawnKey.get(caller, key)?.session_id ?? null,
     keepSpawnKey: (caller: string, key: string, id: string, result: object) =>
       void sql.insertSpawnKey.run(caller, key, id, JSON.stringify(result)),
-
-    askPermission: (id: string, request_id: string, request: object) =>
-      void sql.insertPermission.run(request_id, id, now(), JSON.stringify(request)),
-    decidePermission: (request_id: string, decision: "allow" | "deny" | "expired") =>
-      void sql.decidePermission.run(decision, request_id),
-    openPermissions: (id: string) => sql.openPermissions.all(id).map(({ request_id }) => request_id),
-    askQuestion: (id: string, request_id: string, request: object) =>
-      void sql.insertQuestion.run(request_id, id, JSON.stringify(request)),
-    settleQuestion: (
-      request_id: string,
-      state: "answered" | "expired" | "cancelled",
-      answers: object | null,
-    ) => void sql.settleQuestion.run(state, answers && JSON.stringify(answers), request_id),
-    openQuestions: (id: string) => sql.openQuestions.all(id).map(({ request_id }) => request_id),
   };
 }
 
@@ -406,15 +250,6 @@ export interface EventRow {
   readonly at: number;
   readonly type: string;
   readonly payload_json: string;
-}
-
-interface HeldRow {
-  readonly key: string;
-  readonly text: string;
-  readonly state: "held" | "stopped";
-  readonly accepted_at: number;
-  readonly context_json: string;
-  readonly attachments_json: string | null;
 }
 
 /** Reads no further than one answer can reasonably carry: an event may hold a long text or a tool's whole output. */
