@@ -43,7 +43,7 @@ export function ContinuationHandoff({ value, agent }: ContinuationHandoffProps) 
       {!followsFolder && (
         <p>
           {value.reason === "quota"
-            ? text("chat.switch.quota", { engine: value.sourceEngine })
+            ? text("chat.switch.quota", { engine: value.sourceEngine || text("chat.switch.source") })
             : text(project === null ? "chat.switch.manual" : "chat.switch.movedByPerson")}
         </p>
       )}
