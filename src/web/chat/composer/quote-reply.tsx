@@ -5,7 +5,7 @@ import { getCoworkers } from "../../stores/records";
 import { Button } from "../../ui/button";
 import { Icon } from "../../ui/icon";
 import type { OpenChat } from "../open/open-chat";
-import type { TranscriptTurn, TurnUserMessage } from "../transcript/model/model";
+import type { TurnUserMessage } from "../transcript/model/model";
 import { findMention } from "./mentions";
 
 /** The text with the selected lines quoted behind it, and room to answer them. */
@@ -18,6 +18,14 @@ export function quoteIntoMessage(current: string, selected: string): string {
   return [...(current === "" ? [] : [current, ""]), ...quoted, "", ""].join("\n");
 }
 
+type EditedMessage = Pick<TurnUserMessage, "seq" | "text" | "attachments" | "personText">;
+
+/** Where a message stands, and in a thread whose it is. */
+interface EditedPlace {
+  readonly origin?: { readonly sessionId: string };
+  readonly recipient?: { readonly chatId: string; readonly coworkerId: string };
+}
+
 /** What brings words from the open chat's transcript into its composer. */
 export function useQuoteReply({ chatId, activeId, chat, draft, writing }: OpenChat) {
   const { text } = useI18n();
@@ -26,12 +34,15 @@ export function useQuoteReply({ chatId, activeId, chat, draft, writing }: OpenCh
     draft.setMessage(quoteIntoMessage(current, selected), mentions);
     writing.begin();
   });
-  const edit = useStableCallback((message: TurnUserMessage, { origin }: TranscriptTurn) => {
+  const edit = useStableCallback((message: EditedMessage, { origin, recipient }: EditedPlace) => {
     const { seq, attachments = [], personText } = message;
-    const source = seq ? { chat_id: chatId, session_id: origin?.sessionId ?? activeId, seq } : undefined;
+    const source = seq
+      ? { chat_id: recipient?.chatId ?? chatId, session_id: origin?.sessionId ?? activeId, seq }
+      : undefined;
     const names = { image: text("chat.attachments.image"), document: text("chat.attachments.document") };
     const stopped = draftAttachmentsFromUploads(message.text, attachments, names, source, personText);
-    const coworker = chat?.thread_id ? getCoworkers().find(({ id }) => id === chat.coworker_id) : undefined;
+    const coworkerId = recipient?.coworkerId ?? (chat?.thread_id ? chat.coworker_id : undefined);
+    const coworker = getCoworkers().find(({ id }) => id === coworkerId);
     const mentions = findMention(stopped.text, coworker && { id: coworker.id, name: coworker.value.name });
     const current = draft.read();
     // What the person has written since then stays, behind it.

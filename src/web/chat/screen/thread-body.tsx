@@ -3,7 +3,7 @@ import { useStableCallback } from "../../hooks/stable-callback";
 import { useI18n } from "../../i18n/use-i18n";
 import { COWORKERS_HASH } from "../../router/hashes";
 import { initialOf } from "../../ui/page-classes";
-import { editMessageButton } from "../composer/quote-reply";
+import { editMessageButton, type useQuoteReply } from "../composer/quote-reply";
 import type { PermissionAnswers } from "../delivery/permission-reply";
 import { LocalPathBaseContext } from "../markdown/local-links";
 import { ContinuationHandoff } from "../notices/continuation-handoff";
@@ -15,6 +15,7 @@ import type { TranscriptFocus } from "../transcript/model/focus";
 import type { TranscriptModel, TranscriptTurn, TurnUserMessage } from "../transcript/model/model";
 import { transcriptTurnKey } from "../transcript/model/turn-keys";
 import { useOpenParts } from "../transcript/parts";
+import type { AddressedMessage, StoppedPlace } from "../transcript/thread-team/lists";
 import { promptBubbleFor, type ThreadContext, TurnBody } from "../transcript/turn-body";
 import { type HistoryRange, LiveTextFollower, VirtualTurnList } from "../transcript/turn-list";
 import { TurnNeighbours } from "../transcript/turn-neighbours";
@@ -60,7 +61,7 @@ interface ThreadBodyProps {
   readonly taskNames?: ItemContext["taskNames"];
   readonly onQuote?: ItemContext["onQuote"];
   /** Puts a message back into the composer whose answer the person stopped. */
-  readonly onEditStopped?: ((message: TurnUserMessage, turn: TranscriptTurn) => void) | undefined;
+  readonly onEditStopped?: ReturnType<typeof useQuoteReply>["edit"] | undefined;
 }
 
 const NO_TASK_NAMES: ItemContext["taskNames"] = new Map();
@@ -132,7 +133,8 @@ export function ChatThreadBody(props: ThreadBodyProps) {
     () => (running ? { ...settledItems, running } : settledItems),
     [running, settledItems],
   );
-  const isLead = useOpenParts().team.lead !== null;
+  const { lead, addressed } = useOpenParts().team;
+  const isLead = lead !== null;
   const { onCancelMessage, onSendNow, onEditStopped, modelChanges, limitResumeKeys, historyRange } = props;
   const { beforeTurns, savedCards, heldFirst = null, onTakeBack, pendingNote } = props;
   const thread = useMemo(
@@ -152,6 +154,16 @@ export function ChatThreadBody(props: ThreadBodyProps) {
   const itemKeys = useMemo(() => transcriptTurnKey(model, trailing), [model, trailing]);
   const lastTurn = turns.at(-1);
   const canEdit = !running && work === null && queued.length === 0;
+  const isLastToTeammate = addressed.some(({ beforeTurn }) => beforeTurn >= turns.length);
+  const editAddressed = useMemo(
+    () =>
+      onEditStopped &&
+      ((message: AddressedMessage, { sessionId, seq, ...recipient }: StoppedPlace) =>
+        editMessageButton(text, () =>
+          onEditStopped({ ...message, seq }, { origin: { sessionId }, recipient }),
+        )),
+    [onEditStopped, text],
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new object for each thing that is news.
   const version = useMemo(() => ({}), [lastTurn, queued]);
   const draw = useCallback(
@@ -171,6 +183,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
               isLast={isLast}
               harness={harness}
               items={isLast ? items : settledItems}
+              editAction={isLast && canEdit ? editAddressed : undefined}
             >
               <Turn
                 turn={turn}
@@ -180,7 +193,7 @@ export function ChatThreadBody(props: ThreadBodyProps) {
                 focus={index === focus.focusTurn ? turnFocus : null}
                 held={index === 0 ? heldFirst : null}
                 onTakeBack={index === 0 ? onTakeBack : undefined}
-                onEditStopped={isLast && canEdit ? onEditStopped : undefined}
+                onEditStopped={isLast && canEdit && !isLastToTeammate ? onEditStopped : undefined}
               />
             </TurnNeighbours>
             {/* Drawn with the turn that it follows, so that a new turn leaves it where it is. */}
@@ -218,6 +231,8 @@ export function ChatThreadBody(props: ThreadBodyProps) {
       focus.focusTurn,
       turnFocus,
       canEdit,
+      isLastToTeammate,
+      editAddressed,
       onEditStopped,
       modelChanges,
       beforeTurns,

@@ -1,14 +1,17 @@
 import { memo, type ReactNode } from "react";
 import { initialOf } from "../../ui/page-classes";
 import { LinkCardsContext } from "../markdown/body";
+import { MessageMarkdown } from "../markdown/text";
 import { BESIDE_AVATAR_CLASS, MessageBubble } from "./bubbles";
 import { HelperSessionCard } from "./helpers-card";
 import type { ItemContext } from "./item-list";
 import { useCardsOf } from "./message-cards";
 import { useHelpersOfTurn, useOpenParts } from "./parts";
 import { PermissionGroup } from "./permission/card";
+import { QuotableMessage } from "./quote/quotable-message";
 import { TypingIndicator } from "./status-lines";
-import { type AddressedMessage, inTime, type ParticipantReply } from "./thread-team/lists";
+import { type AddressedMessage, inTime, type ParticipantReply, type StoppedPlace } from "./thread-team/lists";
+import { PromptBubble } from "./turn-body";
 import { UserMessage } from "./user-message";
 
 interface TurnNeighboursProps {
@@ -17,12 +20,15 @@ interface TurnNeighboursProps {
   readonly isLast: boolean;
   readonly harness: string;
   readonly items: ItemContext;
+  /** Stands under the last message to a teammate, where the person stopped the answer. */
+  readonly editAction?: ((message: AddressedMessage, place: StoppedPlace) => ReactNode) | undefined;
   /** The turn itself. */
   readonly children: ReactNode;
 }
 
 /** A turn with what others did around it: the coworker's helpers, and in a thread the other teammates. */
-export function TurnNeighbours({ index, isLast, harness, items, children }: TurnNeighboursProps) {
+export function TurnNeighbours(props: TurnNeighboursProps) {
+  const { index, isLast, harness, items, editAction, children } = props;
   const helpers = useHelpersOfTurn(index, isLast);
   const { helpers: withCards, team, queue } = useOpenParts();
   const { addressed, replies, working } = team;
@@ -32,6 +38,7 @@ export function TurnNeighbours({ index, isLast, harness, items, children }: Turn
   const talk = [...addressed, ...replies].sort(inTime);
   const before = talk.filter(({ beforeTurn }) => beforeTurn === index);
   const after = isLast ? talk.filter(({ beforeTurn }) => beforeTurn > index) : [];
+  const lastAddressed = after.findLast((entry) => !("name" in entry));
   return (
     <>
       {before.map((entry) => (
@@ -49,7 +56,12 @@ export function TurnNeighbours({ index, isLast, harness, items, children }: Turn
         </div>
       )}
       {after.map((entry) => (
-        <ThreadEntry key={entry.key} entry={entry} items={items} />
+        <ThreadEntry
+          key={entry.key}
+          entry={entry}
+          items={items}
+          editAction={entry === lastAddressed ? editAction : undefined}
+        />
       ))}
       {isLast &&
         working.map(({ key, name }) => (
@@ -61,27 +73,39 @@ export function TurnNeighbours({ index, isLast, harness, items, children }: Turn
   );
 }
 
-interface ThreadEntryProps {
+interface ThreadEntryProps extends Pick<TurnNeighboursProps, "items" | "editAction"> {
   readonly entry: AddressedMessage | ParticipantReply;
-  readonly items: ItemContext;
 }
 
 /** What the person wrote to a teammate, or a teammate to the person. */
-const ThreadEntry = memo(function ThreadEntry({ entry, items: { text } }: ThreadEntryProps) {
-  return "name" in entry ? <Reply reply={entry} text={text} /> : <UserMessage message={entry} text={text} />;
+const ThreadEntry = memo(function ThreadEntry({ entry, items, editAction }: ThreadEntryProps) {
+  const { text } = items;
+  if ("name" in entry) return <Reply reply={entry} items={items} />;
+  const { stopped } = entry;
+  if (entry.isResume) return <PromptBubble title={text("chat.limitResume.sentBy")} prompt={entry.text} />;
+  return <UserMessage message={entry} text={text} editAction={stopped && editAction?.(entry, stopped)} />;
 });
 
 interface ReplyProps {
   readonly reply: ParticipantReply;
-  readonly text: ItemContext["text"];
+  readonly items: ItemContext;
 }
 
-function Reply({ reply, text }: ReplyProps) {
+function Reply({ reply, items: { text, locked, onQuote } }: ReplyProps) {
   const { name, initial, completed, sessionId, seq, stoppedByPerson } = reply;
   const cards = useCardsOf(completed ? sessionId : null, seq);
   return (
     <LinkCardsContext value={cards}>
-      <MessageBubble author="coworker" name={name} initial={initial} text={reply.text}>
+      <MessageBubble author="coworker" name={name} initial={initial} text="">
+        {reply.text !== "" && (
+          <QuotableMessage
+            name={name}
+            label={text("chat.quoteReply.action")}
+            onQuote={completed && !locked ? onQuote : undefined}
+          >
+            <MessageMarkdown text={reply.text} />
+          </QuotableMessage>
+        )}
         {stoppedByPerson && <p className="text-caption text-secondary">{text("chat.stoppedReply")}</p>}
       </MessageBubble>
     </LinkCardsContext>

@@ -56,8 +56,9 @@ it("places what teammates and the person wrote in their chats among the lead's t
   const addressed = addressedMessages(chats, logs, lead, (key) => key === uuid(1));
   expect(addressed).toMatchObject([
     { text: "Look at this", beforeTurn: 1 },
-    { text: "And this", beforeTurn: 1 },
+    { text: "And this", beforeTurn: 1, stopped: { chatId: "Bo", coworkerId: "Bo", seq: 6 } },
   ]);
+  expect(addressed[0]?.stopped).toBeUndefined();
 });
 
 it("stops the teammate who began last, the later in the list where two began together", () => {

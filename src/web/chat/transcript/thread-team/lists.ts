@@ -16,7 +16,10 @@ import { readSession, type Turn } from "../model/turns";
 /** Another chat of the thread, with its coworker. */
 export interface ThreadChat {
   readonly id: string;
-  readonly value: Pick<Chat, "session_ids" | "active_session_id" | "started_by_message_id" | "coworker_id">;
+  readonly value: Pick<
+    Chat,
+    "session_ids" | "active_session_id" | "started_by_message_id" | "coworker_id" | "limit_resume_keys"
+  >;
   /** The coworker's. */
   readonly name: string;
 }
@@ -51,6 +54,17 @@ export interface AddressedMessage extends PlacedAmongTurns {
   readonly text: string;
   readonly personText?: string;
   readonly attachments?: MessageAttachments;
+  /** With it Mivo had the teammate go on after a usage limit. */
+  readonly isResume?: true;
+  /** Whose message it is whose answer the person stopped, and where it stands. */
+  readonly stopped?: StoppedPlace;
+}
+
+export interface StoppedPlace {
+  readonly chatId: string;
+  readonly coworkerId: string;
+  readonly sessionId: string;
+  readonly seq: number;
 }
 
 /** Teammates whom the person, not the lead, brought into the thread. */
@@ -139,8 +153,12 @@ export function addressedMessages(
   const taken = new Set<string>();
   return sessionsOf(chats, logs)
     .flatMap(({ chat, sessionId, turns }) =>
-      turns.flatMap(({ events }) =>
-        events.flatMap((event) => {
+      turns.flatMap(({ events }) => {
+        const last = events.findLast(
+          ({ type, payload }) => type === "user_message" && !payload.sender_session_id,
+        );
+        const stopped = events.some(isPersonCancel) ? last : undefined;
+        return events.flatMap((event) => {
           if (event.type !== "user_message") return [];
           const { key, source, sender_session_id, text, person_text, attachments } = event.payload;
           // A chat that the lead began opens with the lead's words.
@@ -152,9 +170,14 @@ export function addressedMessages(
             text: stripMessageMarkers(text).message,
             ...(person_text !== undefined && { personText: person_text }),
             ...(attachments && { attachments }),
+            ...(key !== undefined &&
+              chat.value.limit_resume_keys?.includes(key) && { isResume: true as const }),
+            ...(event === stopped && {
+              stopped: { chatId: chat.id, coworkerId: chat.value.coworker_id, sessionId, seq: event.seq },
+            }),
           };
-        }),
-      ),
+        });
+      }),
     )
     .sort(inTime)
     .filter(({ key }) => !isKnown(key) && !taken.has(key) && taken.add(key))

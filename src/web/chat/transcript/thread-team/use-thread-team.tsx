@@ -73,16 +73,30 @@ function useThreadMembers(chatId: string): ThreadMembers | null {
     (rows: readonly { readonly id: string; readonly value: Chat }[]): readonly ThreadChat[] =>
       (threadId === null ? [] : rows)
         .filter(({ value }) => value.thread_id === threadId)
-        .map(({ id, value: { session_ids, active_session_id, started_by_message_id, coworker_id } }) => ({
+        .map(({ id, value }) => ({
           id,
-          value: { session_ids, active_session_id, started_by_message_id, coworker_id },
-          name: names.find((coworker) => coworker.id === coworker_id)?.name ?? unknown,
+          value: threadChatFields(value),
+          name: names.find((coworker) => coworker.id === value.coworker_id)?.name ?? unknown,
         })),
     [threadId, names, unknown],
   );
   const chats = useStoreSelector(chatsStore, selectChats);
   return leadId === undefined ? null : { leadId, chats };
 }
+
+const threadChatFields = ({
+  session_ids,
+  active_session_id,
+  started_by_message_id,
+  coworker_id,
+  limit_resume_keys,
+}: Chat): ThreadChat["value"] => ({
+  session_ids,
+  active_session_id,
+  started_by_message_id,
+  coworker_id,
+  ...(limit_resume_keys && { limit_resume_keys }),
+});
 
 export const coworkerNames = (
   rows: readonly { readonly id: string; readonly value: { readonly name: string } }[],
