@@ -1,45 +1,25 @@
 import { randomUUID } from "node:crypto";
 import { type Chat, CurrentChatSchema } from "@mivo/shared/records/chat";
 import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuation-start";
-import {
-  type ContinuationFailure,
-  ContinuationFailureSchema,
-  type ContinuationStatus,
-} from "@mivo/shared/runtime/protocol/continuation-status";
+import type { ContinuationStatus } from "@mivo/shared/runtime/protocol/continuation-status";
 import type { EventOf } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { HistoryPage } from "@mivo/shared/runtime/protocol/tools/continuation";
 import type { JsonValue } from "@mivo/shared/values/json";
-import { utf8Length } from "@mivo/shared/values/utf8";
 import type { RuntimeContext } from "../context";
 import { Refusal, refuse } from "../refusal";
-import { askOnce } from "../sessions/ask-once";
 import { passInstructions } from "../sessions/conversation-context";
 import type { Outgoing } from "../sessions/outbox";
 import { requireFolders, requireMode } from "../sessions/requirements";
 import { createSessionStore } from "../sessions/store";
 import { inDestination } from "./destination";
-import { handOffPrompt, MAX_HAND_OFF_BYTES } from "./hand-off";
+import { during, failedFor, failureOf, MoveFailure } from "./failure";
+import { handOffPrompt, writeHandOff } from "./hand-off";
 import { type HistoryRequest, readHistory } from "./history";
 import { createMoveStore, type Move, type MoveChange, type MoveKey } from "./store";
 
-const HAND_OFF_MS = 5 * 60_000;
 const START_MS = 2 * 60_000;
 const EVENTS_AT_ONCE = 500;
-
-type Reason = ContinuationFailure["reason"];
-
-/** Why a move cannot go on: the refusal, and the part of the work that it ended. */
-class MoveFailure extends Error {
-  readonly reason: Reason;
-  readonly refusal: Refusal;
-
-  constructor(reason: Reason, refusal: Refusal) {
-    super(refusal.message);
-    this.reason = reason;
-    this.refusal = refusal;
-  }
-}
 
 interface VersionedKey extends MoveKey {
   readonly if_version: number;
@@ -160,13 +140,19 @@ export function createContinuations(context: RuntimeContext): Continuations {
         .catch(failedFor("capacity_unavailable"));
       const { model } = start;
       step({ phase: "compacting", selected: { harness, model } });
+      const writer = {
+        cwd,
+        harness,
+        model,
+        app_scope,
+        ...(tried.length === 0 && { scratch_chat_id: compact }),
+      };
       try {
         const handoff =
           prompt === null
             ? ""
-            : await writeHandOff(
-                { cwd, harness, model, app_scope, prompt },
-                tried.length === 0 ? compact : null,
+            : await writeHandOff(context, { ...writer, prompt }, signal, (compact_session_id) =>
+                step({ compact_session_id }),
               );
         step({ phase: "continuing", handoff });
         break;
@@ -190,43 +176,6 @@ export function createContinuations(context: RuntimeContext): Continuations {
     }
     context.sessions.deliverWaiting(target);
     endSession(key.session_id);
-
-    async function writeHandOff(
-      question: Parameters<typeof askOnce>[1],
-      session: string | null,
-    ): Promise<string> {
-      const timeout = AbortSignal.timeout(HAND_OFF_MS);
-      const { end, text } = await askOnce(
-        context,
-        { ...question, ...(session !== null && { scratch_chat_id: session }) },
-        AbortSignal.any([signal, timeout]),
-        (compact_session_id) => step({ compact_session_id }),
-      ).catch(failedFor("harness_failed"));
-      signal.throwIfAborted();
-      const details = { harness: question.harness };
-      if (timeout.aborted)
-        throw new MoveFailure(
-          "compaction_timeout",
-          new Refusal("harness_timeout", "No hand-off came", details),
-        );
-      if (end === "login_required")
-        throw new MoveFailure(
-          "harness_failed",
-          new Refusal("login_required", "Nobody is signed in", details),
-        );
-      if (end !== "done")
-        throw new MoveFailure(
-          "harness_failed",
-          new Refusal("harness_error", `The hand-off ended as ${end}`, details),
-        );
-      const handoff = text?.trim() ?? "";
-      if (handoff === "" || utf8Length(handoff) > MAX_HAND_OFF_BYTES)
-        throw new MoveFailure(
-          "compaction_invalid",
-          new Refusal("harness_error", "The hand-off is no use", details),
-        );
-      return handoff;
-    }
 
     /** Starts the AI app that takes over, while the chat still belongs to the one before. */
     async function prepareTarget(): Promise<void> {
@@ -488,44 +437,8 @@ export function createContinuations(context: RuntimeContext): Continuations {
   }
 }
 
-const failedFor =
-  (reason: Reason) =>
-  (error: unknown): never => {
-    throw error instanceof Refusal ? new MoveFailure(reason, error) : error;
-  };
-
-function during(reason: Reason, work: () => void): void {
-  try {
-    work();
-  } catch (error) {
-    failedFor(reason)(error);
-  }
-}
-
 const aborted = (signal: AbortSignal): Promise<never> =>
   new Promise((_, reject) => {
     if (signal.aborted) reject(signal.reason);
     else signal.addEventListener("abort", () => reject(signal.reason), { once: true });
   });
-
-function failureOf(error: unknown, phase: ContinuationFailure["phase"]): ContinuationFailure {
-  const { reason, refusal } =
-    error instanceof MoveFailure
-      ? error
-      : {
-          reason: "preparation_incomplete" as const,
-          refusal: new Refusal("internal_error", "The Runtime failed"),
-        };
-  const details = ContinuationFailureSchema.shape.details.safeParse(refusal.details);
-  return {
-    code: refusal.code,
-    details: details.data ?? null,
-    reason,
-    phase,
-    retryable: true,
-    section: null,
-    required_bytes: null,
-    limit_bytes: null,
-    uncertain_send: false,
-  };
-}

@@ -1,4 +1,10 @@
+import type { RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { utf8Length } from "@mivo/shared/values/utf8";
+import type { RuntimeContext } from "../context";
+import { Refusal } from "../refusal";
+import { askOnce } from "../sessions/ask-once";
+import { failedFor, MoveFailure } from "./failure";
 
 // What the next AI app is told of the work so far.
 
@@ -14,7 +20,8 @@ Keep names, numbers, dates, paths and quotes exactly as they are. Leave out what
 /** About as much as every AI app reads at once, beside its own instructions. */
 const MAX_CHAT_LENGTH = 160_000;
 const MAX_TEXT_LENGTH = 12_000;
-export const MAX_HAND_OFF_BYTES = 65_536;
+const MAX_HAND_OFF_BYTES = 65_536;
+const HAND_OFF_MS = 5 * 60_000;
 
 type Said =
   | { readonly person: string }
@@ -61,4 +68,27 @@ export function handOffPrompt(events: Iterable<SessionEvent>, earlier: string | 
   if (said.length === 0 && earlier === null) return null;
   const chat = [...(earlier === null ? [] : [{ handed_off_before: earlier }]), ...said.reverse()];
   return `${INSTRUCTIONS}\n\nThe chat is ${JSON.stringify(chat)}`;
+}
+
+/** Has an AI app write the hand-off. `started` hears of the session that it works in. */
+export async function writeHandOff(
+  context: RuntimeContext,
+  question: Parameters<typeof askOnce>[1],
+  signal: AbortSignal,
+  started: (session: string) => void,
+): Promise<string> {
+  const timeout = AbortSignal.timeout(HAND_OFF_MS);
+  const { end, text } = await askOnce(context, question, AbortSignal.any([signal, timeout]), started).catch(
+    failedFor("harness_failed"),
+  );
+  signal.throwIfAborted();
+  const failure = (reason: MoveFailure["reason"], code: RuntimeErrorCode, message: string) =>
+    new MoveFailure(reason, new Refusal(code, message, { harness: question.harness }));
+  if (timeout.aborted) throw failure("compaction_timeout", "harness_timeout", "No hand-off came");
+  if (end === "login_required") throw failure("harness_failed", "login_required", "Nobody is signed in");
+  if (end !== "done") throw failure("harness_failed", "harness_error", `The hand-off ended as ${end}`);
+  const handOff = text?.trim() ?? "";
+  if (handOff === "" || utf8Length(handOff) > MAX_HAND_OFF_BYTES)
+    throw failure("compaction_invalid", "harness_error", "The hand-off is no use");
+  return handOff;
 }
