@@ -9,7 +9,6 @@ import {
   resumeRefusalReason,
   runnerFolderRefusal,
 } from "@mivo/shared/runtime/protocol/errors";
-import { type RoutingCandidate, RoutingCandidatesSchema } from "@mivo/shared/runtime/protocol/tools";
 import { isMessageTooLong } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { featureOff } from "../../device/bridge";
 import { runEngineAction } from "../../engines/actions/run-action";
@@ -19,12 +18,9 @@ import type { I18n } from "../../i18n/use-i18n";
 import { newChatHash, personalNewHash } from "../../router/hashes";
 import { navigate } from "../../router/router";
 import { findChat } from "../../stores/records";
-import { SEND_QUEUE_LIMIT, type SendQueue } from "../../stores/send-queue";
-import type { BannerAction } from "../../ui/banner";
 import type { BannerSpec } from "../../ui/banner-spec";
-import type { ReportStart } from "../../ui/toasts";
-import type { ChatBlock } from "../delivery/chat-delivery";
 import { claudeUpdateBanner, isClaudeUpdateRefusal } from "./claude-update";
+import { engineRefusalDetail } from "./engine-refusal";
 import {
   chatProject,
   chooseFolderAgainAction,
@@ -245,93 +241,6 @@ function signedOutBanner(text: Text, harness: string, agent: string): BannerSpec
   };
 }
 
-/** Why an AI app could not take the start. */
-const ENGINE_REFUSAL_KEYS: { readonly [R in RoutingCandidate["reason"]]?: MessageKey } = {
-  missing_capability: "chat.continuation.noApp.capability",
-  not_selected: "newChat.modelUnavailable.engine",
-  not_logged_in: "engines.signedOut.body",
-  disabled: "chat.continuation.noApp.disabled",
-  rate_limited: "errors.engine.rateLimited.start.body",
-};
-
-interface EngineRefusal {
-  readonly id: string;
-  readonly reason: RoutingCandidate["reason"];
-  readonly key: MessageKey;
-}
-
-/** AI apps that the person turned off say least about why the others were of no use. */
-export function preferEnabledCandidates<C extends Pick<RoutingCandidate, "reason">>(
-  candidates: readonly C[],
-): readonly C[] {
-  const enabled = candidates.filter(({ reason }) => reason !== "disabled");
-  return enabled.length > 0 ? enabled : candidates;
-}
-
-/** Tells of each AI app why it could not start, with the way to where that can be changed. */
-export function engineRefusalDetail(
-  text: Text,
-  details: RuntimeErrorData["details"],
-  agent: string,
-  onChooseModel?: () => void,
-): Pick<BannerSpec, "detail" | "action" | "extra"> | null {
-  const refusals = engineRefusals(details);
-  if (refusals.length === 0) return null;
-  const detail = refusals
-    .flatMap(({ id, reason, key }) => {
-      const values = { agent, engine: aiAppName(id) };
-      return [
-        ...(reason === "not_logged_in" ? [text("engines.signedOut.title", values)] : []),
-        text(key, values),
-      ];
-    })
-    .join(" ");
-  const target =
-    refusals.find(({ key }) => key === "newChat.modelUnavailable.engine") ?? refusals.find(canBeChanged);
-  if (!target) return { detail };
-  const button = refusalButton(text, target, onChooseModel);
-  return target.reason === "disabled" ? { detail, action: button } : { detail, extra: button };
-}
-
-function engineRefusals(details: RuntimeErrorData["details"]): readonly EngineRefusal[] {
-  if (typeof details?.harness === "string" && details.reason === "not_selected")
-    return [{ id: details.harness, reason: "not_selected", key: "chat.continuation.noApp.unselected" }];
-  const routing = RoutingCandidatesSchema.safeParse(details);
-  const refused = routing.success ? routing.data.candidates.filter(({ eligible }) => !eligible) : [];
-  return preferEnabledCandidates(refused).flatMap(({ id, reason }) => {
-    const key = ENGINE_REFUSAL_KEYS[reason];
-    return key ? [{ id, reason, key }] : [];
-  });
-}
-
-const canBeChanged = ({ reason, key }: EngineRefusal): boolean =>
-  reason === "not_logged_in"
-    ? !featureOff("engineSetup")
-    : (reason === "disabled" || key === "chat.continuation.noApp.unselected") &&
-      !featureOff("engineSettings");
-
-function refusalButton(
-  text: Text,
-  { id, reason, key }: EngineRefusal,
-  onChooseModel?: () => void,
-): BannerAction {
-  const variant = reason === "disabled" ? "primary" : "secondary";
-  if (onChooseModel && key === "newChat.modelUnavailable.engine")
-    return {
-      label: text("chat.engineError.chooseModel"),
-      track: "chat.engineError.chooseModel",
-      variant,
-      onClick: onChooseModel,
-    };
-  const engine: EngineId | undefined = EngineIdSchema.safeParse(id).data;
-  return {
-    label: text("newChat.ineligible.openEngines"),
-    track: "newChat.ineligible.openEngines",
-    variant,
-    onClick: () => navigate(engine ? `#/settings/engines/${engine}` : "#/settings/engines"),
-  };
-}
-
 export function claudeAccountMismatchBanner(text: Text, sessionId?: string): BannerSpec {
   const chat = sessionId === undefined ? undefined : findChat(sessionId)?.value;
   return {
@@ -353,47 +262,4 @@ export function claudeAccountMismatchBanner(text: Text, sessionId?: string): Ban
       },
     }),
   };
-}
-
-/** What a chat's state alone has to say: it stopped, its queue is full, or Mivo changed something by itself. */
-export function sessionStateBanner(
-  text: Text,
-  state: ChatBlock,
-  agent: string,
-  count: number,
-  recovered: SendQueue["recovered"] = null,
-  sessionFailure?: ReportStart["sessionFailure"],
-): BannerSpec | null {
-  if (state === "stopped" || state === "interrupted") {
-    const key = "errors.session.stopped.title";
-    const title = text(key, { agent });
-    const detail = text("errors.session.stopped.body", { agent });
-    if (state === "interrupted") return { tone: "neutral", title, detail, icon: "info" };
-    return {
-      tone: "error",
-      title,
-      detail,
-      icon: "triangle-alert",
-      report: { title, code: "session.stopped", key, ...(sessionFailure && { sessionFailure }) },
-    };
-  }
-  if (state === "full") {
-    const key = "errors.queueFull.title";
-    const title = text(key, { agent, count: Math.max(count, SEND_QUEUE_LIMIT) });
-    return {
-      tone: "neutral",
-      title,
-      detail: text("errors.queueFull.body", { agent }),
-      icon: "clock",
-      report: { title, code: "session.queue_full", key },
-    };
-  }
-  return (
-    recovered && {
-      tone: "neutral",
-      title: text(`chat.recovered.${recovered}.title`, { agent }),
-      detail: text(`chat.recovered.${recovered}.body`, { agent }),
-      icon: "info",
-    }
-  );
 }

@@ -21,8 +21,9 @@ import {
 } from "../delivery/continuation/rules";
 import { retryChatContinuation } from "../delivery/continuation/start";
 import { type ChatContinuationState, useContinuation } from "../delivery/continuation/store";
-import { commandErrorBanner, preferEnabledCandidates } from "./command-error";
+import { commandErrorBanner } from "./command-error";
 import { findRateLimitNotice } from "./engine-error";
+import { preferEnabledCandidates } from "./engine-refusal";
 
 // What a person is told while their chat moves to another AI app, and when that fails.
 
