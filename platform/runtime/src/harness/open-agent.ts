@@ -202,6 +202,8 @@ async function converse(
   if (start.fast !== null) await settings.chooseFast(start.fast);
 
   let stopTimer: NodeJS.Timeout | undefined;
+  /** It did not stop when it should have, so its process is being ended. */
+  let isEnding = false;
   async function prompt(blocks: PromptRequest["prompt"]): Promise<TurnEnd> {
     try {
       const request: PromptRequest = { sessionId, prompt: blocks };
@@ -251,13 +253,18 @@ async function converse(
       turn.abort();
       clearTimeout(stopTimer);
       calls.endAll();
+      // The next message must not go to a process that is about to end.
+      if (isEnding || connection.signal.aborted) await lastWords;
       return end;
     },
     interrupt() {
       if (isStopping) return;
       isStopping = true;
       agent.notify("session/cancel", { sessionId }).catch(() => {});
-      stopTimer = setTimeout(() => void child.kill(), STOP_TIMEOUT_MS);
+      stopTimer = setTimeout(() => {
+        isEnding = true;
+        void child.kill();
+      }, STOP_TIMEOUT_MS);
     },
     setMode: (mode) => settings.chooseMode(mode).catch(failAsAgent),
     setModel: (model) => settings.chooseModel(model).catch(failAsAgent),

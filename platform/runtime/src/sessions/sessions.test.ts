@@ -382,6 +382,14 @@ describe("a session", () => {
     expect(await client.call("list_harnesses", { harness: "claude" })).toMatchObject({ app_api: 137 });
   });
 
+  it("answers the message for whose sake it had to end such an AI app", async () => {
+    const id = await spawn("say I am here\nhang");
+    await vi.waitFor(async () => expect(deltasOf(id).join("")).toBe("I am here"));
+    await client.call("steer", { session_id: id, message: "say I am back", key: randomUUID() });
+    await vi.waitFor(async () => expect(await typesOf(id)).toContain("done"));
+    expect(await saidIn(id)).toEqual(["I am here", "I am back"]);
+  });
+
   it.each([
     ["a session that does not exist", "send", { session_id: `ses_${newUuidV7()}`, message: "hi" }, -32024],
     ["a message without an end", "spawn", { prompt: "x".repeat(1_000_001) }, -32602],
