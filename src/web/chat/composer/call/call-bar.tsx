@@ -121,6 +121,10 @@ function KeyboardToggle({ isTyping, controls, onClick }: KeyboardToggleProps) {
   const { text } = useI18n();
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
+    // What began the call had the focus and is gone.
+    if (document.activeElement === document.body) button.current?.focus({ preventScroll: true });
+  }, []);
+  useEffect(() => {
     if (!isTyping) return;
     // The text field had the focus and is gone.
     return () => button.current?.focus({ preventScroll: true });
