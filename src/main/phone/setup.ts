@@ -1,6 +1,6 @@
 import type { PhoneCallSetupPart, PhoneCallSetupStatus } from "@mivo/shared/phone/protocol";
-import { isModelDownloadBusy } from "@mivo/shared/phone/protocol";
 import { VOICES_BY_LOCALE, type VoiceId, type VoiceLocale } from "@mivo/shared/voice/contract";
+import { isModelDownloadBusy } from "@mivo/shared/voice/model-download";
 import type { Dictation } from "../dictation/create-dictation";
 import { reportMainError } from "../process/errors";
 import type { VoiceInstaller } from "../voice/installer";

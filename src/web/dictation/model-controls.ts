@@ -1,9 +1,9 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { dictationPushes, dictationRequests } from "@mivo/shared/bridge/requests/dictation";
 import type { DictationRequest, DictationStatus } from "@mivo/shared/dictation/contract";
-import { isModelDownloadBusy } from "@mivo/shared/phone/protocol";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
+import { isModelDownloadBusy } from "@mivo/shared/voice/model-download";
 import { useSyncExternalStore } from "react";
 import { askBridge, bridgeOf, followBridge } from "../device/bridge";
 import { pushToast, showErrorToast } from "../ui/toasts";

@@ -1,5 +1,5 @@
 import type { DictationStatus } from "@mivo/shared/dictation/contract";
-import { isModelDownloadBusy } from "@mivo/shared/phone/protocol";
+import { isModelDownloadBusy } from "@mivo/shared/voice/model-download";
 import { useEffect } from "react";
 import { formatDownloadSize } from "../i18n/size";
 import { useI18n } from "../i18n/use-i18n";

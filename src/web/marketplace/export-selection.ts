@@ -1,5 +1,5 @@
-import type { ItemKind } from "@mivo/shared/marketplace/contract";
 import type { ExportFile } from "@mivo/shared/marketplace/export";
+import type { ItemKind } from "@mivo/shared/marketplace/items";
 import { isPrivateExportFile } from "@mivo/shared/marketplace/private-files";
 
 /** The selected paths: all that is not private at first, later the person's choice as far as it still exists. */

@@ -1,6 +1,6 @@
 import { marketplaceRequests } from "@mivo/shared/bridge/requests/marketplace";
-import type { Metadata } from "@mivo/shared/marketplace/contract";
 import type { ExportFile, ExportItem, ExportReply, ExportRequest } from "@mivo/shared/marketplace/export";
+import type { Metadata } from "@mivo/shared/marketplace/items";
 import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { askBridge, bridgeOf } from "../device/bridge";
 import { useStore } from "../hooks/use-store";

@@ -1,5 +1,5 @@
-import type { Metadata } from "@mivo/shared/marketplace/contract";
 import type { ExportReply, ExportRequest } from "@mivo/shared/marketplace/export";
+import type { Metadata } from "@mivo/shared/marketplace/items";
 import { expect, it, vi } from "vitest";
 import {
   canPrepare,

@@ -1,4 +1,3 @@
-import { type Metadata, MetadataSchema } from "@mivo/shared/marketplace/contract";
 import {
   type ExportFile,
   type ExportItem,
@@ -6,6 +5,7 @@ import {
   ExportReplySchema,
   type ExportRequest,
 } from "@mivo/shared/marketplace/export";
+import { type Metadata, MetadataSchema } from "@mivo/shared/marketplace/items";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import type { Schedule } from "@mivo/shared/values/schedule";

@@ -11,7 +11,7 @@ import {
 } from "../chat/panel/chat-panel";
 import { ChatLayout, type ScreenFrame } from "../chat/screen/layout";
 import { StopButton } from "../chat/screen/stop-button";
-import { MessageBubble } from "../chat/transcript/bubbles";
+import { UserBubble } from "../chat/transcript/user-bubble";
 import type { StartFailure } from "../coworkers/start-result";
 import { refreshHarnesses } from "../engines/apps/harness-refresher";
 import { aiAppName } from "../engines/apps/names";
@@ -215,7 +215,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
 
 /** A call starts without words of the person's. */
 const StartedMessage = ({ text, files }: Start) =>
-  (text !== "" || files.length > 0) && <MessageBubble author="user" text={text} files={files} />;
+  (text !== "" || files.length > 0) && <UserBubble text={text} files={files} />;
 
 interface WelcomeProps extends Pick<NewChatViewProps, "project"> {
   readonly agent: string;

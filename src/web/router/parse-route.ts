@@ -1,9 +1,9 @@
-import { StoredConnectorSchema } from "@mivo/shared/connectors/credentials";
-import { ListingIdSchema, VersionIdSchema } from "@mivo/shared/marketplace/contract";
+import { ListingIdSchema, VersionIdSchema } from "@mivo/shared/marketplace/items";
 import { type ChangeContext, ChangeContextSchema } from "@mivo/shared/records/limit-change";
 import { type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import { parseJson } from "@mivo/shared/values/json";
+import { z } from "zod";
 
 /** The screens whose hash is "#/" and their name. */
 const PLAIN_SCREENS = [
@@ -128,5 +128,5 @@ function settingsRoute(section: string, item: string | null): Route | null {
   }
   if (section !== "connectors") return null;
   if (item === "browse") return { name: "connector-browse" };
-  return StoredConnectorSchema.shape.id.safeParse(item).success ? { name: "connector", id: item } : null;
+  return z.uuid().safeParse(item).success ? { name: "connector", id: item } : null;
 }

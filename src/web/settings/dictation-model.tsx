@@ -1,5 +1,5 @@
 import type { DictationStatus } from "@mivo/shared/dictation/contract";
-import { isModelDownloadBusy } from "@mivo/shared/phone/protocol";
+import { isModelDownloadBusy } from "@mivo/shared/voice/model-download";
 import type { ReactNode } from "react";
 import { type DictationModel, useDictationModel } from "../dictation/model-controls";
 import { formatDownloadSize } from "../i18n/size";

@@ -1,5 +1,4 @@
 import type { MivoBridge } from "@mivo/shared/bridge/members";
-import { isModelDownloadBusy } from "@mivo/shared/phone/protocol";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore, type ExternalStore } from "@mivo/shared/stores/external-store";
 import {
@@ -16,6 +15,7 @@ import {
   VoiceStatusSchema,
   voiceLocaleOf,
 } from "@mivo/shared/voice/contract";
+import { isModelDownloadBusy } from "@mivo/shared/voice/model-download";
 import { useSyncExternalStore } from "react";
 import type { z } from "zod";
 import { bridgeOf } from "../device/bridge";

@@ -6,7 +6,6 @@ import {
   ListSchema,
   MarketplaceErrorSchema,
   MarketplaceRequestSchema,
-  MetadataSchema,
   marketplaceRequestRefusal,
   PublicationSchema,
   VersionSchema,
@@ -14,11 +13,10 @@ import {
 import {
   ExportReplySchema,
   ExportRequestSchema,
-  PublicationIntentSchema,
   PublicationToolInputSchema,
   PublicationToolResultSchema,
-  PublishedItemSchema,
 } from "./export";
+import { MetadataSchema, PublicationIntentSchema, PublishedItemSchema } from "./items";
 
 const uuid = "0192f3a1-7c4e-7abc-8def-0123456789ab";
 const listing_id = `listing_${uuid}`;

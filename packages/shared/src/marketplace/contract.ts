@@ -7,6 +7,15 @@ import {
 } from "../connectors/registry";
 import { idSchema } from "../runtime/protocol/ids";
 import { BytesSchema } from "../values/bytes";
+import {
+  DigestSchema,
+  ItemKindSchema,
+  ListingIdSchema,
+  MetadataSchema,
+  StoredMetadataSchema,
+  TimestampSchema,
+  VersionIdSchema,
+} from "./items";
 import { boundedText, normalisedText, sizeExcessOf, within } from "./size-limits";
 
 // The marketplace, where people publish coworkers and trained tasks as listings with numbered versions:
@@ -21,47 +30,12 @@ export const FILE_BYTES = 1024 * 1024;
 export const VERSION_FILES = 127;
 const LIST_ITEMS = 50;
 
-export const ListingIdSchema = idSchema("listing_");
-export const VersionIdSchema = idSchema("version_");
 const ReportIdSchema = idSchema("report_");
 
 const LowerCaseUuid = z.uuid().regex(/^[0-9a-f-]+$/);
-/** A SHA-256 digest. */
-export const DigestSchema = z.string().regex(/^[0-9a-f]{64}$/);
-/** UTC, to the millisecond. */
-export const TimestampSchema = z.iso.datetime({ precision: 3 });
 const ContractVersion = z.literal(1);
 const Cursor = boundedText(2048).regex(/^[ -~]+$/);
 const PublisherId = boundedText(256);
-
-export const ItemKindSchema = z.enum(["skill", "coworker"]);
-export type ItemKind = z.infer<typeof ItemKindSchema>;
-
-export const MetadataSchema = z.strictObject({
-  kind: ItemKindSchema,
-  title: normalisedText(200),
-  description: normalisedText(4096),
-  inputs: normalisedText(4096),
-  outputs: normalisedText(4096),
-  requirements: normalisedText(4096),
-  author: normalisedText(200),
-  licence: z.literal("MIT"),
-  version_label: normalisedText(64),
-  skill: normalisedText(64).nullable(),
-  skills: z.array(normalisedText(64)).superRefine(within(63, (skills) => skills.length)),
-  /** What the item holds of other people's work. */
-  notices: z
-    .array(
-      z.strictObject({ path: boundedText(256), author: normalisedText(200), licence: normalisedText(128) }),
-    )
-    .superRefine(within(32, (notices) => notices.length)),
-});
-export type Metadata = z.infer<typeof MetadataSchema>;
-
-/** Metadata as it was stored earlier, when it could have a role, which is dropped. */
-export const StoredMetadataSchema = MetadataSchema.extend({ role: z.unknown().optional() }).transform(
-  ({ role: _, ...metadata }): Metadata => metadata,
-);
 
 const PublicationState = z.enum(["published", "withdrawn"]);
 

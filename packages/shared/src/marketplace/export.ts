@@ -1,23 +1,20 @@
 import { z } from "zod";
+import { marketplaceResultSchema, PublicationSchema, SubmissionSchema } from "./contract";
 import {
-  DigestSchema,
+  ExportSnapshotSchema,
+  ITEM_FILES,
   ItemKindSchema,
   ListingIdSchema,
   MetadataSchema,
-  marketplaceResultSchema,
-  PublicationSchema,
-  StoredMetadataSchema,
-  SubmissionSchema,
-  TimestampSchema,
+  PublishedItemSchema,
   VersionIdSchema,
-} from "./contract";
+} from "./items";
 
 // Publishing a coworker or trained task. The Runtime holds its files and prepares the archive; whenever it
 // needs the marketplace, the main process makes that one request for it. All objects here are strict.
 
-/** Files in a published version, and in the item's folder with those that are left out. */
+/** Files in a published version. */
 const PUBLISHED_FILES = 127;
-const ITEM_FILES = 128;
 
 export const ExportItemSchema = z.strictObject({
   kind: ItemKindSchema,
@@ -26,38 +23,11 @@ export const ExportItemSchema = z.strictObject({
 });
 export type ExportItem = z.infer<typeof ExportItemSchema>;
 
-export const ExportSnapshotSchema = z.strictObject({
-  /** Below the item's folder. */
-  path: z.string(),
-  bytes: z.int().nonnegative(),
-  sha256: DigestSchema,
-});
-export type ExportSnapshot = z.infer<typeof ExportSnapshotSchema>;
-
 export const ExportFileSchema = ExportSnapshotSchema.extend({
   /** null for a file that is not text. */
   text: z.string().nullable(),
 });
 export type ExportFile = z.infer<typeof ExportFileSchema>;
-
-/** Where a coworker or trained task was published, kept in its record. */
-export const PublishedItemSchema = z.strictObject({
-  listing_id: ListingIdSchema,
-  version: VersionIdSchema,
-  submitted_sha256: DigestSchema,
-  submitted_at: TimestampSchema,
-});
-
-/** A submission whose outcome is not known yet, kept in the item's record. */
-export const PublicationIntentSchema = z.strictObject({
-  submission_id: z.uuid(),
-  listing_id: ListingIdSchema.nullable(),
-  metadata: StoredMetadataSchema,
-  sha256: DigestSchema,
-  files: z.array(ExportSnapshotSchema).max(ITEM_FILES),
-  submitted_at: TimestampSchema,
-});
-export type PublicationIntent = z.infer<typeof PublicationIntentSchema>;
 
 const item = ExportItemSchema;
 

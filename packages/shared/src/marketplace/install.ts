@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { JsonValueSchema } from "../values/json";
-import { DigestSchema, ListingIdSchema, MetadataSchema, VersionIdSchema } from "./contract";
+import { DigestSchema, ListingIdSchema, MetadataSchema, VersionIdSchema } from "./items";
 
 // Installing a version: the page plans which records a copy needs, the Runtime writes them together with the files.
 

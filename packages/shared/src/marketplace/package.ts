@@ -1,5 +1,6 @@
 import { fitsTar, type TarFile, unpackTar } from "../values/tar";
-import { FILE_BYTES, type ItemKind, VERSION_BYTES, VERSION_FILES, type Version } from "./contract";
+import { FILE_BYTES, VERSION_BYTES, VERSION_FILES, type Version } from "./contract";
+import type { ItemKind } from "./items";
 
 // A version travels as one package: a tar archive, compressed with gzip, that holds a manifest and the files
 // which it lists. Compressing and digests are up to the half that packs.

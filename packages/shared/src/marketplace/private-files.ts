@@ -1,5 +1,5 @@
-import type { ItemKind } from "./contract";
 import type { ExportFile } from "./export";
+import type { ItemKind } from "./items";
 
 // Which of an item's files are no part of a publication. The publish dialog does not select them, and the Runtime
 // neither publishes them nor takes files by these names from others.

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { PublicationIntentSchema, PublishedItemSchema } from "../marketplace/export";
+import { PublicationIntentSchema, PublishedItemSchema } from "../marketplace/items";
 import { GroupIdSchema } from "../runtime/protocol/ids";
 import { recordSchema, withoutMembers } from "./envelope";
 

@@ -4,8 +4,9 @@ import { open, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { gunzip } from "node:zlib";
-import { FILE_BYTES, type ItemKind } from "@mivo/shared/marketplace/contract";
+import { FILE_BYTES } from "@mivo/shared/marketplace/contract";
 import type { ExportFile } from "@mivo/shared/marketplace/export";
+import type { ItemKind } from "@mivo/shared/marketplace/items";
 import {
   MANIFEST_FILE,
   PackageFault,

@@ -1,5 +1,5 @@
-import type { Metadata } from "@mivo/shared/marketplace/contract";
 import type { ExportFile } from "@mivo/shared/marketplace/export";
+import type { Metadata } from "@mivo/shared/marketplace/items";
 import { frontMatterField, splitFrontMatter } from "@mivo/shared/values/front-matter";
 import type { Item } from "./items";
 

@@ -1,18 +1,18 @@
 import { randomUUID } from "node:crypto";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
-import { ARCHIVE_BYTES, type Metadata, MetadataSchema } from "@mivo/shared/marketplace/contract";
+import { ARCHIVE_BYTES } from "@mivo/shared/marketplace/contract";
 import type {
   ExportItem,
   ExportReply,
   ExportRequest,
-  ExportSnapshot,
   PlatformReply,
   PlatformRequest,
-  PublicationIntent,
   PublicationToolInput,
   PublicationToolResult,
 } from "@mivo/shared/marketplace/export";
+import type { ExportSnapshot, PublicationIntent } from "@mivo/shared/marketplace/items";
+import { type Metadata, MetadataSchema } from "@mivo/shared/marketplace/items";
 import {
   checkFiles,
   MANIFEST_FILE,

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { gunzipSync, gzipSync } from "node:zlib";
-import type { ItemKind, Version } from "@mivo/shared/marketplace/contract";
+import type { Version } from "@mivo/shared/marketplace/contract";
+import type { ItemKind } from "@mivo/shared/marketplace/items";
 import {
   MANIFEST_FILE,
   manifestOf,

@@ -1,4 +1,4 @@
-import type { Metadata } from "@mivo/shared/marketplace/contract";
+import type { Metadata } from "@mivo/shared/marketplace/items";
 import { mitLicence } from "@mivo/shared/marketplace/licence";
 
 /** A listing that is there from the first day. */

@@ -3,6 +3,7 @@ import { MarkdownPre } from "./code-block";
 import type { ElementRenderer, ElementRenderers } from "./content";
 import { MarkdownImageLink, MarkdownLink } from "./links";
 import { type MarkupElement, nodeText } from "./markup";
+import { MarkdownQuote } from "./quote";
 import { MarkdownTable, MarkdownTableCell } from "./table";
 
 /** The rows of a long table that one piece of it holds: its header and first rows, or rows only. */
@@ -21,14 +22,6 @@ const heading =
       </Heading>
     );
   };
-
-export function MarkdownQuote({ children }: { readonly children: ReactNode }) {
-  return (
-    <blockquote data-block dir="auto" className="border-strong border-s-2 ps-space-12 text-secondary">
-      {children}
-    </blockquote>
-  );
-}
 
 export function MarkdownListItem({
   node,

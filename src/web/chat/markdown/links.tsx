@@ -3,9 +3,7 @@ import { scrollIntoViewNearest } from "../../ui/scroll";
 import { isLocalHref } from "./content";
 import { LocalPathLink, openChatLink, SandboxLinkButton, useLocalLinkMode } from "./local-links";
 import type { MarkupElement } from "./markup";
-
-export const MARKDOWN_LINK_CLASS =
-  "text-accent-text underline decoration-1 underline-offset-2 hover:decoration-2";
+import { MARKDOWN_LINK_CLASS } from "./quote";
 
 /** For a text of someone whom the person does not know: its links lead to the web alone, never into this computer. */
 export const StrangersTextContext = createContext(false);

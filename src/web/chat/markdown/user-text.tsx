@@ -1,6 +1,5 @@
 import { Fragment, type ReactNode, useContext, useMemo } from "react";
-import { MarkdownQuote } from "./elements";
-import { MARKDOWN_LINK_CLASS } from "./links";
+import { MARKDOWN_LINK_CLASS, MarkdownQuote } from "./quote";
 import { highlightSearchWords, SEARCH_MARK_CLASS, SearchTermsContext } from "./search-marks";
 
 // What the person wrote shows as written: only web addresses become links and lines behind ">" quotes.

@@ -4,7 +4,7 @@ import { useDiscoveryDelayed } from "../../stores/harnesses";
 import type { BusyRetry } from "../../stores/session-status";
 import { LoadingLine } from "../../ui/loading-line";
 import { useStartingStage, useStillStartingText } from "../../ui/waits";
-import { BESIDE_AVATAR_CLASS } from "../transcript/bubbles";
+import { BESIDE_AVATAR_CLASS } from "../transcript/bubble-classes";
 import { STATUS_ROW } from "../transcript/scroll";
 import { StartingIndicator, TypingIndicator } from "../transcript/status-lines";
 import { StatusWithAction } from "../transcript/status-with-action";

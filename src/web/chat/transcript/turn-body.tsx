@@ -1,6 +1,7 @@
 import { memo, type ReactNode, useMemo } from "react";
 import { FileRequestCard } from "../attachments/offer";
-import { BESIDE_AVATAR_CLASS, MessageBubble, USER_BUBBLE_CLASS } from "./bubbles";
+import { BESIDE_AVATAR_CLASS, USER_BUBBLE_CLASS } from "./bubble-classes";
+import { MessageBubble } from "./bubbles";
 import { DeliveredMessage } from "./delivered-message";
 import { EndingNote } from "./ending-note";
 import { type ItemContext, TranscriptItemList } from "./item-list";

@@ -1,5 +1,6 @@
-import type { ExactVersion, ItemKind, Metadata } from "@mivo/shared/marketplace/contract";
+import type { ExactVersion } from "@mivo/shared/marketplace/contract";
 import type { ExportFile } from "@mivo/shared/marketplace/export";
+import type { ItemKind, Metadata } from "@mivo/shared/marketplace/items";
 import { withHiddenShown } from "@mivo/shared/values/hidden-characters";
 import { Fragment, type ReactNode, type Ref, useEffect, useId, useRef, useState } from "react";
 import { StrangersTextContext } from "../../chat/markdown/links";

@@ -1,4 +1,4 @@
-import type { ItemKind } from "@mivo/shared/marketplace/contract";
+import type { ItemKind } from "@mivo/shared/marketplace/items";
 import type { MessageKey } from "../../i18n/catalogs/en/index";
 import type { IconName } from "../../ui/icons";
 

@@ -1,9 +1,5 @@
-import {
-  type ExactVersion,
-  type ItemKind,
-  type List,
-  ListRequestSchema,
-} from "@mivo/shared/marketplace/contract";
+import { type ExactVersion, type List, ListRequestSchema } from "@mivo/shared/marketplace/contract";
+import type { ItemKind } from "@mivo/shared/marketplace/items";
 import { useEffect, useState } from "react";
 import type { MarketplaceCaller } from "../caller";
 

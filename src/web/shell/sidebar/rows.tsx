@@ -1,13 +1,13 @@
 import { SESSION_TITLE_MAX } from "@mivo/shared/runtime/protocol/ids";
-import { memo, useEffect, useLayoutEffect, useRef } from "react";
-import type { HelperTask } from "../../chat/open/needs-you/chat-tree";
-import { type I18n, useI18n } from "../../i18n/use-i18n";
+import { memo, Suspense, useEffect, useLayoutEffect, useRef } from "react";
+import { useI18n } from "../../i18n/use-i18n";
 import { chatHash } from "../../router/hashes";
 import { hasCurrentAppApi } from "../../stores/connection";
 import { retainFollowedSessions } from "../../sync/session-follower";
 import { UnreadCount } from "../../ui/badge";
 import { Icon } from "../../ui/icon";
 import { useKeptFocus } from "../../ui/kept-focus";
+import { lazyComponent } from "../../ui/lazy-component";
 import { NavLink } from "../../ui/nav-link";
 import { TitleRenameInput } from "../../ui/title-rename-input";
 import { rowBar, type SidebarRow } from "./destinations";
@@ -24,9 +24,10 @@ export const LINE =
 export const CHAT_LINE = `h-sidebar-row-sm phone:h-control-lg ${LINE}`;
 /** Lines a chat up with the name that it stands below, past the picture. */
 const UNDER_NAME = "pl-[calc(var(--spacing-space-10)+var(--spacing-avatar-sm)+var(--spacing-space-8))]";
-const UNDER_CHAT = "pl-[calc(2*var(--spacing-space-10)+var(--spacing-avatar-sm)+var(--spacing-space-12))]";
+export const UNDER_CHAT =
+  "pl-[calc(2*var(--spacing-space-10)+var(--spacing-avatar-sm)+var(--spacing-space-12))]";
 
-const rowLook = (current: boolean): string =>
+export const rowLook = (current: boolean): string =>
   current ? "bg-raised text-primary" : "text-secondary hover:bg-raised hover:text-primary";
 
 const BAR_TONES = {
@@ -63,6 +64,9 @@ export function NeedsCount({ value }: { readonly value: number }) {
   );
 }
 
+/** Comes with the markdown parser, for which the first screen does not wait. */
+const HelperChatRow = lazyComponent(async () => (await import("./helper-row")).HelperChatRow);
+
 interface SidebarChatRowProps {
   readonly row: SidebarRow;
   readonly currentChat: string | null;
@@ -96,9 +100,11 @@ export const SidebarChatRow = memo(function SidebarChatRow({ row, currentChat }:
       )}
       {(row.helpers.length > 0 || shownOthers.length > 0) && (
         <ul>
-          {row.helpers.map((helper) => (
-            <HelperChatRow key={helper.id} helper={helper} agent={row.agent} />
-          ))}
+          <Suspense>
+            {row.helpers.map((helper) => (
+              <HelperChatRow key={helper.id} helper={helper} agent={row.agent} />
+            ))}
+          </Suspense>
           {shownOthers.map((other) => (
             <li key={other.id} data-menu-row={chatMenuRow(other.chatId)}>
               <ChatLine row={other} current={other.chatId === currentChat} isBelow />
@@ -163,39 +169,6 @@ function ChatLine({ row, current, isBelow = row.isHelper }: ChatLineProps) {
     >
       {content}
     </NavLink>
-  );
-}
-
-export function helperLabel({ kind, task }: HelperTask, agent: string, text: I18n["text"]): string {
-  if (kind === "learning") return text("sidebar.helper.learning", { agent });
-  return task ?? text("sidebar.helper.untitled");
-}
-
-/** What goes on below a chat just now. */
-function HelperChatRow({ helper, agent }: { readonly helper: HelperTask; readonly agent: string }) {
-  const { text } = useI18n();
-  const { kind, sessionId, waiting } = helper;
-  const label = helperLabel(helper, agent, text);
-  const state = text("chat.helperCard.state", { state: waiting ? "waiting" : "working" });
-  const pulses = kind === "learning" && !waiting ? "animate-pulse motion-reduce:animate-none" : "";
-  return (
-    <li data-menu-row="">
-      <NavLink
-        href={chatHash(sessionId)}
-        track="shell.open.helperChat"
-        title={label}
-        className={`pr-space-8 ${CHAT_LINE} ${UNDER_CHAT} text-caption ${rowLook(false)}`}
-      >
-        <Icon name={kind === "learning" ? "sparkles" : "users"} size={12} className="shrink-0" />
-        <span className="min-w-0 flex-1 truncate">{label}</span>
-        <span
-          role="img"
-          aria-label={state}
-          title={state}
-          className={`size-dot shrink-0 rounded-full ${waiting ? "bg-accent-indicator" : "bg-success"} ${pulses}`}
-        />
-      </NavLink>
-    </li>
   );
 }
 

@@ -1,10 +1,7 @@
 import type { DictationStatus } from "@mivo/shared/dictation/contract";
-import {
-  downloadSizeNeeded,
-  isModelDownloadBusy,
-  type PhoneCallSetupPart,
-} from "@mivo/shared/phone/protocol";
+import type { PhoneCallSetupPart } from "@mivo/shared/phone/protocol";
 import type { VoiceId } from "@mivo/shared/voice/contract";
+import { downloadSizeNeeded, isModelDownloadBusy } from "@mivo/shared/voice/model-download";
 import { replyLocale } from "@mivo/shared/voice/spoken-text";
 import { getTextLocale } from "../../i18n/store";
 import type { VoiceModelControls } from "../model-controls";

@@ -1,9 +1,6 @@
-import {
-  downloadSizeNeeded,
-  isModelDownloadBusy,
-  type PhoneCallSetupPart,
-} from "@mivo/shared/phone/protocol";
+import type { PhoneCallSetupPart } from "@mivo/shared/phone/protocol";
 import type { VoiceLocale } from "@mivo/shared/voice/contract";
+import { downloadSizeNeeded, isModelDownloadBusy } from "@mivo/shared/voice/model-download";
 import { useSyncExternalStore } from "react";
 import { formatDownloadSize } from "../../i18n/size";
 import { useI18n } from "../../i18n/use-i18n";

@@ -1,7 +1,8 @@
-import { isModelDownloadBusy, type PhoneCallSetupStatus } from "@mivo/shared/phone/protocol";
+import type { PhoneCallSetupStatus } from "@mivo/shared/phone/protocol";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import type { VoiceLocale } from "@mivo/shared/voice/contract";
+import { isModelDownloadBusy } from "@mivo/shared/voice/model-download";
 import { pushToast } from "../../ui/toasts";
 
 // What a call lacks is downloaded in one go, on this computer or, for a phone, on the person's own. Whoever closes the

@@ -39,6 +39,7 @@ export interface HelperTask {
   readonly id: string;
   /** "subagent": within the session itself. "learning": the coworker learns from the chat. */
   readonly kind: "subagent" | "session" | "learning";
+  /** Markdown, for a session: what it wrote first. */
   readonly task: string | null;
   /** It waits for the person. */
   readonly waiting: boolean;

@@ -5,7 +5,6 @@ import { HELPER_TOOLS } from "@mivo/shared/tools/tables";
 import { EMPTY_LOG, type EventLog, logReducer } from "../../../stores/event-log";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import { isTurnEnd } from "../../../stores/turn-ends";
-import { firstTextAfter } from "../../markdown/first-text";
 
 /** What lists of chats tell of a session's events. */
 export interface SessionDigest {
@@ -19,7 +18,7 @@ export interface SessionDigest {
   /** When a turn was last done or interrupted. */
   readonly endedAt: number | null;
   readonly lastError: string | undefined;
-  /** The first line that the coworker wrote. */
+  /** What the coworker wrote first, as markdown. */
   readonly firstText: string | null;
   /** The calls of tools that may have started a helper within the session, while they run. */
   readonly helperCalls: ReadonlyMap<string, HelperCall>;
@@ -76,7 +75,8 @@ function withEvent(digest: SessionDigest, event: SessionEvent): SessionDigest {
         : digest.lastSaid,
     endedAt: event.type === "done" || event.type === "interrupted" ? at : digest.endedAt,
     lastError: event.type === "error" ? event.payload.message : digest.lastError,
-    firstText: firstTextAfter(digest.firstText, event),
+    firstText:
+      digest.firstText ?? (event.type === "text" && event.payload.text.trim() ? event.payload.text : null),
     helperCalls: helperCallsAfter(digest.helperCalls, event),
   };
 }

@@ -4,7 +4,7 @@ import { type ProposalGroup, turnKey } from "../../../coworkers/open-proposals";
 import type { EventLog } from "../../../stores/event-log";
 import { useChatValue } from "../../../stores/records";
 import { useOpenChat } from "../../open/open-chat";
-import { BESIDE_AVATAR_CLASS } from "../../transcript/bubbles";
+import { BESIDE_AVATAR_CLASS } from "../../transcript/bubble-classes";
 import type { TranscriptTurn } from "../../transcript/model/model";
 import { readSession } from "../../transcript/model/turns";
 import { ProposalSummary } from "./card";

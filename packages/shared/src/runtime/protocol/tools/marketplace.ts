@@ -1,11 +1,11 @@
 import { z } from "zod";
-import { DigestSchema } from "../../../marketplace/contract";
 import {
   ExportFileSchema,
   PublicationToolInputSchema,
   PublicationToolResultSchema,
 } from "../../../marketplace/export";
 import { MarketplaceInstallPlanSchema, MarketplaceInstallStatusSchema } from "../../../marketplace/install";
+import { DigestSchema } from "../../../marketplace/items";
 import { defineTools } from "./define";
 
 const named = { contract_version: z.literal(1), key: z.string().min(1).max(2048) };
