@@ -132,7 +132,9 @@ it("takes a message while it works, and stops when the person says so", async ()
   await write("say Off I go\nwait 60 seconds");
   await said("Off I go").waitFor();
   await button("Stop Ana").click();
-  await said("You stopped this reply.").waitFor();
+  // Another reply of this chat was stopped before.
+  const reply = mivo.page.getByRole("listitem").filter({ hasText: "Off I go" });
+  await reply.getByText("You stopped this reply.").waitFor();
 });
 
 it.each([
