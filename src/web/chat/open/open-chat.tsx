@@ -15,6 +15,7 @@ import { useLiveText } from "./live-text";
 import { useHelperPermissions } from "./needs-you/board";
 import { mergeHelperPermissionQueue, type PermissionQueue, somethingElseWaits } from "./needs-you/pending";
 import { type ChatScreenData, useChatScreenData } from "./screen-data";
+import { sharedPaths } from "./shared-paths";
 import { useTranscript } from "./use-transcript";
 import { type ChatViewState, useChatViewState } from "./view-state";
 
@@ -124,6 +125,9 @@ function useOpened(place: ChatPlace): OpenChat {
       pendingQuestion: question,
       cwd: status.cwd,
     }),
+    ...(chat && { historyEvents: [...chat.history_events, ...chat.saved_tasks] }),
+    // Such a chat has no project that a file could lie outside of.
+    ...(chat?.training === "change" && { given: sharedPaths(source.events) }),
     ...useFirstMessage(chat),
   });
   const helperAsks = useHelperPermissions(chatId);
