@@ -1,4 +1,5 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { rememberSentrySecret } from "@mivo/shared/redaction/credential-policy";
@@ -6,6 +7,7 @@ import { type Event, startInactiveSpan } from "@sentry/core";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { EnvelopeItem } from "../../../../platform/services/src/reports";
 import { type Services, startServices } from "../../../../platform/services/src/server";
+import type { HostNetwork } from "../../host";
 import { emitLogRecord, writeLogLine } from "../../process/log";
 import { passTimeByWork } from "../../process/testing";
 import { createEarlySentryBootstrap } from "../bootstrap";
@@ -36,14 +38,19 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await services.close();
+  vi.clearAllTimers();
   // A report that must not leave may be on its way back to the others just now.
-  rmSync(folder, { recursive: true, maxRetries: 10 });
+  await rm(folder, { recursive: true, maxRetries: 10 });
 });
 
 /** A run of the app, with its client already started. */
-function startRun(env: NodeJS.ProcessEnv = {}, launch: LaunchContext | null = ANA, isOnline = true) {
+function startRun(
+  env: NodeJS.ProcessEnv = {},
+  launch: LaunchContext | null = ANA,
+  network: HostNetwork["fetch"] = fetch,
+) {
   const client = createSentryClient({
-    fetch: (url, init) => (isOnline ? fetch(url, init) : Promise.reject(new TypeError("fetch failed"))),
+    fetch: network,
     outboxFolder: folder,
     tunnel: services.origin,
     identify: identifyEvent,
@@ -217,14 +224,21 @@ it("sends the traces that the person agreed to, with times and counts only", asy
   expect(payloads()[0]).not.toHaveProperty("breadcrumbs");
 });
 
-const waiting = () => readdirSync(folder).map((name) => join(folder, name));
+/** Without what is still being written. */
+const waiting = () =>
+  readdirSync(folder)
+    .filter((name) => name.endsWith(".json"))
+    .map((name) => join(folder, name));
 
 /** A run of Ana's without a network. It ends with its reports still on disk. */
 async function runOffline(report: (client: SentryClient) => Promise<unknown>, reports: number) {
-  const { client } = startRun({}, ANA, false);
+  let hasEnded = false;
+  const { client } = startRun({}, ANA, () =>
+    hasEnded ? new Promise(() => {}) : Promise.reject(new TypeError("fetch failed")),
+  );
   await report(client);
   await vi.waitFor(() => expect(waiting()).toHaveLength(reports));
-  vi.clearAllTimers();
+  hasEnded = true;
 }
 
 /** Long enough for the client to try what waits once more. */
@@ -252,6 +266,23 @@ it.each(CONSENT_STATES)(
     });
   },
 );
+
+it("keeps a report that was on its way when Mivo ended", async () => {
+  await runOffline((client) => client.sendSentryEvent(FEEDBACK, always), 1);
+  const send = vi.fn(() => new Promise<never>(() => {}));
+  startRun({}, ANA, send);
+  await vi.waitFor(async () => {
+    await passTime();
+    expect(send).toHaveBeenCalled();
+  });
+  vi.clearAllTimers();
+  startRun();
+  await vi.waitFor(async () => {
+    await passTime();
+    expect(kinds()).toEqual(["feedback"]);
+    expect(waiting()).toEqual([]);
+  });
+});
 
 it("sends what waited once somebody signs in, without what was edited and without a rejection's words", async () => {
   await runOffline(async (client) => {

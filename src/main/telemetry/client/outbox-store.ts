@@ -33,8 +33,19 @@ function readEnvelope(text: string): Envelope {
   return [header, read] as unknown as Envelope;
 }
 
+export interface TakenEnvelope {
+  readonly envelope: Envelope;
+  /** Removes it from the folder, where it stays until then, so that it outlives the end of the process. */
+  readonly forget: () => Promise<void>;
+}
+
+interface OutboxStore extends Pick<OfflineStore, "push" | "unshift"> {
+  readonly shift: () => Promise<TakenEnvelope | undefined>;
+}
+
 /** Keeps envelopes in a folder, a file for each, in the order of their numbers. */
-export function createOutboxStore(folder: string): OfflineStore {
+export function createOutboxStore(folder: string): OutboxStore {
+  const taken = new Set<number>();
   const enqueue = createSerialQueue();
   const inTurn = <Result>(step: () => Promise<Result>): Promise<Result | undefined> =>
     enqueue(() =>
@@ -56,20 +67,27 @@ export function createOutboxStore(folder: string): OfflineStore {
   };
   const add = async (envelope: Envelope, place: (numbers: readonly number[]) => number) => {
     await mkdir(folder, { recursive: true, mode: 0o700 });
-    const taken = await numbers();
+    const known = await numbers();
     const text = JSON.stringify([envelope[0], writtenItems(envelope)]);
-    await writeFileAtomic(fileOf(place(taken)), text, { mode: 0o600 });
-    const dropped = taken.slice(0, Math.max(taken.length + 1 - MAX_REPORTS, 0));
-    for (const number of dropped) await rm(fileOf(number), { force: true });
+    await writeFileAtomic(fileOf(place(known)), text, { mode: 0o600 });
+    const dropped = known.slice(0, Math.max(known.length + 1 - MAX_REPORTS, 0));
+    for (const number of dropped) await remove(number);
   };
-  const take = async (): Promise<Envelope | undefined> => {
+  const remove = async (number: number) => {
+    await rm(fileOf(number), { force: true });
+    taken.delete(number);
+  };
+  const take = async (): Promise<TakenEnvelope | undefined> => {
     for (const number of await numbers()) {
+      if (taken.has(number)) continue;
       const text = await readFile(fileOf(number), "utf8");
-      await rm(fileOf(number), { force: true });
       try {
-        return readEnvelope(text);
+        const envelope = readEnvelope(text);
+        taken.add(number);
+        return { envelope, forget: () => inTurn(() => remove(number)) };
       } catch {
         // Cut off or edited: there is nothing in it that could be sent.
+        await remove(number);
       }
     }
     return undefined;

@@ -12,7 +12,7 @@ import {
 import { z } from "zod";
 import type { HostNetwork } from "../../host";
 import { type EnvelopeGate, type Permit, REPORT_KINDS, type ReportKind } from "./envelope-gate";
-import { createOutboxStore, writtenItems } from "./outbox-store";
+import { createOutboxStore, type TakenEnvelope, writtenItems } from "./outbox-store";
 
 // The last station of a report: it leaves now, or waits on disk until the service can be reached. Whatever waits is
 // checked again before every attempt, and a file that was changed is thrown away.
@@ -42,6 +42,13 @@ function marked(envelope: Envelope, kind: ReportKind, digest: string): Envelope 
   return withHeader({ ...headerOf(envelope), mivo_outbox }, envelope);
 }
 
+interface Entry {
+  readonly digest: string;
+  readonly permit: Permit;
+  /** Takes a report that waited off the disk. */
+  readonly forget?: TakenEnvelope["forget"];
+}
+
 interface OutboxOptions {
   readonly gate: EnvelopeGate;
   /** Whether reports of a kind may leave now. */
@@ -54,7 +61,7 @@ interface OutboxOptions {
 
 export function createOutboxTransport(outbox: OutboxOptions): (options: BaseTransportOptions) => Transport {
   const permits = new Map<string, Permit>();
-  const known = new WeakMap<Envelope, { readonly digest: string; readonly permit: Permit }>();
+  const known = new WeakMap<Envelope, Entry>();
 
   const remember = (digest: string, permit: Permit) => {
     const [oldest] = permits.keys();
@@ -67,9 +74,9 @@ export function createOutboxTransport(outbox: OutboxOptions): (options: BaseTran
     return entry && digestOf(envelope) === entry.digest ? entry : undefined;
   };
 
-  const checkedStore = (store: OfflineStore): OfflineStore => {
+  const checkedStore = (store: ReturnType<typeof createOutboxStore>): OfflineStore => {
     const keep = async (envelope: Envelope, isRetry: boolean) => {
-      const permit = entryOf(envelope)?.permit;
+      const { permit, forget } = entryOf(envelope) ?? {};
       if (!permit || permit.volatile) return;
       const plain = withoutRejectionTexts(envelope);
       const digest = digestOf(plain);
@@ -77,16 +84,21 @@ export function createOutboxTransport(outbox: OutboxOptions): (options: BaseTran
       // A report that may not leave now lets the others pass.
       const add = isRetry && permit.allowed() ? store.unshift : store.push;
       await add(marked(plain, permit.kind, digest));
+      await forget?.();
     };
     const take = async (): Promise<Envelope | undefined> => {
-      for (let envelope = await store.shift(); envelope; envelope = await store.shift()) {
+      for (let waiting = await store.shift(); waiting; waiting = await store.shift()) {
+        const { envelope, forget } = waiting;
         const mark = validMark(envelope);
-        if (!mark) continue;
+        if (!mark) {
+          await forget();
+          continue;
+        }
         const { kind, digest } = mark;
         const hasDsn = kind !== "session" || typeof headerOf(envelope).dsn === "string";
         const complete = hasDsn ? envelope : withHeader({ ...headerOf(envelope), dsn: outbox.dsn }, envelope);
         const permit = permits.get(digest) ?? { kind, allowed: () => outbox.isAllowed(kind) };
-        known.set(complete, { digest, permit });
+        known.set(complete, { digest, permit, forget });
         return complete;
       }
       return undefined;
@@ -103,13 +115,14 @@ export function createOutboxTransport(outbox: OutboxOptions): (options: BaseTran
     const send = async (envelope: Envelope): Promise<TransportMakeRequestResponse> => {
       const entry = entryOf(envelope);
       if (!entry) return {};
-      const { permit, digest } = entry;
+      const { permit, digest, forget } = entry;
       if (!permit.allowed())
         throw new Error("Telemetry consent is closed; retain the authorized queued report");
       const { mivo_outbox: _, ...header } = headerOf(envelope);
       const response = await transport.send(withHeader(header, envelope));
       const { statusCode = 0 } = response;
       if (statusCode >= 500) throw new Error(`The ingest answered ${statusCode}`);
+      await forget?.();
       if (statusCode >= 200 && statusCode < 300) {
         permit.acknowledged?.();
         permits.delete(digest);
