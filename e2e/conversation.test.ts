@@ -338,6 +338,21 @@ it("lists what waits for the person, who answers all of it by keyboard", async (
   await said("Marked done: Buy flour. Note: Two bags").waitFor();
 });
 
+it("says that a chat is gone that was removed elsewhere", async () => {
+  const { page } = mivo;
+  await openNewChat();
+  await write("say Soon gone");
+  await said("Soon gone").waitFor();
+  const [, , id] = new URL(page.url()).hash.split("/");
+  const runtime = await connectClient(
+    ConnectionSchema.parse(await page.evaluate(() => window.mivo?.connection())),
+  );
+  await runtime.call("app_lifecycle", { target: "chat", action: "remove", id, confirmed: true });
+  await runtime.client.close();
+  await page.getByText("Mivo can’t find this chat").waitFor();
+  await openNewChat();
+});
+
 it("goes on in another AI app with what a usage limit left unanswered", async () => {
   const { page } = mivo;
   await openNewChat();

@@ -6,25 +6,22 @@ import {
 } from "@mivo/shared/runtime/protocol/tools/lifecycle";
 import { currentRuntime } from "../stores/current-runtime";
 import { getChats } from "../stores/records";
-import { anyAncestor, parentOfSession } from "../stores/session-parents";
-import { forgetSessionsEverywhere, getSessionStatuses } from "../stores/sessions";
+import { withHelpers } from "../stores/session-parents";
+import { forgetSessionsEverywhere } from "../stores/sessions";
 
 type Target = LifecycleRequest["target"];
 type Action = LifecycleRequest["action"];
 
 /** The sessions whose words go with a chat, or with all chats of a project. */
-function sessionsWithin(target: Target, id: string): readonly string[] {
-  const own = new Set(
+const sessionsWithin = (target: Target, id: string): readonly string[] =>
+  withHelpers(
     getChats()
       .filter(
         (chat) =>
           (target === "chat" && chat.id === id) || (target === "project" && chat.value.project_id === id),
       )
-      .flatMap((chat) => [chat.id, ...chat.value.session_ids]),
+      .flatMap((chat) => chat.value.session_ids),
   );
-  const known = new Set([...own, ...getSessionStatuses().keys()]);
-  return [...known].filter((session) => anyAncestor(session, (each) => own.has(each), parentOfSession));
-}
 
 /** Archives, brings back or removes a chat, a project, a task or a coworker. What failed can be tried again. */
 export async function appLifecycle(

@@ -6,7 +6,7 @@ import { useI18n } from "../i18n/use-i18n";
 import type { Route } from "../router/parse-route";
 import { useTablesLoaded } from "../stores/loaded";
 import { chatsStore, findChat } from "../stores/records";
-import { sessionListStore, useSessionStatus } from "../stores/sessions";
+import { sessionListStore, useSessionStatus, wereSessionsListed } from "../stores/sessions";
 import { EmptyState } from "../ui/empty-state";
 import { CenteredBelowTitleBar } from "../window/chrome";
 
@@ -22,7 +22,7 @@ export function useIsChatGone(route: Route): boolean {
   const hasStatus = useSessionStatus(id) !== undefined;
   const isListed = useStoreSelector(
     sessionListStore,
-    ({ sessions }) => sessions.length === 0 || sessions.some(({ session_id }) => session_id === id),
+    (list) => !wereSessionsListed(list) || list.sessions.some(({ session_id }) => session_id === id),
   );
   const isUnknown = id !== null && isLoaded && !hasRecord && !hasStatus && !isListed && !isCompileSession(id);
   const isNew = isUnknown && Date.now() - sessionIdTime(id) < NEW_MS;

@@ -25,8 +25,9 @@ import { subscribeLoadedTables, tablesLoaded } from "./loaded";
 import { memoizeByObject } from "./memo";
 import { findMessage, type Message } from "./message";
 import { attachmentPreviews } from "./preview-cache";
+import { forgetRecord } from "./record-reads";
 import { onRecordsToolsChange, ownerRecordStore, recordsOwner } from "./record-session";
-import { forgetRecord, runRecordWrite } from "./record-write";
+import { runRecordWrite } from "./record-write";
 import { draftsStore, getDrafts, putCachedRecords } from "./records";
 
 // What stands unsent in the composers. The Runtime keeps it; only what it has not taken yet is kept here.

@@ -14,7 +14,15 @@ import {
   setDeliveredVersion,
 } from "./record-bookkeeping";
 import { ownerRecordStore, storeGeneration } from "./record-session";
-import { putCachedRecord, recordsErrorStore, removeCachedRecord, replaceCollection } from "./records";
+import {
+  findChat,
+  putCachedRecord,
+  recordsErrorStore,
+  removeCachedRecord,
+  replaceCollection,
+} from "./records";
+import { withHelpers } from "./session-parents";
+import { forgetSessionsEverywhere } from "./sessions";
 
 type ListOutcome =
   | { readonly state: "loaded" }
@@ -101,13 +109,21 @@ export async function refreshRecord(
       putCachedRecord(record);
       setDeliveredVersion(collection, id, version);
     } else {
-      removeCachedRecord(collection, id);
       forgetDeliveredVersion(collection, id);
-      notifyRecordGone(collection, id);
+      forgetRecord(collection, id);
     }
     if (!quiet) recordsErrorStore.set(null);
     return;
   }
+}
+
+/** Takes a record that is gone out of everything that knows it. */
+export function forgetRecord(collection: Table, id: string): void {
+  // Another window may have removed a chat that this one shows.
+  const sessions = collection === "chats" ? withHelpers(findChat(id)?.value.session_ids ?? []) : [];
+  removeCachedRecord(collection, id);
+  notifyRecordGone(collection, id);
+  forgetSessionsEverywhere(sessions);
 }
 
 function showOutcome(outcome: ListOutcome): void {

@@ -17,9 +17,9 @@ import {
   isWriteCurrent,
   setDeliveredVersion,
 } from "./record-bookkeeping";
-import { refreshRecord } from "./record-reads";
+import { forgetRecord, refreshRecord } from "./record-reads";
 import { ownerRecordStore, storeGeneration } from "./record-session";
-import { putCachedRecord, putCachedRecords, recordsErrorStore, removeCachedRecord } from "./records";
+import { putCachedRecord, putCachedRecords, recordsErrorStore } from "./records";
 
 type Operation = (store: OwnerRecordStore) => Promise<WriteResult>;
 
@@ -88,12 +88,6 @@ async function runSafely(store: OwnerRecordStore, operation: Operation): Promise
     reportHandledError(error, { site: "data.record-write" });
     return { ok: false, error: "invalid" };
   }
-}
-
-/** Takes a record that is gone out of everything that knows it. */
-export function forgetRecord(collection: Table, id: string): void {
-  removeCachedRecord(collection, id);
-  notifyRecordGone(collection, id);
 }
 
 export type SaveOutcome = "saved" | "failed" | "forbidden";

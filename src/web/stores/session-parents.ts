@@ -1,6 +1,6 @@
 import { onAppDataReset } from "./lifecycle";
 import { findChat } from "./records";
-import { findSession, getSessionStatus, subscribeSessionStatuses } from "./sessions";
+import { findSession, getSessionStatus, getSessionStatuses, subscribeSessionStatuses } from "./sessions";
 
 export type ParentOf = (sessionId: string) => string | null;
 
@@ -34,4 +34,11 @@ export function anyAncestor(start: string, test: (id: string) => boolean, parent
     seen.add(id);
   }
   return false;
+}
+
+/** The sessions, and all that work for them. */
+export function withHelpers(ids: readonly string[]): readonly string[] {
+  const own = new Set(ids);
+  const known = new Set([...own, ...getSessionStatuses().keys()]);
+  return [...known].filter((session) => anyAncestor(session, (each) => own.has(each), parentOfSession));
 }

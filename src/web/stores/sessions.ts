@@ -27,6 +27,9 @@ export interface SessionList {
 
 const NO_SESSIONS: SessionList = { sessions: [], error: null };
 
+/** Whether any session has been listed, be it gone by now. */
+export const wereSessionsListed = ({ sessions }: SessionList): boolean => sessions !== NO_SESSIONS.sessions;
+
 const statuses = createKeyedStore<SessionStatus>();
 export const sessionListStore = createExternalStore(NO_SESSIONS);
 const sessionsGone = createSignal<[sessionIds: readonly string[]]>();
