@@ -46,8 +46,6 @@ export interface SendOptions {
   /** The application wrote the message, not the person. */
   readonly appOwned?: boolean | undefined;
   readonly limitChange?: LimitNotice | null | undefined;
-  /** Goes again because an AI app refused its images. */
-  readonly imageRecovery?: boolean | undefined;
   /** The only session that may get the message. */
   readonly deliveryTarget?: string | undefined;
 }

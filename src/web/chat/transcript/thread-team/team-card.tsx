@@ -37,14 +37,13 @@ export interface TeamCardProps {
   readonly messages: readonly TeamCardMessage[];
   readonly nested?: readonly (TeamCardProps & { readonly id: string })[];
   readonly opens?: readonly { readonly href: string; readonly label: string }[];
-  readonly defaultOpen?: boolean;
   readonly presentation?: "card" | "nested";
 }
 
 /** What coworkers wrote to each other; the person can read it, not answer it. */
 export function TeamCard(props: TeamCardProps) {
   const { title, countLabel, status, readOnlyNote, opens = [], presentation = "card" } = props;
-  const [expanded, setExpanded] = useState(props.defaultOpen ?? false);
+  const [expanded, setExpanded] = useState(false);
   const titleId = useId();
   const edge = expanded || presentation === "nested" ? "border-strong" : "border-subtle";
   return (
