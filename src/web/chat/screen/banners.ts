@@ -162,7 +162,10 @@ export function useChatBanners(): ChatBanners {
   const chooseApp = hasOtherApps ? engineMenu.open : null;
   const resend = useUnconfirmedDraftRetry(composerSending(open), history.ready, source.events);
   const move = useContinuationBanner(chatId, {
-    ...{ agent, engine: harness, folder: status?.cwd, events: open.activeEvents },
+    agent,
+    engine: harness,
+    folder: status?.cwd,
+    events: open.activeEvents,
     chooseModel: engineMenu.open,
   });
   const notice = useChatNotice(

@@ -53,8 +53,13 @@ export function useChatCall({ chatId, chat, history, source }: OpenChat): ChatCa
       const { setUpCall } = await guardLazyImport(() => import("./set-up-call"));
       const isShown = () => shown.current === chatId;
       const leave = await setUpCall({
-        ...{ chat: chatId, coworkerId: chat?.coworker_id ?? "", agent: source.agent, isShown, again },
-        ...{ dictation: dictation.controls, voice: voice.controls },
+        chat: chatId,
+        coworkerId: chat?.coworker_id ?? "",
+        agent: source.agent,
+        isShown,
+        again,
+        dictation: dictation.controls,
+        voice: voice.controls,
         start() {
           setCall({ chatId, bridge, greets: isGreetingDue.current });
           isGreetingDue.current = false;

@@ -108,8 +108,10 @@ function tellFailure(data: CallFailureData, retry: () => void): void {
   const title = { key: "call.failure.title" } as const;
   const activity = recordCallFailure(data);
   showErrorToast(title, {
-    ...{ detail: { key: failureDetail(data) }, retry },
-    ...{ report: { code: title.key, activity }, reportAlways: true },
+    detail: { key: failureDetail(data) },
+    retry,
+    report: { code: title.key, activity },
+    reportAlways: true,
   });
 }
 

@@ -95,7 +95,10 @@ it("draws only what is new after a chat has come", () => {
       arrangement,
       rowOf: (id) => chats.find((row) => row.id === id),
       isRunning: () => false,
-      ...{ pending: new Map(), helpers: new Map(), running: [], changed: [] },
+      pending: new Map(),
+      helpers: new Map(),
+      running: [],
+      changed: [],
     });
     return { arrangement, tree };
   };
