@@ -156,5 +156,6 @@ function preferredLanguages(env: NodeJS.ProcessEnv): string[] {
     const tag = entry?.split(/[.@]/)[0]?.replaceAll("_", "-");
     return tag && tag !== "C" && tag !== "POSIX" ? Intl.getCanonicalLocales(tag) : [];
   });
-  return tags.length > 0 ? [...new Set(tags)] : [Intl.DateTimeFormat().resolvedOptions().locale];
+  // Dates and numbers would take much longer to ask, and the browser starts only after this.
+  return tags.length > 0 ? [...new Set(tags)] : [new Intl.PluralRules().resolvedOptions().locale];
 }

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { NeedsYouBoard } from "../../chat/open/needs-you/board";
-import { diffNotifications, newNotificationMemory } from "./diff";
+import { newNotificationMemory, newNotifications } from "./diff";
 
 interface Moment {
   readonly badge?: "working" | "done" | "stopped" | "paused" | null;
@@ -35,12 +35,8 @@ const boardAt = ({ badge = null, task, helping, asks = [] }: Moment) =>
 
 /** What is told while the moments follow one another; watching begins at 100. */
 function toldOf(moments: readonly Moment[]): readonly string[] {
-  let memory = newNotificationMemory(100);
-  return moments.flatMap((moment) => {
-    const diff = diffNotifications(memory, boardAt(moment));
-    memory = diff.memory;
-    return diff.raise.map(({ kind }) => kind);
-  });
+  const memory = newNotificationMemory(100);
+  return moments.flatMap((moment) => newNotifications(memory, boardAt(moment)).map(({ kind }) => kind));
 }
 
 const run = (...badges: readonly Moment["badge"][]) =>

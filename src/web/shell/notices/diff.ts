@@ -3,14 +3,14 @@ import { type NOTIFICATION_TITLE_KEYS, shouldNotify } from "../../needs-you/noti
 
 // What a person is told of while they do something else: each thing once, and nothing that was there before.
 
-/** What was seen before. */
+/** What was seen before; each look adds to it. */
 export interface NotificationMemory {
   readonly startedAt: number;
   /** What was asked, each as `askMark` tells it from the others. */
-  readonly approvals: ReadonlySet<string>;
+  readonly approvals: Set<string>;
   /** Whether each chat had stopped before it was finished, and whether its task was done. */
-  readonly stopped: ReadonlyMap<string, boolean>;
-  readonly finished: ReadonlyMap<string, boolean>;
+  readonly stopped: Map<string, boolean>;
+  readonly finished: Map<string, boolean>;
 }
 
 export interface NotificationItem {
@@ -20,11 +20,6 @@ export interface NotificationItem {
   readonly agent: string;
   /** The chat's title. */
   readonly chat: string;
-}
-
-interface NotificationDiff {
-  readonly memory: NotificationMemory;
-  readonly raise: readonly NotificationItem[];
 }
 
 export const newNotificationMemory = (startedAt: number): NotificationMemory => ({
@@ -38,30 +33,28 @@ export const newNotificationMemory = (startedAt: number): NotificationMemory => 
 const askMark = ({ type, requestId, at }: NeedsYouBoard["approvals"][number]): string =>
   type === "removal" ? `${requestId} ${at}` : requestId;
 
-export function diffNotifications(
-  memory: NotificationMemory,
+/** What is new since the last look. */
+export function newNotifications(
+  { startedAt, approvals: seen, stopped, finished }: NotificationMemory,
   {
     approvals,
     chats,
     coworkers,
     helpers,
   }: Pick<NeedsYouBoard, "approvals" | "chats" | "coworkers" | "helpers">,
-): NotificationDiff {
+): readonly NotificationItem[] {
   const raise: NotificationItem[] = [];
-  const seen = new Set(memory.approvals);
   for (const approval of approvals) {
     const mark = askMark(approval);
     if (seen.has(mark)) continue;
     seen.add(mark);
     const { sessionId, agent, chat, at: askedAt } = approval;
-    const request = { askedAt, observingFrom: memory.startedAt, eligible: true };
+    const request = { askedAt, observingFrom: startedAt, eligible: true };
     if (shouldNotify({ kind: "approval", ...request }))
       raise.push({ kind: "approval", sessionId, agent, chat });
   }
 
   const names = new Map(coworkers.map(({ id, name }) => [id, name]));
-  const stopped = new Map(memory.stopped);
-  const finished = new Map(memory.finished);
   for (const { id, title, archived, coworkerId, task, badge } of chats) {
     const agent = names.get(coworkerId);
     // A chat without a badge is not at work, or why it failed is still being found out.
@@ -79,5 +72,5 @@ export function diffNotifications(
       raise.push({ kind: "result", ...item });
     finished.set(id, isDone);
   }
-  return { memory: { ...memory, approvals: seen, stopped, finished }, raise };
+  return raise;
 }

@@ -15,7 +15,7 @@ import { useAccount } from "../../stores/account";
 import { useAppApi } from "../../stores/connection";
 import { useRuntimeClient } from "../../stores/current-runtime";
 import { useFirstRun, useSettings, useSettingsLoaded } from "../../stores/records";
-import { diffNotifications, type NotificationItem, newNotificationMemory } from "./diff";
+import { type NotificationItem, newNotificationMemory, newNotifications } from "./diff";
 
 const waitingCount = ({ approvals }: ReturnType<typeof needsYouBoard.getSnapshot>) =>
   approvalCount(approvals);
@@ -39,13 +39,12 @@ export function useDesktopNotifications(): void {
     latest.current = { isOn, i18n };
   });
   useEffect(() => {
-    let memory = newNotificationMemory(Date.now());
+    const memory = newNotificationMemory(Date.now());
     const look = () => {
-      const diff = diffNotifications(memory, needsYouBoard.getSnapshot());
       // What comes while notifications are off is not told later either.
-      memory = diff.memory;
+      const items = newNotifications(memory, needsYouBoard.getSnapshot());
       const { isOn, i18n } = latest.current;
-      if (isOn) for (const item of diff.raise) showNotification(notificationOf(item, i18n));
+      if (isOn) for (const item of items) showNotification(notificationOf(item, i18n));
     };
     look();
     return needsYouBoard.subscribe(look);
