@@ -173,10 +173,11 @@ it("keeps a first message until the person has signed in to the AI app that thei
   await workWith("claude");
   await openNewChat();
   await page.getByRole("button", { name: "AI app and model: Claude" }).waitFor();
+  await composer().fill("say Not a word was lost");
   changeCondition(join(mivo.folder, "state"), "claude", { signed_in: false });
   await runtime.call("list_harnesses", { refresh: true });
-
-  await write("say Not a word was lost");
+  // The page may know of it by now, and takes no message then.
+  await page.keyboard.press("Enter");
   await page.getByText("you’re not logged in to Claude right now").waitFor();
   await button("Log in to Claude").click();
   await page.getByRole("textbox", { name: "Sign-in code" }).fill("any#code");
