@@ -10,7 +10,7 @@ import { createDraftActions } from "../chat/open/draft-actions";
 import { currentRoute } from "../router/router";
 import { currentDraft, personalDraftKey } from "../stores/drafts";
 import { getChats, getCoworkers } from "../stores/records";
-import { createNewChatStart } from "./start";
+import { createNewChatStart, startsUnderway } from "./start";
 
 let stores: LiveStores;
 let coworker: Row<"coworkers">;
@@ -149,6 +149,7 @@ it("finds the chat again after a reload in mid-start", async () => {
   const lost = before.write("say hello");
   await before.setsOut();
   before.leave();
+  startsUnderway.clear();
   await openScreen().send();
   await lost;
   await expectOneChat("say hello");
@@ -158,6 +159,9 @@ const isLost = { ok: false, kind: "runtime", error: { code: "runtime_unreachable
 /** The chats start, but the page does not hear of it. */
 const openDeafScreen = () =>
   openScreen((planner) => ({ ...planner, run: (...args) => planner.run(...args).then(() => isLost) }));
+
+/** No chat starts. */
+const openFailingScreen = () => openScreen((planner) => ({ ...planner, run: async () => isLost }));
 
 it("runs a task once though the first answer was lost, and leaves what the person was writing", async () => {
   let isFirst = true;
@@ -223,6 +227,21 @@ it("leaves the draft alone and starts nothing in view once the person has left",
   await until(async () => expect(await received()).toEqual([["say hello"]]));
   expect(currentRoute().name).toBe("settings");
   expect(currentDraft(draftId()).text).toBe("");
+});
+
+it.each([
+  { start: "succeeds", open: openScreen, kept: "something else" },
+  { start: "fails", open: openFailingScreen, kept: "say hello\n\nsomething else" },
+])("keeps what was written for the next chat when the start before it $start", async ({ open, kept }) => {
+  const first = open();
+  const started = first.write("say hello");
+  first.leave();
+  const next = openScreen();
+  createDraftActions(draftId()).set("say hello\n\nsomething else");
+  await next.send();
+  expect(next.state.getSnapshot().phase).toBe("writing");
+  await started;
+  expect(currentDraft(draftId()).text).toBe(kept);
 });
 
 it.each([40, 120])("starts one chat though the Runtime dies %d ms after the message set out", async (ms) => {

@@ -29,6 +29,8 @@ import {
   newChatDraftKey,
   personalDraftKey,
 } from "../stores/drafts";
+import { createKeyedStore, useKeyedStore } from "../stores/keyed-store";
+import { onAppDataReset } from "../stores/lifecycle";
 import { createMessage } from "../stores/message";
 import { rereadRecord } from "../stores/record-tables";
 import { findChat, fitsRecordSize, getChats, getCoworkers, subscribeChats } from "../stores/records";
@@ -41,6 +43,13 @@ export interface Start {
   readonly text: string;
   readonly files: readonly Attachment[];
 }
+
+/**
+ * The messages that are on their way out of a draft, also while nobody looks: whoever opens the draft again writes the
+ * next one.
+ */
+export const startsUnderway = createKeyedStore<Start>();
+onAppDataReset(startsUnderway.clear);
 
 type NewChatStartState =
   | { readonly phase: "writing"; readonly failure: StartFailure | null }
@@ -119,7 +128,11 @@ interface NewChat {
 
 export function createNewChatStart({ draftId, draft, planner, getEngine, getLead }: NewChat): NewChatStart {
   const state = createExternalStore(WRITING);
-  const step = (event: NewChatStartEvent) => state.set(newChatStartStep(state.getSnapshot(), event));
+  const step = (event: NewChatStartEvent) => {
+    if (event.type === "ended" && startsUnderway.get(draftId) === event.start)
+      startsUnderway.set(draftId, undefined);
+    state.set(newChatStartStep(state.getSnapshot(), event));
+  };
   const abandoner = createStartAbandoner();
   let latest = new AbortController();
   /** What the latest start is to bring: the message, or the errand's key. */
@@ -132,7 +145,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
   let errand: Errand | null = null;
 
   async function begin(inNewFolder: boolean): Promise<void> {
-    if (state.getSnapshot().phase === "starting") return;
+    if (state.getSnapshot().phase === "starting" || (!errand && startsUnderway.get(draftId))) return;
     const text = draft.read().text.trim();
     const message = errand ? "" : draft.compose(text);
     if (!errand && message === "") return;
@@ -145,6 +158,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
     latest = new AbortController();
     subject = errand?.request.key ?? message;
     step({ type: "began", start });
+    if (!errand) startsUnderway.set(draftId, start);
     let failure: StartFailure | null;
     try {
       failure = errand
@@ -256,7 +270,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
   async function findEarlier(): Promise<void> {
     const client = currentRuntime();
     const { sendKey: key } = draft.read();
-    if (!client || key === null || state.getSnapshot() !== WRITING) return;
+    if (!client || key === null || state.getSnapshot() !== WRITING || startsUnderway.get(draftId)) return;
     const chatId = await planner.chatOf(client, key);
     earlier = chatId === null ? null : { key, chatId };
     clearEarlier();
@@ -311,6 +325,7 @@ export function createNewChatStart({ draftId, draft, planner, getEngine, getLead
       void draftsLoaded().then(findEarlier);
       const stopFollowing = [
         subscribeChats(clearEarlier),
+        startsUnderway.subscribeTo(draftId, () => void findEarlier()),
         onRuntimeChange(() => {
           if (state.getSnapshot().phase === "held" && currentRuntime()) void begin(false);
           else void findEarlier();
@@ -343,7 +358,7 @@ function useNewChatStart(
     [draftId, draft, planner, getEngine, getLead],
   );
   useEffect(() => start.show(), [start]);
-  return { draft, start, state: useStore(start.state) };
+  return { draft, start, state: useStore(start.state), underway: useKeyedStore(startsUnderway, draftId) };
 }
 
 export function usePersonalChatStart(coworker: Row<"coworkers">, engine: StartEngine): NewChatStarting {

@@ -82,7 +82,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
   const agent = coworker.value.name;
   const waitsForLimits = useLimitCompileState(coworker.id, project?.id ?? null) === "waiting";
   const { engine, engines } = choice;
-  const { draft, start, state } = chat;
+  const { draft, start, state, underway } = chat;
   const isStarting = state.phase === "starting";
   const failure = state.phase === "writing" && !waitsForLimits ? state.failure : null;
   useStartFailureToasts(failure, start.again);
@@ -133,6 +133,7 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
       />
     ),
     ...(isHeld && { pendingLabel: text("newChat.held") }),
+    ...(underway && !isStarting && { pendingLabel: text("chat.composer.sending") }),
     ...(hasVoice &&
       (isStarting || !isBusy) && {
         voiceStart: { agent, onStart: () => void start.startBrainstorm(), isHeld: isStarting },
@@ -185,7 +186,8 @@ export function NewChatView({ coworker, choice, chat, project, children, ...fram
           <DraftComposer
             composer={composer}
             draft={draft}
-            sending={isStarting ? state.start.text : null}
+            sending={underway?.text ?? null}
+            sentFiles={underway?.files.length}
             leadId={project && coworker.id}
           />
         }

@@ -77,7 +77,7 @@ export function textBehind(text: string, isSent: (part: string) => boolean): str
 
 /** What was written and attached behind a message that went out; null where the draft does not begin with it any more. */
 export function draftBehind(
-  { text, attachments }: Draft,
+  { text, attachments, mentions }: Draft,
   message: string,
   references: readonly UploadedReference[],
 ): Draft | null {
@@ -86,7 +86,16 @@ export function draftBehind(
     if (!structurallyEqual(referencesOf(sent), references)) continue;
     const targets = sent.map(({ target }) => target);
     const typed = textBehind(text, (part) => isMessageOf(message, part, targets));
-    if (typed !== null) return { ...EMPTY_DRAFT, text: typed, attachments: attachments.slice(count) };
+    if (typed === null) continue;
+    const start = text.length - typed.length;
+    return {
+      ...EMPTY_DRAFT,
+      text: typed,
+      attachments: attachments.slice(count),
+      mentions: mentions.flatMap(({ offset, ...mention }) =>
+        offset < start ? [] : [{ ...mention, offset: offset - start }],
+      ),
+    };
   }
   return null;
 }

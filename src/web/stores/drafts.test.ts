@@ -204,6 +204,14 @@ it("reserves one key per message, until it was sent", async () => {
   expect(currentDraft(id)).toMatchObject({ text: "Offline", sendText: "Offline" });
 });
 
+it("keeps whom the person named in what they wrote behind a message", () => {
+  const id = newChat();
+  const named = (offset: number) => ({ id: "ben", offset, length: 4 });
+  setDraftText(id, "@Ben hello\n\nand @Ben again", [named(0), named(16)]);
+  clearSent(id, "@Ben hello", []);
+  expect(currentDraft(id)).toMatchObject({ text: "and @Ben again", mentions: [named(4)] });
+});
+
 it("moves what stands in one composer behind the draft of a chat", async () => {
   const [source, chat] = ["personal:ada", newChat()];
   const folder = { kind: "folder", target: "/garden" } as const;

@@ -13,6 +13,8 @@ interface DraftComposerProps {
   readonly draft: DraftActions;
   /** The text that is on its way to the coworker. */
   readonly sending: string | null;
+  /** How many files go with it; otherwise those that are attached when it sets out. */
+  readonly sentFiles?: number | undefined;
   /** The thread in which several coworkers read along. */
   readonly threadId?: string | null | undefined;
   /** Whom the person can call where the page is on their phone. */
@@ -29,6 +31,7 @@ export function DraftComposer({
   composer,
   draft,
   sending,
+  sentFiles,
   threadId = null,
   leadId,
   called,
@@ -39,8 +42,8 @@ export function DraftComposer({
   const unseen = typed === null || sending === null ? "" : sending;
   const attach = useAttachmentPicker(draft.id);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is attached later belongs to the next message.
-  const sentFiles = useMemo(() => attach.items.length, [sending === null]);
-  const items = typed === null ? attach.items : attach.items.slice(sentFiles);
+  const attachedBefore = useMemo(() => attach.items.length, [sending === null]);
+  const items = typed === null ? attach.items : attach.items.slice(sentFiles ?? attachedBefore);
   const withFiles = { ...composer, attach: { ...attach, items } };
   if (threadId || leadId)
     return (
