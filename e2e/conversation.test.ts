@@ -184,9 +184,12 @@ it.each([
 
 it("lets the person sign in to the AI app again, and then answers what they wrote", async () => {
   const { page } = mivo;
-  changeCondition(join(mivo.folder, "state"), "claude", { signed_in: false });
   await openNewChat();
-  await write("say Signed in at last");
+  await composer().fill("say Signed in at last");
+  await button("Send").and(page.locator(":enabled")).first().waitFor();
+  // Once that is known, another AI app answers.
+  changeCondition(join(mivo.folder, "state"), "claude", { signed_in: false });
+  await page.keyboard.press("Enter");
   await button("Sign in").click();
   await page.getByRole("textbox", { name: "Sign-in code" }).fill("any#code");
   await page.keyboard.press("Enter");
