@@ -308,7 +308,8 @@ describe("a running application", () => {
     await tiny.wrote("navigate", `${view}/second`, false, "view", `${view}/first`);
     await page.evaluate((url) => location.assign(`${url}/refused`), view);
     await tiny.wrote("navigate", `${view}/refused`, true, "", "mivo://app/");
-    await page.evaluate((url) => void window.open(`${url}/beside`), view);
+    // Playwright holds a new window until it has looked at it, which would hold a page that shares its process, too.
+    await page.evaluate((url) => void window.open(`${url}/beside`, "", "noopener"), view);
     await tiny.wrote("window", `${view}/beside`);
     expect((await tiny.control.send("state")).windows[0]?.frames[0]).toBe("mivo://app/");
   });
