@@ -124,7 +124,8 @@ it("shows what a coworker linked beside the chat, and keeps it up to date", asyn
 
   await tab("Sales in pictures").click();
   await view.getByText("January").click();
-  await mivo.page.keyboard.press("Escape");
+  // The view may be gone before Chromium can tell that it has had the key.
+  void mivo.page.keyboard.press("Escape").catch(() => {});
   await tab("Sales in pictures").waitFor({ state: "detached" });
   await tab("What stands out").waitFor();
 });
