@@ -17,7 +17,7 @@ const modelCatalogueStore = createExternalStore(NO_CATALOGUES);
 const disabledModelsStore = createExternalStore<ReadonlyMap<string, readonly string[]>>(new Map());
 
 /** By session: the models that it can change to, which a folder's own settings may widen or narrow. */
-const sessionStore = createExternalStore<ReadonlyMap<string, ModelsOutput>>(new Map());
+const sessionModelsStore = createExternalStore<ReadonlyMap<string, ModelsOutput>>(new Map());
 
 onAppDataReset(resetModels);
 
@@ -49,7 +49,7 @@ export function useModelCatalogues(): ModelCatalogues {
 }
 
 export function setSessionModels(sessionId: string, catalogue: ModelsOutput): void {
-  setStoreEntry(sessionStore, sessionId, catalogue);
+  setStoreEntry(sessionModelsStore, sessionId, catalogue);
 }
 
 const ownOrUsual = (own: ModelsOutput | undefined, usual: ModelCatalogues, harness: string) =>
@@ -57,11 +57,11 @@ const ownOrUsual = (own: ModelsOutput | undefined, usual: ModelCatalogues, harne
 
 /** What is known of the models that a session of the AI app can change to. */
 export const getSessionModels = (harness: string, sessionId: string): ModelsOutput | undefined =>
-  ownOrUsual(sessionStore.getSnapshot().get(sessionId), getModelCatalogues(), harness);
+  ownOrUsual(sessionModelsStore.getSnapshot().get(sessionId), getModelCatalogues(), harness);
 
 /** The same; without a session, the models that the AI app has everywhere. */
 export function useSessionModels(harness: string, sessionId: string | null): ModelsOutput | undefined {
-  const own = useStoreSelector(sessionStore, (known) => known.get(sessionId ?? ""));
+  const own = useStoreSelector(sessionModelsStore, (known) => known.get(sessionId ?? ""));
   return ownOrUsual(own, useModelCatalogues(), harness);
 }
 
@@ -78,6 +78,6 @@ export function useDisabledModels(): ReadonlyMap<string, readonly string[]> {
 
 export function resetModels(): void {
   disabledModelsStore.set(new Map());
-  sessionStore.set(new Map());
+  sessionModelsStore.set(new Map());
   modelCatalogueStore.set(NO_CATALOGUES);
 }

@@ -64,20 +64,19 @@ async function lookAfter(minutes: number): Promise<void> {
   await daemon.context.learning.look();
 }
 
-it("has a coworker learn from its work once, after it is over", async () => {
+/** A chat with Ada in the shop. */
+async function begin(title: string, message: string): Promise<string> {
   const { session_id } = await call("spawn", {
     cwd: join(home, "shop"),
     harness: "claude",
     app_scope,
-    first_delivery: {
-      coworker_id: "ada",
-      project_id: "shop",
-      thread_id: null,
-      title: "Offers",
-      message: "learn Write offers: say Here is the offer",
-    },
+    first_delivery: { coworker_id: "ada", project_id: "shop", thread_id: null, title, message },
   });
-  const chat = String(session_id);
+  return String(session_id);
+}
+
+it("has a coworker learn from its work once, after it is over", async () => {
+  const chat = await begin("Offers", "learn Write offers: say Here is the offer");
   await isIdle(chat, 1);
   const message =
     "Never promise a date\nremember to greet by name\nnext time in Write offers: say Yours, Ada";
@@ -128,19 +127,7 @@ it("has a coworker learn from its work once, after it is over", async () => {
 });
 
 it("lets the person go first, and learns from all of it afterwards", async () => {
-  const { session_id } = await call("spawn", {
-    cwd: join(home, "shop"),
-    harness: "claude",
-    app_scope,
-    first_delivery: {
-      coworker_id: "ada",
-      project_id: "shop",
-      thread_id: null,
-      title: "Prices",
-      message: "always round prices\nrun echo fine",
-    },
-  });
-  const chat = String(session_id);
+  const chat = await begin("Prices", "always round prices\nrun echo fine");
   const asked = await vi.waitFor(() => {
     const request = daemon.context.sessions.status(chat)?.pending_permission;
     expect(request).toBeTruthy();
@@ -167,45 +154,23 @@ it("lets the person go first, and learns from all of it afterwards", async () =>
 });
 
 it("spends nothing on small talk", async () => {
-  const { session_id } = await call("spawn", {
-    cwd: join(home, "shop"),
-    harness: "claude",
-    app_scope,
-    first_delivery: {
-      coworker_id: "ada",
-      project_id: "shop",
-      thread_id: null,
-      title: "Hi",
-      message: "say Hello",
-    },
-  });
-  await isIdle(String(session_id), 1);
+  const chat = await begin("Hi", "say Hello");
+  await isIdle(chat, 1);
   const before = reviews().length;
   await lookAfter(30);
   expect(reviews()).toHaveLength(before);
 });
 
 it("keeps nothing of a chat that is removed while its coworker learns from it", async () => {
-  const { session_id } = await call("spawn", {
-    cwd: join(home, "shop"),
-    harness: "claude",
-    app_scope,
-    first_delivery: {
-      coworker_id: "ada",
-      project_id: "shop",
-      thread_id: null,
-      title: "Secrets",
-      message: "learn Keep secrets: say Hush",
-    },
-  });
-  await isIdle(String(session_id), 1);
-  const own = () => reviews().filter(({ first_prompt }) => first_prompt?.includes(String(session_id)));
+  const chat = await begin("Secrets", "learn Keep secrets: say Hush");
+  await isIdle(chat, 1);
+  const own = () => reviews().filter(({ first_prompt }) => first_prompt?.includes(chat));
   await lookAfter(12);
   await vi.waitFor(async () => {
     await lookAfter(0);
     expect(own().length).toBe(1);
   });
-  const removal = { target: "chat", action: "remove", id: session_id, confirmed: true };
+  const removal = { target: "chat", action: "remove", id: chat, confirmed: true };
   expect(await call("app_lifecycle", removal)).toMatchObject({ state: "done" });
   expect(own()).toEqual([]);
 });

@@ -623,7 +623,8 @@ describe("a new chat", () => {
     expect(await chat()).not.toHaveProperty("first_delivery_state");
   });
 
-  it("takes back a first message that waits for quota, and answers the next one instead", async () => {
+  /** A chat whose first message waits for its AI app's quota. */
+  async function startWithoutQuota() {
     const { database, now } = daemon.context;
     const message = { harness: "cursor", message: "Limit", resets_at: now() + 3_600_000 };
     insertEvents(database, insertSession(database), [{ type: "rate_limited", payload: message }]);
@@ -638,6 +639,11 @@ describe("a new chat", () => {
     };
     const spawned = await client.call("spawn", { cwd: home, harness: "cursor", first_delivery });
     const session_id = String(spawned.session_id);
+    return { session_id, key };
+  }
+
+  it("takes back a first message that waits for quota, and answers the next one instead", async () => {
+    const { session_id, key } = await startWithoutQuota();
     expect(await client.call("cancel_send", { session_id, key })).toEqual({ key, state: "cancelled" });
     const { value } = (await client.call("records_get", { collection: "chats", id: session_id })) as {
       value: object;
@@ -649,21 +655,7 @@ describe("a new chat", () => {
   });
 
   it("gives a first message that waits for quota to another AI app", async () => {
-    const { database, now } = daemon.context;
-    const message = { harness: "cursor", message: "Limit", resets_at: now() + 3_600_000 };
-    insertEvents(database, insertSession(database), [{ type: "rate_limited", payload: message }]);
-    const key = randomUUID();
-    const first_delivery = {
-      coworker_id: "ada",
-      project_id: null,
-      thread_id: null,
-      title: "Hi",
-      message: "say hi",
-      message_key: key,
-    };
-    const session_id = String(
-      (await client.call("spawn", { cwd: home, harness: "cursor", first_delivery })).session_id,
-    );
+    const { session_id, key } = await startWithoutQuota();
     // The page gets the AI app of an open chat ready.
     await client.call("resume", { session_id, warm: true });
     const to = { session_id, key, harness: "claude", model: null };

@@ -1,7 +1,7 @@
 import type { RoutingCandidate } from "@mivo/shared/runtime/protocol/tools";
 import { expect, it } from "vitest";
 import { testPage } from "../../device/testing";
-import type { ChatContinuationState, ContinuationOperation } from "../delivery/continuation/store";
+import { type ChatContinuationState, type ContinuationOperation, IDLE } from "../delivery/continuation/store";
 import { continuationBanner } from "./continuation";
 
 testPage();
@@ -12,16 +12,6 @@ const OPERATION = {
   request_id: "r",
   failure: null,
 } as ContinuationOperation;
-const IDLE: ChatContinuationState = {
-  operation: null,
-  refusal: null,
-  error: null,
-  selection: null,
-  starting: false,
-  retrying: false,
-  cancelling: false,
-  startRefused: false,
-};
 const SELECTION = {
   request_id: "r",
   reason: "manual",

@@ -6,7 +6,7 @@ import {
   canKeepCurrentApp,
   continuationAllowsReplacement,
 } from "./rules";
-import type { ChatContinuationState, ContinuationOperation } from "./store";
+import { type ChatContinuationState, type ContinuationOperation, IDLE } from "./store";
 
 const CHAT = { active_session_id: "ses_1", pending_continuation: null };
 const PENDING = {
@@ -28,14 +28,8 @@ function stateOf(
     ...operation,
   };
   return {
+    ...IDLE,
     operation: phase && ({ ...known, phase } as ContinuationOperation),
-    refusal: null,
-    error: null,
-    selection: null,
-    starting: false,
-    retrying: false,
-    cancelling: false,
-    startRefused: false,
     ...more,
   };
 }

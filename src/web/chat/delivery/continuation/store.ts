@@ -31,7 +31,7 @@ export interface ChatContinuationState {
   readonly startRefused: boolean;
 }
 
-const IDLE: ChatContinuationState = {
+export const IDLE: ChatContinuationState = {
   operation: null,
   refusal: null,
   error: null,
