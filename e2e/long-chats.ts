@@ -3,8 +3,8 @@ import type { Chat } from "@mivo/shared/records/chat";
 import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import Database from "better-sqlite3";
+import { insertEvents, insertSession, type TestClient } from "../platform/runtime/src/daemon/testing";
 import { STORE_FILE } from "../platform/runtime/src/store/store";
-import { insertEvents, insertSession, type TestClient } from "../platform/runtime/src/testing";
 
 const ANSWERS = [
   "Three customers have not paid yet. I wrote each of them a short, friendly reminder and left it as a draft.",

@@ -3,10 +3,10 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { JsonValue } from "@mivo/shared/values/json";
 import Database from "better-sqlite3";
+import { insertSession } from "../platform/runtime/src/daemon/testing";
 import { createNotices } from "../platform/runtime/src/notices";
 import { createRecords } from "../platform/runtime/src/records/records";
 import { STORE_FILE } from "../platform/runtime/src/store/store";
-import { insertSession } from "../platform/runtime/src/testing";
 
 const numbers = (count: number) => Array.from({ length: count }, (_, index) => index);
 

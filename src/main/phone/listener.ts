@@ -18,8 +18,8 @@ import {
 import { reportMainError } from "../process/errors";
 import { isBrokenPipe, waitWithTimeout } from "../process/runner";
 import { allocatePrivateEndpoint, secretsEqual } from "../runtime/private-endpoint";
+import { createPhoneCallDiagnostics } from "../voice/phone-diagnostics";
 import type { CallLine, PhoneConversation } from "./conversation";
-import { createPhoneCallDiagnostics } from "./diagnostics";
 import { createWebrtcSession, type WebrtcSession } from "./webrtc-session";
 
 const MAX_CONNECTIONS = 16;

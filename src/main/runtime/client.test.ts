@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { ConnectionResult } from "@mivo/shared/bridge/contract";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import { buildTestRuntime } from "../../../platform/runtime/src/testing";
+import { buildTestRuntime } from "../../../platform/runtime/src/daemon/testing";
 import { observeHandledErrors } from "../process/errors";
 import { createProcessRunner } from "../process/runner";
 import { createRuntimeClient, type RuntimeClient, type RuntimeClientOptions } from "./client";

@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
-import { startTestRuntime, type TestRuntime } from "../../../platform/runtime/src/testing";
+import { startTestRuntime, type TestRuntime } from "../../../platform/runtime/src/daemon/testing";
 import { observeHandledErrors } from "../process/errors";
 import { connectRecordsRuntime, type RecordsRuntime } from "./records-runtime";
 

@@ -1,6 +1,5 @@
 import { getActiveResourcesInfo } from "node:process";
 import { readSystemFormats } from "../app/locale";
-import { createQuitState, installQuit, type QuitState } from "../app/quit";
 import { createSignal } from "../app/signal";
 import type { DesktopHost } from "../host";
 import { writeLogLine } from "../process/log";
@@ -20,6 +19,7 @@ import { createViewFrameRegistry, type ViewFrameRegistry } from "../window/view-
 import { readOwnBuildId } from "./build-status";
 import { startDiagnostics } from "./diagnostics";
 import type { EarlyStart } from "./index";
+import { createQuitState, installQuit, type QuitState } from "./quit";
 import { resolveServiceUrls, startStop } from "./services";
 import { createLifetime, type Lifetime } from "./start-parts";
 

@@ -1,5 +1,4 @@
 import type { SystemFormats } from "../app/locale";
-import type { QuitAfterStop, QuitState } from "../app/quit";
 import type { BuildInfo, ChannelIdentity } from "../app/release-channel";
 import type { Signal } from "../app/signal";
 import type { DesktopHost } from "../host";
@@ -11,6 +10,7 @@ import type { LastSave } from "../window/last-save";
 import type { ViewFrameRegistry } from "../window/view-frames";
 import type { Diagnostics } from "./diagnostics";
 import type { ReturnLinks } from "./instance";
+import type { QuitAfterStop, QuitState } from "./quit";
 
 /** What must end with the app. Each part puts its own stop here once it runs. */
 export interface Lifetime extends StopSequence {

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { SCHEMA_VERSION } from "@mivo/shared/store-schema/version";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { buildTestRuntime } from "../../../platform/runtime/src/testing";
+import { buildTestRuntime } from "../../../platform/runtime/src/daemon/testing";
 import { createProcessRunner, type ProcessRunner } from "../process/runner";
 import { isPidInUse, ownIdentity } from "../process/start-time";
 import { writeAppInfo } from "./app-info";

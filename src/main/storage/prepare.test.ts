@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { buildTestRuntime, startTestRuntime } from "../../../platform/runtime/src/testing";
+import { buildTestRuntime, startTestRuntime } from "../../../platform/runtime/src/daemon/testing";
 import type { HostApp, MessageOptions } from "../host";
 import { createProcessRunner, type ProcessRunner } from "../process/runner";
 import { isPidInUse } from "../process/start-time";

@@ -20,7 +20,6 @@ import { causeChain } from "@mivo/shared/values/cause-chain";
 import type { Event } from "@sentry/core";
 import { z } from "zod";
 import { AccountHttpError } from "../account/api";
-import type { QuitDiagnostics } from "../app/quit";
 import { DictationInferenceError } from "../dictation/inference-error";
 import { isResourceExhausted, type MainReportContext } from "../process/errors";
 import {
@@ -29,6 +28,7 @@ import {
   startTimeTimeoutDetail,
   startupExitCodesDetail,
 } from "../process/report-details";
+import type { QuitDiagnostics } from "../start/quit";
 import { buildTags, type LaunchContext, releaseOf, type TelemetryConfig } from "./config";
 import { settleWithin } from "./health";
 

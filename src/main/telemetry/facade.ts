@@ -13,9 +13,9 @@ import {
 import { causeChain } from "@mivo/shared/values/cause-chain";
 import type { Attachment, Event } from "@sentry/core";
 import type { ConfirmedAccount } from "../account/session";
-import type { QuitDiagnostics } from "../app/quit";
 import type { HostCrashReporter } from "../host";
 import type { MainReportContext } from "../process/errors";
+import type { QuitDiagnostics } from "../start/quit";
 import { type EarlySentryBootstrap, type NativeCrashReports, startNativeCrashReports } from "./bootstrap";
 import type { Delivery, SentryClient } from "./client/client";
 import { createSentryPolicy, type SentryPolicy } from "./client/policy";

@@ -4,9 +4,9 @@ import { recordUpdateInstallActivity } from "@mivo/shared/report/activity";
 import type { UpdateInstallActivity } from "@mivo/shared/report/breadcrumbs";
 import type { UpdateFailure } from "@mivo/shared/report/contract";
 import { createSignal } from "@mivo/shared/stores/signal";
-import type { QuitAfterStop } from "../app/quit";
 import { type BuildInfo, channelForVersion } from "../app/release-channel";
 import type { DownloadedFile, HostApp, HostUpdater, Unsubscribe } from "../host";
+import type { QuitAfterStop } from "../start/quit";
 import { relaunchWithoutLoginFlag } from "../window/login-item";
 import {
   AUTHENTICATION_DISMISSED,

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { PhoneCallDiagnosticsLineSchema } from "../phone/diagnostics";
+import { PhoneCallDiagnosticsLineSchema } from "./phone-diagnostics";
 
 // What the voice engine writes: lines of JSON, and behind a line that announces sound one frame of it.
 

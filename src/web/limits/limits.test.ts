@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
-import { connectClient } from "../../../platform/runtime/src/testing";
+import { connectClient } from "../../../platform/runtime/src/daemon/testing";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import { currentRuntime } from "../stores/current-runtime";
 import { saveRecord } from "../stores/record-write";

@@ -2,7 +2,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { MESSAGE_TOO_LONG_REFUSAL } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
-import { connectClient } from "../../../platform/runtime/src/testing";
+import { connectClient } from "../../../platform/runtime/src/daemon/testing";
 import { takeChatOpenIntent } from "../chat/delivery/open-intent";
 import { createPersonalChatStarter } from "../chat/delivery/start/personal";
 import type { PersonalChatStarter, Row } from "../chat/delivery/start/planner";

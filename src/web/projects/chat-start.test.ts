@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type LiveStores, startLiveStores } from "../../../e2e/live-stores";
-import { connectClient } from "../../../platform/runtime/src/testing";
+import { connectClient } from "../../../platform/runtime/src/daemon/testing";
 import { currentRuntime } from "../stores/current-runtime";
 import { findChat, getCoworkers, getHardLimits, getProjects } from "../stores/records";
 import { createProjectChatStarter } from "./chat-start";

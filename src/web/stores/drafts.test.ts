@@ -7,7 +7,7 @@ import {
   startTestRuntime,
   type TestClient,
   type TestRuntime,
-} from "../../../platform/runtime/src/testing";
+} from "../../../platform/runtime/src/daemon/testing";
 import { draftAttachmentsFromUploads } from "./draft";
 import {
   appendToDraft,

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Daemon, startDaemon } from "@mivo/runtime/src/daemon/start-daemon";
-import { connectClient, type TestClient } from "@mivo/runtime/src/testing";
+import { connectClient, type TestClient } from "@mivo/runtime/src/daemon/testing";
 import { attachLocalCopy, type RecordRow } from "@mivo/shared/records/local-copy";
 import { createRecordsTools } from "@mivo/shared/records/tools";
 import { createRuntimeCaller, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, type TestClient } from "../testing";
+import { connectClient, type TestClient } from "../daemon/testing";
 
 const ada = { user_id: "ada", organization_id: "o" };
 const scope = '["o","ada","local"]';

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DEFAULT_SETTINGS } from "@mivo/shared/records/settings";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { insertEvents, insertSession, startTestDaemon } from "../testing";
+import { insertEvents, insertSession, startTestDaemon } from "../daemon/testing";
 import { identityIn } from "./identity";
 
 const [ada, bo] = ['["o","ada","local"]', '["o","bo","local"]'] as const;

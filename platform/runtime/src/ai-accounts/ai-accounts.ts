@@ -6,10 +6,10 @@ import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
 import { runToEnd } from "../harness/child";
 import { appEnvironment, type Environment, findCommand } from "../harness/environment";
+import { listProviders, setProviderKey } from "../harness/opencode-providers";
 import { refuse } from "../refusal";
 import { type FoundIdentity, readIdentity } from "./identity";
 import type { Membership } from "./membership";
-import { listProviders, setProviderKey } from "./opencode-providers";
 
 /** The person's accounts at the makers of AI apps, and the apps of the person's own account here. */
 export interface AiAccounts {

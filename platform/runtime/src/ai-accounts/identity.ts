@@ -9,7 +9,7 @@ import { z } from "zod";
 import { AI_APPS } from "../harness/apps";
 import { runToEnd } from "../harness/child";
 import { appEnvironment, type Environment, findCommand } from "../harness/environment";
-import { listProviders } from "./opencode-providers";
+import { listProviders } from "../harness/opencode-providers";
 
 // Under whose account an AI app works. Each tells it in its own way, and some do not.
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, expect, it, vi } from "vitest";
 import { changeCondition } from "../../../ai-apps/src/condition";
-import { startTestDaemon } from "../testing";
+import { startTestDaemon } from "../daemon/testing";
 
 const sharp = createRequire(import.meta.url)("sharp");
 const DAY_MS = 24 * 60 * 60_000;

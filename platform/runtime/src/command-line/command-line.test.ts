@@ -9,8 +9,8 @@ import type { Readable } from "node:stream";
 import { buffer, text } from "node:stream/consumers";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { buildTestRuntime, connectClient, insertSession, startTestRuntime } from "../daemon/testing";
 import { INDEX_FILE } from "../search/message-index";
-import { buildTestRuntime, connectClient, insertSession, startTestRuntime } from "../testing";
 import { runCommandLine } from "./command-line";
 
 let root: string;

@@ -1,9 +1,9 @@
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { writeDevRelay } from "../relay/configuration";
+import { readInstallId } from "../runtime/own-files";
 import { obstacleIn } from "../store/obstacle";
 import { RUNTIME_VERSION } from "../version";
-import { readInstallId } from "./own-files";
 
 export interface Terminal {
   readonly environment: Readonly<Record<string, string | undefined>>;

@@ -1,9 +1,9 @@
 import { writeSync } from "node:fs";
 import { PrivateEndpointAddressSchema } from "@mivo/shared/runtime/private-endpoint";
-import { newToken } from "../daemon/access";
+import { newToken } from "../runtime/access";
+import { readVaultKey } from "../runtime/own-files";
 import type { Terminal } from "./command-line";
 import { connectDaemon, daemonUrl, findDaemon, stopDaemon } from "./daemon-process";
-import { readVaultKey } from "./own-files";
 
 /** Where the application expects the key to its account file. */
 const VAULT_PIPE = 3;

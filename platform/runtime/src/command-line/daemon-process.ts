@@ -7,9 +7,9 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { type RelayState, RelayStateSchema } from "@mivo/shared/relay/presence";
 import { z } from "zod";
-import { newToken, ownerProof, ownerToken, secretsEqual } from "../daemon/access";
 import { type DaemonRecord, readDaemonRecord } from "../daemon/daemon-record";
 import type { DaemonAddress, StartMessage, StartSecrets } from "../daemon/main";
+import { newToken, ownerProof, ownerToken, secretsEqual } from "../runtime/access";
 
 const ANSWER_MS = 2000;
 const CONNECT_MS = 30_000;

@@ -1,9 +1,9 @@
 import { RelayReplaceAnswerSchema } from "@mivo/shared/relay/presence";
 import { leaveRelay, registerAtRelay, relayHolder, relayOrigin, relayState } from "../relay/relay";
 import { type DeviceCode, SignInRefusal, signInAtRelay } from "../relay/sign-in";
+import { readInstallId } from "../runtime/own-files";
 import type { Terminal } from "./command-line";
 import { daemonRelayState } from "./daemon-process";
-import { readInstallId } from "./own-files";
 
 /** Whether this computer can be reached from elsewhere. */
 export async function runRelayCommand(

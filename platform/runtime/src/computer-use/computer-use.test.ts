@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { z } from "zod";
 import { type CuaBroker, startCuaBroker } from "../../../../src/main/computer-use/broker";
 import { createComputerUseControl } from "../../../../src/main/computer-use/control";
-import { startTestDaemon } from "../testing";
+import { startTestDaemon } from "../daemon/testing";
 
 const OWNER = { organization_id: "o", user_id: "u" };
 const BROWSER = { key: "/usr/bin/fox", name: "Fox" };

@@ -10,9 +10,9 @@ import {
 import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
-import { secretsEqual } from "../daemon/access";
-import { errorText } from "../daemon/log";
 import { refuse } from "../refusal";
+import { secretsEqual } from "../runtime/access";
+import { errorText } from "../runtime/log";
 import { askBroker } from "./broker";
 import { type BrowserQuestions, createBrowserQuestions } from "./browser-questions";
 

@@ -4,7 +4,7 @@ import type { JsonValue } from "@mivo/shared/values/json";
 import { NodeStreamableHTTPServerTransport } from "@modelcontextprotocol/node";
 import { type CallToolResult, type ListToolsResult, Server } from "@modelcontextprotocol/server";
 import type { RuntimeContext } from "../context";
-import { errorText } from "../daemon/log";
+import { errorText } from "../runtime/log";
 import { RUNTIME_VERSION } from "../version";
 
 /** Where AI apps find the tools of the screen. */

@@ -19,8 +19,8 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startPrivateEndpoint } from "../../../../src/main/runtime/private-endpoint";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { connectClient, type TestClient } from "../daemon/testing";
 import { installScriptedApps } from "../harness/testing";
-import { connectClient, type TestClient } from "../testing";
 import { buildGreeterCommand, startCatalog, startGreeterSite, type TestSite } from "./testing";
 
 const KEY = "a-key-that-nobody-may-see";

@@ -6,7 +6,7 @@ import type { ConnectorEntry, ConnectorSignInState } from "@mivo/shared/connecto
 import { expect, it } from "vitest";
 import { openBrowser } from "../../../services/src/testing";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient } from "../testing";
+import { connectClient } from "../daemon/testing";
 import { greetOverHttp } from "./testing";
 import { startSignInSite } from "./testing-sign-in";
 

@@ -12,10 +12,10 @@ import { changeCondition, STATES } from "../../../ai-apps/src/condition";
 import { type ModelServer, startModelServer } from "../../../ai-apps/src/model-server";
 import { REAL_APPS } from "../../../ai-apps/src/real-apps";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { connectClient, readEvents, type TestClient } from "../daemon/testing";
 import { installScriptedApps } from "../harness/testing";
 import { conversationContext } from "../sessions/conversation-context";
 import { createSessionStore } from "../sessions/store";
-import { connectClient, readEvents, type TestClient } from "../testing";
 
 let home: string;
 let environment: Record<string, string>;

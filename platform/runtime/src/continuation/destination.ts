@@ -3,7 +3,7 @@ import { ProjectSchema } from "@mivo/shared/records/project";
 import type { Thread } from "@mivo/shared/records/thread";
 import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
 import type { RuntimeContext } from "../context";
-import { leadIfNobodyDoes } from "../sessions/start-chat";
+import { leadIfNobodyDoes } from "../coworkers/start-chat";
 
 /** The chat as it goes on in another folder: the one of a project that was set up from it, or any other. */
 export function inDestination(context: RuntimeContext, chat: Chat, destination: string | undefined): Chat {

@@ -6,7 +6,7 @@ import type { ChangeChatRequest } from "@mivo/shared/runtime/protocol/tools/chan
 import type { RuntimeContext } from "../context";
 import { makeCoworkerFolder } from "../folders/own-folders";
 import { refuse } from "../refusal";
-import { startCoworkerChat } from "../sessions/start-chat";
+import { startCoworkerChat } from "./start-chat";
 
 /** Lets a coworker ask what the person wants changed, in a chat that works in its own folder. */
 export async function startChangeChat(

@@ -2,10 +2,10 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { createTokens } from "../daemon/access";
-import { startCoworkerChat } from "../sessions/start-chat";
-import { connectClient, startTestDaemon, type TestClient } from "../testing";
+import { connectClient, startTestDaemon, type TestClient } from "../daemon/testing";
+import { createTokens } from "../runtime/access";
 import { coworkerInstructions } from "./instructions";
+import { startCoworkerChat } from "./start-chat";
 
 // A coworker who knows nothing but its instructions gets from Mivo what they promise.
 

@@ -1,6 +1,6 @@
 import { StatusOutputSchema } from "@mivo/shared/runtime/protocol/status";
 import { afterAll, expect, it, vi } from "vitest";
-import { startTestDaemon } from "../testing";
+import { startTestDaemon } from "../daemon/testing";
 
 const owner = { organization_id: "o", user_id: "u" };
 const { home, daemon, call, stop } = await startTestDaemon();

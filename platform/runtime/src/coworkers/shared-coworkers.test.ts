@@ -12,7 +12,7 @@ import { join } from "node:path";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, type TestClient } from "../testing";
+import { connectClient, type TestClient } from "../daemon/testing";
 
 const owner = { version: 1, organization_id: "o", user_id: "u" };
 let home: string;

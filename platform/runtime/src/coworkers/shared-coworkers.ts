@@ -7,8 +7,8 @@ import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { uuidFrom } from "../derived-id";
 import { isRealFolder, makeCoworkerFolder } from "../folders/own-folders";
+import { recordedFolder } from "../folders/recorded-folder";
 import { refuse } from "../refusal";
-import { recordedFolder } from "../tools/folders";
 
 // Whoever sets up a folder for AI apps can describe agents there, one in each file, which the apps then offer to
 // everybody who works in it. Mivo offers them as coworkers. It takes their words alone: what else such a file says of

@@ -16,6 +16,7 @@ import { createBindingLimits } from "../limits/binding-limits";
 import { createMarketplace } from "../marketplace/marketplace";
 import { createProposals } from "../proposals/proposals";
 import { createRecords } from "../records/records";
+import type { Tokens } from "../runtime/access";
 import { createSchedules } from "../schedules/schedules";
 import { createChatSearch } from "../search/chat-search";
 import { createKeychain } from "../secrets/keychain";
@@ -23,7 +24,6 @@ import { createProjectSecrets } from "../secrets/project-secrets";
 import { createSecretValues } from "../secrets/secret-values";
 import { createSessions } from "../sessions/create-sessions";
 import { createLimitResumes } from "../usage-limits/limit-resumes";
-import type { Tokens } from "./access";
 import { GATE_PATH } from "./call-gate";
 
 const CURRENT_APP_API = 137;

@@ -9,7 +9,7 @@ import {
 import { parseJson } from "@mivo/shared/values/json";
 import { type RawData, type WebSocket, WebSocketServer } from "ws";
 import type { Notice, RuntimeContext } from "../context";
-import { isFromHere, pathOf, type Tokens } from "./access";
+import { isFromHere, pathOf, type Tokens } from "../runtime/access";
 
 const AUTHENTICATION_MS = 10_000;
 /** A client that reads more slowly than this many unsent bytes gets its events from the store, page by page. */

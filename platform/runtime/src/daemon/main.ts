@@ -1,6 +1,6 @@
 import { format } from "node:util";
 import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
-import { errorText } from "./log";
+import { errorText } from "../runtime/log";
 import { startDaemon } from "./start-daemon";
 
 /** How the daemon is reached, and the key to it. */

@@ -7,12 +7,12 @@ import { NodeStreamableHTTPServerTransport } from "@modelcontextprotocol/node";
 import { type Tool as McpTool, ProtocolError, Server } from "@modelcontextprotocol/server";
 import type { RuntimeContext } from "../context";
 import { Refusal } from "../refusal";
+import type { Caller } from "../runtime/access";
+import { errorText } from "../runtime/log";
 import { exhaustedResource } from "../store/exhausted-resource";
 import { describeTools } from "../tools/describe";
 import type { Tool, ToolAudience } from "../tools/tool";
 import { RUNTIME_VERSION } from "../version";
-import type { Caller } from "./access";
-import { errorText } from "./log";
 
 /** The largest request: a file of 4 MiB in Base64 and what goes with it. */
 const MAX_REQUEST_BYTES = 8 * 1024 * 1024;

@@ -6,7 +6,6 @@ import { SIGNED_IN_PATH } from "../connectors/sign-ins";
 import type { RuntimeContext } from "../context";
 import type { createPhoneCalls } from "../phone-calls/phone-calls";
 import type { RelayLink } from "../relay/link";
-import { isViewFilePath, VIEWS_PATH, type Views } from "../views/views";
 import {
   bearerToken,
   crossOriginHeaders,
@@ -16,7 +15,8 @@ import {
   preflightHeaders,
   secretsEqual,
   type Tokens,
-} from "./access";
+} from "../runtime/access";
+import { isViewFilePath, VIEWS_PATH, type Views } from "../views/views";
 import { answerHook, GATE_PATH } from "./call-gate";
 import type { createDesktopServices } from "./desktop-services";
 import type { McpServer } from "./mcp-server";

@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { runtimeSocketUrl } from "@mivo/shared/runtime/calling/socket-url";
 import { afterAll, bench, describe } from "vitest";
 import { WebSocket } from "ws";
-import { connectClient, insertSession, insertTextEvents } from "../testing";
 import { type Daemon, startDaemon } from "./start-daemon";
+import { connectClient, insertSession, insertTextEvents } from "./testing";
 
 const directory = await mkdtemp(join(tmpdir(), "mivo-bench-"));
 const daemon = (await startDaemon({ directory })) as Daemon;

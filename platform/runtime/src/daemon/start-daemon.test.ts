@@ -8,8 +8,8 @@ import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { SocketServerMessage } from "@mivo/shared/runtime/protocol/socket-frames";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
-import { connectClient, insertSession, insertTextEvents, type TestClient } from "../testing";
 import { type Daemon, startDaemon } from "./start-daemon";
+import { connectClient, insertSession, insertTextEvents, type TestClient } from "./testing";
 
 let directory: string;
 let daemon: Daemon;

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, type TestClient } from "../testing";
+import { connectClient, type TestClient } from "../daemon/testing";
 import { isOnNetwork, readLinuxMounts, readMacMounts } from "./network-folder";
 
 const key = randomBytes(32);

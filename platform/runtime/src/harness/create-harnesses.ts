@@ -13,7 +13,6 @@ import {
   type RoutingReason,
 } from "@mivo/shared/runtime/protocol/tools";
 import { parseJson } from "@mivo/shared/values/json";
-import { providerVariables } from "../ai-accounts/opencode-providers";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
 import { type Agent, AgentError, type AgentListener } from "./agent";
@@ -21,6 +20,7 @@ import { AI_APPS, absenceOf } from "./apps";
 import { catalogueOf } from "./catalogue";
 import { coworkerEnvironment, type Environment, findCommand } from "./environment";
 import type { Harnesses, PastWork, PlanUsage } from "./harnesses";
+import { providerVariables } from "./opencode-providers";
 import type { Probe } from "./probe";
 import { createProbes } from "./probes";
 import type { LaunchCommand } from "./protocol";

@@ -8,7 +8,7 @@ import { type ModelServer, startModelServer } from "../../../ai-apps/src/model-s
 import { REAL_APP_COMMANDS, REAL_APPS, type RealApp, TRIED_APPS } from "../../../ai-apps/src/real-apps";
 import { buildGreeterCommand } from "../connectors/testing";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, type TestClient } from "../testing";
+import { connectClient, type TestClient } from "../daemon/testing";
 
 // What a person's own AI apps have to do.
 

@@ -6,8 +6,8 @@ import { chatDraftKey } from "@mivo/shared/records/draft";
 import { LimitPolicySchema } from "@mivo/shared/records/hard-limit";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { startTestDaemon } from "../daemon/testing";
 import { startHelper } from "../sessions/team";
-import { startTestDaemon } from "../testing";
 import { whenToLearn } from "./due";
 
 const MINUTE = 60_000;

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { startTestDaemon } from "../testing";
+import { startTestDaemon } from "../daemon/testing";
 
 const owner = { organization_id: "o", user_id: "u" };
 const app_scope = '["o","u","local"]';

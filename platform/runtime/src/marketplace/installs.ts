@@ -11,10 +11,10 @@ import { checkFiles, MANIFEST_FILE, PackageFault } from "@mivo/shared/marketplac
 import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import type { TarFile } from "@mivo/shared/values/tar";
 import type { RuntimeContext } from "../context";
-import { errorText } from "../daemon/log";
 import { digestOf } from "../digest";
 import { coworkerFolder, isRealFolder } from "../folders/own-folders";
 import { Refusal } from "../refusal";
+import { errorText } from "../runtime/log";
 import { staysHere, unpackArchive } from "./files";
 
 /**

@@ -12,9 +12,9 @@ import {
 } from "@mivo/shared/runtime/project-memory";
 import { type MemoryNoteRequest, REJECTED, type StateResult } from "@mivo/shared/runtime/state-requests";
 import type { RuntimeContext } from "../context";
+import { recordedFolder } from "../folders/recorded-folder";
 import { isWithin } from "../folders/work-folders";
 import { Refusal, refuse } from "../refusal";
-import { recordedFolder } from "../tools/folders";
 import { editMemory, parseMemory } from "./memory-file";
 
 const FILE = "MEMORY.md";

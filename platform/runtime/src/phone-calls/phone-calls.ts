@@ -10,7 +10,7 @@ import {
 } from "@mivo/shared/phone/protocol";
 import { type PhoneCallPlace, RelayedPhoneRequestSchema } from "@mivo/shared/phone/relayed";
 import type { PrivateEndpointAddress } from "@mivo/shared/runtime/private-endpoint";
-import { readInstallId } from "../command-line/own-files";
+import { readInstallId } from "../runtime/own-files";
 import { askDesktop, type DesktopLine, openDesktopLine } from "./desktop-line";
 
 const LONGEST_CALL_MS = 60 * 60 * 1000;

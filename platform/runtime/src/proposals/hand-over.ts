@@ -3,7 +3,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { onboardingHandoverId } from "@mivo/shared/records/onboarding-handover-id";
 import type { OnboardingProposal } from "@mivo/shared/records/onboarding-proposals";
 import type { RuntimeContext } from "../context";
-import { leadIfNobodyDoes, startCoworkerChat } from "../sessions/start-chat";
+import { leadIfNobodyDoes, startCoworkerChat } from "../coworkers/start-chat";
 import { cardKey, changeEntries, type Entry, type Group, readChat, resolve, withStatus } from "./card";
 
 export type Task = Extract<OnboardingProposal, { readonly kind: "task" }>;

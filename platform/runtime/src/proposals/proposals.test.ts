@@ -5,8 +5,8 @@ import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { connectClient, type TestClient } from "../daemon/testing";
 import { installScriptedApps } from "../harness/testing";
-import { connectClient, type TestClient } from "../testing";
 
 let home: string;
 let environment: Record<string, string>;

@@ -12,7 +12,7 @@ import { parseJson } from "@mivo/shared/values/json";
 import { WebSocket } from "ws";
 import { readLocalAccount } from "../account/local-account";
 import type { RuntimeContext } from "../context";
-import { errorText } from "../daemon/log";
+import { errorText } from "../runtime/log";
 import { readRelayUrl } from "./configuration";
 import { leaveRelay, relaySignIn } from "./relay";
 

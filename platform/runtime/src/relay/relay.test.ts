@@ -6,7 +6,7 @@ import { type Services, startServices } from "../../../services/src/server";
 import { confirmCode } from "../../../services/src/testing";
 import { runCommandLine } from "../command-line/command-line";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient } from "../testing";
+import { connectClient } from "../daemon/testing";
 import { signInAtRelay } from "./sign-in";
 
 // The service is asked every five seconds; here it is asked at once.

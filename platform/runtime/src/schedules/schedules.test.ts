@@ -22,8 +22,8 @@ import { requestKey, resultKey, type StateRequestKind } from "@mivo/shared/runti
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
+import { connectClient, type TestClient } from "../daemon/testing";
 import { installScriptedApps } from "../harness/testing";
-import { connectClient, type TestClient } from "../testing";
 
 // A scripted coworker learns tasks, and the clock is moved.
 

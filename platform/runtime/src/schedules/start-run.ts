@@ -3,10 +3,10 @@ import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
+import { startCoworkerChat } from "../coworkers/start-chat";
 import type { TaskRecord } from "../coworkers/trained-tasks";
 import { uuidFrom } from "../derived-id";
 import { remakeChatFolder } from "../folders/own-folders";
-import { startCoworkerChat } from "../sessions/start-chat";
 
 interface DueRun {
   readonly task: TaskRecord;

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, bench, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { insertEvents, insertSession } from "../testing";
+import { insertEvents, insertSession } from "../daemon/testing";
 
 // Three thousand chats of twenty messages, of words as often as people use them.
 

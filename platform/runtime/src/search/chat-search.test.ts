@@ -6,7 +6,7 @@ import type { ChatPage, ChatSearchEntry, ChatSearchPage } from "@mivo/shared/run
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, insertEvents, insertSession, type TestClient } from "../testing";
+import { connectClient, insertEvents, insertSession, type TestClient } from "../daemon/testing";
 import { INDEX_FILE } from "./message-index";
 
 const directory = mkdtempSync(join(tmpdir(), "mivo-search-"));

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { runCommandLine } from "../command-line/command-line";
-import { startTestDaemon } from "../testing";
+import { startTestDaemon } from "../daemon/testing";
 
 const VALUE = "a-key-that-nobody-may-see";
 const inFiles = { MIVO_SECRETS_BACKEND: "file" };

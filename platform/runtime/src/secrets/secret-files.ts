@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { readOrMake } from "../command-line/own-files";
+import { readOrMake } from "../runtime/own-files";
 
 // Each value has a file of its own, so that the command that writes one and the daemon that reads it need no lock.
 // They are sealed with a key that lies beside them, where nobody brings another one: out of searches and backups of texts, not out of reach of the

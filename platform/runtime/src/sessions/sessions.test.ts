@@ -13,7 +13,6 @@ import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
 import type { Notice } from "../context";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { installScriptedApps } from "../harness/testing";
 import {
   buildTestRuntime,
   connectClient,
@@ -22,7 +21,8 @@ import {
   readEvents,
   startTestRuntime,
   type TestClient,
-} from "../testing";
+} from "../daemon/testing";
+import { installScriptedApps } from "../harness/testing";
 import type { SendRequest } from "./sessions";
 import { createSessionStore } from "./store";
 

@@ -6,7 +6,7 @@ import { readCoworkerMessage } from "@mivo/shared/runtime/protocol/coworker-mess
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, expect, it, vi } from "vitest";
-import { connectClient, readEvents, startTestDaemon } from "../testing";
+import { connectClient, readEvents, startTestDaemon } from "../daemon/testing";
 
 const { home, daemon, call, stop } = await startTestDaemon();
 afterAll(stop);

@@ -4,8 +4,8 @@ import type { MessageKind } from "@mivo/shared/runtime/protocol/events";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { RuntimeContext } from "../context";
+import { startCoworkerChat } from "../coworkers/start-chat";
 import { refuse } from "../refusal";
-import { startCoworkerChat } from "./start-chat";
 
 // What coworkers do with one another: they hand work to helpers, and write to their teammates.
 

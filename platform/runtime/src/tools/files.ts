@@ -3,9 +3,9 @@ import { resolve } from "node:path";
 import { type FilePlace, fileTools } from "@mivo/shared/runtime/protocol/tools/files";
 import type { RuntimeContext } from "../context";
 import { findCoworkerFolder, leadsNowhere } from "../folders/own-folders";
+import { recordedFolder } from "../folders/recorded-folder";
 import { isWithin } from "../folders/work-folders";
 import { refuse } from "../refusal";
-import { recordedFolder } from "./folders";
 import { serveTools } from "./tool";
 
 const PAGE_BYTES = 65_536;

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { connectClient, type TestClient } from "../testing";
+import { connectClient, type TestClient } from "../daemon/testing";
 
 let home: string;
 let directory: string;

@@ -5,8 +5,6 @@ import { TrainedTaskSchema } from "@mivo/shared/records/trained-task";
 import { newUuidV7, SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import type { FolderRow } from "@mivo/shared/runtime/protocol/tools";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
-import { z } from "zod";
-import type { RuntimeContext } from "../context";
 import { isGrantProven } from "../folders/grant-proof";
 import { isNetworkFolder } from "../folders/network-folder";
 import {
@@ -18,6 +16,7 @@ import {
   skillFolders,
 } from "../folders/own-folders";
 import { projectCandidates } from "../folders/project-candidates";
+import { recordedFolder } from "../folders/recorded-folder";
 import { syncConflicts, syncProviderOf } from "../folders/sync-folders";
 import { refuse } from "../refusal";
 import { serveTools } from "./tool";
@@ -144,18 +143,3 @@ export const folderHandlers = serveTools(folderTools, {
     },
   },
 });
-
-const FolderValueSchema = z.object({ folder: z.string().min(1) });
-
-/** The folder that a project or a chat names in its record. */
-export function recordedFolder(
-  { records, workFolders }: RuntimeContext,
-  collection: "projects" | "chats",
-  id: string,
-): string {
-  const { data } = FolderValueSchema.safeParse(records.get(collection, id)?.value);
-  if (!data || !isFolder(data.folder)) refuse("path_not_found", "The folder does not exist", { id });
-  // Whoever writes records has not chosen the folders in them.
-  if (!workFolders.allows(data.folder)) refuse("forbidden", "The person has not chosen this folder", { id });
-  return data.folder;
-}

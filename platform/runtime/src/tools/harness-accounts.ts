@@ -1,6 +1,6 @@
 import { harnessAccountTools } from "@mivo/shared/runtime/protocol/tools/harness-accounts";
-import { listProviders, setProviderKey } from "../ai-accounts/opencode-providers";
 import { usagePage } from "../ai-accounts/usage";
+import { listProviders, setProviderKey } from "../harness/opencode-providers";
 import { refuse } from "../refusal";
 import { serveTools } from "./tool";
 

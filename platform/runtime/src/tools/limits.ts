@@ -1,6 +1,6 @@
 import { limitTools } from "@mivo/shared/runtime/protocol/tools/limits";
-import { proposeLimitChanges } from "../limits/propose";
 import { answerRemoval, removeLimit, requestRemoval } from "../limits/removals";
+import { proposeLimitChanges } from "../proposals/propose-limits";
 import { serveTools } from "./tool";
 
 export const limitHandlers = serveTools(limitTools, {

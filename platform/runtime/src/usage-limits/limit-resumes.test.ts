@@ -4,7 +4,7 @@ import { DEFAULT_SETTINGS } from "@mivo/shared/records/settings";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { changeCondition } from "../../../ai-apps/src/condition";
-import { startTestDaemon } from "../testing";
+import { startTestDaemon } from "../daemon/testing";
 
 const HOUR = 60 * 60_000;
 const owner = { organization_id: "o", user_id: "u" };

@@ -14,9 +14,9 @@ import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { personSideOf } from "../account/person-side";
 import type { Notice, RuntimeContext } from "../context";
-import { errorText } from "../daemon/log";
 import { uuidFrom } from "../derived-id";
 import { Refusal } from "../refusal";
+import { errorText } from "../runtime/log";
 import { createSessionStore } from "../sessions/store";
 
 /**

@@ -13,7 +13,7 @@ import { join } from "node:path";
 import type { EditPublishReply, EditSnapshotReply, ViewMount, ViewsStatus } from "@mivo/shared/runtime/views";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type Daemon, startDaemon } from "../daemon/start-daemon";
-import { chooseFolder } from "../testing";
+import { chooseFolder } from "../daemon/testing";
 
 let home: string;
 let root: string;

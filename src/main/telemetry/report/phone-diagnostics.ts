@@ -2,8 +2,8 @@ import { constants } from "node:fs";
 import { type FileHandle, open } from "node:fs/promises";
 import { join } from "node:path";
 import type { Attachment } from "@sentry/core";
-import { PHONE_DIAGNOSTICS_FILES, PhoneCallDiagnosticsLineSchema } from "../../phone/diagnostics";
 import { isMissingFileError, reportMainError } from "../../process/errors";
+import { PHONE_DIAGNOSTICS_FILES, PhoneCallDiagnosticsLineSchema } from "../../voice/phone-diagnostics";
 import { readTail } from "./file-tail";
 
 const READ_BYTES = 1_048_576;

@@ -5,7 +5,7 @@ import {
   startTestRuntime,
   type TestClient,
   type TestRuntime,
-} from "../../../../platform/runtime/src/testing";
+} from "../../../../platform/runtime/src/daemon/testing";
 import { setCurrentRuntime } from "../../stores/current-runtime";
 import { createAttachmentUploader } from "./chunked-upload";
 

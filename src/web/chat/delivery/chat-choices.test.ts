@@ -7,7 +7,7 @@ import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { startLiveChat } from "../../../../e2e/live-chat";
 import { type LiveStores, startLiveStores } from "../../../../e2e/live-stores";
-import { connectClient } from "../../../../platform/runtime/src/testing";
+import { connectClient } from "../../../../platform/runtime/src/daemon/testing";
 import { currentRuntime } from "../../stores/current-runtime";
 import { createMessage } from "../../stores/message";
 import { saveRecord } from "../../stores/record-write";

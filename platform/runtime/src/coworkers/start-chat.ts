@@ -11,12 +11,12 @@ import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
-import { coworkerInstructions, limitsTextOf } from "../coworkers/instructions";
 import { makeChatFolder, makeCoworkerFolder, skillFolders } from "../folders/own-folders";
 import { LIMITS, type WorkPlace } from "../limits/binding-limits";
 import { obstacleFor } from "../limits/limits-fence";
 import { Refusal, refuse } from "../refusal";
-import type { ScheduledRun } from "./sessions";
+import type { ScheduledRun } from "../sessions/sessions";
+import { coworkerInstructions, limitsTextOf } from "./instructions";
 
 // Chats that begin without the page: somebody gets a task that the person has approved, that is due, or that a teammate has for them.
 

@@ -10,10 +10,10 @@ import { listenForPhoneCalls, type PhoneCallListener } from "../phone/listener";
 import { watchPhoneReadiness } from "../phone/readiness";
 import { createPhoneSetup } from "../phone/setup";
 import { reportMainError } from "../process/errors";
-import { registerVoiceIpc } from "./channels";
-import { createVoiceEngine } from "./engine";
-import { createDesktopVoiceInstaller } from "./installer";
-import { spawnVoiceExecutable } from "./process";
+import { registerVoiceIpc } from "../voice/channels";
+import { createVoiceEngine } from "../voice/engine";
+import { createDesktopVoiceInstaller } from "../voice/installer";
+import { spawnVoiceExecutable } from "../voice/process";
 
 interface DesktopAudioOptions {
   readonly host: DesktopHost;

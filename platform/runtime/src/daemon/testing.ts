@@ -11,10 +11,10 @@ import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { Client } from "@modelcontextprotocol/client";
 import Database from "better-sqlite3";
 import { rolldown } from "rolldown";
-import { readDaemonRecord } from "./daemon/daemon-record";
-import type { Daemon } from "./daemon/start-daemon";
-import { installScriptedApps } from "./harness/testing";
-import { STORE_FILE } from "./store/store";
+import { installScriptedApps } from "../harness/testing";
+import { STORE_FILE } from "../store/store";
+import { readDaemonRecord } from "./daemon-record";
+import type { Daemon } from "./start-daemon";
 
 const sources = dirname(fileURLToPath(import.meta.url));
 let built: Promise<string> | undefined;
@@ -150,7 +150,7 @@ export interface TestDaemon {
 /** Starts a daemon within the test, for a person of its own who has all scripted AI apps. */
 export async function startTestDaemon({ environment, now }: TestDaemonOptions = {}): Promise<TestDaemon> {
   // Loaded here, since most who use this file need no daemon in their own process.
-  const { startDaemon } = await import("./daemon/start-daemon");
+  const { startDaemon } = await import("./start-daemon");
   const home = realpathSync(mkdtempSync(join(tmpdir(), "mivo-home-")));
   const places = { HOME: home, XDG_DATA_HOME: join(home, "data") };
   const daemon = await startDaemon({

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { z } from "zod";
-import type { Environment } from "../harness/environment";
+import type { Environment } from "./environment";
 
 // Mivo has an OpenCode setup of its own: there lie the keys that a person gives it here. OpenCode runs with the
 // person's own setup, to which these providers are added.

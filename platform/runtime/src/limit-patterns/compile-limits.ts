@@ -8,9 +8,9 @@ import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
 import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { isRealFolder, makeChatFolder, makeCoworkerFolder } from "../folders/own-folders";
+import { isEmptyPolicy, LIMITS, type StoredLimit } from "../limits/binding-limits";
 import { Refusal } from "../refusal";
 import { askOnce } from "../sessions/ask-once";
-import { isEmptyPolicy, LIMITS, type StoredLimit } from "./binding-limits";
 import { compilePrompt, readCompiled } from "./compile-prompt";
 
 const AT_ONCE = 3;

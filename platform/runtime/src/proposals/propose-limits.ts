@@ -7,10 +7,9 @@ import {
 } from "@mivo/shared/records/limit-change";
 import type { ChatPlace } from "../connectors/chat-connectors";
 import type { RuntimeContext } from "../context";
-import { changeChat, readChat } from "../proposals/card";
+import type { StoredLimit } from "../limits/binding-limits";
 import { refuse } from "../refusal";
-
-import type { StoredLimit } from "./binding-limits";
+import { changeChat, readChat } from "./card";
 
 type Context = Pick<RuntimeContext, "records" | "limits">;
 

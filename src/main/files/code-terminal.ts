@@ -9,8 +9,8 @@ import {
 import { folderRequests } from "@mivo/shared/bridge/requests/folders";
 import { registerChannel } from "../app/request-channel";
 import type { HostChannels } from "../host";
-import { reportMainError } from "./errors";
-import type { ProcessRunner } from "./runner";
+import { reportMainError } from "../process/errors";
+import type { ProcessRunner } from "../process/runner";
 
 /** Opens a terminal for a command, which the person runs. */
 type CodeTerminal = (command: string) => Promise<CodeTerminalResult>;
