@@ -16,7 +16,7 @@ import { STORE_FILE } from "../store/store";
 import { readDaemonRecord } from "./daemon-record";
 import type { Daemon } from "./start-daemon";
 
-const sources = dirname(fileURLToPath(import.meta.url));
+const sources = join(dirname(fileURLToPath(import.meta.url)), "..");
 let built: Promise<string> | undefined;
 
 /** Builds the Runtime as it stands, once for each test file, and gives the path of its command-line tool. */
