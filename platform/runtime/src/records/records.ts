@@ -1,4 +1,7 @@
 import { MAX_RECORD_BYTES } from "@mivo/shared/records/envelope";
+import { normalizeRecordId } from "@mivo/shared/records/owner-scope";
+import type { Table } from "@mivo/shared/records/tables";
+import { type RecordValue, validateRecord } from "@mivo/shared/records/validate";
 import type { JsonValue } from "@mivo/shared/values/json";
 import type { Database } from "better-sqlite3";
 import type { Notices } from "../context";
@@ -10,6 +13,17 @@ export interface StoredRecord {
   readonly version: number;
   readonly created_at: number;
 }
+
+/** A record of the application, in the form that this version gives it. */
+export interface TableRecord<T extends Table> extends Omit<StoredRecord, "value"> {
+  /** Null where this version cannot read the record, as when a newer one wrote it: then it is to stay as it is. */
+  readonly value: RecordValue<T> | null;
+}
+
+/** Members that the records must have, with these values. */
+type Members<T extends Table> = {
+  readonly [Name in keyof RecordValue<T>]?: RecordValue<T>[Name] & (string | null);
+};
 
 /** A further record that must still have the given version for a write to be accepted. */
 export interface RecordGuard {
@@ -26,10 +40,25 @@ interface RecordWrite {
 }
 
 /**
- * The record store. Collections whose name begins with an underscore are the Runtime's own: no tool reads or
- * writes them. All operations are synchronous, so that reading a record and writing it back needs no guard.
+ * The record store. The application's records are read and written as their tables say; the rest is JSON. Collections
+ * whose name begins with an underscore are the Runtime's own: no tool reads or writes them. All operations are
+ * synchronous, so that reading a record and writing it back needs no guard.
  */
 export interface Records {
+  /** Null for a record that does not exist. */
+  read<T extends Table>(table: T, id: string): TableRecord<T> | null;
+  /** The table's records, or those with the given members, in the order of their ids. They may change meanwhile. */
+  all<T extends Table>(table: T, members?: Members<T>): Generator<TableRecord<T>, void, undefined>;
+  /** Refuses as `put` does, and with `invalid_state` where it would replace a record that cannot be read. */
+  write<T extends Table>(table: T, id: string, value: RecordValue<T>, write?: RecordWrite): void;
+  /** Writes what becomes of the record as it stands. False for one that does not exist or cannot be read. */
+  change<T extends Table>(
+    table: T,
+    id: string,
+    change: (value: RecordValue<T>) => RecordValue<T>,
+    write?: RecordWrite,
+  ): boolean;
+
   /** Null for a record that does not exist. */
   get(collection: string, id: string): StoredRecord | null;
   /** The records behind the one named `after`, in the order of their ids. */
@@ -57,10 +86,19 @@ type RecordRow = {
 /** A removed record leaves its row without a value, so that its versions go on rising if it comes back. */
 type Place = { readonly version: number; readonly created_at: number; readonly exists: 0 | 1 };
 
+const PAGE = 500;
+
 const readRow = ({ value_json, ...row }: RecordRow): StoredRecord => ({
   ...row,
   value: JSON.parse(value_json),
 });
+
+/** The value as its table has it; null where it cannot be read. */
+function valueAs<T extends Table>(table: T, id: string, value: unknown): RecordValue<T> | null {
+  // The application knows what belongs to one account by a shorter id.
+  const record = validateRecord(table, normalizeRecordId(table, id), value);
+  return record && (record.value as RecordValue<T>);
+}
 
 export function createRecords(database: Database, notices: Notices, now: () => number): Records {
   const selectOne = database.prepare<[string, string], RecordRow>(
@@ -117,7 +155,49 @@ export function createRecords(database: Database, notices: Notices, now: () => n
     return place;
   });
 
-  return {
+  function replace<T extends Table>(table: T, id: string, value: RecordValue<T>, condition?: RecordWrite) {
+    // Types know nothing of lengths and patterns, and what broke one would be lost to everybody.
+    if (!valueAs(table, id, value)) throw new Error(`What should stand in ${table}/${id} could not be read`);
+    records.put(table, id, value as JsonValue, condition);
+  }
+
+  const records: Records = {
+    read(table, id) {
+      const stored = records.get(table, id);
+      return stored && { ...stored, value: valueAs(table, id, stored.value) };
+    },
+    *all(table, members = {}) {
+      const named = Object.entries(members).flatMap(([name, value]) => [`$.${name}`, value]);
+      const select = database.prepare<(string | null)[], RecordRow>(
+        `SELECT id, value_json, version, created_at FROM app_records WHERE collection = ? AND value_json IS NOT NULL
+           ${"AND value_json ->> ? IS ? ".repeat(named.length / 2)}AND id > ? ORDER BY id LIMIT ${PAGE}`,
+      );
+      // In pages, because nothing can be written while rows are being read.
+      for (let after = "", isLast = false; !isLast; ) {
+        const page = select.all(table, ...named, after);
+        for (const row of page) {
+          const stored = readRow(row);
+          yield { ...stored, value: valueAs(table, stored.id, stored.value) };
+        }
+        after = page.at(-1)?.id ?? "";
+        isLast = page.length < PAGE;
+      }
+    },
+    write(table, id, value, condition) {
+      if (records.read(table, id)?.value === null)
+        refuse("invalid_state", "This version cannot read the record, so it stays", {
+          collection: table,
+          id,
+        });
+      replace(table, id, value, condition);
+    },
+    change(table, id, change, condition) {
+      const value = records.read(table, id)?.value;
+      if (!value) return false;
+      replace(table, id, change(value), condition);
+      return true;
+    },
+
     get(collection, id) {
       const row = selectOne.get(collection, id);
       return row ? readRow(row) : null;
@@ -139,4 +219,5 @@ export function createRecords(database: Database, notices: Notices, now: () => n
       return removed !== null;
     },
   };
+  return records;
 }
