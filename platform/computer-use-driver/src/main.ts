@@ -1,4 +1,5 @@
 import { createInterface } from "node:readline";
+import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import type { FromDriver, Method, ToDriver } from "./protocol";
 import { describeTools } from "./tool-list";
 import type { Tools } from "./tools";
@@ -18,7 +19,7 @@ function serve(): void {
   let stops = 0;
   let opening: Promise<Tools> | undefined;
   /** There is one pointer and one keyboard. */
-  let last: Promise<unknown> = Promise.resolve();
+  const enqueue = createSerialQueue();
 
   const say = (message: FromDriver) => process.stdout.write(`${JSON.stringify(message)}\n`);
 
@@ -50,12 +51,10 @@ function serve(): void {
   /** What has to wait for its turn. */
   const inTurn = (work: () => Promise<unknown>): Promise<unknown> => {
     const since = stops;
-    const turn = last.then(() => {
+    return enqueue(async () => {
       if (stops !== since) throw new Error("The person has stopped this.");
       return work();
     });
-    last = turn.catch(() => {});
-    return turn;
   };
 
   const methods: Readonly<Record<Method, (params: unknown, channel: string) => Promise<unknown>>> = {
@@ -103,7 +102,7 @@ function serve(): void {
   // The application has ended, or wants no more of it.
   lines.on("close", async () => {
     await stop();
-    await last;
+    await enqueue(async () => {});
     await (await opening?.catch(() => undefined))?.close();
     process.exit(0);
   });

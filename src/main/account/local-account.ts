@@ -2,6 +2,7 @@ import { type RecordOwner, recordOwner } from "@mivo/shared/records/owner-scope"
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { accountTools } from "@mivo/shared/runtime/protocol/tools/account";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
+import { reportTo } from "../process/errors";
 import type { RuntimeTools } from "../runtime/client";
 
 // The Runtime keeps whose account is used on this computer, for all that work with it.
@@ -33,7 +34,7 @@ export function createLocalAccountClient(tools: RuntimeTools): LocalAccountClien
     await callRuntimeTool(tools, local_account, {
       action: { kind: "select", account: current.account, if_version: version },
     });
-  });
+  }, reportTo("main.account.request"));
   const refresh = () => {
     synced = sync();
   };

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { Account } from "@mivo/shared/account/contract";
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { accountTools } from "@mivo/shared/runtime/protocol/tools/account";
+import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import { reportMainError } from "../process/errors";
 import type { RecordsRuntime } from "../runtime/records-runtime";
 import { writePrivateFile } from "./vault";
@@ -21,9 +22,8 @@ export function createScheduleAccountWriter(
   let written: string | undefined;
   let accepted: { readonly text: string; readonly connection: number } | undefined;
   let connection = 0;
-  let sending: Promise<void> = Promise.resolve();
 
-  const sendLatest = async () => {
+  const send = createCoalescedRun(async () => {
     const text = written;
     const current = connection;
     if (text === undefined || (accepted?.text === text && accepted.connection === current)) return;
@@ -31,11 +31,7 @@ export function createScheduleAccountWriter(
     const result = await callRuntimeTool(tools, accountTools.schedule_account, { account });
     if (!result.ok) throw result.cause ?? new Error(result.error.message);
     accepted = { text, connection: current };
-  };
-  const send = () => {
-    sending = sending.then(sendLatest).catch(report);
-    return sending;
-  };
+  }, report);
 
   listen((change) => {
     if (change) return;

@@ -6,6 +6,7 @@ import {
   OnboardingSchema,
 } from "@mivo/shared/account/contract";
 import { untilAborted } from "@mivo/shared/runtime/calling/call";
+import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import { buildSettings } from "../app/build-settings";
 import { waitWithTimeout } from "../process/runner";
 import {
@@ -86,12 +87,7 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
 
   // One after another
 
-  let queue: Promise<unknown> = Promise.resolve();
-  const enqueue = <Result>(job: () => Promise<Result>): Promise<Result> => {
-    const result = queue.then(job);
-    queue = result.catch(() => {});
-    return result;
-  };
+  const enqueue = createSerialQueue();
 
   const answer = (job: () => Promise<AccountReply>): Promise<AccountReply> => job().catch(failureReply);
 
@@ -123,7 +119,8 @@ export function createAccountService(options: AccountServiceOptions): AccountSer
   const startSignIn = (): SignInRun => {
     const run: SignInRun = {
       abort: new AbortController(),
-      reply: queue
+      // It waits for what was asked before, but nothing waits for it: it may take the person minutes.
+      reply: enqueue(async () => {})
         .then(() => answer(() => signIn(run)))
         .finally(() => {
           signInRun = undefined;

@@ -1,5 +1,6 @@
 import { type Account, type Me, MeSchema, type Profile } from "@mivo/shared/account/contract";
 import { structurallyEqual } from "@mivo/shared/values/equality";
+import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import { waitWithTimeout } from "../process/runner";
 import { type AccountApi, type AccountFetch, type AccountReporter, isSignedOut } from "./api";
 import type { AvatarCache } from "./avatar";
@@ -69,13 +70,8 @@ export function createAccountSession(options: SessionOptions) {
 
   // The account file
 
-  let lastWrite: Promise<unknown> = Promise.resolve();
   /** Changes to the file follow each other, so that it ends as what is stored. */
-  const write = (change: () => Promise<void>): Promise<void> => {
-    const done = lastWrite.then(change);
-    lastWrite = done.catch(() => {});
-    return done;
-  };
+  const write = createSerialQueue();
   const keep = (account: StoredAccount) => {
     stored = account;
     return write(() => vault.save(account));

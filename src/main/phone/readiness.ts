@@ -1,7 +1,7 @@
 import type { PhoneCallReadiness } from "@mivo/shared/phone/protocol";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import type { Dictation } from "../dictation/create-dictation";
-import { reportMainError } from "../process/errors";
+import { reportMainError, reportTo } from "../process/errors";
 import type { VoiceInstaller } from "../voice/installer";
 import type { PhoneCallHandlers } from "./listener";
 
@@ -29,7 +29,7 @@ export function watchPhoneReadiness({
       if (told?.dictation_ready === dictation_ready && told.voice_ready === voice_ready) return;
       told = { desktop_running: true, dictation_ready, voice_ready };
       push(told);
-    });
+    }, reportTo("main.voice.phone-readiness"));
     const stops = [voice.subscribe(check), dictation.watchPhoneReady(check)];
     signal.addEventListener("abort", () => {
       for (const stop of stops) stop();

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import type { VoiceId, VoiceLocale, VoiceReply } from "@mivo/shared/voice/contract";
 import { reportMainError } from "../process/errors";
 import type { VoiceEngine } from "../voice/engine";
@@ -31,7 +32,7 @@ export function createPhoneReplySpeaker(
 ) {
   let playing: Playback | null = null;
   /** The engine takes one text at a time, also while it still drops the last one. */
-  let engineFree: Promise<unknown> = Promise.resolve();
+  const whenFree = createSerialQueue();
 
   function play(own: VoiceEngine["speak"], text: string, locale: VoiceLocale, voice: VoiceId) {
     return new Promise<VoiceReply>((settle) => {
@@ -84,7 +85,7 @@ export function createPhoneReplySpeaker(
       }
 
       playing = playback;
-      const spoken = engineFree.then(() => {
+      whenFree(async () => {
         if (isFinished) return refuse("cancelled");
         return own({ id, text, locale, voice, speed: "normal" }, ({ pcm }) => {
           if (isFinished) return;
@@ -95,9 +96,7 @@ export function createPhoneReplySpeaker(
           due = Math.max(due, performance.now());
           pump();
         });
-      });
-      engineFree = spoken.catch(() => {});
-      spoken.then(
+      }).then(
         (reply) => {
           result = reply;
           if (!reply.ok) playback.finish(reply);

@@ -29,6 +29,12 @@ export function reportMainError(error: unknown, context: MainReportContext): voi
   }
 }
 
+/** What a failure is handed to where nobody waits for the outcome. */
+export const reportTo =
+  (site: MainReportContext["site"]) =>
+  (error: unknown): void =>
+    reportMainError(error, { site });
+
 const CODE = /^[A-Z][A-Z0-9_]{0,31}$/;
 
 /** The code of a system or database error, "unknown" for everything that has none. */

@@ -1,6 +1,6 @@
 import type { ConnectionProgress, ConnectionResult } from "@mivo/shared/bridge/contract";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
-import { reportMainError } from "../process/errors";
+import { reportMainError, reportTo } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
 import { isPidInUse } from "../process/start-time";
 import { killRuntimeProcess, type RecordedProcess } from "../process/tree-kill";
@@ -235,11 +235,7 @@ export function openRuntime(options: RuntimeOptions): RuntimeSide {
     restart,
     reconnectForTelemetry: (view) =>
       createCoalescedRun(async () => {
-        try {
-          if ((await checkTelemetry(await view.current())) === "enabled") await view.reconnect();
-        } catch (error) {
-          reportMainError(error, { site: SITE });
-        }
-      }),
+        if ((await checkTelemetry(await view.current())) === "enabled") await view.reconnect();
+      }, reportTo(SITE)),
   };
 }

@@ -3,6 +3,7 @@ import { LOCAL_RECORD_ID, ownerScopedKey } from "@mivo/shared/records/owner-scop
 import { callRuntimeTool } from "@mivo/shared/runtime/calling/call";
 import { accountTools, type PolicyAccount } from "@mivo/shared/runtime/protocol/tools/account";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
+import { reportTo } from "../process/errors";
 import type { RuntimeTools } from "./client";
 import type { RecordsRuntime } from "./records-runtime";
 
@@ -31,7 +32,7 @@ export function createMachinePolicyWriter({
     if (account === undefined || account === accepted) return;
     const result = await callRuntimeTool(tools, app_machine_policy.account, { account });
     if (result.ok && result.data.reloaded) accepted = account;
-  });
+  }, reportTo("main.account.request"));
 
   listen((change) => {
     if (change) return;

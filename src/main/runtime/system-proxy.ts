@@ -6,7 +6,7 @@ import { isTimeoutError } from "@mivo/shared/runtime/calling/connection-errors";
 import { causeChain } from "@mivo/shared/values/cause-chain";
 import { createCoalescedRun } from "@mivo/shared/values/serial-queue";
 import type { HostPower } from "../host";
-import { errorCode, type MainReportContext, reportMainError } from "../process/errors";
+import { errorCode, type MainReportContext, reportMainError, reportTo } from "../process/errors";
 import type { ProcessRunner } from "../process/runner";
 import { createDeadline, type DeadlineRecord, SLEPT_MS } from "./deadline";
 
@@ -128,7 +128,7 @@ export function startSystemProxy(options: SystemProxyOptions): () => Promise<voi
     if (!current || current === refusing) return;
     const isRefused = await publishSystemProxy(current, pac, state, trigger);
     refusing = isRefused ? current : undefined;
-  });
+  }, reportTo("main.proxy.refresh"));
   const request = (trigger: Trigger) => {
     asked ??= trigger;
     return refresh();

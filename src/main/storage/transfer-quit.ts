@@ -7,7 +7,7 @@ import { z } from "zod";
 import type { ReleaseChannel } from "../app/release-channel";
 import { writeFileAtomic } from "../files/atomic";
 import { readJsonOrNull, readTextOrNull, removeIfUnchanged } from "../files/shared-file";
-import { reportMainError } from "../process/errors";
+import { reportMainError, reportTo } from "../process/errors";
 import { readInstanceRecord } from "./instance";
 import type { ProcessIdentity } from "./transfer-lock";
 import { watchFileChange } from "./watch-file";
@@ -46,13 +46,9 @@ export function installTransferQuit({ channel, userData, startedAt, quit }: Tran
   let hasAgreed = false;
   const check = createCoalescedRun(async () => {
     if (hasAgreed) return;
-    try {
-      hasAgreed = await answerQuitRequest(userData, startedAt);
-      if (hasAgreed) quit();
-    } catch (error) {
-      reportMainError(error, { site: "main.transfer-quit" });
-    }
-  });
+    hasAgreed = await answerQuitRequest(userData, startedAt);
+    if (hasAgreed) quit();
+  }, reportTo("main.transfer-quit"));
   const stop = watchFileChange(requestFile(userData), () => void check());
   // A request may have come while the app was starting.
   void check();

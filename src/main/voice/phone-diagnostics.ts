@@ -1,6 +1,7 @@
 import { constants } from "node:fs";
 import { lstat, open, rename } from "node:fs/promises";
 import { join } from "node:path";
+import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import { z } from "zod";
 import { isMissingFileError, reportMainError } from "../process/errors";
 
@@ -51,7 +52,7 @@ const FILE_LIMIT_BYTES = 1_048_576;
 /** Notes down how the turns of phone calls went, one after the other. */
 export function createPhoneCallDiagnostics(folder: string, limit = FILE_LIMIT_BYTES) {
   const [current, older] = PHONE_DIAGNOSTICS_FILES.map((name) => join(folder, name)) as [string, string];
-  let last: Promise<void> = Promise.resolve();
+  const enqueue = createSerialQueue();
 
   async function append(line: string): Promise<void> {
     const present = await lstat(current).catch((error) => {
@@ -66,13 +67,13 @@ export function createPhoneCallDiagnostics(folder: string, limit = FILE_LIMIT_BY
 
   return {
     record(message: z.input<typeof PhoneCallDiagnosticsLineSchema>): void {
-      last = last
-        .then(() => append(`${JSON.stringify(PhoneCallDiagnosticsLineSchema.parse(message))}\n`))
-        .catch((cause) => {
+      enqueue(async () => append(`${JSON.stringify(PhoneCallDiagnosticsLineSchema.parse(message))}\n`)).catch(
+        (cause: unknown) => {
           const error = new Error("Phone call diagnostics could not be written", { cause });
           reportMainError(error, { site: "main.voice.phone-diagnostics" });
-        });
+        },
+      );
     },
-    flush: () => last,
+    flush: () => enqueue(async () => {}),
   };
 }

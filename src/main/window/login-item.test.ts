@@ -57,6 +57,8 @@ it("keeps an autostart entry on Linux, the last wish last", async () => {
   );
   await apply(false);
   expect(await readdir(join(home, ".config/autostart"))).toEqual([]);
+  const full = start("linux", { env: { XDG_CONFIG_HOME: "/dev/null" } });
+  await expect(full.apply(true)).rejects.toThrow("ENOTDIR");
 });
 
 it("installs an AppImage's entry and icon, and registers its scheme", async () => {

@@ -2,6 +2,7 @@ import type { Chat } from "@mivo/shared/records/chat";
 import { DEFAULT_FIRST_RUN, type FirstRun, type OnboardingMilestone } from "@mivo/shared/records/first-run";
 import type { OnboardingProposals } from "@mivo/shared/records/onboarding-proposals";
 import { LOCAL_RECORD_ID } from "@mivo/shared/records/owner-scope";
+import { reportHandledError } from "@mivo/shared/report/handled";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { MomentRequest } from "@mivo/shared/usage/contract";
 import { structurallyEqual } from "@mivo/shared/values/equality";
@@ -184,7 +185,10 @@ function mayTellMore(sessionId: string, events: readonly SessionEvent[]): boolea
 /** Keeps counting until the returned function is called. */
 export function followOnboardingMilestones(): () => void {
   const signedInAt = Date.now();
-  const look = createCoalescedRun(() => countProgress(signedInAt));
+  const look = createCoalescedRun(
+    () => countProgress(signedInAt),
+    (error) => reportHandledError(error, { site: "first-run.milestones" }),
+  );
   const stops = [
     ...[firstRunStore, chatsStore].map(({ subscribe }) => subscribe(look)),
     subscribeLoadedTables(look),

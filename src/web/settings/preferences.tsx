@@ -5,7 +5,7 @@ import { featureOff, isAlphaBuild } from "../device/bridge";
 import { useI18n } from "../i18n/use-i18n";
 import { allowYolo } from "../runtime/folders";
 import { useSettings } from "../stores/records";
-import { saveStartAtLogin } from "../tasks/start-at-login";
+import { saveStartAtLogin, useLoginItemFailed } from "../tasks/start-at-login";
 import { ConfirmDialog } from "../ui/dialog";
 import { LIST_CARD_CLASSES } from "../ui/page-classes";
 import { SegmentedControl } from "../ui/segmented";
@@ -137,10 +137,12 @@ function DensitySetting() {
 function StartAtLoginSetting() {
   const { text } = useI18n();
   const settings = useSettings();
+  const hasFailed = useLoginItemFailed();
   return (
     <Switch
       icon="power"
       label={text("settings.startAtLogin.label")}
+      description={hasFailed && text("skills.login.failed")}
       track="settings.startAtLogin.label"
       checked={settings.start_at_login}
       onChange={async (value) => settingsSaveToast(await saveStartAtLogin(settings, value))}

@@ -1,6 +1,10 @@
+import type { MivoBridge } from "@mivo/shared/bridge/members";
 import { TrainedTaskSchema } from "@mivo/shared/records/trained-task";
 import { expect, it } from "vitest";
-import { activeSchedules } from "./start-at-login";
+import { setBridgeSource } from "../device/bridge";
+import { testPage } from "../device/testing";
+import { toastStore } from "../ui/toasts";
+import { activeSchedules, applyLoginItem } from "./start-at-login";
 
 const daily = { cron: "0 9 * * *", label: "Daily", paused: false, project_id: null, last_run_at: null };
 const task = (coworker_id: string, ...schedules: object[]) => ({
@@ -22,4 +26,20 @@ it("knows a schedule by what it does, not by how often it ran", () => {
   expect(now({ last_run_at: "2027-01-01T09:00:00Z" })).toEqual(known);
   expect(now({ paused: true })).toEqual([]);
   expect(known).not.toContain(now({ cron: "0 10 * * *" })[0]);
+});
+
+it("says so when the computer could not be told, until it was", async () => {
+  testPage();
+  let isFull = true;
+  const setLoginItem = async () => {
+    if (isFull) throw new Error("ENOSPC");
+  };
+  setBridgeSource({ features: {}, setLoginItem } as unknown as MivoBridge);
+  const titles = () => toastStore.getSnapshot().map(({ title }) => title.key);
+  await applyLoginItem(true);
+  expect(titles()).toEqual(["skills.login.notOn"]);
+  isFull = false;
+  await applyLoginItem(true);
+  expect(titles()).toEqual([]);
+  setBridgeSource(null);
 });

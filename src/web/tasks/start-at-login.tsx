@@ -23,12 +23,38 @@ import {
 } from "../stores/records";
 import { ConfirmDialog } from "../ui/dialog";
 import { useReadOnly } from "../ui/read-only";
+import { toggleErrorToast } from "../ui/toasts";
 import { useIsWriting } from "../ui/writing";
 
 // Scheduled tasks run only while Mivo is open, so it can start with the computer.
 
 export const saveStartAtLogin = (settings: Settings, value: boolean): Promise<boolean> =>
   saveRecord("settings", LOCAL_RECORD_ID, { ...settings, start_at_login: value }, settings);
+
+/** Whether this computer does not do what the person's settings say. */
+const loginItemFailedStore = createExternalStore(false);
+export const useLoginItemFailed = (): boolean => useStore(loginItemFailedStore);
+
+/** Has this computer start Mivo at login, or not. The person hears of it when that could not be arranged. */
+export async function applyLoginItem(openAtLogin: boolean): Promise<void> {
+  const isDone = await askBridge(bridgeOf(), windowRequests.setLoginItem, { openAtLogin }).then(
+    () => true,
+    (error: unknown) => {
+      reportHandledError(error, { site: "shell.login-item" });
+      return false;
+    },
+  );
+  loginItemFailedStore.set(!isDone);
+  toggleErrorToast(
+    isDone,
+    { key: openAtLogin ? "skills.login.notOn" : "skills.login.notOff" },
+    {
+      key: "login-item",
+      detail: { key: "skills.login.failed" },
+      retry: () => void applyLoginItem(getSettings().start_at_login),
+    },
+  );
+}
 
 /** Has the computer start Mivo at login, or not, as the person's settings say on each of their computers. */
 export function useLoginItemSync(): void {
@@ -38,9 +64,7 @@ export function useLoginItemSync(): void {
   useEffect(() => {
     if (!isKnown || openAtLogin === sent.current || featureOff("loginItem")) return;
     sent.current = openAtLogin;
-    askBridge(bridgeOf(), windowRequests.setLoginItem, { openAtLogin }).catch((error: unknown) =>
-      reportHandledError(error, { site: "shell.login-item" }),
-    );
+    void applyLoginItem(openAtLogin);
   }, [isKnown, openAtLogin]);
 }
 

@@ -14,6 +14,7 @@ import {
   ViewsRequestSchema,
   type ViewsStatus,
 } from "@mivo/shared/runtime/views";
+import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import type { RuntimeContext } from "../context";
 import { digestOf } from "../digest";
 import { publishText, readSnapshot } from "./edit";
@@ -103,7 +104,7 @@ export function createViews({ context, ownerKey, origin, embedders, mapTiles }: 
   const mounts = new Map<string, Mount>();
   let calls = 0;
   /** Two texts for the same file must not be written at the same time. */
-  let publishing: Promise<unknown> = Promise.resolve();
+  const publishInTurn = createSerialQueue();
 
   function find(id: string): Mount {
     const mount = mounts.get(id);
@@ -176,11 +177,9 @@ export function createViews({ context, ownerKey, origin, embedders, mapTiles }: 
         return readSnapshot(workFolders, targetOf(request.mount_id));
       case "edit_publish": {
         const { mount_id, version, text_base64 } = request;
-        const publish = () =>
-          publishText(workFolders, targetOf(mount_id), version, Buffer.from(text_base64, "base64"));
-        const publication = publishing.then(publish, publish);
-        publishing = publication.catch(() => {});
-        return publication;
+        return publishInTurn(async () =>
+          publishText(workFolders, targetOf(mount_id), version, Buffer.from(text_base64, "base64")),
+        );
       }
     }
   }

@@ -48,12 +48,10 @@ export function createOutboxStore(folder: string): OutboxStore {
   const taken = new Set<number>();
   const enqueue = createSerialQueue();
   const inTurn = <Result>(step: () => Promise<Result>): Promise<Result | undefined> =>
-    enqueue(() =>
-      step().catch((error) => {
-        reportMainError(error, { site: "main.telemetry.outbox" });
-        return undefined;
-      }),
-    );
+    enqueue(step).catch((error: unknown) => {
+      reportMainError(error, { site: "main.telemetry.outbox" });
+      return undefined;
+    });
   const fileOf = (number: number) => join(folder, `${number}.json`);
   const numbers = async (): Promise<readonly number[]> => {
     try {

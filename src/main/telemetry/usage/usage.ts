@@ -1,5 +1,6 @@
 import { createSerialQueue } from "@mivo/shared/values/serial-queue";
 import { z } from "zod";
+import { reportMainError } from "../../process/errors";
 import { PRODUCT_TAG } from "../config";
 import { type InstallCounts, InstallCountsSchema, isCounted, type UsageEvent } from "./events";
 import type { AnalyticsSink, UsageHost } from "./host";
@@ -51,7 +52,13 @@ const SettingsSchema = z.object({
 
 /** Counts how the application is used and sends a few events a day. */
 export function createUsageAnalytics({ host, common, isAlpha, access, mayTrace }: UsageOptions) {
-  const enqueue = createSerialQueue();
+  const inTurn = createSerialQueue();
+  /** Nobody who uses the application is to hear that counting it failed: such a step gives nothing. */
+  const enqueue = <Result>(step: () => Promise<Result>): Promise<Result | undefined> =>
+    inTurn(step).catch((error: unknown) => {
+      reportMainError(error, { site: "main.usage.state" });
+      return undefined;
+    });
   let state: UsageState | undefined;
   let isWritten = true;
   let sink: AnalyticsSink | undefined;

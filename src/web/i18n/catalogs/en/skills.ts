@@ -69,4 +69,7 @@ export const EN_SKILLS = {
     "Scheduled tasks only run while Mivo is open on {computer}. Starting Mivo when you sign in keeps them on time.",
   "skills.login.accept": "Start at login",
   "skills.login.decline": "Not now",
+  "skills.login.notOn": "Mivo won’t start when you sign in",
+  "skills.login.notOff": "Mivo still starts when you sign in",
+  "skills.login.failed": "Mivo couldn’t change this on your computer.",
 } as const;

@@ -73,4 +73,7 @@ export const NB_SKILLS: Translation<typeof EN_SKILLS> = {
     "Planlagte oppgaver kjører bare mens Mivo er åpen på {computer}. Hvis Mivo starter når du logger på, kjører de til rett tid.",
   "skills.login.accept": "Start ved innlogging",
   "skills.login.decline": "Ikke nå",
+  "skills.login.notOn": "Mivo starter ikke når du logger inn",
+  "skills.login.notOff": "Mivo starter fortsatt når du logger inn",
+  "skills.login.failed": "Mivo kunne ikke endre dette på datamaskinen din.",
 };

@@ -74,4 +74,7 @@ export const PT_SKILLS: Translation<typeof EN_SKILLS> = {
     "As tarefas agendadas só rodam enquanto o Mivo está aberto em {computer}. Se ele iniciar assim que você entrar, elas rodam no horário.",
   "skills.login.accept": "Abrir ao fazer login",
   "skills.login.decline": "Agora não",
+  "skills.login.notOn": "O Mivo não vai abrir quando você entrar no computador",
+  "skills.login.notOff": "O Mivo ainda abre quando você entra no computador",
+  "skills.login.failed": "O Mivo não conseguiu mudar isso no seu computador.",
 };
