@@ -280,7 +280,8 @@ export function createContinuations(context: RuntimeContext): Continuations {
       isFirst: true,
       goesOn: true,
       text: joined(asked.map(({ text }) => text)),
-      personText: joined(asked.map(({ text, person_text }) => person_text ?? text)),
+      personText: null,
+      author: "app",
       attachments: asked.flatMap(({ attachments }) => attachments ?? []),
       ...(sender !== undefined && { sender }),
     };

@@ -1,5 +1,7 @@
 import type { RuntimeErrorCode } from "@mivo/shared/runtime/protocol/error-codes";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
+import { shownText } from "@mivo/shared/runtime/protocol/message-words";
 import { utf8Length } from "@mivo/shared/values/utf8";
 import type { RuntimeContext } from "../context";
 import { Refusal } from "../refusal";
@@ -25,6 +27,8 @@ const HAND_OFF_MS = 5 * 60_000;
 
 type Said =
   | { readonly person: string }
+  /** A task that it has run counts among them. */
+  | { readonly mivo: string }
   | { readonly teammate: string }
   | { readonly coworker: string }
   | { readonly file: string; readonly change: string }
@@ -33,8 +37,13 @@ type Said =
 function sayingOf(event: SessionEvent): Said | null {
   switch (event.type) {
     case "user_message": {
-      const { text, person_text, sender_session_id } = event.payload;
-      return sender_session_id === undefined ? { person: cut(person_text ?? text) } : { teammate: cut(text) };
+      const text = cut(shownText(event.payload.text));
+      const author = authorOf(event.payload);
+      return author === "person"
+        ? { person: text }
+        : author === "coworker"
+          ? { teammate: text }
+          : { mivo: text };
     }
     case "text":
       return { coworker: cut(event.payload.text) };

@@ -1,9 +1,12 @@
-import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
+import { wordsOf } from "@mivo/shared/runtime/protocol/message-words";
 
 // What a coworker is shown of its work to learn from it.
 
 export type WorkPart =
   | { readonly person: string }
+  | { readonly task: string }
   | { readonly teammate: string }
   | { readonly coworker: string }
   | { readonly step: string; readonly with: string }
@@ -17,12 +20,23 @@ const MAX_STEP_LENGTH = 300;
 const cut = (text: string, length = MAX_TEXT_LENGTH) =>
   text.length > length ? `${text.slice(0, length)}…` : text;
 
+function messagePart({ payload }: EventOf<"user_message">): WorkPart | null {
+  switch (authorOf(payload)) {
+    case "person":
+      return { person: cut(wordsOf(payload)) };
+    case "task":
+      return { task: cut(wordsOf(payload)) };
+    case "coworker":
+      return { teammate: cut(payload.text) };
+    case "app":
+      return null;
+  }
+}
+
 function partOf(event: SessionEvent): WorkPart | null {
   switch (event.type) {
-    case "user_message": {
-      const { text, person_text, sender_session_id } = event.payload;
-      return sender_session_id === undefined ? { person: cut(person_text ?? text) } : { teammate: cut(text) };
-    }
+    case "user_message":
+      return messagePart(event);
     case "text":
       return { coworker: cut(event.payload.text) };
     case "tool_call":
@@ -54,6 +68,25 @@ export function toldWork(events: Iterable<SessionEvent>, turns: number): readonl
   return parts.reverse();
 }
 
-/** Small talk teaches nothing: the coworker did something, or the person answered what it had said. */
-export const canTeach = (work: readonly WorkPart[], isAnswer: boolean): boolean =>
-  work.some((part) => "step" in part) || work.filter((part) => "person" in part).length > (isAnswer ? 0 : 1);
+/** By these words people say that something counts from now on, in the languages that Mivo speaks. */
+const LASTING_WISH = new RegExp(
+  `(?<!\\p{L})(?:${[
+    "remember|always|never|from now on|next time|every time|i prefer",
+    "husk|alltid|aldri|heretter|fra nå av|neste gang|hver gang|jeg foretrekker",
+    "lembre(?:-se)?|sempre|nunca|a partir de agora|daqui em diante|próxima vez|toda vez|prefiro",
+  ].join("|")})(?!\\p{L})`,
+  "iu",
+);
+
+/**
+ * Small talk teaches nothing: the coworker did something, the person answered what it had said, or they said what
+ * it shall keep to.
+ */
+export function canTeach(work: readonly WorkPart[], isAnswer: boolean): boolean {
+  const said = work.flatMap((part) => ("person" in part ? part.person : []));
+  return (
+    said.length > (isAnswer ? 0 : 1) ||
+    work.some((part) => "step" in part) ||
+    said.some((words) => LASTING_WISH.test(words))
+  );
+}

@@ -139,7 +139,15 @@ export function createProposals(context: RuntimeContext): Proposals {
       const message = told[0]?.[1].outcome;
       if (!message) continue;
       const session_id = await openSession(chat_id);
-      await sessions.send({ session_id, message: message.text, key: message.key, steer: false });
+      const { text } = message;
+      await sessions.send({
+        session_id,
+        message: text,
+        key: message.key,
+        steer: false,
+        author: "app",
+        history_content: { origin: "person", text },
+      });
       const accept = (entry: Entry | undefined): Entry => ({
         ...(entry as Entry),
         outcome: { ...message, accepted: true, session_id },

@@ -1,4 +1,3 @@
-import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import {
   type ChatSearchEntry,
   type ChatSearchPage,
@@ -14,6 +13,7 @@ import {
 } from "@mivo/shared/values/search-words";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
+import { createEventReader, type EventRow } from "../sessions/stored-events";
 import {
   type ChatRow,
   createChatRows,
@@ -59,20 +59,22 @@ function beginsWords(text: string, terms: SearchTerms): boolean {
 export function createChatSearch(context: RuntimeContext): ChatSearch {
   const index = createMessageIndex(context);
   const chats = createChatRows(context);
+  const readEvent = createEventReader(context.database);
   const event = context.database.prepare<[string, number], EventRow>(
-    "SELECT at, type, payload_json FROM events WHERE session_id = ? AND seq = ?",
+    "SELECT seq, at, type, payload_json FROM events WHERE session_id = ? AND seq = ?",
   );
 
   function messageEntry(
-    { session_id, seq, chat_id }: FoundMessage,
+    { session_id, seq }: FoundMessage,
     terms: SearchTerms,
   ): Pick<ChatSearchEntry, "at" | "snippet"> | null {
     const row = event.get(session_id, seq);
     if (!row) return null;
-    const { type, payload_json, at } = row;
-    const said = saidIn({ type, payload: JSON.parse(payload_json) } as NormalisedEvent, session_id, chat_id);
+    const said = saidIn(readEvent(session_id, row));
     const part = said && snippetOf(said.text, terms);
-    return part && { at, snippet: { session_id, seq, ...part, source: messageSource(session_id, seq) } };
+    return (
+      part && { at: row.at, snippet: { session_id, seq, ...part, source: messageSource(session_id, seq) } }
+    );
   }
 
   /** Reads each chat once for a page; null for one that is not looked for. */
@@ -165,10 +167,4 @@ export function createChatSearch(context: RuntimeContext): ChatSearch {
   }
 
   return { start: index.start, stop: index.stop, find };
-}
-
-interface EventRow {
-  readonly at: number;
-  readonly type: string;
-  readonly payload_json: string;
 }

@@ -1,10 +1,9 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import { normalizeSearchWord, SEARCH_WORD } from "@mivo/shared/values/search-words";
 import Database from "better-sqlite3";
 import type { RuntimeContext } from "../context";
-import type { EventRow } from "../sessions/store";
+import { createEventReader, type EventRow } from "../sessions/stored-events";
 import { saidIn } from "./said";
 
 // Which words stand in which messages, in a file of its own beside the store: it holds no text, can always be made
@@ -12,7 +11,7 @@ import { saidIn } from "./said";
 
 export const INDEX_FILE = "search.db";
 /** Counted up when the tables or the way words are read change: the index is then made anew. */
-const FORMAT = 1;
+const FORMAT = 2;
 const MESSAGES_AT_ONCE = 50;
 const STEP_MS = 8;
 const PAUSE_MS = 20;
@@ -99,6 +98,7 @@ export function createMessageIndex({ database, directory, notices, log }: Contex
   const chatSessions = (where: string) =>
     `SELECT app_records.id AS chat, session.value AS session FROM app_records, json_each(value_json, '$.session_ids') AS session
      WHERE collection = 'chats' AND value_json IS NOT NULL ${where}`;
+  const readEvent = createEventReader(database);
   const store = {
     id: database.prepare("SELECT store_id FROM runtime_meta").pluck(),
     sessions: database.prepare<[], ChatSession>(chatSessions("")),
@@ -149,9 +149,9 @@ export function createMessageIndex({ database, directory, notices, log }: Contex
   function catchUp(milliseconds: number): void {
     const end = performance.now() + milliseconds;
     if (!isCompared) compareWithStore();
-    for (const [session, chat] of waiting) {
+    for (const session of waiting.keys()) {
       try {
-        while (readMore(session, chat)) if (performance.now() > end) return;
+        while (readMore(session)) if (performance.now() > end) return;
       } catch (error) {
         log("warn", "A chat could not be prepared for searching", { session, error: String(error) });
       }
@@ -161,14 +161,13 @@ export function createMessageIndex({ database, directory, notices, log }: Contex
   }
 
   /** Whether there may be more. */
-  function readMore(session: string, chat: string): boolean {
+  function readMore(session: string): boolean {
     const rows = store.said.all(session, index().throughSeq(session));
     const last = rows.at(-1);
     if (!last) return false;
-    const messages = rows.flatMap(({ seq, at, type, payload_json }) => {
-      const event = { type, payload: JSON.parse(payload_json) } as NormalisedEvent;
-      const said = saidIn(event, session, chat);
-      return said ? [{ seq, at, words: indexedWords(said.text) }] : [];
+    const messages = rows.flatMap((row) => {
+      const said = saidIn(readEvent(session, row));
+      return said ? [{ seq: row.seq, at: row.at, words: indexedWords(said.text) }] : [];
     });
     index().add(session, messages, last.seq);
     return rows.length === MESSAGES_AT_ONCE;

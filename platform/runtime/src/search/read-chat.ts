@@ -1,10 +1,9 @@
-import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { ChatPage, chatTools } from "@mivo/shared/runtime/protocol/tools/chats";
 import type { ToolInput } from "@mivo/shared/runtime/protocol/tools/define";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
-import type { EventRow } from "../sessions/store";
+import { createEventReader, type EventRow } from "../sessions/stored-events";
 import { createChatRows, createOwnerTest, messageSource, readCursor, writeCursor } from "./chat-rows";
 import { saidIn } from "./said";
 
@@ -38,6 +37,7 @@ export function readChat(
     )
     .pluck()
     .all(chat_id);
+  const readEvent = createEventReader(context.database);
   const read = context.database.prepare<[string, number], EventRow>(
     `SELECT seq, at, type, payload_json FROM events
      WHERE session_id = ? AND seq > ? AND type IN ('text', 'user_message') ORDER BY seq LIMIT ${MESSAGES_PER_PAGE}`,
@@ -48,14 +48,15 @@ export function readChat(
       const id = sessions[session] ?? "";
       for (let after = session === from.session ? from.seq : 0; ; ) {
         const rows = read.all(id, after);
-        for (const { type, payload_json, at, ...row } of rows) {
-          after = row.seq;
-          const said = saidIn({ type, payload: JSON.parse(payload_json) } as NormalisedEvent, id, chat_id);
-          const source = messageSource(id, row.seq);
+        for (const row of rows) {
+          const { seq, at } = row;
+          after = seq;
+          const said = saidIn(readEvent(id, row));
+          const source = messageSource(id, seq);
           if (said)
             yield {
               place: { session, seq: after },
-              entry: { kind: "message", session_id: id, ...row, at, ...said, source },
+              entry: { kind: "message", session_id: id, seq, at, ...said, source },
             };
         }
         if (rows.length < MESSAGES_PER_PAGE) break;

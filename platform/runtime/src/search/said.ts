@@ -1,4 +1,5 @@
-import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
+import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import { authorOf } from "@mivo/shared/runtime/protocol/message-author";
 import { wordsOf } from "@mivo/shared/runtime/protocol/message-words";
 
 export interface Said {
@@ -6,23 +7,17 @@ export interface Said {
   readonly text: string;
 }
 
-/**
- * What the person and the coworker said to each other in a session of the chat; null for all else, also for what the
- * application and other coworkers wrote.
- */
-export function saidIn(event: NormalisedEvent, session: string, chat: string): Said | null {
-  const said = readSaid(event, session !== chat);
+/** What the person and the coworker said to each other; null for all else, also for what Mivo and other coworkers wrote. */
+export function saidIn(event: SessionEvent): Said | null {
+  const said = readSaid(event);
   return said && said.text.trim() !== "" ? said : null;
 }
 
-function readSaid(event: NormalisedEvent, isLaterSession: boolean): Said | null {
+function readSaid(event: SessionEvent): Said | null {
   if (event.type === "text" && !event.payload.parent_tool_use_id)
     return { by: "coworker", text: event.payload.text };
   if (event.type !== "user_message") return null;
-  const { source, sender_session_id } = event.payload;
-  // A later session begins with what it is told of the work so far.
-  const isTold = source === "spawn" && isLaterSession;
-  return isTold || source === "notification" || sender_session_id !== undefined
-    ? null
-    : { by: "person", text: wordsOf(event.payload) };
+  const author = authorOf(event.payload);
+  // A task runs because the person wants it to.
+  return author === "person" || author === "task" ? { by: "person", text: wordsOf(event.payload) } : null;
 }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import { isOpenSessionState, type SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
+import { writerOf } from "@mivo/shared/runtime/protocol/history-content";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
 import type { SendAnswer, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -189,7 +190,8 @@ export function createSessions(context: RuntimeContext): Sessions {
       return send({ ...request, key, mode: undefined }, sender);
     }
     const personText = history?.origin === "person" ? history.text : null;
-    const from = sender === undefined ? {} : { sender };
+    const written = request.author ?? (history ? writerOf(history) : "person");
+    const from = sender === undefined ? { author: written } : { author: "coworker" as const, sender };
     return session.deliver({ key, text: message, personText, isFirst: false, attachments, ...from }, steer);
   }
 

@@ -223,12 +223,15 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
         });
         return;
       }
-      const { key, text, personText, isFirst, attachments, sender } = message;
+      const { key, text, personText, author, isFirst, attachments, sender } = message;
       const user_message: NormalisedEvent = {
         type: "user_message",
         payload: {
           text,
-          ...(personText === null || personText === text ? {} : { person_text: personText }),
+          ...(personText === null || (personText === text && author === "person")
+            ? {}
+            : { person_text: personText }),
+          author,
           attachments: attachments.length > 0 ? [...attachments] : null,
           source: isFirst ? "spawn" : "send",
           key,
@@ -448,7 +451,14 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       if (reply.decision === "allow" || !reply.instead) return;
       // The AI app only hears "no" to its request; what to do instead is the next thing it reads.
       const key = insteadMessageKey(reply.request_id);
-      deliver({ key, text: reply.instead, personText: null, isFirst: false, attachments: [] }, true);
+      const message = {
+        key,
+        text: reply.instead,
+        author: "person",
+        isFirst: false,
+        attachments: [],
+      } as const;
+      deliver({ ...message, personText: null }, true);
     },
 
     async cancel(byPerson: boolean): Promise<void> {

@@ -1,3 +1,4 @@
+import { authorOf, type MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import type { Database } from "better-sqlite3";
 import type { MessageFile } from "../attachments/attachments";
 import { digestOf } from "../digest";
@@ -7,6 +8,7 @@ export interface Outgoing {
   readonly key: string;
   readonly text: string;
   readonly personText: string | null;
+  readonly author: MessageAuthor;
   /** The session's first message, handed over with its start. */
   readonly isFirst: boolean;
   readonly attachments: readonly MessageFile[];
@@ -80,14 +82,16 @@ export function createOutbox(database: Database, now: () => number) {
 
   return {
     hold(id: string, message: Outgoing): void {
-      const { key, text, personText, isFirst, attachments, sender, goesOn } = message;
-      const context = JSON.stringify({ personText, isFirst, sender, goesOn });
+      const { key, text, personText, author, isFirst, attachments, sender, goesOn } = message;
+      const context = JSON.stringify({ personText, author, isFirst, sender, goesOn });
       sql.hold.run({ id, key, text, at: now(), context, attachments: JSON.stringify(attachments) });
       keepSendKey(id, message);
     },
     held: (id: string): HeldMessage[] =>
       sql.held.all(id).map(({ context_json, attachments_json, ...row }) => ({
         ...row,
+        // Those that an earlier version kept do not say it.
+        author: authorOf(row),
         ...JSON.parse(context_json),
         attachments: JSON.parse(attachments_json ?? "[]"),
       })),

@@ -462,7 +462,13 @@ describe("a session", () => {
   it("sends a message that waited for a turn with which the daemon ended", async () => {
     const id = await spawn("say first");
     await untilState(id, "done");
-    const message = { key: randomUUID(), text: "say later", personText: null, isFirst: false };
+    const message = {
+      key: randomUUID(),
+      text: "say later",
+      personText: null,
+      author: "person",
+      isFirst: false,
+    } as const;
     createSessionStore(daemon.context.database, Date.now).hold(id, { ...message, attachments: [] });
     await daemon.stop();
     await start();

@@ -1,6 +1,7 @@
 import type { ChangeContext } from "@mivo/shared/records/limit-change";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
+import type { MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { QuestionReply } from "@mivo/shared/runtime/protocol/questions";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
@@ -37,6 +38,8 @@ interface ModelChoice {
 export type SendRequest = MessageRequest & {
   /** The message may interrupt the turn under way. */
   readonly steer: boolean;
+  /** Who wrote it, where its content does not tell: Mivo itself may speak in the person's name. */
+  readonly author?: MessageAuthor;
 };
 
 /** What a coworker's helper starts with. */

@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { writerOf } from "@mivo/shared/runtime/protocol/history-content";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
+import type { MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { SpawnOutput } from "@mivo/shared/runtime/protocol/tools";
 import type { SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
@@ -105,11 +107,23 @@ export async function storeNewSession(
     occasion.claim?.(id);
     deliveries.begin(id, group_id, request, { key, attachments }, occasion);
     if (!text) return;
-    store.hold(id, { key, text, personText, isFirst: true, attachments });
+    const author = firstAuthorOf(request, { parent, ...occasion });
+    store.hold(id, { key, text, personText, author, isFirst: true, attachments });
     if (resetsAt !== null) deliveries.wait(id, resetsAt);
   }
   database.transaction(keep).immediate();
   return output;
+}
+
+/** A session without a chat around it does what Mivo or another session wants. */
+function firstAuthorOf(
+  { first_delivery: delivery, history_content: history }: SpawnRequest,
+  { parent, message_id }: SpawnOccasion,
+): MessageAuthor {
+  if (parent || message_id !== undefined) return "coworker";
+  if (history) return writerOf(history);
+  if (delivery?.trained_task_id !== undefined) return "task";
+  return delivery && !delivery.first_message_app_owned ? "person" : "app";
 }
 
 /** An AI app whose models cannot be read says itself what it cannot do. */

@@ -7,6 +7,7 @@ import { type ContextUsage, TOOLS_REOPENED, TOOLS_UNAVAILABLE, type TurnUsage } 
 import { createOpenRequests } from "./open-requests";
 import { createOutbox } from "./outbox";
 import { createSessionPlaces } from "./places";
+import { createEventReader, type EventRow } from "./stored-events";
 
 export interface SessionRow {
   readonly id: string;
@@ -71,6 +72,7 @@ export type SessionStore = ReturnType<typeof createSessionStore>;
 
 /** All that the store keeps of sessions. */
 export function createSessionStore(database: Database, now: () => number) {
+  const readEvent = createEventReader(database);
   const sql = {
     insertGroup: database.prepare("INSERT INTO groups (id) VALUES (?) ON CONFLICT DO NOTHING"),
     insertSession: database.prepare(
@@ -158,6 +160,18 @@ export function createSessionStore(database: Database, now: () => number) {
     ),
   };
 
+  /** Reads no further than one answer can reasonably carry: an event may hold a long text or a tool's whole output. */
+  function readPage(id: string, rows: Iterable<EventRow>): SessionEvent[] {
+    const events: SessionEvent[] = [];
+    let length = 0;
+    for (const row of rows) {
+      events.push(readEvent(id, row));
+      length += row.payload_json.length;
+      if (length > MAX_PAGE_LENGTH) break;
+    }
+    return events;
+  }
+
   /** The files that change only with the person's yes, also those of the sessions that a helper works for. */
   function askPathsOf(id: string): readonly string[] {
     const session = sql.session.get(id);
@@ -211,12 +225,12 @@ export function createSessionStore(database: Database, now: () => number) {
       return { ...event, seq, at };
     },
     eventsAfter: (id: string, seq: number, limit: number) =>
-      readPage(sql.eventsAfter.iterate(id, seq, limit)),
+      readPage(id, sql.eventsAfter.iterate(id, seq, limit)),
     eventsBefore: (id: string, seq: number, limit: number) =>
-      readPage(sql.eventsBefore.iterate(id, seq, limit)).reverse(),
+      readPage(id, sql.eventsBefore.iterate(id, seq, limit)).reverse(),
     lastError(id: string) {
       const row = sql.lastFailure.get(id);
-      const event = row && readEvent(row);
+      const event = row && readEvent(id, row);
       return event?.type === "error" ? event : null;
     },
 
@@ -243,27 +257,3 @@ export function createSessionStore(database: Database, now: () => number) {
       void sql.insertSpawnKey.run(caller, key, id, JSON.stringify(result)),
   };
 }
-
-/** An event as the store keeps it. */
-export interface EventRow {
-  readonly seq: number;
-  readonly at: number;
-  readonly type: string;
-  readonly payload_json: string;
-}
-
-/** Reads no further than one answer can reasonably carry: an event may hold a long text or a tool's whole output. */
-function readPage(rows: Iterable<EventRow>): SessionEvent[] {
-  const events: SessionEvent[] = [];
-  let length = 0;
-  for (const row of rows) {
-    events.push(readEvent(row));
-    length += row.payload_json.length;
-    if (length > MAX_PAGE_LENGTH) break;
-  }
-  return events;
-}
-
-/** Rows were written by `append`, so they are what the type says. */
-const readEvent = ({ payload_json, ...event }: EventRow) =>
-  ({ ...event, payload: JSON.parse(payload_json) }) as SessionEvent;

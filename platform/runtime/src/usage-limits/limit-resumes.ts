@@ -174,6 +174,7 @@ export function createLimitResumes(context: RuntimeContext): LimitResumes {
       key,
       message,
       steer: false,
+      author: "app",
       history_content: { origin: "person", text: request },
     });
   }

@@ -7,6 +7,7 @@ import {
   SessionModeSchema,
 } from "./enums";
 import { MessageIdSchema, RequestIdSchema, SESSION_TITLE_MAX, SessionIdSchema, TextIdSchema } from "./ids";
+import { MessageAuthorSchema } from "./message-author";
 import { QuestionPayloadSchema, QuestionResolutionSchema } from "./questions";
 
 /** Milliseconds since the epoch. */
@@ -251,6 +252,8 @@ export const UserMessageEventSchema = z.object({
     text: z.string(),
     /** The person's own words, where they differ from what the AI app received. */
     person_text: z.string().optional(),
+    /** Ask `authorOf`, which knows older logs too. */
+    author: MessageAuthorSchema.optional().catch(undefined),
     attachments: z
       .array(
         z.object({

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { ClientViewCapabilitySchema, ViewLocaleSchema } from "../../records/product-fields";
+import type { MessageAuthor } from "./message-author";
 
 /** Who wrote a message. Both members are strict. */
 export const HistoryContentSchema = z.discriminatedUnion("origin", [
@@ -9,6 +10,14 @@ export const HistoryContentSchema = z.discriminatedUnion("origin", [
     locale: ViewLocaleSchema.optional(),
     client_view: ClientViewCapabilitySchema.optional(),
   }),
-  z.strictObject({ origin: z.literal("app") }),
+  z.strictObject({
+    origin: z.literal("app"),
+    /** The message has a trained task run. */
+    task: z.literal(true).optional(),
+  }),
 ]);
 export type HistoryContent = z.infer<typeof HistoryContentSchema>;
+
+/** Who wrote a message that comes with this content. */
+export const writerOf = (content: HistoryContent): MessageAuthor =>
+  content.origin === "person" ? "person" : content.task ? "task" : "app";
