@@ -13,7 +13,7 @@ import {
 } from "@mivo/shared/values/search-words";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
-import { createEventReader, type EventRow } from "../sessions/stored-events";
+import { createEventReader, type EventRow } from "../store/stored-events";
 import {
   type ChatRow,
   createChatRows,

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { normalizeSearchWord, SEARCH_WORD } from "@mivo/shared/values/search-words";
 import Database from "better-sqlite3";
 import type { RuntimeContext } from "../context";
-import { createEventReader, type EventRow } from "../sessions/stored-events";
+import { createEventReader, type EventRow } from "../store/stored-events";
 import { saidIn } from "./said";
 
 // Which words stand in which messages, in a file of its own beside the store: it holds no text, can always be made

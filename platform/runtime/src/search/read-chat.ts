@@ -3,7 +3,7 @@ import type { ToolInput } from "@mivo/shared/runtime/protocol/tools/define";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { refuse } from "../refusal";
-import { createEventReader, type EventRow } from "../sessions/stored-events";
+import { createEventReader, type EventRow } from "../store/stored-events";
 import { createChatRows, createOwnerTest, messageSource, readCursor, writeCursor } from "./chat-rows";
 import { saidIn } from "./said";
 

@@ -4,10 +4,10 @@ import type { EffortLevel } from "@mivo/shared/runtime/protocol/model-options";
 import type { Isolation, SessionListEntry, SessionUsage } from "@mivo/shared/runtime/protocol/tools";
 import type { Database } from "better-sqlite3";
 import { type ContextUsage, TOOLS_REOPENED, TOOLS_UNAVAILABLE, type TurnUsage } from "../harness/agent";
+import { createEventReader, type EventRow } from "../store/stored-events";
 import { createOpenRequests } from "./open-requests";
 import { createOutbox } from "./outbox";
 import { createSessionPlaces } from "./places";
-import { createEventReader, type EventRow } from "./stored-events";
 
 export interface SessionRow {
   readonly id: string;
