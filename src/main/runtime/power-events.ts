@@ -9,8 +9,6 @@ interface PowerEventForwarder {
   /** The number of sleeps and wakes so far. */
   epoch(): number;
   stamps(): PowerStamps;
-  /** Forwards events and does something more after each wake. */
-  withResume(action: () => void): (kind: PowerEvent) => void;
 }
 
 export function powerEventForwarder(
@@ -19,19 +17,14 @@ export function powerEventForwarder(
 ): PowerEventForwarder {
   let epoch = 0;
   let stamps: PowerStamps = { suspend: null, resume: null };
-  const forward = (kind: PowerEvent) => {
-    epoch += 1;
-    stamps = { ...stamps, [kind]: now() };
-    for (const { page } of windows()) pushTo(page, runtimePushes.onPowerEvent, kind);
-  };
   return {
-    forward,
+    forward(kind) {
+      epoch += 1;
+      stamps = { ...stamps, [kind]: now() };
+      for (const { page } of windows()) pushTo(page, runtimePushes.onPowerEvent, kind);
+    },
     epoch: () => epoch,
     stamps: () => stamps,
-    withResume: (action) => (kind) => {
-      forward(kind);
-      if (kind === "resume") action();
-    },
   };
 }
 

@@ -116,17 +116,16 @@ it("reports a Runtime that refuses the answer, and leaves one that is gone alone
 describe("power events", () => {
   it("reach every page and are counted", async () => {
     const { window, pushed } = testWindow();
-    const { forward, epoch, stamps, withResume } = powerEventForwarder(
+    const { forward, epoch, stamps } = powerEventForwarder(
       () => [window],
       () => 7,
     );
     const { channels, call } = testChannels();
     registerPowerStampsIpc(channels, stamps);
     expect(await call("mivo:power-stamps")).toEqual({ suspend: null, resume: null });
-    const onResume = vi.fn();
     forward("suspend");
-    withResume(onResume)("resume");
-    expect([epoch(), onResume.mock.calls.length]).toEqual([2, 1]);
+    forward("resume");
+    expect(epoch()).toBe(2);
     expect(await call("mivo:power-stamps")).toEqual({ suspend: 7, resume: 7 });
     expect(pushed).toEqual([
       ["mivo:power-event", "suspend"],

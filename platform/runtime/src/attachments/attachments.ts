@@ -23,8 +23,6 @@ export type MessageFile = NonNullable<
   z.infer<typeof UserMessageEventSchema>["payload"]["attachments"]
 >[number];
 
-type FileBearer = Pick<MessageRequest, "attachments" | "draft_submission">;
-
 type Place = { readonly draft_id: string; readonly upload_id: string };
 
 const CLEAN_MS = 6 * 60 * 60_000;
@@ -171,9 +169,11 @@ export function createAttachments({
     },
 
     /** Copies the files of a message to where the session's coworker may change them. Refuses where one is gone. */
-    async give(session: string, message: FileBearer): Promise<readonly MessageFile[]> {
-      const references = message.draft_submission?.attachments ?? message.attachments ?? [];
-      const given = references.map(({ attachment_id }): MessageFile => {
+    async give(
+      session: string,
+      { attachments = [] }: Pick<MessageRequest, "attachments">,
+    ): Promise<readonly MessageFile[]> {
+      const given = attachments.map(({ attachment_id }): MessageFile => {
         const { kind, media_type, name, width, height } = find(attachment_id);
         return { kind, attachment_id, media_type, name, ...(width && height && { width, height }) };
       });

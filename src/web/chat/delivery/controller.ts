@@ -12,12 +12,10 @@ import { submissionFinished } from "../../stores/session-status";
 import type { BannerSpec } from "../../ui/banner-spec";
 import { CANCELLED_RESULT, type SendResult } from "./outcome";
 import { sessionState } from "./payload";
-import { resumeChat } from "./resume";
 import { resumeAndSend } from "./resume-and-send";
 import { type SendHooks, sendChatMessage } from "./send-message";
 import { sendAppOwned } from "./senders";
 import { stopChat } from "./stop";
-import { resumeFirstDelivery } from "./thread/first-delivery";
 import { sendToThread, threadTargets } from "./thread/messenger";
 import { messageToRepeat, writeMessage } from "./write-message";
 
@@ -40,11 +38,9 @@ interface AttemptOptions {
   readonly again?: Run;
   /** Takes the place of an attempt under way. */
   readonly force?: boolean;
-  /** Comes first; an answer ends the attempt. */
-  readonly before?: () => Promise<SendResult | null>;
   /** The session that was found ended. */
   readonly source?: { readonly target: string; readonly state: SessionState };
-  readonly submissionKey?: string;
+  readonly submissionKey?: string | undefined;
 }
 
 /** How to end the latest attempt, and how to do it once more. */
@@ -52,12 +48,6 @@ interface CurrentRun {
   readonly abort: AbortController;
   readonly again: Run;
   readonly submissionKey?: string | undefined;
-}
-
-/** A session that has ended already cannot be stopped, which is just as well. */
-async function stopBefore(chatId: string): Promise<SendResult | null> {
-  const result = await stopChat(chatId, undefined, "person");
-  return result.ok || result.error.code === "invalid_state" ? null : result;
 }
 
 /** Sends what the person writes in one chat, and keeps at most one attempt to resume its session. */
@@ -68,7 +58,7 @@ export function createSendController(chatId: string) {
 
   /** Undefined where an attempt is under way, or nothing is known of the session. */
   function start(run: Run, options: AttemptOptions = {}): AbortSignal | undefined {
-    const { again = run, force = false, before, source, submissionKey } = options;
+    const { again = run, force = false, source, submissionKey } = options;
     const activeId = activeSessionOf(chatId);
     const known = source && source.target !== activeId ? source.state : sessionState(activeId);
     const from = known ?? source?.state;
@@ -83,8 +73,7 @@ export function createSendController(chatId: string) {
     attemptStore.set(attempt);
 
     void (async () => {
-      const early = await before?.();
-      const result = abort.signal.aborted ? CANCELLED_RESULT : (early ?? (await run(abort.signal)));
+      const result = await run(abort.signal);
       if (abort.signal.aborted) return;
       attemptStore.set({ ...attempt, outcome: result.ok ? "accepted" : "refused" });
     })();
@@ -96,15 +85,6 @@ export function createSendController(chatId: string) {
     current = null;
     attemptStore.set(null);
   }
-
-  /** Does once more what the latest attempt did; false where there was none. */
-  function repeat(before?: AttemptOptions["before"]): boolean {
-    if (!current) return false;
-    const { again, submissionKey } = current;
-    start(again, { force: true, before, submissionKey });
-    return true;
-  }
-  const retry = () => repeat(() => stopBefore(chatId));
 
   /** Sends with `send`; where that finds the session ended, resuming it becomes an attempt. */
   async function deliverResuming(
@@ -126,8 +106,11 @@ export function createSendController(chatId: string) {
   return {
     attemptStore,
     start,
-    retry,
-    tryAgain: () => void repeat(),
+
+    /** Does once more what the latest attempt did. */
+    tryAgain() {
+      if (current) start(current.again, { force: true, submissionKey: current.submissionKey });
+    },
 
     /** Forgets an attempt that is over. */
     settle(attempt: Attempt) {
@@ -137,15 +120,6 @@ export function createSendController(chatId: string) {
     stop() {
       clear();
       void stopChat(chatId, undefined, "person");
-    },
-
-    restart() {
-      if (retry()) return;
-      const resume: Run = async (signal) => {
-        const resumed = await resumeChat(chatId, signal);
-        return resumed.ok ? ((await resumeFirstDelivery(chatId, signal)) ?? resumed) : resumed;
-      };
-      start(resume, { force: true, before: () => stopBefore(chatId) });
     },
 
     async deliver(given: Message, dones: number, onResult: (result: SendResult) => void): Promise<void> {

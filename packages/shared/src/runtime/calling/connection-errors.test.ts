@@ -50,14 +50,11 @@ describe("a failed call", () => {
     expect(connectionLossTracker(undefined).lost()).toBe(false);
   });
 
-  it("may read a record again only on a direct connection that went away", () => {
+  it("may read a record again only on a connection that went away", () => {
     const closed = clientError("CONNECTION_CLOSED");
     const gone = { connectionState: () => "closed" as const };
     expect(isLostRecordConnection(recordTools.records_get, gone, false, closed)).toBe(true);
     expect(isLostRecordConnection(recordTools.records_get, {}, false, closed)).toBe(false);
     expect(isLostRecordConnection(recordTools.records_list, gone, true, closed)).toBe(false);
-    expect(
-      isLostRecordConnection(recordTools.records_get, { retryRelayInterruption: true }, true, closed),
-    ).toBe(false);
   });
 });

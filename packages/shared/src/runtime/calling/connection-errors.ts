@@ -85,8 +85,6 @@ export interface ConnectionWatch {
   /** Changes whenever the connection is retired or replaced. */
   connectionEpoch?(): number;
   connectionState?(): "connected" | "reconnecting" | "closed";
-  /** True for a connection through the relay. */
-  readonly retryRelayInterruption?: boolean;
 }
 
 export interface ConnectionLossTracker {
@@ -101,7 +99,7 @@ export function connectionLossTracker(caller: ConnectionWatch | undefined): Conn
   return { lost, timedOutAfterLoss: (error) => isTimeoutError(error) && lost() };
 }
 
-/** Whether a record could not be read because the direct connection to the Runtime went away. */
+/** Whether a record could not be read because the connection to the Runtime went away. */
 export function isLostRecordConnection(
   tool: Pick<ToolTraits, "readsRecord">,
   caller: ConnectionWatch,
@@ -110,7 +108,6 @@ export function isLostRecordConnection(
 ): boolean {
   return (
     tool.readsRecord === true &&
-    caller.retryRelayInterruption !== true &&
     (lost || caller.connectionState?.() === "closed") &&
     hasClientCode(error, "CONNECTION_CLOSED")
   );

@@ -55,15 +55,6 @@ const session = { session_id: SessionIdSchema };
 /** What goes with every message. */
 const messageFields = () => ({
   attachments: z.array(UploadedReferenceSchema).max(MAX_ATTACHMENTS).optional(),
-  /** The same, by the draft that they were uploaded for. */
-  draft_submission: z
-    .object({
-      draft_id: z.string().min(1),
-      attachments: z.array(UploadedReferenceSchema.extend({ upload_id: z.uuid() })).max(MAX_ATTACHMENTS),
-      chat_id: z.string().min(1).optional(),
-      retain_draft_bindings: z.literal(true).optional(),
-    })
-    .optional(),
   history_content: HistoryContentSchema.optional(),
   /** The language of the page that sends, and whether it can show embedded views. */
   client_context: z.object({ locale: z.string(), views: z.boolean() }).optional(),
