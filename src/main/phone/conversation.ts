@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { PhoneCallMode, PhoneCallState } from "@mivo/shared/phone/protocol";
 import type { HandledReporter } from "@mivo/shared/report/handled";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { watchChatProgress } from "@mivo/shared/voice/chat-progress";
 import {
   VOICES_BY_LOCALE,
@@ -201,8 +202,7 @@ export function runPhoneConversation(
 
   return {
     connected() {
-      const state = coworker?.watch.status().state;
-      void loop.start(state === "running" || state === "stalled");
+      void loop.start(isAtWork(coworker?.watch.status().state));
     },
     microphone: ({ pcm }) => speech.microphone(pcm),
     turnDiagnostics(message) {

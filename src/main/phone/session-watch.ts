@@ -10,6 +10,7 @@ import {
   SocketServerMessageSchema,
 } from "@mivo/shared/runtime/protocol/socket-frames";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { createExternalStore } from "@mivo/shared/stores/external-store";
 import { toolKind } from "@mivo/shared/tools/classify";
 import {
@@ -89,7 +90,6 @@ export interface SessionWatch {
   readonly close: () => void;
 }
 
-const isAtWork = ({ state }: SessionStatus) => state === "running" || state === "stalled";
 const waitsForPerson = ({ pending_permission, pending_question }: SessionStatus) =>
   Boolean(pending_permission ?? pending_question);
 
@@ -164,7 +164,7 @@ export function watchSessionStream(
 
   const workingHelpers = () =>
     [...helpers.getSnapshot()].filter(
-      ([, helper]) => isAtWork(helper.status) && !waitsForPerson(helper.status),
+      ([, helper]) => isAtWork(helper.status.state) && !waitsForPerson(helper.status),
     );
 
   return {
@@ -190,7 +190,7 @@ export function watchSessionStream(
       });
       const lead = status.getSnapshot();
       const command =
-        lead.state === "running" &&
+        isAtWork(lead.state) &&
         pendingToolCalls(events.getSnapshot()).findLast(
           ({ payload }) => toolKind(lead.harness, payload.tool) === "runCommand",
         );

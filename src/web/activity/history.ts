@@ -2,6 +2,7 @@ import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { sessionIdTime } from "@mivo/shared/runtime/protocol/ids";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { useCallback, useMemo } from "react";
 import { digestOf } from "../chat/open/needs-you/session-digest";
 import { featureOff } from "../device/bridge";
@@ -48,10 +49,10 @@ export function moreRows(rows: readonly SessionListEntry[]): boolean {
     : listed.some((session) => !known.has(session.session_id) && isTopLevelChat(session));
 }
 
-const isAtWork = (session: string): boolean => {
+const hasWork = (session: string): boolean => {
   const status = getSessionStatus(session);
-  if (!status) return findSession(session)?.state === "running";
-  return status.state === "running" || Boolean(status.pending_permission ?? status.pending_question);
+  if (!status) return isAtWork(findSession(session)?.state);
+  return isAtWork(status.state) || Boolean(status.pending_permission ?? status.pending_question);
 };
 
 /** Whether work runs for the chat, or for any chat of its thread, so that archiving it may need the person's word. */
@@ -64,7 +65,7 @@ export function archiveGuarded(chatId: string): boolean {
     ...getSessions().map(({ session_id }) => session_id),
   ]);
   return [...sessions].some(
-    (id) => isAtWork(id) && anyAncestor(id, (each) => chats.has(each), parentOfSession),
+    (id) => hasWork(id) && anyAncestor(id, (each) => chats.has(each), parentOfSession),
   );
 }
 

@@ -6,6 +6,7 @@ import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import { sessionIdTime } from "@mivo/shared/runtime/protocol/ids";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { activeScheduleCount, type RosterTaskSummary, rosterTaskSummary } from "./display";
 
 /** From so many coworkers on a person can search them. */
@@ -32,7 +33,7 @@ export function sessionActivity(
 ): SessionActivity {
   const waits = Boolean(status?.pending_permission ?? status?.pending_question);
   return {
-    working: (status ?? session)?.state === "running" && !waits,
+    working: isAtWork((status ?? session)?.state) && !waits,
     at: Math.max(
       session?.created_at ?? sessionIdTime(id),
       session?.ended_at ?? 0,

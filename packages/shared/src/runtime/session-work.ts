@@ -1,4 +1,35 @@
 import type { SessionState } from "./protocol/enums";
+import type { ContinuationProgress } from "./protocol/events";
+
+const AT_WORK: Readonly<Record<SessionState, boolean>> = {
+  running: true,
+  // The AI app has said nothing for a while. Its turn is not over: it may go on, and can be stopped.
+  stalled: true,
+  done: false,
+  failed: false,
+  cancelled: false,
+  dead: false,
+  detached: false,
+};
+
+/** Whether a session's turn is under way, be it that the AI app has fallen silent. */
+export const isAtWork = (state: SessionState | null | undefined): boolean => Boolean(state && AT_WORK[state]);
+
+type MovePhase = ContinuationProgress["phase"];
+const MOVES: Readonly<Record<MovePhase, boolean>> = {
+  waiting: true,
+  preparing: true,
+  compacting: true,
+  continuing: true,
+  abandoning: true,
+  complete: false,
+  failed: false,
+  cancelled: false,
+  abandoned: false,
+};
+
+/** Whether a move to another AI app goes on by itself. */
+export const isMoveUnderWay = (phase: MovePhase): boolean => MOVES[phase];
 
 /** What a session's work came to, as lists of sessions say it. */
 export type SessionStatusState =

@@ -1,5 +1,6 @@
 import type { EventOf, SessionEvent } from "../runtime/protocol/events";
 import type { SessionStatus } from "../runtime/protocol/status";
+import { isAtWork } from "../runtime/session-work";
 import { parseMcpToolName, type ToolActivity, toolActivity, toolKind } from "../tools/classify";
 import type { RuntimeToolStep, ToolKind } from "../tools/tables";
 import type { BrainstormLoop } from "./conversation";
@@ -42,9 +43,6 @@ export const HELPER_REOPEN_WINDOW_MS = 5000;
 /** A command of the coworker itself is worth a word once it takes this long. */
 export const LEAD_COMMAND_CUE_DELAY_MS = 10_000;
 
-const isAtWork = (status: SessionStatus | undefined) =>
-  status?.state === "running" || status?.state === "stalled";
-
 type Follower = Pick<
   BrainstormLoop,
   | "admitReply"
@@ -69,7 +67,7 @@ export function watchChatProgress(
   let status = source.status();
   let turns = status?.turns ?? 0;
   /** A turn of the coworker is under way. */
-  let isBusy = isAtWork(status);
+  let isBusy = isAtWork(status?.state);
   /** Its text is to be spoken. */
   let isHeard = true;
   /** The last turn that ended well, and whether helpers worked when that was last looked at. */
@@ -78,7 +76,7 @@ export function watchChatProgress(
   const isBlocked = ({ approval }: HelperActivity) =>
     approval ||
     Boolean(status?.pending_permission ?? status?.pending_question) ||
-    (status !== undefined && status.state !== "done" && !isAtWork(status));
+    (status !== undefined && status.state !== "done" && !isAtWork(status?.state));
 
   function beginPushedTurn(): void {
     if (isBusy) return;
@@ -158,7 +156,7 @@ export function watchChatProgress(
     status = source.status();
     if (status && status.turns > turns) {
       turns = status.turns;
-      if (isAtWork(status)) beginPushedTurn();
+      if (isAtWork(status?.state)) beginPushedTurn();
     }
     const helpers = activity();
     if (settled) {
@@ -168,7 +166,7 @@ export function watchChatProgress(
         settled = { at: settled.at, working: helpers.working };
       }
     }
-    loop.settleHelperWait(() => isBlocked(helpers) || (!helpers.working && status?.state !== "running"));
+    loop.settleHelperWait(() => isBlocked(helpers) || (!helpers.working && !isAtWork(status?.state)));
     loop.progressChanged();
   }
 

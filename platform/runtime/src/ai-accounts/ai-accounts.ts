@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { tmpdir } from "node:os";
 import type { HarnessAccountResult, HarnessMembershipResult } from "@mivo/shared/engines/account";
 import { type EngineId, EngineIdSchema } from "@mivo/shared/records/product-fields";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
 import { runToEnd } from "../harness/child";
@@ -51,7 +52,7 @@ export function createAiAccounts(
     refuse("harness_not_found", "There is no such AI app", { harness });
   const identify = (id: EngineId) => readIdentity(id, directory, environment);
   const atWork = (id: EngineId) =>
-    context.sessions.statuses().filter(({ harness, state }) => harness === id && state === "running");
+    context.sessions.statuses().filter(({ harness, state }) => harness === id && isAtWork(state));
   const look = async (id: EngineId) => {
     const [harness] = await context.harnesses.list({ harness: id, refresh: true });
     return harness ?? refuse("harness_not_found", "There is no such AI app", { harness: id });

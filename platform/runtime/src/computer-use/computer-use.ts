@@ -7,6 +7,7 @@ import {
   TypeSecretResultSchema,
   UnsupportedDesktopResultSchema,
 } from "@mivo/shared/runtime/computer-use";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { RuntimeContext } from "../context";
@@ -73,7 +74,7 @@ export function createComputerUse(
   const change = (next: Partial<Person>) =>
     void records.put(COLLECTION, RECORD, { ...person(), ...next } as JsonValue);
 
-  const isWorking = (session: string) => context.sessions.status(session)?.state === "running";
+  const isWorking = (session: string) => isAtWork(context.sessions.status(session)?.state);
   const mayUse = (session: string) => connectors.usesComputer(context.sessions.placeOf(session));
 
   function publish(session: string): void {
@@ -96,7 +97,7 @@ export function createComputerUse(
   }
 
   notices.subscribe((notice) => {
-    if (notice.type !== "session" || notice.status.state === "running") return;
+    if (notice.type !== "session" || isAtWork(notice.status.state)) return;
     const { session_id } = notice.status;
     questionsOf.delete(session_id);
     if (session_id === use?.session) release();

@@ -236,6 +236,30 @@ it("chooses among the AI apps that are left, once for each usage limit", async (
   expect(await read(alone)).toMatchObject({ phase: "abandoned" });
 });
 
+it("archives a chat without a question when its move has failed, or never reached the Runtime", async () => {
+  const archive = (id: string, confirmed: boolean) =>
+    call("app_lifecycle", { target: "chat", action: "archive", id, confirmed });
+  const put = async (id: string, fields: Partial<Chat>) =>
+    call("records_put", { collection: "chats", id, value: { ...(await chatOf(id)), ...fields } });
+
+  const id = await begin("say one");
+  // Its plan is used up since the first test.
+  const failing = startOf(id, "vibe");
+  await move(id, failing);
+  await untilPhase(failing, "failed");
+  expect(await archive(id, false)).toMatchObject({ state: "done" });
+  expect(await chatOf(id)).toMatchObject({ archived: true, pending_continuation: null });
+
+  const other = await begin("say one");
+  const { session_id, request_id, ...start } = startOf(other, "codex");
+  const given = { ...start, session_id, request_id, action: "start" } as ContinuationStart & {
+    action: "start";
+  };
+  await put(other, { pending_continuation: { session_id, request_id, start: given } });
+  expect(await archive(other, false)).toMatchObject({ state: "done" });
+  expect(await chatOf(other)).toMatchObject({ archived: true, pending_continuation: null });
+});
+
 it("goes on with a move after the Runtime was restarted", async () => {
   const id = await begin("say one");
   await call("send", { session_id: id, message: "wait" });

@@ -5,6 +5,7 @@ import type { ContinuationStatus } from "@mivo/shared/runtime/protocol/continuat
 import type { EventOf } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { HistoryPage } from "@mivo/shared/runtime/protocol/tools/continuation";
+import { isAtWork, isMoveUnderWay } from "@mivo/shared/runtime/session-work";
 import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { Refusal, refuse } from "../refusal";
@@ -38,6 +39,10 @@ export interface Continuations {
   begin(start: ContinuationStart): ContinuationStatus;
   read(key: MoveKey): ContinuationStatus;
   cancel(key: VersionedKey): ContinuationStatus;
+  /** Whether there will be news without anybody doing anything. */
+  isUnderWay(key: MoveKey): boolean;
+  /** Ends whatever the chat waits for, be it that the move has failed or that nobody has told of it yet. */
+  giveUp(key: MoveKey): void;
   /** Begins a failed move anew, or another one in its place. */
   retry(key: VersionedKey, replacement?: ContinuationStart): ContinuationStatus;
   /** A page of what happened in a chat over all its sessions. */
@@ -299,8 +304,7 @@ export function createContinuations(context: RuntimeContext): Continuations {
         reject(signal.reason);
       };
       const look = () => {
-        const state = store.get(session)?.state;
-        if (state === "running" || state === "stalled") return;
+        if (isAtWork(store.get(session)?.state)) return;
         end();
         resolve();
       };
@@ -372,15 +376,15 @@ export function createContinuations(context: RuntimeContext): Continuations {
     },
     begin: (start) => begin(start).status,
     read: (key) => find(key).status,
-    cancel(key) {
-      const { status } = findVersion(key);
-      if (status.phase === "complete" || status.phase === "cancelled" || status.phase === "abandoned")
-        return status;
-      running.get(nameOf(key))?.abort();
-      running.delete(nameOf(key));
-      const cancelled = change(status, { phase: "cancelled" });
-      release(status);
-      return cancelled.status;
+    cancel: (key) => cancel(findVersion(key).status),
+    isUnderWay(key) {
+      const phase = moves.find(key)?.status.phase;
+      return phase !== undefined && isMoveUnderWay(phase);
+    },
+    giveUp(key) {
+      const known = moves.find(key);
+      if (known) cancel(known.status);
+      release(key);
     },
     retry({ if_version, ...key }, replacement) {
       const known = moves.find(key);
@@ -415,6 +419,16 @@ export function createContinuations(context: RuntimeContext): Continuations {
       };
     },
   };
+
+  function cancel(status: ContinuationStatus): ContinuationStatus {
+    if (status.phase === "complete" || status.phase === "cancelled" || status.phase === "abandoned")
+      return status;
+    running.get(nameOf(status))?.abort();
+    running.delete(nameOf(status));
+    const cancelled = change(status, { phase: "cancelled" });
+    release(status);
+    return cancelled.status;
+  }
 
   /** Begins another move in the place of the one that the chat waits for. */
   function started(start: ContinuationStart): ContinuationStatus {

@@ -15,6 +15,7 @@ import { chatDraftKey } from "@mivo/shared/records/draft";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { type JsonValue, parseJson } from "@mivo/shared/values/json";
 import type { Notice, RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
@@ -128,7 +129,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
     );
   }
 
-  /** One that waits for the person holds nobody up. */
+  /** One that waits for the person or has fallen silent holds nobody up. */
   const isBusy = (): boolean =>
     [...running.keys()].some((id) => {
       const status = context.sessions.status(id);
@@ -290,7 +291,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
     start() {
       stopping = new AbortController();
       for (const { helper_id, review_json } of unfinished.all())
-        if (context.sessions.status(helper_id)?.state === "running")
+        if (isAtWork(context.sessions.status(helper_id)?.state))
           void follow(helper_id, JSON.parse(review_json), null);
       for (const id of recent.all()) candidates.add(id);
       stopListening = notices.subscribe(take);

@@ -5,6 +5,7 @@ import { chatDraftKey } from "@mivo/shared/records/draft";
 import { SkillNameSchema } from "@mivo/shared/records/trained-task";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { LifecycleReply, LifecycleRequest } from "@mivo/shared/runtime/protocol/tools/lifecycle";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { chatFolders, coworkerFolder } from "../folders/own-folders";
@@ -51,10 +52,12 @@ export async function changeLifecycle(
   const working = open.filter(isWorking);
   const asking = working.find(({ status }) => status.pending_permission || status.pending_question);
   if (plan.isBlockedByRequests && asking) return { state: "blocked", chat_id: asking.chatId };
-  const moving = plan.chats.filter(({ chat }) => chat.pending_continuation !== null);
-  if (!request.confirmed && working.length + moving.length > 0) return { state: "confirm" };
+  // A chat keeps waiting for a move that has failed, until the person says how it goes on.
+  const moves = plan.chats.flatMap(({ chat }) => chat.pending_continuation ?? []);
+  const isMoving = moves.some((move) => context.continuations.isUnderWay(move));
+  if (!request.confirmed && (working.length > 0 || isMoving)) return { state: "confirm" };
   try {
-    for (const { chat } of moving) stopMove(context, chat);
+    for (const move of moves) context.continuations.giveUp(move);
     const own = plan.chats.flatMap(({ chat }) => chat.session_ids);
     const forgotten = () => (plan.forgetsChats ? withHelpers(context.database, own) : []);
     // What is removed must not be written to any more, either.
@@ -92,18 +95,11 @@ async function cleanUp({ database, attachments }: RuntimeContext): Promise<void>
   await attachments.clean();
 }
 
-function stopMove({ continuations }: RuntimeContext, { pending_continuation: pending }: Chat): void {
-  if (!pending) return;
-  const { session_id, request_id } = pending;
-  const { version } = continuations.read({ session_id, request_id });
-  continuations.cancel({ session_id, request_id, if_version: version });
-}
-
 interface OpenSession {
   readonly chatId: string;
   readonly status: SessionStatus;
 }
-const isWorking = ({ status }: OpenSession): boolean => status.state !== "done";
+const isWorking = ({ status }: OpenSession): boolean => isAtWork(status.state);
 
 /** The open sessions of these chats, and of the helpers that work for them. */
 function openSessions({ sessions }: RuntimeContext, chats: readonly ChatRow[]): readonly OpenSession[] {

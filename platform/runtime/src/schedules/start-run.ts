@@ -72,7 +72,8 @@ export async function startRun(context: RuntimeContext, run: DueRun, signal: Abo
   }
 }
 
-/** Whether the last run there has not ended yet. One that waits for the person does not hold back the next. */
+/** Whether the last run there has not ended yet. One that waits for the person or has fallen silent
+ * does not hold back the next. */
 function isAtWork({ database, sessions }: RuntimeContext, task: string, place: SchedulePlace): boolean {
   const last = database
     .prepare<[string, SchedulePlace], { session: string; waits: string | null }>(

@@ -1,4 +1,5 @@
 import type { SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { Notice, RuntimeContext } from "../context";
 
 interface OneAnswer {
@@ -56,7 +57,7 @@ export function untilTurnEnds(
       const status = sessions.status(id);
       const request_id = declines && status?.pending_permission?.request_id;
       if (request_id) queueMicrotask(() => sessions.answerPermission(id, { request_id, decision: "deny" }));
-      if (status?.state === "running" || status?.state === "stalled") return;
+      if (isAtWork(status?.state)) return;
       const last = sessions.eventsBefore(id, Number.MAX_SAFE_INTEGER, 1)[0]?.type;
       // Without a turn it waits for the AI app's usage limit to end, unless nobody is signed in there.
       const hasEnded = status?.state !== "done" || status.turns > 0 || last === "login_required";

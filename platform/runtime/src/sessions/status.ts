@@ -1,5 +1,6 @@
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { PendingSend, SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
 import type { LiveSession } from "./live-session";
@@ -62,7 +63,7 @@ export function describeSession(
       ),
     ...continuations.describe(id),
     ...(usage ? { usage } : {}),
-    ...(row.state === "running" && computerUse.isUsedBy(id) ? { uses_computer: true } : {}),
+    ...(isAtWork(row.state) && computerUse.isUsedBy(id) ? { uses_computer: true } : {}),
     ...(setup ? { connector_setup: setup } : {}),
     ...(report ? { connector_report: report } : {}),
   };

@@ -1,4 +1,5 @@
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
+import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import { useState } from "react";
 import { featureOff } from "../../device/bridge";
 import { useModelChange } from "../../engines/models/change";
@@ -88,8 +89,8 @@ export function ChatModeControl() {
   if (!chat || chat.archived || isTrainingChat(chat)) return null;
   const wanted = chat.mode ?? default_mode;
   const { status } = source;
-  const isWorking = status !== null && ["running", "done", "stalled"].includes(status.state);
-  const showsSession = isWorking && modelChangeNeeded(chatId, chat, wanted) === null;
+  const showsSession =
+    status !== null && isOpenSessionState(status.state) && modelChangeNeeded(chatId, chat, wanted) === null;
   return (
     <ModePicker
       agent={source.agent}

@@ -1,6 +1,7 @@
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { hasCurrentAppApi } from "../../stores/connection";
 import { currentRuntime } from "../../stores/current-runtime";
 import { activeSessionOf } from "../../stores/records";
@@ -53,7 +54,7 @@ export async function stopChat(id: string, sessionId?: string, origin?: "person"
     if (continuationBlocksWork(chatId))
       return { ok: false, error: { code: "session_busy", message: "Continuation cancellation is pending" } };
     // Only the move was under way, not a turn.
-    if (sessionState(sessionId ?? activeSessionOf(chatId)) !== "running") return sendSucceeded(chatId);
+    if (!isAtWork(sessionState(sessionId ?? activeSessionOf(chatId)))) return sendSucceeded(chatId);
   }
   const client = currentRuntime();
   if (!client) return offlineFailure(chatId);

@@ -1,6 +1,7 @@
 import { callRuntimeTool, type RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
 import { sessionTools } from "@mivo/shared/runtime/protocol/tools/sessions";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { useEffect, useState } from "react";
 import { folderLabel } from "../../coworkers/folders";
 import { aiAppName } from "../../engines/apps/names";
@@ -27,9 +28,7 @@ export async function listOpenSessions(client: RuntimeCaller): Promise<readonly 
     if (before !== null && asked.has(before)) return null;
     if (before !== null) asked.add(before);
   } while (before !== null);
-  return sessions.filter(
-    ({ kind, state }) => kind !== "interactive" && (state === "running" || state === "stalled"),
-  );
+  return sessions.filter(({ kind, state }) => kind !== "interactive" && isAtWork(state));
 }
 
 const readPage = (client: RuntimeCaller, before: string | null) =>

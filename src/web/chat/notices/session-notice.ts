@@ -1,5 +1,7 @@
+import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { EventOf, SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { useState } from "react";
 import { useI18n } from "../../i18n/use-i18n";
 import { type EventLog, logReducer } from "../../stores/event-log";
@@ -58,7 +60,7 @@ export function useToolsNotice(
   const { text } = useI18n();
   const [attempt, setAttempt] = useState<{ readonly warning: WarningEvent; readonly accepted: boolean }>();
   const warning = lastToolsWarning(events);
-  if (!warning || (status?.state !== "done" && status?.state !== "running")) return null;
+  if (!warning || !status || !isOpenSessionState(status.state)) return null;
   const { code } = warning.payload;
   if (code === "cursor_mcp_policy_blocked") return { ...NEUTRAL, title: text("chat.mivoTools.cursorPolicy") };
   const tried = attempt?.warning === warning ? attempt : null;
@@ -95,6 +97,6 @@ export function useSessionNotice(input: SessionNoticeInput): BannerSpec | null {
   const desktop = useUnsupportedDesktopNotice(events);
   const tools = useToolsNotice(chatId, events, status);
   const leftOut = useLeftOutNotice(chatId, input);
-  const summary = useContextSummaryNotice(events, status?.state === "running");
+  const summary = useContextSummaryNotice(events, isAtWork(status?.state));
   return archived ? null : (desktop ?? tools ?? leftOut ?? summary);
 }

@@ -3,6 +3,7 @@ import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import { messageBody } from "@mivo/shared/runtime/protocol/message-markers";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { type EventLog, logReducer } from "../../stores/event-log";
 import { stoppedByRestart } from "../../stores/session-status";
 import { isTurnEnd } from "../../stores/turn-ends";
@@ -59,7 +60,7 @@ const waitsForPerson = (status: Waiting | undefined): boolean =>
 
 export function helperState(state: SessionState, hasPendingAsk: boolean): "waiting" | "working" | null {
   if (hasPendingAsk) return "waiting";
-  return state === "running" || state === "stalled" ? "working" : null;
+  return isAtWork(state) ? "working" : null;
 }
 
 export function helperSessionState(

@@ -1,4 +1,4 @@
-import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
 import { sessionState } from "../../chat/delivery/payload";
 import { resumeAndSend } from "../../chat/delivery/resume-and-send";
 import { sendChatMessage } from "../../chat/delivery/send-message";
@@ -36,10 +36,11 @@ export interface TodoAnswerDeps {
   readonly remove: (todoId: string) => Promise<boolean>;
 }
 
-const OPEN: ReadonlySet<SessionState | undefined> = new Set<SessionState>(["running", "done", "stalled"]);
-
 export const todoAnswerDeps: TodoAnswerDeps = {
-  open: (sessionId) => OPEN.has(sessionState(sessionId)),
+  open(sessionId) {
+    const state = sessionState(sessionId);
+    return state !== undefined && isOpenSessionState(state);
+  },
   send: sendChatMessage,
   resume: resumeAndSend,
   remove: (todoId) => removeRecord("user_tasks", todoId),

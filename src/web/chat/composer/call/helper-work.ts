@@ -1,5 +1,6 @@
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { SessionListEntry } from "@mivo/shared/runtime/protocol/tools";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { toolKind } from "@mivo/shared/tools/classify";
 import {
   type HelperActivity,
@@ -75,7 +76,7 @@ export function summarizeHelperWork(chatId: string, activeId: string): readonly 
     return [{ sessionId, seq: call.seq, at: call.at, readyAt: call.at, helper: true, step }];
   });
   const lead = getSessionStatus(activeId) ?? findSession(activeId);
-  if (lead?.state !== "running") return items;
+  if (!lead || !isAtWork(lead.state)) return items;
   const command = pendingToolCalls(getSessionEvents(activeId)).findLast(
     (call) => !isCopiedEvent(call) && toolKind(lead.harness, call.payload.tool) === "runCommand",
   );

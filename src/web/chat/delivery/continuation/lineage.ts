@@ -2,12 +2,12 @@ import type { RuntimeCaller } from "@mivo/shared/runtime/calling/call";
 import { ContinuationRequestIdSchema } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { RuntimeErrorData } from "@mivo/shared/runtime/protocol/errors";
 import { SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
+import { isMoveUnderWay } from "@mivo/shared/runtime/session-work";
 import { z } from "zod";
 import { type ContinuationHistory, readLineageHistory } from "../../../stores/continuation-history";
 import { refreshChatBinding } from "../../../stores/record-tables";
 import { activeSessionOf, findChat } from "../../../stores/records";
 import { accept, readContinuation } from "./call";
-import { IN_PROGRESS_PHASES } from "./rules";
 import { states } from "./store";
 
 type Lineage = Pick<ContinuationHistory, "root" | "operations">;
@@ -30,7 +30,7 @@ export async function repairChatLineage(
   const chat = findChat(chatId)?.value;
   const last = operations.findLast(({ session_id }) => session_id === chat?.active_session_id);
   if (!last || last.target_committed) return;
-  const isOpen = IN_PROGRESS_PHASES.has(last.phase) || last.failure?.uncertain_send === true;
+  const isOpen = isMoveUnderWay(last.phase) || last.failure?.uncertain_send === true;
   const known = states.get(chatId)?.operation;
   const awaited =
     chat?.pending_continuation?.request_id ??

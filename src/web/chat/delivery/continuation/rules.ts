@@ -1,21 +1,12 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import type { ContinuationProgress } from "@mivo/shared/runtime/protocol/events";
+import { isMoveUnderWay } from "@mivo/shared/runtime/session-work";
 import { findChat } from "../../../stores/records";
 import { type ChatContinuationState, states } from "./store";
 
 // What a move of a chat keeps from being done, and what the person can do about it.
 
-type Phase = ContinuationProgress["phase"];
 type State = ChatContinuationState | null | undefined;
 type Binding = Pick<Chat, "active_session_id" | "pending_continuation">;
-
-export const IN_PROGRESS_PHASES: ReadonlySet<Phase> = new Set<Phase>([
-  "waiting",
-  "preparing",
-  "compacting",
-  "continuing",
-  "abandoning",
-]);
 
 const isAsking = ({ starting, retrying, cancelling }: ChatContinuationState) =>
   starting || retrying || cancelling;
@@ -54,7 +45,7 @@ export function continuationBusy(chat: Binding, state: State): boolean {
   const { pending_continuation: pending, active_session_id } = chat;
   if (pending && !refusedIntent(state, pending)) return true;
   const operation = state?.operation;
-  return operation?.session_id === active_session_id && IN_PROGRESS_PHASES.has(operation.phase);
+  return operation?.session_id === active_session_id && isMoveUnderWay(operation.phase);
 }
 
 /** Whether another choice may take the place of what went wrong. */

@@ -1,7 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { reportHandledError } from "@mivo/shared/report/handled";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
-import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { currentRuntime } from "../../../stores/current-runtime";
 import { onAppDataReset } from "../../../stores/lifecycle";
 import { saveRecord } from "../../../stores/record-write";
@@ -28,9 +28,6 @@ onAppDataReset(() => {
   modeChangeQueue.clear();
 });
 
-const isLiveState = ({ state }: Pick<SessionStatus, "state">): boolean =>
-  state === "running" || state === "stalled";
-
 /** Lets the chat's coworker act as freely as the person wants from now on. */
 export async function saveChatMode(chatId: string, mode: SessionMode): Promise<ModeOutcome> {
   const before = findChat(chatId)?.value;
@@ -43,7 +40,7 @@ export async function saveChatMode(chatId: string, mode: SessionMode): Promise<M
   if (!(await write)) return "failed";
   const blocked = modelChangeNeeded(chatId, findChat(chatId)?.value ?? before, mode);
   const change = queueModeChange(chatId, mode, before);
-  if (!blocked || !isLiveState(blocked.status)) return change;
+  if (!blocked || !isAtWork(blocked.status.state)) return change;
   void change.then((outcome) => {
     if (outcome === "failed") showErrorToast({ key: "settings.saveFailed" });
   });
@@ -99,13 +96,13 @@ async function applyChatModeLoop(
       return now !== undefined && now.active_session_id === session && chatMode(now) === mode;
     };
     const blocked = modelChangeNeeded(chatId, chat, mode);
-    if (blocked && isLiveState(blocked.status)) {
+    if (blocked && isAtWork(blocked.status.state)) {
       // The turn under way ends with the model that began it.
       if (!currentRuntime()) return "deferred";
       await waitForSessionStatus(
         session,
         () => modeChangeStillCurrent() && currentRuntime() !== null,
-        (status) => !isLiveState(status),
+        (status) => !isAtWork(status.state),
       );
       continue;
     }

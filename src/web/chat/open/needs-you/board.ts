@@ -1,3 +1,4 @@
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { createSignal } from "@mivo/shared/stores/signal";
 import { reuseUnchanged } from "@mivo/shared/values/reuse";
 import { useCallback, useSyncExternalStore } from "react";
@@ -219,7 +220,7 @@ export function createNeedsYouBoard({ now, schedule }: BoardClock = CLOCK) {
     if (next === known) return false;
     if (next) facts.set(sessionId, next);
     else facts.delete(sessionId);
-    if (next && (next.state === "running" || next.requests.length > 0)) busy.add(sessionId);
+    if (next && (isAtWork(next.state) || next.requests.length > 0)) busy.add(sessionId);
     else busy.delete(sessionId);
     if (!known || !next) haveSessionsChanged = true;
     return true;

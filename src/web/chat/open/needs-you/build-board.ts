@@ -1,5 +1,6 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import { type HelperRuns, type HelperWork, helperChatTitle } from "../../../coworkers/helper-runs";
 import type { ProposalGroup } from "../../../coworkers/open-proposals";
 import type { I18n } from "../../../i18n/use-i18n";
@@ -118,7 +119,7 @@ export function buildNeedsYouBoard(inputs: BoardInputs): BuiltBoard {
   for (const { chatId } of proposals) pending.set(chatId, (pending.get(chatId) ?? 0) + 1);
   const helpers = runningHelperTasks({
     arrangement,
-    running: busy.filter(([id, { state }]) => state === "running" && !inputs.isSummary(id)),
+    running: busy.filter(([id, { state }]) => isAtWork(state) && !inputs.isSummary(id)),
     runs,
     parentOf,
   });
@@ -126,7 +127,7 @@ export function buildNeedsYouBoard(inputs: BoardInputs): BuiltBoard {
     arrangement,
     pending,
     rowOf: (id) => chats.get(id),
-    isRunning: (id) => factsOf(id)?.state === "running",
+    isRunning: (id) => isAtWork(factsOf(id)?.state),
     running: busy.flatMap(([id]) => arrangement.bySession.get(id)?.id ?? []),
     changed: inputs.changedChats,
     helpers,

@@ -1,5 +1,6 @@
 import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { EventLog } from "../../../stores/event-log";
 import type { PermissionDecision } from "../../../stores/send-queue";
 import { createTranscriptBuilder } from "../../transcript/model/builder";
@@ -63,15 +64,15 @@ export function createFactsReader({ statusOf, logOf, decisionsOf, projectOf }: S
     }
     const events = logOf(sessionId);
     const digest = digestOf(sessionId, events);
-    const isRunning = status.state === "running";
+    const hasWork = isAtWork(status.state);
     return {
       state: status.state,
       endedAt: digest.endedAt ?? 0,
       requests: requestsOf(sessionId, status, events),
-      subagents: isRunning
+      subagents: hasWork
         ? helpersWithin(digest, status.harness).map(([callId, { task }]) => ({ callId, task }))
         : NOTHING,
-      firstText: isRunning ? digest.firstText : null,
+      firstText: hasWork ? digest.firstText : null,
     };
   };
 }

@@ -2,7 +2,7 @@ import type { Thread } from "@mivo/shared/records/thread";
 import { isOpenSessionState, type SessionState } from "@mivo/shared/runtime/protocol/enums";
 import { shownText, wordsOf } from "@mivo/shared/runtime/protocol/message-words";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
-import { isRestartMessage } from "@mivo/shared/runtime/session-work";
+import { isAtWork, isRestartMessage } from "@mivo/shared/runtime/session-work";
 import type { ChatViewRow } from "../../../stores/chats-view";
 import type { EventLog } from "../../../stores/event-log";
 import { type StatusDescriptor, sessionStatusDescriptor } from "../../../stores/session-status";
@@ -139,8 +139,9 @@ function threadBadge(
   const known = (sessionId: string) => statusOf(sessionId)?.state ?? stateOf(sessionId);
   if (value.archived) return sessionStatusDescriptor("done", false, true, false);
   if (needsYou) return sessionStatusDescriptor("running", true, false, false);
-  if (sessionIds.some((sessionId) => known(sessionId) === "running"))
-    return sessionStatusDescriptor("running", false, false, false);
+  const atWork = sessionIds.map(known).filter(isAtWork);
+  if (atWork.length > 0)
+    return sessionStatusDescriptor(atWork.includes("running") ? "running" : "stalled", false, false, false);
   const state = leadSessionId === undefined ? undefined : known(leadSessionId);
   if (leadSessionId === undefined || state === undefined) return null;
   const log = logOf(leadSessionId);

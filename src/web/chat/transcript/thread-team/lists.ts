@@ -1,6 +1,7 @@
 import type { Chat } from "@mivo/shared/records/chat";
 import { stripMessageMarkers } from "@mivo/shared/runtime/protocol/message-markers";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
+import { isAtWork } from "@mivo/shared/runtime/session-work";
 import type { I18n } from "../../../i18n/use-i18n";
 import type { EventLog } from "../../../stores/event-log";
 import { isPersonCancel } from "../../../stores/turn-ends";
@@ -77,7 +78,7 @@ export const workingParticipants = (
   chats.filter(isOwnChat).flatMap(({ id, value, name }) => {
     const sessionId = value.active_session_id;
     const status = statuses.get(sessionId);
-    if (status?.state !== "running") return [];
+    if (!status || !isAtWork(status.state)) return [];
     return { key: id, sessionId, name, initial: initialOf(name), startedAt: status.started_at };
   });
 
