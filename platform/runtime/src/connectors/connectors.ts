@@ -15,7 +15,6 @@ import type {
   ConnectorToggle,
 } from "@mivo/shared/connectors/store";
 import type { RecordOwner } from "@mivo/shared/records/owner-scope";
-import { z } from "zod";
 import { readLocalAccount } from "../account/local-account";
 import type { RuntimeContext } from "../context";
 import type { Environment } from "../harness/environment";
@@ -33,14 +32,6 @@ import { createSavedConnectors, type SavedConnector } from "./saved-connectors";
 import { createSignIns } from "./sign-ins";
 
 const PAGE_ENTRIES = 100;
-
-const ChatSchema = z.object({
-  active_session_id: z.string(),
-  coworker_id: z.string(),
-  project_id: z.string().nullable(),
-  organization_id: z.string().nullable(),
-  user_id: z.string().nullable(),
-});
 
 export interface Connectors extends Omit<ChatConnectors, "deliveryOf"> {
   /** Whether coworkers can use the computer only where the person turned it on. */
@@ -161,7 +152,7 @@ export function createConnectors(
   }
 
   function deliveryTo(id: string, connector: string): ConnectorDelivery {
-    const chat = ChatSchema.safeParse(context.records.get("chats", id)?.value).data;
+    const chat = context.records.read("chats", id)?.value;
     return chat ? deliveryOf(chat.active_session_id, { id, ...chat }, connector) : { state: "off" };
   }
 

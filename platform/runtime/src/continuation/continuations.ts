@@ -1,12 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { type Chat, CurrentChatSchema } from "@mivo/shared/records/chat";
+import type { Chat } from "@mivo/shared/records/chat";
 import type { ContinuationStart } from "@mivo/shared/runtime/protocol/continuation-start";
 import type { ContinuationStatus } from "@mivo/shared/runtime/protocol/continuation-status";
 import type { EventOf } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import type { HistoryPage } from "@mivo/shared/runtime/protocol/tools/continuation";
 import { isAtWork, isMoveUnderWay } from "@mivo/shared/runtime/session-work";
-import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { Refusal, refuse } from "../refusal";
 import { passInstructions } from "../sessions/conversation-context";
@@ -62,8 +61,8 @@ export function createContinuations(context: RuntimeContext): Continuations {
 
   function findChat(session: string): { readonly id: string; readonly chat: Chat } | null {
     const id = store.chatOf(session)?.id;
-    const chat = CurrentChatSchema.safeParse(id === undefined ? null : records.get("chats", id)?.value);
-    return id !== undefined && chat.success ? { id, chat: chat.data } : null;
+    const chat = records.read("chats", id ?? "")?.value;
+    return id !== undefined && chat ? { id, chat } : null;
   }
 
   /** Stores the change with its event, and tells of both. */
@@ -101,7 +100,7 @@ export function createContinuations(context: RuntimeContext): Continuations {
     if (found?.chat.pending_continuation?.request_id !== request_id) return;
     putChat(found.id, { ...found.chat, pending_continuation: null });
   }
-  const putChat = (id: string, chat: Chat) => void records.put("chats", id, chat as unknown as JsonValue);
+  const putChat = (id: string, chat: Chat) => void records.write("chats", id, chat);
 
   function carryOut(key: MoveKey): void {
     const abort = new AbortController();

@@ -1,6 +1,4 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { ProjectSchema } from "@mivo/shared/records/project";
-import type { Thread } from "@mivo/shared/records/thread";
 import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
 import type { RuntimeContext } from "../context";
 import { leadIfNobodyDoes } from "../coworkers/start-chat";
@@ -10,9 +8,7 @@ export function inDestination(context: RuntimeContext, chat: Chat, destination: 
   if (destination === undefined) return chat;
   const { folder, pending_continuation: pending, onboarding_moves: moves, ...rest } = chat;
   const move = moves?.[pending?.move_card_key ?? ""];
-  const project = ProjectSchema.safeParse(
-    context.records.get("projects", move?.project_id ?? "")?.value,
-  ).data;
+  const project = context.records.read("projects", move?.project_id ?? "")?.value;
   if (!move || project?.folder !== destination)
     return folder === undefined ? chat : { ...chat, folder: destination };
   const { project_id, thread_id } = move;
@@ -31,7 +27,7 @@ function beginThread(
   const group_id = sessions.status(chat.active_session_id)?.group_id;
   if (!group_id || records.get("threads", id)) return;
   const { organization_id, user_id, coworker_id: lead_coworker_id, title, archived } = chat;
-  const thread: Thread = {
+  records.write("threads", id, {
     version: 1,
     organization_id,
     user_id,
@@ -41,8 +37,7 @@ function beginThread(
     title: cutSessionTitle(title),
     archived,
     last_read_at: null,
-  };
-  records.put("threads", id, { ...thread });
+  });
 }
 
 /** The chat is still in the thread; where it is the only one, nothing would be left there to open. */

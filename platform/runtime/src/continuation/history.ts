@@ -1,4 +1,4 @@
-import { type Chat, CurrentChatSchema } from "@mivo/shared/records/chat";
+import type { Chat } from "@mivo/shared/records/chat";
 import type { ContinuationSummary } from "@mivo/shared/runtime/protocol/continuation-status";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import {
@@ -61,7 +61,7 @@ export function readHistory(
   { session_id, limit, max_bytes, cursor }: HistoryRequest,
 ): HistoryPage {
   const id = store.chatOf(session_id)?.id;
-  const chat = CurrentChatSchema.safeParse(id === undefined ? null : records.get("chats", id)?.value).data;
+  const chat = records.read("chats", id ?? "")?.value;
   if (id === undefined || !chat) refuse("session_not_found", "The chat does not exist", { session_id });
 
   const entries: Entry[] = [];

@@ -1,16 +1,13 @@
 import { randomUUID } from "node:crypto";
-import { CurrentChatSchema } from "@mivo/shared/records/chat";
 import { projectSchedule, replaceProjectSchedule } from "@mivo/shared/records/task-schedules";
 import type { TrainedTask } from "@mivo/shared/records/trained-task";
 import type { SavedTask, SaveTaskRequest } from "@mivo/shared/runtime/protocol/tools/tasks";
-import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { isWithin } from "../folders/work-folders";
 import { realPath } from "../permissions/real-path";
 import { refuse } from "../refusal";
 import { newSchedule, placeOfSession, type SchedulingPlace } from "./schedule-requests";
 import { readSupportingFiles, writeSkill } from "./skill-folders";
-import { tasksOf, writeTask } from "./trained-tasks";
 
 /** Keeps what a coworker has learned: the skill in its folder, and the task that the person sees, with its schedule. */
 export async function saveTrainedTask(
@@ -39,7 +36,7 @@ export async function saveTrainedTask(
   writeSkill(directory, coworker_id, request, supporting);
 
   const save = database.transaction((): SavedTask => {
-    const own = tasksOf(context, coworker_id).filter(({ value }) => value.skill === skill);
+    const own = records.known("trained_tasks", { coworker_id }).filter(({ value }) => value.skill === skill);
     const known = own.find(({ value }) => value.project_id === null) ?? own[0];
     const task_id = known?.id ?? randomUUID();
     const task: TrainedTask = {
@@ -50,7 +47,7 @@ export async function saveTrainedTask(
       schedule && place
         ? replaceProjectSchedule(task, place.project_id, newSchedule(schedule, place, context.now()))
         : task;
-    writeTask(context, task_id, scheduled);
+    records.write("trained_tasks", task_id, scheduled);
     tellInChat(context, session, chat.id, task_id, known ? name : null);
     return {
       skill,
@@ -82,7 +79,7 @@ export async function saveTrainedTask(
         );
       return { project_id: null, folder: target.folder };
     }
-    const project = records.get("projects", target.project_id)?.value as Partial<TrainedTask> | undefined;
+    const project = records.read("projects", target.project_id)?.value;
     const isOwn = project?.organization_id === organization_id && project.user_id === user_id;
     if (!isOwn && target.project_id !== project_id)
       refuse("invalid_params", "target: there is no such project", { field: "target" });
@@ -115,18 +112,14 @@ function tellInChat(
   task_id: string,
   improved: string | null,
 ): void {
-  const chat = CurrentChatSchema.safeParse(records.get("chats", chatId)?.value).data;
-  if (!chat) return;
   const after_seq = sessions.eventsBefore(session_id, Number.MAX_SAFE_INTEGER, 1)[0]?.seq ?? 0;
   const position = { session_id, after_seq };
-  const marked =
+  records.change("chats", chatId, (chat) =>
     improved === null
-      ? { saved_tasks: [...chat.saved_tasks, { ...position, task_id }] }
+      ? { ...chat, saved_tasks: [...chat.saved_tasks, { ...position, task_id }] }
       : {
-          history_events: [
-            ...chat.history_events,
-            { ...position, kind: "improved_task" as const, task: improved },
-          ],
-        };
-  records.put("chats", chatId, { ...chat, ...marked } as JsonValue);
+          ...chat,
+          history_events: [...chat.history_events, { ...position, kind: "improved_task", task: improved }],
+        },
+  );
 }

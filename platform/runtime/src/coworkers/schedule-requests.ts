@@ -7,15 +7,11 @@ import {
 } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule, Recurrence, TrainedTask } from "@mivo/shared/records/trained-task";
 import { REJECTED, type ScheduleRequest, type StateResult } from "@mivo/shared/runtime/state-requests";
-import { z } from "zod";
 import type { RuntimeContext } from "../context";
-import { tasksOf, writeTask } from "./trained-tasks";
 
 /** Where a session's coworker works: in a project, or in a folder outside of all. */
 export type SchedulingPlace =
   { readonly project_id: string } | { readonly project_id: null; readonly folder: string };
-
-const ChatPlaceSchema = z.object({ folder: z.string().min(1).optional(), training: z.string().nullish() });
 
 /** Where a task of the session's coworker is to run, unless somebody says otherwise. */
 export function placeOfSession(
@@ -27,11 +23,13 @@ export function placeOfSession(
   const chat = sessions.placeOf(session);
   if (!chat) return null;
   if (chat.project_id !== null) return { project_id: chat.project_id };
-  const { folder, training } = ChatPlaceSchema.safeParse(records.get("chats", chat.id)?.value).data ?? {};
+  const { folder, training } = records.read("chats", chat.id)?.value ?? {};
   // A chat about a change works in the coworker's own folder, and a task gets another time there, not another place.
   const known =
     training === "change"
-      ? tasksOf(context, chat.coworker_id).find(({ value }) => value.skill === skill)?.value
+      ? records
+          .known("trained_tasks", { coworker_id: chat.coworker_id })
+          .find(({ value }) => value.skill === skill)?.value
       : undefined;
   const place = (known && projectSchedule(known, null)?.folder) ?? folder ?? sessions.status(session)?.cwd;
   return place === undefined ? null : { project_id: null, folder: place };
@@ -58,11 +56,14 @@ export function changeSchedule(
 ): StateResult {
   const { id, skill } = request;
   const rejected = (reason: string): StateResult => ({ id, status: "rejected", reason });
-  const coworker = context.sessions.placeOf(session)?.coworker_id;
+  const { records, sessions } = context;
+  const coworker_id = sessions.placeOf(session)?.coworker_id;
   const place = placeOfSession(context, session, skill);
-  if (coworker === undefined || !place) return rejected(REJECTED.task);
+  if (coworker_id === undefined || !place) return rejected(REJECTED.task);
   const appliesHere = ({ project_id }: TrainedTask) => project_id === null || project_id === place.project_id;
-  const task = tasksOf(context, coworker).find(({ value }) => value.skill === skill && appliesHere(value));
+  const task = records
+    .known("trained_tasks", { coworker_id })
+    .find(({ value }) => value.skill === skill && appliesHere(value));
   if (!task) return rejected(REJECTED.task);
 
   const now = context.now();
@@ -70,13 +71,13 @@ export function changeSchedule(
     const checked = context.schedules.check(request.schedule.cron);
     if (!checked.valid) return rejected(checked.error);
     const schedule = newSchedule(request.schedule, place, now);
-    writeTask(context, task.id, replaceProjectSchedule(task.value, place.project_id, schedule));
+    records.write("trained_tasks", task.id, replaceProjectSchedule(task.value, place.project_id, schedule));
     return { id, status: "applied", next_run_at: checked.next_run_at };
   }
   const current = projectSchedule(task.value, place.project_id);
   if (!current) return rejected("The task has no schedule here");
   const next = CHANGES[request.action](task.value, place.project_id, new Date(now));
-  if (next !== task.value) writeTask(context, task.id, next);
+  if (next !== task.value) records.write("trained_tasks", task.id, next);
   const runs = request.action === "resume" ? context.schedules.check(current.cron) : null;
   return { id, status: "applied", ...(runs?.valid && { next_run_at: runs.next_run_at }) };
 }

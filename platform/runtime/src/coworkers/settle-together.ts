@@ -1,4 +1,3 @@
-import { CurrentChatSchema } from "@mivo/shared/records/chat";
 import {
   type NeedsThreadAction,
   type NeedsThreadActionResult,
@@ -62,8 +61,7 @@ function dismiss({ records }: Context, item: Item): Status {
 function belongsTo({ records, sessions }: Context, session: string, threadId: string): boolean {
   const chat = sessions.placeOf(session);
   if (chat?.id === threadId) return true;
-  const record = CurrentChatSchema.safeParse(chat && records.get("chats", chat.id)?.value);
-  if (record.data?.thread_id === threadId) return true;
+  if (chat && records.read("chats", chat.id)?.value?.thread_id === threadId) return true;
   for (let id: string | null = session; id !== null; id = sessions.status(id)?.parent_session_id ?? null)
     if (id === threadId) return true;
   return false;

@@ -1,9 +1,6 @@
 import { lstatSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { type Coworker, CoworkerSchema } from "@mivo/shared/records/coworker";
-import { ProjectSchema } from "@mivo/shared/records/project";
 import { frontMatterField, splitFrontMatter } from "@mivo/shared/values/front-matter";
-import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { uuidFrom } from "../derived-id";
 import { isRealFolder, makeCoworkerFolder } from "../folders/own-folders";
@@ -68,30 +65,22 @@ interface SharedCoworker extends FoundCoworker {
 }
 
 function projectOf(context: RuntimeContext, project_id: string) {
-  const project = ProjectSchema.safeParse(context.records.get("projects", project_id)?.value).data;
+  const project = context.records.read("projects", project_id)?.value;
   if (!project) refuse("path_not_found", "The project does not exist", { project_id });
   return { ...project, folder: recordedFolder(context, "projects", project_id) };
 }
 
 /** Those that come with the project's folder, without any that the person has, or had and removed. */
 export function sharedCoworkersOf(context: RuntimeContext, project_id: string): readonly SharedCoworker[] {
-  const { database } = context;
+  const { database, records } = context;
   const { folder, organization_id, user_id } = projectOf(context, project_id);
   const agents = agentsIn(folder);
   if (agents.length === 0) return [];
-  const rows = database
-    .prepare<[], { id: string; value_json: string | null }>(
-      "SELECT id, value_json FROM app_records WHERE collection = 'coworkers'",
-    )
-    .all();
-  const ids = new Set(rows.map(({ id }) => id));
-  const names = new Set(
-    rows.flatMap(({ value_json }): string[] => {
-      const coworker = CoworkerSchema.safeParse(JSON.parse(value_json ?? "null")).data;
-      const isOwn = coworker?.organization_id === organization_id && coworker.user_id === user_id;
-      return isOwn ? [coworker.name.toLowerCase()] : [];
-    }),
+  const ids = new Set(
+    database.prepare<[], string>("SELECT id FROM app_records WHERE collection = 'coworkers'").pluck().all(),
   );
+  const own = records.known("coworkers", { organization_id, user_id });
+  const names = new Set(own.map(({ value }) => value.name.toLowerCase()));
   return agents
     .map((agent) => ({
       ...agent,
@@ -121,8 +110,8 @@ export function addSharedCoworkers(
   }
   const add = database.transaction(() => {
     for (const { recordId, name } of chosen) {
-      const coworker: Coworker = { version: 1, organization_id, user_id, name, engine: null, model: null };
-      records.put("coworkers", recordId, coworker as JsonValue, { if_version: 0 });
+      const coworker = { version: 1, organization_id, user_id, name, engine: null, model: null } as const;
+      records.write("coworkers", recordId, coworker, { if_version: 0 });
     }
   });
   add.immediate();

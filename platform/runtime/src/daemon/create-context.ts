@@ -66,7 +66,7 @@ export function createContext(parts: ContextParts): RuntimeContext {
     // Not named MIVO_..., because the application passes no such variable on.
     appApi: Number(environment.RUNTIME_APP_API) || CURRENT_APP_API,
     signInRetryMs: Number(environment.RUNTIME_SIGN_IN_RETRY_MS) || 60_000,
-    limits: createBindingLimits(database, notices),
+    limits: createBindingLimits({ records, notices }),
     environment: appEnvironment(environment),
     coworkerEndpoint(session: string) {
       const url = origin();

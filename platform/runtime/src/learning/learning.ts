@@ -9,14 +9,13 @@ import {
   reviewPrompt,
   scheduledSource,
 } from "@mivo/shared/coworkers/learned";
-import { type Chat, CurrentChatSchema, type HistoryEvent } from "@mivo/shared/records/chat";
-import { CoworkerSchema } from "@mivo/shared/records/coworker";
+import type { Chat, HistoryEvent } from "@mivo/shared/records/chat";
 import { chatDraftKey } from "@mivo/shared/records/draft";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionEvent } from "@mivo/shared/runtime/protocol/events";
 import type { SessionStatus } from "@mivo/shared/runtime/protocol/status";
 import { isAtWork } from "@mivo/shared/runtime/session-work";
-import { type JsonValue, parseJson } from "@mivo/shared/values/json";
+import { parseJson } from "@mivo/shared/values/json";
 import type { Notice, RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
 import { reconcileTasks } from "../coworkers/trained-tasks";
@@ -89,14 +88,11 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
   let timer: NodeJS.Timeout | undefined;
   let looking: Promise<void> | null = null;
 
-  const readChat = (id: string): Chat | undefined =>
-    CurrentChatSchema.safeParse(records.get("chats", id)?.value).data;
-
   function workIn(session: string): Work | null {
     const { sessions, desktop } = context;
     const status = sessions.status(session);
     const chatId = status?.parent_session_id === null ? sessions.placeOf(session)?.id : undefined;
-    const chat = chatId === undefined ? undefined : readChat(chatId);
+    const chat = records.read("chats", chatId ?? "")?.value;
     // In those, the coworker was taught already, or changed itself.
     if (!status || chatId === undefined || !chat || chat.training !== null) return null;
     const account = desktop.scheduleAccount;
@@ -110,9 +106,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
   }
 
   function whenFor({ status, chatId, chat }: Work) {
-    const draft = records.get("drafts", chatDraftKey(chatId))?.value as
-      | { readonly text?: string }
-      | undefined;
+    const draft = records.read("drafts", chatDraftKey(chatId));
     return whenToLearn(
       {
         state: status.state,
@@ -120,7 +114,8 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
           (status.pending?.length ?? 0) > 0 ||
           chat.pending_first_message !== null ||
           chat.pending_continuation !== null,
-        isWriting: Boolean(draft?.text?.trim()),
+        // What cannot be read may be anything.
+        isWriting: draft !== null && draft.value?.text.trim() !== "",
         isScheduled: chat.trained_task_id !== null,
         isArchived: chat.archived,
         quietMs: now() - (status.last_event_at ?? 0),
@@ -150,7 +145,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
   async function begin({ status, chatId, chat, turns }: Work): Promise<void> {
     const { harness, model, session_id, group_id } = status;
     const { coworker_id, organization_id, user_id } = chat;
-    const coworker = CoworkerSchema.safeParse(records.get("coworkers", coworker_id)?.value).data;
+    const coworker = records.read("coworkers", coworker_id)?.value;
     const work = toldWork(eventsBackwards(chat.session_ids), turns - chat.learned_through_turn);
     if (!coworker || !canTeach(work, chat.learned_through_turn > 0)) return;
     const folder = makeCoworkerFolder(directory, coworker_id);
@@ -195,7 +190,7 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
       {
         claim(helper) {
           // What was said there must not come back in a session that nobody knows of.
-          if (!readChat(chatId)) throw new Error("The chat was removed");
+          if (!records.get("chats", chatId)) throw new Error("The chat was removed");
           claim.run(helper, claimOf(chatId, turns), JSON.stringify(review));
         },
       },
@@ -252,14 +247,16 @@ export function createLearning(context: RuntimeContext, quietMs?: number): Learn
     if (before !== null && isList(before) && !isList(readLearned(folder))) writeLearned(folder, before);
     const learned = changesFrom(readLearned(folder), source).slice(known);
     reconcileTasks(context, coworker_id);
-    const position = { session_id, after_seq };
-    const events = eventsFor(learned, (skill) => skillTitle(directory, coworker_id, skill));
+    const events = eventsFor(learned, { session_id, after_seq }, (skill) =>
+      skillTitle(directory, coworker_id, skill),
+    );
     const keep = database.transaction(() => {
       count.run(learned.length, helper);
-      const chat = readChat(chat_id);
-      if (!chat) return;
-      const history_events = [...chat.history_events, ...events.map((event) => ({ ...position, ...event }))];
-      records.put("chats", chat_id, { ...chat, learned_through_turn: turns, history_events } as JsonValue);
+      records.change("chats", chat_id, (chat) => ({
+        ...chat,
+        learned_through_turn: turns,
+        history_events: [...chat.history_events, ...events],
+      }));
     });
     keep.immediate();
   }
@@ -311,14 +308,15 @@ const claimOf = (chatId: string, turns: number): string => `${chatId}/${turns}`;
 /** What the chat shows of it: each improved task, and how much else there was. */
 function eventsFor(
   learned: readonly LearnedChange[],
+  position: Pick<HistoryEvent, "session_id" | "after_seq">,
   titleOf: (skill: string) => string,
-): readonly (Pick<HistoryEvent, "kind"> & { readonly task?: string; readonly count?: number })[] {
+): readonly HistoryEvent[] {
   const isTask = ({ kind, task }: LearnedChange) => kind === "task" && task !== null;
   const tasks = [...new Set(learned.filter(isTask).map(({ task }) => task ?? ""))];
   const others = learned.filter((change) => !isTask(change)).length;
   return [
-    ...tasks.map((task) => ({ kind: "improved_task" as const, task: titleOf(task) })),
-    ...(others > 0 || tasks.length === 0 ? [{ kind: "learned" as const, count: others }] : []),
+    ...tasks.map((task) => ({ ...position, kind: "improved_task" as const, task: titleOf(task) })),
+    ...(others > 0 || tasks.length === 0 ? [{ ...position, kind: "learned" as const, count: others }] : []),
   ];
 }
 

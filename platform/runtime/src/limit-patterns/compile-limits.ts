@@ -2,13 +2,11 @@ import { createHash, randomUUID } from "node:crypto";
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { CoworkerSchema } from "@mivo/shared/records/coworker";
-import { type HardLimit, HardLimitSchema, type LimitCompileState } from "@mivo/shared/records/hard-limit";
+import type { HardLimit, LimitCompileState } from "@mivo/shared/records/hard-limit";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
-import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { isRealFolder, makeChatFolder, makeCoworkerFolder } from "../folders/own-folders";
-import { isEmptyPolicy, LIMITS, type StoredLimit } from "../limits/binding-limits";
+import { isEmptyPolicy, LIMITS } from "../limits/binding-limits";
 import { Refusal } from "../refusal";
 import { askOnce } from "../sessions/ask-once";
 import { compilePrompt, readCompiled } from "./compile-prompt";
@@ -16,7 +14,6 @@ import { compilePrompt, readCompiled } from "./compile-prompt";
 const AT_ONCE = 3;
 /** The page takes an attempt that is older for given up. */
 const ATTEMPT_MS = 200_000;
-const PAGE = 500;
 
 type Failure = Extract<LimitCompileState, { state: "failed" }>["code"];
 class CompileFailure extends Error {
@@ -36,17 +33,9 @@ export function createLimitCompiler(context: RuntimeContext) {
   let stopListening = () => {};
   let isStopped = false;
 
-  function read(id: string): StoredLimit | null {
-    const record = records.get(LIMITS, id);
-    const value = HardLimitSchema.safeParse(record?.value);
-    return record && value.success ? { id, version: record.version, value: value.data } : null;
-  }
-  const write = (id: string, value: HardLimit, if_version: number) =>
-    void records.put(LIMITS, id, value as JsonValue, { if_version });
-
   /** Looks at a limit that is new to this process or was written. */
   function consider(id: string): void {
-    const value = read(id)?.value;
+    const value = records.read(LIMITS, id)?.value;
     const attempt = running.get(id);
     if (attempt) {
       // What is being worked out is not wanted any more; the end of the attempt leads back here.
@@ -77,26 +66,25 @@ export function createLimitCompiler(context: RuntimeContext) {
   }
 
   async function compile(id: string, key: string, signal: AbortSignal): Promise<void> {
-    const limit = read(id);
-    const owner = limit && ownerOf(limit.value);
+    const { value: limit, version: revision } = records.read(LIMITS, id) ?? {};
+    const owner = limit && ownerOf(limit);
     // Without any coworker there is nobody whom it could bind.
-    if (!owner) return;
-    const { text, mode = "enforced" } = limit.value;
+    if (!owner || revision === undefined) return;
+    const { text, mode = "enforced" } = limit;
     const source = createHash("sha256")
       .update(JSON.stringify([text, mode]))
       .digest("hex");
-    const attempt = { key, revision: limit.version, source, owner, at: now() };
+    const attempt = { key, revision, source, owner, at: now() };
 
     /** Changes the record for as long as the attempt is the current one. */
-    function note(compile: LimitCompileState, more: Partial<HardLimit> = {}): void {
-      const current = read(id);
-      if (current?.value.compile?.key === key)
-        write(id, { ...current.value, ...more, compile }, current.version);
-    }
+    const note = (compile: LimitCompileState, more: Partial<HardLimit> = {}) =>
+      records.change(LIMITS, id, (value) =>
+        value.compile?.key === key ? { ...value, ...more, compile } : value,
+      );
 
-    write(id, { ...limit.value, compile: { ...attempt, state: "working" } }, limit.version);
+    records.write(LIMITS, id, { ...limit, compile: { ...attempt, state: "working" } });
     try {
-      const { policy, standard } = await ask(limit.value, owner, signal, (session_id) =>
+      const { policy, standard } = await ask(limit, owner, signal, (session_id) =>
         note({ ...attempt, session_id, state: "working" }),
       );
       const file = writeStandard(id, owner, text, standard);
@@ -121,11 +109,8 @@ export function createLimitCompiler(context: RuntimeContext) {
       (id) => id && records.get("coworkers", id),
     );
     if (named) return named;
-    const others = records.list("coworkers", { limit: PAGE }).filter(({ value }) => {
-      const coworker = CoworkerSchema.safeParse(value).data;
-      return coworker?.organization_id === organization_id && coworker.user_id === user_id;
-    });
-    return others.sort((one, other) => one.created_at - other.created_at)[0]?.id ?? null;
+    const others = records.known("coworkers", { organization_id, user_id });
+    return others.toSorted((one, other) => one.created_at - other.created_at)[0]?.id ?? null;
   }
 
   /** Lets the coworker's AI app answer in a session of its own. */
@@ -135,8 +120,7 @@ export function createLimitCompiler(context: RuntimeContext) {
     signal: AbortSignal,
     started: (session: string) => void,
   ) {
-    const { engine = null, model = null } =
-      CoworkerSchema.safeParse(records.get("coworkers", owner)?.value).data ?? {};
+    const { engine = null, model = null } = records.read("coworkers", owner)?.value ?? {};
     const { organization_id, user_id } = limit;
     const app_scope =
       organization_id && user_id ? JSON.stringify([organization_id, user_id, "local"]) : undefined;
@@ -178,11 +162,7 @@ export function createLimitCompiler(context: RuntimeContext) {
 
   return {
     start(): void {
-      for (let after: string | undefined, page = records.list(LIMITS, { limit: PAGE }); page.length > 0; ) {
-        for (const { id } of page) consider(id);
-        after = page.at(-1)?.id;
-        page = records.list(LIMITS, { limit: PAGE, after });
-      }
+      for (const { id } of records.all(LIMITS)) consider(id);
       stopListening = notices.subscribe((notice) => {
         if (notice.type === "record" && notice.collection === LIMITS) consider(notice.id);
       });

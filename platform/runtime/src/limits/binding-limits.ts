@@ -1,11 +1,13 @@
-import { type HardLimit, HardLimitSchema, type LimitPolicy } from "@mivo/shared/records/hard-limit";
+import type { LimitPolicy } from "@mivo/shared/records/hard-limit";
+import { inTellingOrder } from "@mivo/shared/records/limits-told";
 import type { EngineId } from "@mivo/shared/records/product-fields";
-import type { Database } from "better-sqlite3";
-import type { Notices } from "../context";
+import type { RuntimeContext } from "../context";
 import { AI_APPS } from "../harness/apps";
 import { areFenced, type FencedFolder } from "../permissions/fenced-folders";
 import type { BindingLimit } from "../permissions/judge";
 import { readPathPattern } from "../permissions/path-patterns";
+import type { KnownRecord, TableRecord } from "../records/records";
+import { refuse } from "../refusal";
 
 /** Whose work it is, and in which project; null outside projects. */
 export interface WorkPlace {
@@ -13,11 +15,7 @@ export interface WorkPlace {
   readonly project_id: string | null;
 }
 
-export interface StoredLimit {
-  readonly id: string;
-  readonly value: HardLimit;
-  readonly version: number;
-}
+export type StoredLimit = KnownRecord<"hard_limits">;
 
 export const LIMITS = "hard_limits";
 /** How long a call may wait for a limit that was just written; from then on the person is asked. */
@@ -26,32 +24,23 @@ const COMPILE_WAIT_MS = 120_000;
 export const isEmptyPolicy = ({ kind: _, ...patterns }: LimitPolicy): boolean =>
   Object.values(patterns).every((list) => list.length === 0);
 
+export function requireReadable({ value, ...limit }: TableRecord<typeof LIMITS>): StoredLimit {
+  const known = value ?? refuse("invalid_state", "This version cannot read the limit", { id: limit.id });
+  return { ...limit, value: known };
+}
+
 export type BindingLimits = ReturnType<typeof createBindingLimits>;
 
 /** The limits of a coworker, read anew for each call, so that a change holds from the next one on. */
-export function createBindingLimits(database: Database, notices: Notices) {
-  const select = database.prepare<
-    { coworker_id: string; project_id: string | null },
-    { id: string; value_json: string; version: number }
-  >(
-    `SELECT id, value_json, version FROM app_records WHERE collection = '${LIMITS}' AND value_json IS NOT NULL
-       AND (value_json ->> '$.coworker_id' = @coworker_id OR value_json ->> '$.project_id' = @project_id) ORDER BY id`,
-  );
-
-  /** Fails where a limit cannot be read: work without it would be work without limits. */
-  const of = ({ coworker_id, project_id }: WorkPlace): readonly StoredLimit[] =>
-    select.all({ coworker_id, project_id }).map(({ id, value_json, version }) => ({
-      id,
-      version,
-      value: HardLimitSchema.parse(JSON.parse(value_json)),
-    }));
+export function createBindingLimits({ records, notices }: Pick<RuntimeContext, "records" | "notices">) {
+  /** Refuses where a limit cannot be read: work without it would be work without limits. */
+  function of({ coworker_id, project_id }: WorkPlace): readonly StoredLimit[] {
+    const ofProject = project_id === null ? [] : records.all(LIMITS, { project_id });
+    return inTellingOrder([...records.all(LIMITS, { coworker_id }), ...ofProject].map(requireReadable));
+  }
 
   const bindingIn = (place: WorkPlace): readonly BindingLimit[] =>
     of(place).map(({ id, value: { text, mode = "enforced", policy } }) => ({ id, text, mode, policy }));
-
-  const selectAny = database.prepare(
-    `SELECT 1 FROM app_records WHERE collection = '${LIMITS}' AND value_json IS NOT NULL LIMIT 1`,
-  );
 
   /** Why the limits cannot hold for any AI app, in words that callers know; null where they can. */
   function obstacleIn(place: WorkPlace): string | null {
@@ -84,7 +73,7 @@ export function createBindingLimits(database: Database, notices: Notices) {
     obstacleIn,
     canReadUnasked,
     /** Whether the person has set any, for whomever. */
-    exist: () => selectAny.get() !== undefined,
+    exist: () => records.list(LIMITS, { limit: 1 }).length > 0,
     /** Whether a limit speaks of the web, so that searches which nobody here is asked about are out of the question. */
     keepOffWeb: (place: WorkPlace) =>
       of(place).some(

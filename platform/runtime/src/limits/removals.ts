@@ -1,20 +1,19 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { type HardLimit, HardLimitSchema } from "@mivo/shared/records/hard-limit";
-import type { JsonValue } from "@mivo/shared/values/json";
+import type { HardLimit } from "@mivo/shared/records/hard-limit";
 import type { RuntimeContext } from "../context";
 import { findCoworkerFolder } from "../folders/own-folders";
 import { refuse } from "../refusal";
-import { LIMITS, type WorkPlace } from "./binding-limits";
+import { LIMITS, requireReadable, type StoredLimit, type WorkPlace } from "./binding-limits";
 
 /** Who had added a limit before another coworker asked for its removal. */
 const SOURCES = "_limit_sources";
 
 type Context = Pick<RuntimeContext, "database" | "directory" | "records" | "limits" | "now">;
 
-function readLimit({ records }: Context, id: string) {
-  const record = records.get(LIMITS, id);
-  return record && { ...record, value: HardLimitSchema.parse(record.value) };
+function readLimit({ records }: Context, id: string): StoredLimit | null {
+  const limit = records.read(LIMITS, id);
+  return limit && requireReadable(limit);
 }
 
 /** Takes away the limit, and the file that told its coworker of it. */
@@ -57,7 +56,7 @@ export function requestRemoval(context: Context, place: WorkPlace | null, text: 
       const removal_requested_at = new Date(context.now()).toISOString();
       // The person sees by it who asks.
       const asked = { ...value, removal_requested_at, source_coworker_id: place.coworker_id };
-      context.records.put(LIMITS, id, asked as JsonValue, { if_version: version });
+      context.records.write(LIMITS, id, asked, { if_version: version });
     })
     .immediate();
 }
@@ -80,6 +79,6 @@ export function answerRemoval(
   }
   const source_coworker_id = (context.records.get(SOURCES, id)?.value ?? null) as string | null;
   const kept = { ...limit.value, source_coworker_id, removal_requested_at: null };
-  context.records.put(LIMITS, id, kept as JsonValue, { if_version });
+  context.records.write(LIMITS, id, kept, { if_version });
   context.records.remove(SOURCES, id);
 }

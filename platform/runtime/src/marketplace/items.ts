@@ -1,9 +1,7 @@
 import { join } from "node:path";
 import type { ExportItem, MarketplacePublisher } from "@mivo/shared/marketplace/export";
 import { PackageFault } from "@mivo/shared/marketplace/package";
-import { type Coworker, CoworkerSchema } from "@mivo/shared/records/coworker";
-import { type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/trained-task";
-import type { JsonValue } from "@mivo/shared/values/json";
+import type { Coworker } from "@mivo/shared/records/coworker";
 import type { RuntimeContext } from "../context";
 import { coworkerFolder, isRealFolder } from "../folders/own-folders";
 
@@ -27,9 +25,7 @@ export function findItem(
   item: ExportItem,
   owner: MarketplacePublisher,
 ): Item | null {
-  const value = records.get(collectionOf(item), item.id)?.value;
-  const schema = item.kind === "coworker" ? CoworkerSchema : TrainedTaskSchema;
-  const record: Coworker | TrainedTask | undefined = schema.safeParse(value).data;
+  const record = records.read(collectionOf(item), item.id)?.value;
   if (record?.user_id !== owner.user_id || record.organization_id !== owner.organization_id) return null;
 
   const skill = "skill" in record ? record.skill : null;
@@ -54,8 +50,5 @@ export function notePublication(
   item: ExportItem,
   changes: Pick<Coworker, "marketplace" | "marketplace_submission">,
 ): void {
-  const record = records.get(collectionOf(item), item.id);
-  if (!record) return;
-  const value = { ...(record.value as Record<string, JsonValue>), ...changes } as JsonValue;
-  records.put(collectionOf(item), item.id, value, { if_version: record.version });
+  records.change(collectionOf(item), item.id, (value) => ({ ...value, ...changes }));
 }

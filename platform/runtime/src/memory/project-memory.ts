@@ -1,9 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { chmodSync, readFileSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { ChatSchema } from "@mivo/shared/records/chat";
-import { type MemorySuggestion, MemorySuggestionSchema } from "@mivo/shared/records/memory-suggestion";
-import { ThreadSchema } from "@mivo/shared/records/thread";
+import type { MemorySuggestion } from "@mivo/shared/records/memory-suggestion";
 import {
   type MemoryEdit,
   MemoryEditSchema,
@@ -63,16 +61,14 @@ export function takeMemoryNote(
 ): StateResult {
   const rejected: StateResult = { id, status: "rejected", reason: REJECTED.request };
   const { records, now } = context;
-  const chat = ChatSchema.safeParse(
-    records.get("chats", context.sessions.placeOf(session)?.id ?? "")?.value,
-  ).data;
+  const chat = records.read("chats", context.sessions.placeOf(session)?.id ?? "")?.value;
   if (!chat?.project_id) return rejected;
   const { project_id, coworker_id: source, organization_id, user_id } = chat;
   const note = { text, source, at: new Date(now()).toISOString() };
   const edit = MemoryEditSchema.safeParse({ section, note }).data;
   if (!edit || source === "person") return rejected;
 
-  const thread = ThreadSchema.safeParse(records.get("threads", chat.thread_id ?? "")?.value).data;
+  const thread = records.read("threads", chat.thread_id ?? "")?.value;
   if (thread?.lead_coworker_id !== source) {
     const suggestion: MemorySuggestion = {
       version: 1,
@@ -82,7 +78,7 @@ export function takeMemoryNote(
       section: edit.section,
       ...note,
     };
-    if (!isSuggested(context, suggestion)) records.put("memory_suggestions", randomUUID(), suggestion);
+    if (!isSuggested(context, suggestion)) records.write("memory_suggestions", randomUUID(), suggestion);
     return { id, status: "stored" };
   }
   const read = readMemory(context, project_id);
@@ -99,13 +95,9 @@ const holdsNote = ({ sections }: ProjectMemory, heading: string, note: Words): b
   );
 
 function isSuggested({ records }: RuntimeContext, wanted: MemorySuggestion): boolean {
-  const waiting = records.list("memory_suggestions", { limit: 500 });
-  return waiting.some(({ value }) => {
-    const { data } = MemorySuggestionSchema.safeParse(value);
-    return (
-      data?.project_id === wanted.project_id && data.section === wanted.section && saysTheSame(data, wanted)
-    );
-  });
+  const { project_id, section } = wanted;
+  const waiting = records.known("memory_suggestions", { project_id, section });
+  return waiting.some(({ value }) => saysTheSame(value, wanted));
 }
 
 function answer(

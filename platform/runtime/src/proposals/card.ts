@@ -1,11 +1,10 @@
-import { type Chat, CurrentChatSchema } from "@mivo/shared/records/chat";
+import type { Chat } from "@mivo/shared/records/chat";
 import type {
   OnboardingProposal,
   OnboardingProposals,
   ProposalEntries,
 } from "@mivo/shared/records/onboarding-proposals";
 import type { ProposalGroupKey } from "@mivo/shared/runtime/protocol/tools/proposals";
-import type { JsonValue } from "@mivo/shared/values/json";
 import type { Records } from "../records/records";
 import { refuse } from "../refusal";
 
@@ -19,12 +18,12 @@ export const cardKey = ({ session_id, turn }: Pick<Group, "session_id" | "turn">
   `${session_id}:${turn}`;
 
 export function readChat(records: Records, id: string): Chat {
-  const chat = CurrentChatSchema.safeParse(records.get("chats", id)?.value).data;
+  const chat = records.read("chats", id)?.value;
   return chat ?? refuse("path_not_found", "The chat does not exist", { chat_id: id });
 }
 
 export function changeChat(records: Records, id: string, change: (chat: Chat) => Chat): void {
-  records.put("chats", id, change(readChat(records, id)) as unknown as JsonValue);
+  records.write("chats", id, change(readChat(records, id)));
 }
 
 export function findGroup(chat: Chat, key: ProposalGroupKey): Group {

@@ -1,5 +1,4 @@
 import type { Chat } from "@mivo/shared/records/chat";
-import { CoworkerSchema } from "@mivo/shared/records/coworker";
 import { onboardingHandoverId } from "@mivo/shared/records/onboarding-handover-id";
 import type { OnboardingProposal } from "@mivo/shared/records/onboarding-proposals";
 import { isOpenSessionState } from "@mivo/shared/runtime/protocol/enums";
@@ -167,7 +166,7 @@ export function createProposals(context: RuntimeContext): Proposals {
   function nameOfProposal(proposal: OnboardingProposal): string {
     if (proposal.kind !== "teammate_change") return proposal.name;
     const { name, coworker_id } = proposal;
-    const coworker = CoworkerSchema.safeParse(records.get("coworkers", coworker_id)?.value).data;
+    const coworker = records.read("coworkers", coworker_id)?.value;
     return name ?? coworker?.name ?? coworker_id;
   }
 

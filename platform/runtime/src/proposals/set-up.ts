@@ -1,9 +1,4 @@
-import type { Coworker } from "@mivo/shared/records/coworker";
-import { CoworkerSchema } from "@mivo/shared/records/coworker";
-import type { HardLimit } from "@mivo/shared/records/hard-limit";
 import type { OnboardingProposal } from "@mivo/shared/records/onboarding-proposals";
-import type { Project } from "@mivo/shared/records/project";
-import type { JsonValue } from "@mivo/shared/values/json";
 import type { RuntimeContext } from "../context";
 import { LIMITS } from "../limits/binding-limits";
 import { refuse } from "../refusal";
@@ -31,23 +26,21 @@ function write(context: RuntimeContext, chatId: string, proposal: RecordProposal
   const { records, workFolders, now } = context;
   const { organization_id, user_id, coworker_id } = readChat(records, chatId);
   const owner = { version: 1, organization_id, user_id } as const;
-  const put = (collection: string, id: string, value: Project | Coworker | HardLimit) =>
-    void records.put(collection, id, value as JsonValue);
   switch (proposal.kind) {
     case "project": {
       const { folder } = entry;
       if (folder === undefined || !workFolders.allows(folder))
         refuse("path_not_found", "The project's folder is gone", { folder });
-      put("projects", entry.id, { ...owner, name: proposal.name, folder, group_id: null });
+      records.write("projects", entry.id, { ...owner, name: proposal.name, folder, group_id: null });
       return;
     }
     case "teammate": {
       const { name, instructions, limits = [] } = proposal;
-      put("coworkers", entry.id, { ...owner, name, instructions, engine: null, model: null });
+      records.write("coworkers", entry.id, { ...owner, name, instructions, engine: null, model: null });
       const created_at = new Date(now()).toISOString();
       const common = { ...owner, project_id: null, created_at, policy: null };
       for (const [index, limit] of limits.entries())
-        put(LIMITS, `${entry.id}-${index + 1}`, {
+        records.write(LIMITS, `${entry.id}-${index + 1}`, {
           ...common,
           ...limit,
           coworker_id: entry.id,
@@ -57,9 +50,9 @@ function write(context: RuntimeContext, chatId: string, proposal: RecordProposal
     }
     case "teammate_change": {
       const { coworker_id: id, name, instructions } = proposal;
-      const { data } = CoworkerSchema.safeParse(records.get("coworkers", id)?.value);
-      if (!data) refuse("path_not_found", "The teammate does not exist any more", { coworker_id: id });
-      put("coworkers", id, { ...data, ...(name && { name }), ...(instructions && { instructions }) });
+      const change = { ...(name && { name }), ...(instructions && { instructions }) };
+      if (!records.change("coworkers", id, (coworker) => ({ ...coworker, ...change })))
+        refuse("path_not_found", "The teammate does not exist any more", { coworker_id: id });
     }
   }
 }

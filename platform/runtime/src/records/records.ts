@@ -20,6 +20,9 @@ export interface TableRecord<T extends Table> extends Omit<StoredRecord, "value"
   readonly value: RecordValue<T> | null;
 }
 
+/** A record that this version can read. */
+export type KnownRecord<T extends Table> = TableRecord<T> & { readonly value: RecordValue<T> };
+
 /** Members that the records must have, with these values. */
 type Members<T extends Table> = {
   readonly [Name in keyof RecordValue<T>]?: RecordValue<T>[Name] & (string | null);
@@ -49,9 +52,11 @@ export interface Records {
   read<T extends Table>(table: T, id: string): TableRecord<T> | null;
   /** The table's records, or those with the given members, in the order of their ids. They may change meanwhile. */
   all<T extends Table>(table: T, members?: Members<T>): Generator<TableRecord<T>, void, undefined>;
+  /** Those of them that this version can read. */
+  known<T extends Table>(table: T, members?: Members<T>): readonly KnownRecord<T>[];
   /** Refuses as `put` does, and with `invalid_state` where it would replace a record that cannot be read. */
   write<T extends Table>(table: T, id: string, value: RecordValue<T>, write?: RecordWrite): void;
-  /** Writes what becomes of the record as it stands. False for one that does not exist or cannot be read. */
+  /** Writes what becomes of the record as it stands, if anything. False where there is none that can be read. */
   change<T extends Table>(
     table: T,
     id: string,
@@ -183,6 +188,8 @@ export function createRecords(database: Database, notices: Notices, now: () => n
         isLast = page.length < PAGE;
       }
     },
+    known: (table, members) =>
+      [...records.all(table, members)].flatMap(({ value, ...place }) => (value ? [{ ...place, value }] : [])),
     write(table, id, value, condition) {
       if (records.read(table, id)?.value === null)
         refuse("invalid_state", "This version cannot read the record, so it stays", {
@@ -194,7 +201,8 @@ export function createRecords(database: Database, notices: Notices, now: () => n
     change(table, id, change, condition) {
       const value = records.read(table, id)?.value;
       if (!value) return false;
-      replace(table, id, change(value), condition);
+      const next = change(value);
+      if (next !== value) replace(table, id, next, condition);
       return true;
     },
 

@@ -1,9 +1,9 @@
 import { projectSchedule, type SchedulePlace } from "@mivo/shared/records/task-schedules";
-import { type ProjectSchedule, type TrainedTask, TrainedTaskSchema } from "@mivo/shared/records/trained-task";
+import type { ProjectSchedule, TrainedTask } from "@mivo/shared/records/trained-task";
 import type { ScheduleCheck } from "@mivo/shared/runtime/protocol/tools/tasks";
 import { type Backoff, createBackoff } from "@mivo/shared/values/backoff";
 import type { RuntimeContext } from "../context";
-import { readTask, type TaskRecord, writeTask } from "../coworkers/trained-tasks";
+import type { KnownRecord } from "../records/records";
 import { Refusal } from "../refusal";
 import { errorText } from "../runtime/log";
 import { latestDue, localText, nextRun, systemTimeZone } from "./clock";
@@ -30,17 +30,13 @@ const LONGEST_RETRY_MS = 10 * 60_000;
 const WRONG_CLOCK_MS = 24 * 60 * 60_000;
 
 interface Scheduled {
-  readonly task: TaskRecord;
+  readonly task: KnownRecord<"trained_tasks">;
   readonly place: SchedulePlace;
   readonly schedule: ProjectSchedule;
 }
 
 export function createSchedules(context: RuntimeContext): Schedules {
-  const { database, desktop, now, log } = context;
-  const select = database.prepare<[], { id: string; value_json: string }>(
-    `SELECT id, value_json FROM app_records WHERE collection = 'trained_tasks' AND value_json IS NOT NULL
-       AND json_array_length(value_json, '$.schedules') > 0`,
-  );
+  const { records, desktop, now, log } = context;
   const beginning = new Map<string, Promise<void>>();
   const refused = new Map<string, { readonly backoff: Backoff; retryAt: number }>();
   let timer: NodeJS.Timeout | undefined;
@@ -53,13 +49,12 @@ export function createSchedules(context: RuntimeContext): Schedules {
   }
 
   const active = (): readonly Scheduled[] =>
-    select.all().flatMap(({ id, value_json }) => {
-      const value = TrainedTaskSchema.safeParse(JSON.parse(value_json)).data;
-      if (!value || !isOwn(value)) return [];
-      return value.schedules
+    records.known("trained_tasks").flatMap((task) => {
+      if (!isOwn(task.value)) return [];
+      return task.value.schedules
         .filter(({ paused, folder, project_id }) => !paused && (folder !== undefined || project_id !== null))
         .map((schedule) => ({
-          task: { id, value },
+          task,
           place: schedule.folder === undefined ? schedule.project_id : null,
           schedule,
         }));
@@ -67,12 +62,12 @@ export function createSchedules(context: RuntimeContext): Schedules {
 
   /** Notes down from when on a schedule counts. False where it is not the same one any more. */
   function count({ task, place, schedule }: Scheduled, last_run_at: string): boolean {
-    const value = readTask(context, task.id);
+    const value = records.read("trained_tasks", task.id)?.value;
     const current = value && projectSchedule(value, place);
     if (!current || current.paused || current.cron !== schedule.cron) return false;
     if (current.last_run_at !== schedule.last_run_at) return false;
     const schedules = value.schedules.map((each) => (each === current ? { ...each, last_run_at } : each));
-    writeTask(context, task.id, { ...value, schedules });
+    records.write("trained_tasks", task.id, { ...value, schedules });
     return true;
   }
 

@@ -1,15 +1,14 @@
-import { ProjectSchema } from "@mivo/shared/records/project";
 import type { SchedulePlace } from "@mivo/shared/records/task-schedules";
 import type { ProjectSchedule } from "@mivo/shared/records/trained-task";
 import type { RuntimeContext } from "../context";
 import { skillTitle } from "../coworkers/skill-folders";
 import { startCoworkerChat } from "../coworkers/start-chat";
-import type { TaskRecord } from "../coworkers/trained-tasks";
 import { uuidFrom } from "../derived-id";
 import { remakeChatFolder } from "../folders/own-folders";
+import type { KnownRecord } from "../records/records";
 
 interface DueRun {
-  readonly task: TaskRecord;
+  readonly task: KnownRecord<"trained_tasks">;
   readonly place: SchedulePlace;
   readonly schedule: ProjectSchedule;
   readonly due: number;
@@ -29,9 +28,9 @@ export async function startRun(context: RuntimeContext, run: DueRun, signal: Abo
   const { directory, records, now } = context;
   const { task, place, schedule, due, scheduled_for, claim } = run;
   const { coworker_id, skill } = task.value;
-  const project = place === null ? null : ProjectSchema.safeParse(records.get("projects", place)?.value).data;
-  const isWanted = records.get("coworkers", coworker_id) && project !== undefined && !project?.archived;
-  if (!isWanted || isAtWork(context, task.id, place)) return;
+  const project = records.read("projects", place ?? "")?.value;
+  const isOpen = place === null || (project && !project.archived);
+  if (!isOpen || !records.get("coworkers", coworker_id) || isAtWork(context, task.id, place)) return;
   if (schedule.folder !== undefined) remakeChatFolder(directory, schedule.folder);
 
   const title = skillTitle(directory, coworker_id, skill);

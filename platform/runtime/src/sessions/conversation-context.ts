@@ -1,5 +1,3 @@
-import { LimitContextSchema } from "@mivo/shared/records/limit-change";
-import { z } from "zod";
 import type { RuntimeContext } from "../context";
 import { coworkerFolder } from "../folders/own-folders";
 import type { Records } from "../records/records";
@@ -36,11 +34,9 @@ export function instructionsOf(records: Records, id: string): string | null {
   return typeof kept === "string" ? kept : null;
 }
 
-const ChatLimitsSchema = z.object({ limit_context: LimitContextSchema.optional() });
-
 /** The limits of a chat's coworker where they are others than its instructions say. */
 function changedLimits(records: Records, chatId: string): string | null {
-  const limits = ChatLimitsSchema.safeParse(records.get("chats", chatId)?.value).data?.limit_context;
+  const limits = records.read("chats", chatId)?.value?.limit_context;
   return limits?.source === undefined ? null : limits.current;
 }
 

@@ -1,10 +1,7 @@
 import type { UploadedReference } from "@mivo/shared/records/attachment";
 import { type Chat, CurrentChatSchema, type HistoryEvent } from "@mivo/shared/records/chat";
-import { CoworkerSchema } from "@mivo/shared/records/coworker";
-import { ThreadSchema } from "@mivo/shared/records/thread";
 import { cutSessionTitle } from "@mivo/shared/runtime/protocol/ids";
 import type { FirstDelivery, SpawnRequest } from "@mivo/shared/runtime/protocol/tools/sessions";
-import type { JsonValue } from "@mivo/shared/values/json";
 import { z } from "zod";
 import type { MessageFile } from "../attachments/attachments";
 import type { RuntimeContext } from "../context";
@@ -45,27 +42,27 @@ export type FirstDeliveries = ReturnType<typeof createFirstDeliveries>;
 
 /** Keeps the chat around a session, from the first message on, which waits in the record until it is taken. */
 export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "records" | "now">) {
-  /** Records are JSON by their schemas; the types of optional members just do not say so. */
-  const put = (collection: string, id: string, value: object) =>
-    records.put(collection, id, value as JsonValue);
-
-  function changeChat(id: string, change: (chat: Chat) => Chat): void {
-    const chat = CurrentChatSchema.safeParse(records.get("chats", id)?.value);
-    if (chat.success) put("chats", id, change(chat.data));
-  }
+  const changeChat = (id: string, change: (chat: Chat) => Chat) => records.change("chats", id, change);
 
   /** The chats of a thread, and those of a coworker outside projects, share a group. */
   function joinGroup(delivery: FirstDelivery, group_id: string, owner: ReturnType<typeof ownerOf>): void {
     const { thread_id, project_id, coworker_id, title } = delivery;
     if (thread_id !== null && project_id !== null) {
       if (records.get("threads", thread_id)) return;
-      const thread = { project_id, lead_coworker_id: coworker_id, group_id, title: cutSessionTitle(title) };
-      const state = { archived: false, last_read_at: null };
-      put("threads", thread_id, ThreadSchema.parse({ version: 1, ...owner, ...thread, ...state }));
+      records.write("threads", thread_id, {
+        version: 1,
+        ...owner,
+        project_id,
+        lead_coworker_id: coworker_id,
+        group_id,
+        title: cutSessionTitle(title),
+        archived: false,
+        last_read_at: null,
+      });
     } else if (project_id === null) {
-      const coworker = CoworkerSchema.safeParse(records.get("coworkers", coworker_id)?.value);
-      if (!coworker.success || coworker.data.personal_group_id !== undefined) return;
-      put("coworkers", coworker_id, { ...coworker.data, personal_group_id: group_id });
+      records.change("coworkers", coworker_id, (coworker) =>
+        coworker.personal_group_id === undefined ? { ...coworker, personal_group_id: group_id } : coworker,
+      );
     }
   }
 
@@ -123,7 +120,7 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
         const issues = chat.error.issues.map(({ path, message: problem }) => ({ path, message: problem }));
         refuse("invalid_params", "The first delivery makes no chat", { issues });
       }
-      put("chats", id, chat.data);
+      records.write("chats", id, chat.data);
       joinGroup(delivery, group_id, owner);
     },
 
@@ -143,11 +140,8 @@ export function createFirstDeliveries({ records, now }: Pick<RuntimeContext, "re
       changeChat(id, (chat) => ({ ...withoutDelivery(chat), first_message: null }));
     },
 
-    waitsUntil(id: string): number | null {
-      return (
-        CurrentChatSchema.safeParse(records.get("chats", id)?.value).data?.first_delivery_resets_at ?? null
-      );
-    },
+    waitsUntil: (id: string): number | null =>
+      records.read("chats", id)?.value?.first_delivery_resets_at ?? null,
 
     /** Marks in the chat from where on another model answers. */
     noteModel(chatId: string, change: Omit<ModelChange, "kind">): void {

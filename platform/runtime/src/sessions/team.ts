@@ -1,4 +1,3 @@
-import { ChatSchema } from "@mivo/shared/records/chat";
 import { coworkerMessageText } from "@mivo/shared/runtime/protocol/coworker-message";
 import type { MessageKind } from "@mivo/shared/runtime/protocol/events";
 import { newUuidV7 } from "@mivo/shared/runtime/protocol/ids";
@@ -161,7 +160,7 @@ export async function postToThread(context: RuntimeContext, message: TeamMessage
   const { from, to, subject } = message;
   const { records, sessions, database } = context;
   const own = `group:${statusOf(context, from).group_id}`;
-  const chat = ChatSchema.safeParse(records.get("chats", sessions.placeOf(from)?.id ?? "")?.value).data;
+  const chat = records.read("chats", sessions.placeOf(from)?.id ?? "")?.value;
   if (to !== own || !chat?.project_id || !chat.thread_id)
     refuse("forbidden", `Only coworkers of a thread write to its group, and yours is ${own}`);
   const { coworker_id, project_id, thread_id } = chat;

@@ -1,7 +1,6 @@
 import { readdirSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, isAbsolute, join, relative } from "node:path";
-import { TrainedTaskSchema } from "@mivo/shared/records/trained-task";
 import { newUuidV7, SessionIdSchema } from "@mivo/shared/runtime/protocol/ids";
 import type { FolderRow } from "@mivo/shared/runtime/protocol/tools";
 import { folderTools } from "@mivo/shared/runtime/protocol/tools/folders";
@@ -87,8 +86,8 @@ export const folderHandlers = serveTools(folderTools, {
       if (asked.project_id !== undefined) {
         return { provider: syncProviderOf(recordedFolder(context, "projects", asked.project_id)) };
       }
-      const task = TrainedTaskSchema.safeParse(context.records.get("trained_tasks", asked.task_id)?.value);
-      const folder = task.data?.schedules.find(({ project_id }) => project_id === null)?.folder;
+      const task = context.records.read("trained_tasks", asked.task_id)?.value;
+      const folder = task?.schedules.find(({ project_id }) => project_id === null)?.folder;
       if (folder === undefined || !isFolder(folder)) refuse("path_not_found", "The folder does not exist");
       if (!context.workFolders.allows(folder)) refuse("forbidden", "The person has not chosen this folder");
       return { provider: syncProviderOf(folder) };
