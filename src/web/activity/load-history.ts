@@ -40,7 +40,7 @@ export function createHistoryLoader({ rowCount, moreRows }: HistoryRules) {
     let count = 0;
     try {
       for (cursor = from; ; cursor = pages.nextBefore) {
-        const page = await listRuntimeSessions(caller, cursor ?? undefined);
+        const page = await listRuntimeSessions(caller, cursor === null ? {} : { before: cursor });
         if (!isCurrent()) return;
         if (!page.ok) return setPhase("error");
         const before = rowCount(pages.rows);

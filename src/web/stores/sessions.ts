@@ -111,6 +111,15 @@ export function setSessionList(entries: readonly SessionListEntry[]): void {
     sessionListStore.set({ sessions: next, error: null });
 }
 
+/** Takes those that are not listed yet, which began after all others. */
+export function addToSessionList(newest: readonly SessionListEntry[]): void {
+  const added = newest.filter(({ session_id }) => !findSession(session_id));
+  if (added.length === 0) return;
+  for (const { session_id, state } of added) observeSessionState(session_id, state);
+  const { sessions, error } = getSessionList();
+  sessionListStore.set({ sessions: [...added, ...sessions], error });
+}
+
 /** Keeps the sessions listed before. */
 export function setSessionListError(error: RuntimeErrorData | null): void {
   sessionListStore.set({ ...getSessionList(), error });

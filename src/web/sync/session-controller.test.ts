@@ -212,7 +212,7 @@ it("shows nothing of the account that left while its records were being read", a
   leave();
 });
 
-it("reads the Runtime's state again once the person has left a form, and for a session that it did not know", async () => {
+it("reads the Runtime's state again once the person has left a form, but not for a session that has just begun", async () => {
   let loads = 0;
   stop = startRuntimeSession(options);
   await isLoaded();
@@ -229,9 +229,11 @@ it("reads the Runtime's state again once the person has left a form, and for a s
   leaveForm();
   await eventually(() => expect(getSessions()).toMatchObject([{ session_id: session }]));
 
+  const before = loads;
   const later = insertSession(daemon.context.database);
   const status = daemon.context.sessions.status(later);
   if (status) daemon.context.notices.publish({ type: "session", status });
-  await eventually(() => expect(getSessions()).toHaveLength(2));
+  await eventually(() => expect(getSessions().map(({ session_id }) => session_id)).toEqual([later, session]));
+  expect(loads).toBe(before);
   stopCounting();
 });

@@ -31,6 +31,7 @@ import { createEventSocketClient } from "./event-socket";
 import { createHistoryPages } from "./history-pages";
 import { createLeaveGuardHold, createWakeRecovery } from "./load-holds";
 import { createLocalCopySync } from "./local-copy-sync";
+import { createNewSessions } from "./new-sessions";
 import { installPagePort } from "./page-port";
 import { createRecordChanges } from "./record-changes";
 import { createRecordsCatchUp } from "./records-catch-up";
@@ -182,15 +183,17 @@ export function startRuntimeSession(options: RuntimeSessionOptions = {}): () => 
     signal: scope.signal,
     isLoading: () => load !== null,
     onStatusDuringLoad: (status) => load?.statuses.set(status.session_id, status),
-    load() {
+    onUnlisted(sessionId) {
       // Through the relay there is no list that a session could be missing from.
-      if (!featureOff("localHost")) startLoad();
+      if (!featureOff("localHost")) void listNewSession(sessionId);
     },
     keepStatus: copy.status,
     paintSaved: (sessionId) => void loop.focus(sessionId),
     refreshHarnesses: () => void harnesses.refresh(),
     ...(views && { onEvent: views.event }),
   });
+
+  const listNewSession = createNewSessions({ tools: () => tools, load: startLoad });
 
   const opener = createToolsOpener({
     owner,

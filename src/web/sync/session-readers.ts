@@ -45,11 +45,10 @@ export interface SessionPage {
 /** The newest sessions, or those before `before`. A Runtime elsewhere lists none. */
 export async function listRuntimeSessions(
   tools: RuntimeCaller,
-  before?: string,
+  part: { readonly before?: string; readonly limit?: number } = {},
 ): Promise<RuntimeCallResult<SessionPage>> {
   if (featureOff("localHost")) return { ok: true, data: { sessions: [], nextBefore: null } };
-  const args = { state: "all", ...(before !== undefined && { before }) } as const;
-  const answer = await callRuntimeTool(tools, sessionTools.runtime_admin.sessions, args);
+  const answer = await callRuntimeTool(tools, sessionTools.runtime_admin.sessions, { state: "all", ...part });
   if (!answer.ok) return answer;
   const { sessions, next_before } = answer.data;
   return { ok: true, data: { sessions, nextBefore: next_before } };
@@ -62,7 +61,7 @@ export async function listAllRuntimeSessions(
   const asked = new Set<string>();
   let before: string | undefined;
   while (true) {
-    const page = await listRuntimeSessions(tools, before);
+    const page = await listRuntimeSessions(tools, before === undefined ? {} : { before });
     if (!page.ok) return page;
     sessions.push(...page.data.sessions);
     const next = page.data.nextBefore;

@@ -15,7 +15,7 @@ const MESSAGE = "msg_0192f3a1-7c4e-7abc-8def-000000000001";
 
 const callTool = vi.fn<RuntimeCaller["callTool"]>();
 const tools: RuntimeCaller = { callTool };
-const load = vi.fn();
+const onUnlisted = vi.fn();
 const onStatusDuringLoad = vi.fn();
 let isLoading = false;
 let streams: SessionStreams;
@@ -41,7 +41,7 @@ beforeEach(() => {
     signal: () => new AbortController().signal,
     isLoading: () => isLoading,
     onStatusDuringLoad,
-    load,
+    onUnlisted,
     keepStatus: () => {},
     paintSaved: () => {},
     refreshHarnesses: () => {},
@@ -85,13 +85,13 @@ it("takes events, text and statuses to the stores in the order of the socket", (
   expect(seen()).toEqual([1, "0", "running"]);
 });
 
-it("loads for a session that no list has, unless a load is under way", () => {
+it("tells of a session that no list has, unless a load is under way", () => {
   isLoading = true;
   streams.onSession({ type: "session", status: status() });
-  expect([load.mock.calls.length, onStatusDuringLoad.mock.calls.length]).toEqual([0, 1]);
+  expect([onUnlisted.mock.calls.length, onStatusDuringLoad.mock.calls.length]).toEqual([0, 1]);
   isLoading = false;
   streams.onSession({ type: "session", status: status() });
-  expect([load.mock.calls.length, onStatusDuringLoad.mock.calls.length]).toEqual([1, 1]);
+  expect([onUnlisted.mock.calls.length, onStatusDuringLoad.mock.calls.length]).toEqual([1, 1]);
 });
 
 it("asks for a status only where the Runtime does not send it, and drops an answer that was overtaken", async () => {

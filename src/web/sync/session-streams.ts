@@ -25,8 +25,8 @@ interface SessionStreamsOptions {
   isLoading(): boolean;
   /** Takes a status that came while the page loads. */
   onStatusDuringLoad(status: SessionStatus): void;
-  /** Something happened that the page does not know enough about. */
-  load(): void;
+  /** The Runtime tells of a session that is not in the list. */
+  onUnlisted(sessionId: string): void;
   keepStatus(status: SessionStatus): void | Promise<void>;
   /** Shows the events that were saved on this computer. */
   paintSaved(sessionId: string): void;
@@ -97,7 +97,7 @@ export function createSessionStreams(options: SessionStreamsOptions) {
       if (status.failure?.reason === "copilot_mcp_policy_blocked") options.refreshHarnesses();
       follower.follow(status);
       if (options.isLoading()) options.onStatusDuringLoad(status);
-      else if (!isListed) options.load();
+      else if (!isListed) options.onUnlisted(status.session_id);
     },
 
     /** The Runtime's store was replaced. */
