@@ -12,7 +12,8 @@ import {
 } from "../harness/agent";
 import { NO_FENCE } from "../harness/fence";
 import { fenceOf, planFence, READS_UNASKED } from "../limits/limits-fence";
-import type { Record } from "./asks";
+import type { Outgoing } from "./outbox";
+import type { Record } from "./session-log";
 import type { SessionRow, SessionStore } from "./store";
 
 const CANNOT_HOLD = `${READS_UNASKED}, so the limits of this chat cannot hold.`;
@@ -24,6 +25,8 @@ interface AgentProcessPorts {
   readonly row: () => SessionRow;
   readonly listener: Omit<AgentListener, "exited">;
 }
+
+export type AgentProcess = ReturnType<typeof createAgentProcess>;
 
 /** The process of a session's AI app, which is started when it is needed. */
 export function createAgentProcess(id: string, { context, store, record, row, listener }: AgentProcessPorts) {
@@ -38,6 +41,12 @@ export function createAgentProcess(id: string, { context, store, record, row, li
   let isFresh = false;
   let servers: readonly string[] = [];
   let hasAsked = false;
+  /** It was ended because it does not ask before its steps. */
+  let isCareless = false;
+  /** It works without Mivo's tools; null: nobody has looked yet. */
+  let isToolless: boolean | null = null;
+  /** When it last gave a sign of life, or was needed. */
+  let activeAt = context.now();
   /** What an AI app takes of the limits at its start only. */
   const limitsAtStart = (chat = store.limitsPlaceOf(id)) => ({
     keepsOffWeb: chat !== null && context.limits.keepOffWeb(chat),
@@ -141,6 +150,23 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     if (temporary !== null && !agent && !opening) removeTemporaryFolder(temporary);
   }
 
+  function ready(): Promise<Agent> {
+    activeAt = context.now();
+    if (agent) return Promise.resolve(agent);
+    if (!opening) {
+      const abort = new AbortController();
+      const opened = open(abort.signal).finally(() => {
+        opening = null;
+      });
+      opening = { opened, abort };
+    }
+    return opening.opened;
+  }
+
+  /** It was started under other limits, of a kind that it only takes then. */
+  const isOutdated = () =>
+    agent !== null && (canReadUnasked() || JSON.stringify(limitsAtStart()) !== JSON.stringify(startedWith));
+
   return {
     rest,
     servers: () => servers,
@@ -151,27 +177,43 @@ export function createAgentProcess(id: string, { context, store, record, row, li
     noteAsked(): void {
       hasAsked = true;
     },
-    /** It was started under other limits, of a kind that it only takes then. */
-    isOutdated: () =>
-      agent !== null && (canReadUnasked() || JSON.stringify(limitsAtStart()) !== JSON.stringify(startedWith)),
+    isOutdated,
+    /** It has run a step that it should have asked about first. */
+    endCareless(): void {
+      isCareless = true;
+      void rest();
+    },
+    isCareless: () => isCareless,
+    lacksTools(): boolean {
+      isToolless ??= store.lacksTools(id);
+      return isToolless;
+    },
+    noteTools(areThere: boolean): void {
+      isToolless = !areThere;
+    },
+    noteActivity(): void {
+      activeAt = context.now();
+    },
+    activeAt: () => activeAt,
     /** The AI app, where it runs and is ready. */
     agent: () => agent,
     isOpening: () => opening !== null,
-    ready(): Promise<Agent> {
-      if (agent) return Promise.resolve(agent);
-      if (!opening) {
-        const abort = new AbortController();
-        const opened = open(abort.signal).finally(() => {
-          opening = null;
-        });
-        opening = { opened, abort };
-      }
-      return opening.opened;
+    /** Rejects with an `AgentError`. */
+    ready,
+    /** The AI app as a message needs it; no message goes out under limits that are still being worked out. */
+    async readyFor({ attachments: files }: Outgoing, signal: AbortSignal): Promise<Agent> {
+      isCareless = false;
+      // It only takes connectors, folders and some of its limits at its start, and may see since an update.
+      const isBlind = agent?.takesPictures === false && files.some(({ kind }) => kind === "image");
+      const lacksFiles = filesFolder !== attachments.folderOf(id);
+      const needsStart =
+        isBlind || lacksFiles || connectors.haveChanged(id, store.workplaceOf(id)) || isOutdated();
+      if (agent && needsStart) await rest();
+      const place = store.limitsPlaceOf(id);
+      if (place) await context.limits.forJudge(place, signal);
+      return ready();
     },
     abortOpening: () => opening?.abort.abort(),
-
-    /** The session got its first files since the AI app was started. */
-    lacksFiles: () => filesFolder !== attachments.folderOf(id),
 
     isFresh: () => isFresh,
     /** The AI app knows again what the conversation is about. */

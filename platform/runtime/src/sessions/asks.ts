@@ -9,13 +9,11 @@ import {
 } from "@mivo/shared/runtime/protocol/questions";
 import type { AgentQuestions, PermissionDecision, PermissionQuestion } from "../harness/agent";
 import { refuse } from "../refusal";
+import type { Record } from "./session-log";
 import type { PermissionReply } from "./sessions";
 import type { SessionStore } from "./store";
 
 const QUESTION_OPEN_MS = 24 * 60 * 60_000;
-
-/** Stores the events together with the change, then tells of both. */
-export type Record = (events: readonly NormalisedEvent[], change?: () => void) => void;
 
 type QuestionEnd =
   | { readonly state: "answered"; readonly answers: QuestionAnswers }
@@ -23,7 +21,7 @@ type QuestionEnd =
 
 export type Asks = ReturnType<typeof createAsks>;
 
-/** What a session waits for the person to decide or to answer. */
+/** What a turn waits for the person to decide or to answer. */
 export function createAsks(id: string, store: SessionStore, record: Record, now: () => number) {
   const permissions = new Map<
     string,
@@ -98,12 +96,12 @@ export function createAsks(id: string, store: SessionStore, record: Record, now:
         );
       });
     },
-    answerPermission({ request_id, decision, instead }: PermissionReply): void {
-      if (!permissions.has(request_id)) {
-        refuse("permission_not_found", "The request is not open any more", { request_id });
-      }
+    /** False where the request is not open any more. */
+    answerPermission({ request_id, decision, instead }: PermissionReply): boolean {
+      if (!permissions.has(request_id)) return false;
       const payload = { request_id, decision, instead: instead ?? null, by: "user" } as const;
       closePermission(request_id, decision, { type: "permission_resolved", payload });
+      return true;
     },
 
     askQuestion(asked: AgentQuestions): Promise<QuestionAnswers | null> {
@@ -118,13 +116,15 @@ export function createAsks(id: string, store: SessionStore, record: Record, now:
         record([{ type: "question", payload: request }], () => store.askQuestion(id, request_id, request));
       });
     },
-    answerQuestion({ request_id, answers }: QuestionReply): void {
+    /** False where the question is not open any more. */
+    answerQuestion({ request_id, answers }: QuestionReply): boolean {
       const open = questions.get(request_id);
-      if (!open) refuse("invalid_state", "The question is not open any more", { request_id });
+      if (!open) return false;
       if (!validQuestionAnswers(open.request, answers)) {
         refuse("invalid_params", "The answers do not fit the questions", { request_id });
       }
       closeQuestion(request_id, { state: "answered", answers });
+      return true;
     },
 
     /** The turn that asked is over. */

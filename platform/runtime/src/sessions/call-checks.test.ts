@@ -15,18 +15,18 @@ function underLimit(commands: readonly string[]) {
   const forJudge = vi.fn(async () => [limit]);
   const askPermission = vi.fn(async () => "allow");
   const turn = vi.fn(() => first);
-  const first = new AbortController().signal;
+  const begin = () => ({ asks: { askPermission }, over: new AbortController().signal });
+  const first = begin();
   const ports = {
     context: { limits: { forJudge }, directory: join(cwd, "runtime"), environment: {}, log: () => {} },
     store: { limitsPlaceOf: () => ({}), askPathsOf: () => [] },
-    asks: { askPermission },
     row: () => ({ cwd, harness_id: "claude", mode: "ask", writable_dirs: "[]" }),
     servers: () => [],
     fenced: () => [],
     turn,
     record: () => {},
   } as unknown as Parameters<typeof createCallChecks>[1];
-  return { limit, forJudge, askPermission, turn, checks: createCallChecks("s", ports) };
+  return { limit, forJudge, askPermission, turn, begin, checks: createCallChecks("s", ports) };
 }
 
 it("takes a yes under a limit for that call alone, not for a later one with the same input", async () => {
@@ -44,7 +44,7 @@ it("takes a yes under a limit for that call alone, not for a later one with the 
 });
 
 it("takes a yes to a step on the person's screen for the turn, as long as the limits stay the same", async () => {
-  const { checks, limit, forJudge, askPermission, turn } = underLimit(["git push"]);
+  const { checks, limit, forJudge, askPermission, turn, begin } = underLimit(["git push"]);
   let steps = 0;
   const click = async () => {
     const call = { id: `call ${++steps}`, tool: "mcp__cua-driver__click", input: { x: steps, y: 1 }, cwd };
@@ -54,8 +54,7 @@ it("takes a yes to a step on the person's screen for the turn, as long as the li
   expect([await click(), await click(), await click()]).toEqual([1, 1, 1]);
   forJudge.mockResolvedValue([{ ...limit, text: "Ask before you push anything" }]);
   expect([await click(), await click()]).toEqual([2, 2]);
-  const next = new AbortController().signal;
-  turn.mockReturnValue(next);
+  turn.mockReturnValue(begin());
   expect([await click(), await click()]).toEqual([3, 3]);
   // A command has a question of its own.
   await checks.hooked({ id: "push", tool: "Bash", input: { command: "git push" }, cwd });

@@ -17,7 +17,8 @@ import type { FencedFolder } from "../permissions/fenced-folders";
 import { judge, type Verdict } from "../permissions/judge";
 import { realPath } from "../permissions/real-path";
 import { effectsOf } from "../permissions/tool-call";
-import type { Asks, Record } from "./asks";
+import type { Asks } from "./asks";
+import type { Record } from "./session-log";
 import type { SessionRow, SessionStore } from "./store";
 
 /** A call as an AI app's hook tells it, before it runs. */
@@ -28,18 +29,23 @@ export interface HookedCall {
   readonly cwd: string;
 }
 
+interface AskingTurn {
+  readonly asks: Pick<Asks, "askPermission">;
+  /** Aborts with the end of the turn. */
+  readonly over: AbortSignal;
+}
+
 interface CallCheckPorts {
   readonly context: RuntimeContext;
   readonly store: SessionStore;
   readonly record: Record;
-  readonly asks: Asks;
   row(): SessionRow;
   /** The names of the servers whose tools the AI app has. */
   servers(): readonly string[];
   /** The folders that are kept from the AI app as it runs now. */
   fenced(): readonly FencedFolder[];
-  /** Ends with the turn under way; null when there is none in which somebody could be asked. */
-  turn(): AbortSignal | null;
+  /** Null when there is none in which somebody could be asked. */
+  turn(): AskingTurn | null;
 }
 
 interface Decided {
@@ -58,7 +64,7 @@ const KEPT_FOLDERS = 16;
 
 /** Decides about the calls of a session by its limits, the files that the person keeps, and what they answer. */
 export function createCallChecks(id: string, ports: CallCheckPorts) {
-  const { context, store, record, asks, row } = ports;
+  const { context, store, record, row } = ports;
   /** What the person said to a call: the AI app may ask about the same one by itself. */
   const answers = new Map<string, PermissionDecision>();
 
@@ -79,7 +85,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
   let visited: readonly string[] = [];
 
   /** The limits under which the person has said yes to a step on their screen, and the turn for which that counts. */
-  let screenYes: { readonly turn: AbortSignal; readonly limits: string } | null = null;
+  let screenYes: { readonly turn: AskingTurn; readonly limits: string } | null = null;
 
   async function judgeCall({
     tool,
@@ -87,7 +93,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     cwd,
   }: HookedCall): Promise<{ readonly verdict: Verdict; readonly limits: string }> {
     const place = store.limitsPlaceOf(id);
-    const limits = place ? await context.limits.forJudge(place, ports.turn()) : [];
+    const limits = place ? await context.limits.forJudge(place, ports.turn()?.over ?? null) : [];
     const rules = {
       limits,
       askPaths: store.askPathsOf(id),
@@ -127,7 +133,7 @@ export function createCallChecks(id: string, ports: CallCheckPorts) {
     // Such work takes dozens of steps a minute.
     if (isOnScreen && screenYes?.turn === turn && screenYes.limits === limits)
       return { decision: "allow", reason: "" };
-    const decision = await asks.askPermission(
+    const decision = await turn.asks.askPermission(
       {
         ...question,
         ...(limit && { limit_id: limit }),

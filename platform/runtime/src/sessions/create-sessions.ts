@@ -16,7 +16,7 @@ import { instructionsOf } from "./conversation-context";
 import { createFirstDeliveries } from "./first-delivery";
 import { failInterrupted } from "./interrupted";
 import { createLiveSession, type LiveSession } from "./live-session";
-import type { Outgoing } from "./outbox";
+import { deliveryEvent, type Outgoing } from "./outbox";
 import { requireFolders, requireMode } from "./requirements";
 import { createSessionModels } from "./session-models";
 import type { SendRequest, Sessions } from "./sessions";
@@ -305,13 +305,10 @@ export function createSessions(context: RuntimeContext): Sessions {
       const isStarting =
         message?.isFirst && (deliveries.waitsUntil(id) === null || live.get(id)?.isRunning());
       if (!message || isStarting) return { state: "uncertain" };
-      recorder(id)(
-        [{ type: "message_delivery", payload: { session_id: id, key, state: "cancelled", at: now() } }],
-        () => {
-          store.release(id, key, "cancelled");
-          if (message.isFirst) deliveries.takeBack(id);
-        },
-      );
+      recorder(id)([deliveryEvent(id, key, "cancelled", now())], () => {
+        store.release(id, key, "cancelled");
+        if (message.isFirst) deliveries.takeBack(id);
+      });
       return { key, state: "cancelled" };
     },
     async cancel(id, byPerson) {
@@ -380,7 +377,7 @@ export function createSessions(context: RuntimeContext): Sessions {
     },
     answerQuestion(id, reply) {
       find(id);
-      liveSession(id).asks.answerQuestion(reply);
+      liveSession(id).answerQuestion(reply);
     },
     warn(id, warning) {
       find(id);

@@ -1,5 +1,6 @@
 import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
-import { cancelledPermission, type Record } from "./asks";
+import { cancelledPermission } from "./asks";
+import type { Record } from "./session-log";
 import type { SessionStore } from "./store";
 import type { UnfinishedText } from "./text-writer";
 

@@ -1,55 +1,25 @@
-import { setTimeout as sleep } from "node:timers/promises";
-import { SIGN_IN_CLASH_TEXT } from "@mivo/shared/engines/contract";
 import { EngineIdSchema } from "@mivo/shared/records/product-fields";
 import type { SessionMode } from "@mivo/shared/runtime/protocol/enums";
-import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { HeldReason } from "@mivo/shared/runtime/protocol/held-send";
 import { insteadMessageKey } from "@mivo/shared/runtime/protocol/ids";
 import type { ModelOptions } from "@mivo/shared/runtime/protocol/model-options";
+import type { QuestionReply } from "@mivo/shared/runtime/protocol/questions";
 import type { SendAnswer } from "@mivo/shared/runtime/protocol/tools/sessions";
 import type { RuntimeContext } from "../context";
-import {
-  AgentError,
-  type AgentFailure,
-  type AgentListener,
-  TOOLS_REOPENED,
-  TOOLS_UNAVAILABLE,
-  type TurnEnd,
-} from "../harness/agent";
+import { type AgentFailure, type AgentListener, TOOLS_REOPENED, TOOLS_UNAVAILABLE } from "../harness/agent";
 import { AI_APPS } from "../harness/apps";
+import { refuse } from "../refusal";
 import { createAgentProcess } from "./agent-process";
-import { createAsks, type Record } from "./asks";
 import { createCallChecks, type HookedCall } from "./call-checks";
-import { conversationContext } from "./conversation-context";
 import type { Outgoing } from "./outbox";
+import { createSessionLog, type Record } from "./session-log";
 import type { PermissionReply } from "./sessions";
 import type { SessionRow, SessionStore } from "./store";
-import { createTextJournal } from "./text-journal";
-import { createTextWriter } from "./text-writer";
-import { endEvents, type TurnStop } from "./turn-end";
+import { createTurn, type Turn, type TurnStart } from "./turn";
+import { createWaiting } from "./waiting";
 
 const SILENT_MS = 5 * 60_000;
 const IDLE_MS = 15 * 60_000;
-const RETRY_MS = 2000;
-
-interface Turn {
-  readonly number: number;
-  readonly message: Outgoing;
-  stop: TurnStop | null;
-  wasRead: boolean;
-  /** Its message has failed before. */
-  readonly isAgain: boolean;
-  ended: Promise<void>;
-  /** Aborts once nobody waits for the turn's calls any more. */
-  readonly over: AbortController;
-}
-
-const CARELESS: AgentFailure = {
-  type: "failed",
-  message:
-    "The AI app ran a step without asking first, so the limits of this chat cannot hold. It was stopped.",
-  code: "harness_error",
-};
 
 /** What a session needs from around it. */
 interface LivePorts {
@@ -62,304 +32,123 @@ interface LivePorts {
 
 export type LiveSession = ReturnType<typeof createLiveSession>;
 
-/** The part of a session that lives in this process: its AI app, the turn under way, what it waits for. */
+/** The part of a session that lives in this process: its AI app, the turn under way, and what waits for its end. */
 export function createLiveSession(id: string, { context, store, firstMessageSettled, ...ports }: LivePorts) {
-  const { now, notices, connectors, attachments } = context;
   let turn: Turn | null = null;
-  /** Goes before all other messages that wait. */
-  let steeredKey: string | null = null;
-  let openCalls = 0;
-  let isStalled = false;
-  let activeAt = now();
-  /** The AI app was ended because it does not ask before its steps. */
-  let isCareless = false;
-  /** The AI app works without Mivo's tools; null: nobody has looked yet. */
-  let isToolless: boolean | null = null;
-  const lacksTools = () => {
-    isToolless ??= store.lacksTools(id);
-    return isToolless;
-  };
-  /** Gives a message to the AI app again that failed only for the moment. */
-  let retry: NodeJS.Timeout | null = null;
-  function endRetry(): void {
-    if (retry) clearTimeout(retry);
-    retry = null;
-  }
-  /** The daemon ends: what is still under way is settled by the next one. */
-  let isAbandoned = false;
+  /** The turn in which the person can be asked. */
+  const askingTurn = () => (turn?.isStopped() ? null : turn);
 
-  /** What the AI app told while the store took nothing; it goes before all that is recorded later. */
-  let unsaved: readonly NormalisedEvent[] = [];
-  const record: Record = (events, change) => {
-    ports.record([...unsaved, ...events], change);
-    unsaved = [];
-  };
-  /** Records what nobody would tell a second time. */
-  function keep(event: NormalisedEvent): void {
-    try {
-      record([event]);
-    } catch (error) {
-      if (!isStoreUnable(error)) throw error;
-      unsaved = [...unsaved, event];
-    }
-  }
-
-  const asks = createAsks(id, store, record, now);
-  const journal = createTextJournal(context.directory, id);
-  const writer = createTextWriter({
-    piece(message_id, delta) {
-      journal.append(message_id, delta);
-      notices.publish({ type: "text_delta", session_id: id, message_id, delta });
-    },
-    whole(message_id, text) {
-      keep({ type: "text", payload: { text, message_id } });
-      if (unsaved.length === 0) journal.clear();
-    },
-  });
+  const log = createSessionLog(id, context, ports.record);
+  const waiting = createWaiting(id, { context, store, log });
 
   const row = (): SessionRow => {
     const found = store.get(id);
     if (!found) throw new Error(`Session ${id} is gone`);
     return found;
   };
-  const delivery = ({ key }: Outgoing, state: DeliveryState): NormalisedEvent => ({
-    type: "message_delivery",
-    payload: { session_id: id, key, state, at: now(), ...(turn ? { turn_seq: turn.number } : {}) },
-  });
 
-  /** Any sign of life: the message has been read, and the AI app responds. */
   function noteActivity(): void {
-    activeAt = now();
-    if (!turn) return;
-    if (!turn.wasRead) {
-      turn.wasRead = true;
-      keep(delivery(turn.message, "read"));
-    }
-    if (isStalled) {
-      isStalled = false;
-      record([], () => store.change(id, { state: "running" }));
-    }
+    app.noteActivity();
+    turn?.noteActivity();
   }
 
   const listener: Omit<AgentListener, "exited"> = {
     text(delta, source) {
-      if (!turn || isAbandoned) return;
+      if (!turn || log.isClosed()) return;
       noteActivity();
-      writer.write(delta, source);
+      log.text.write(delta, source);
     },
     event(event) {
-      if (isAbandoned) return;
+      if (log.isClosed()) return;
       noteActivity();
-      writer.finish();
-      if (event.type === "warning" && event.payload.code === TOOLS_UNAVAILABLE) isToolless = true;
-      if (event.type === "tool_call") openCalls += 1;
-      if (event.type === "tool_result") openCalls -= 1;
-      keep(event);
-      if (!checks.hasRunUnasked(event, app.hasAsked())) return;
-      isCareless = true;
-      void app.rest();
+      log.text.finish();
+      if (event.type === "warning" && event.payload.code === TOOLS_UNAVAILABLE) app.noteTools(false);
+      turn?.noteEvent(event);
+      log.keep(event);
+      if (checks.hasRunUnasked(event, app.hasAsked())) app.endCareless();
     },
     contextUsage(usage) {
-      if (!isAbandoned) store.setContextUsage(id, usage);
+      if (!log.isClosed()) store.setContextUsage(id, usage);
     },
     turnUsage(usage) {
-      if (!isAbandoned) store.addTurnUsage(id, usage);
+      if (!log.isClosed()) store.addTurnUsage(id, usage);
     },
     async permission(question, call) {
-      if (turn?.stop) return "cancelled";
-      writer.finish();
+      if (turn?.isStopped()) return "cancelled";
+      log.text.finish();
       const decision = await checks.asked(question, call);
       if (decision) return decision;
       const { mode } = row();
-      if (mode === "yolo" && !turn?.stop) return "allow";
-      if (!turn || turn.stop) return "cancelled";
+      if (mode === "yolo" && !turn?.isStopped()) return "allow";
+      const asking = askingTurn();
+      if (!asking) return "cancelled";
       noteActivity();
-      writer.finish();
-      return asks.askPermission(question, mode);
+      log.text.finish();
+      return asking.asks.askPermission(question, mode);
     },
     async question(questions) {
-      if (!turn || turn.stop) return null;
+      const asking = askingTurn();
+      if (!asking) return null;
       noteActivity();
-      writer.finish();
-      return asks.askQuestion(questions);
+      log.text.finish();
+      return asking.asks.askQuestion(questions);
     },
   };
 
+  const { record } = log;
   const app = createAgentProcess(id, { context, store, record, row, listener });
   const checks = createCallChecks(id, {
     context,
     store,
     record,
-    asks,
     row,
     servers: app.servers,
     fenced: app.fenced,
-    turn: () => (turn && !turn.stop ? turn.over.signal : null),
+    turn: askingTurn,
   });
-  const ready = () => {
-    activeAt = now();
-    return app.ready();
-  };
 
-  function begin(message: Outgoing, wasHeld: boolean, isAgain = false): void {
-    endRetry();
-    const number = row().turns + (isAgain ? 0 : 1);
-    const current: Turn = {
-      number,
-      message,
-      stop: null,
-      // The person hears only of their own messages that they were read.
-      wasRead: !wasHeld || message.goesOn === true,
-      isAgain,
-      ended: Promise.resolve(),
-      over: new AbortController(),
-    };
-    turn = current;
-    const accept = () => {
-      if (isAgain) {
-        record([], () => {
-          store.change(id, { state: "running" });
-          store.continueHeld(id);
-        });
-        return;
-      }
-      const { key, text, personText, author, isFirst, attachments, sender } = message;
-      const user_message: NormalisedEvent = {
-        type: "user_message",
-        payload: {
-          text,
-          ...(personText === null || (personText === text && author === "person")
-            ? {}
-            : { person_text: personText }),
-          author,
-          attachments: attachments.length > 0 ? [...attachments] : null,
-          source: isFirst ? "spawn" : "send",
-          key,
-          ...(sender === undefined ? {} : { sender_session_id: sender }),
-        },
-      };
-      const sent = wasHeld && !isFirst ? [delivery(message, "sent")] : [];
-      record([user_message, ...sent], () => {
-        store.change(id, { state: "running", turns: number });
-        store.startTurn(id, number, text);
-        if (wasHeld) store.release(id, key, "sent");
-        else store.keepSendKey(id, message);
-        if (isFirst) firstMessageSettled(message, null);
-      });
-    };
+  function begin(start: TurnStart): void {
+    waiting.endRetry();
+    const next = createTurn(id, start, {
+      context,
+      store,
+      log,
+      app,
+      row,
+      firstMessageSettled,
+      tryLater: (again) =>
+        waiting.tryLater(() => {
+          if (!turn) begin(again);
+        }),
+      ended() {
+        turn = null;
+        void log.untilStored(takeNext);
+      },
+    });
+    turn = next;
     try {
-      // A first message stays with its chat until the AI app is there to take it.
-      if (!message.isFirst) accept();
+      next.begin();
     } catch (error) {
       turn = null;
       throw error;
     }
-    current.ended = take(current, accept).catch((error: unknown) => {
-      context.log("error", "A turn could not be settled", { session_id: id, error: String(error) });
-    });
-  }
-
-  async function take(current: Turn, accept: () => void): Promise<void> {
-    const { message } = current;
-    let end: TurnEnd;
-    let hasStarted = false;
-    isCareless = false;
-    try {
-      // An app only takes connectors, folders and some of its limits at its start, and may see since an update.
-      const isBlind =
-        app.agent()?.takesPictures === false && message.attachments.some(({ kind }) => kind === "image");
-      const needsStart =
-        isBlind || connectors.haveChanged(id, store.workplaceOf(id)) || app.lacksFiles() || app.isOutdated();
-      if (app.agent() && needsStart) await app.rest();
-      // No message goes out under limits that are still being worked out.
-      const place = store.limitsPlaceOf(id);
-      if (place) await context.limits.forJudge(place, current.over.signal);
-      const agent = await ready();
-      // The next daemon delivers a first message that was not taken yet.
-      if (isAbandoned) return;
-      hasStarted = true;
-      if (message.isFirst) accept();
-      const extra = app.isFresh() || current.number === 1 ? conversationContext(context, store, id) : null;
-      const files = await attachments.forAgent(id, message.attachments);
-      end = current.stop
-        ? { type: "stopped" }
-        : await agent.send({ context: extra, text: message.text, files });
-      app.wasTold();
-      if (isCareless) end = CARELESS;
-    } catch (error) {
-      end =
-        error instanceof AgentError ? error.failure : { type: "failed", message: String(error), code: null };
-    }
-    if (isAbandoned) return;
-    await untilStored(() => {
-      // One that was stopped before it got anywhere goes out when the session is resumed.
-      if (!hasStarted && message.isFirst && !current.stop && "message" in end)
-        firstMessageSettled(message, end);
-      settle(current, end, hasStarted);
-    });
-    await untilStored(takeNext);
-  }
-
-  /** A full disk must not leave a session busy for ever: its turn goes on to its end once there is room. */
-  async function untilStored(change: () => void): Promise<void> {
-    while (!isAbandoned) {
-      try {
-        change();
-        return;
-      } catch (error) {
-        context.log("error", "A turn could not be settled", { session_id: id, error: String(error) });
-        await sleep(RETRY_MS, undefined, { ref: false });
-      }
-    }
-  }
-
-  function settle(current: Turn, end: TurnEnd, hasStarted: boolean): void {
-    current.over.abort();
-    writer.finish();
-    asks.cancelAll();
-    openCalls = 0;
-    isStalled = false;
-    const { harness_id: harness } = row();
-    const isCancelled = current.stop === "cancelled" || current.stop === "cancelled_by_person";
-    const isClash = end.type === "failed" && SIGN_IN_CLASH_TEXT.test(end.message);
-    if (isClash && hasStarted && !current.stop && !current.isAgain) tryLater(current);
-    const state = isCancelled ? "cancelled" : end.type === "failed" && !retry ? "failed" : "done";
-    const events = endEvents(end, harness, current.stop, hasStarted);
-    record(events, () => {
-      store.change(id, { state, ended_at: state === "done" ? null : now() });
-      // They go out with the next message, once the person has seen why the session stands still.
-      if (state !== "done" || retry || end.type === "login_required" || end.type === "rate_limited")
-        store.stopHeld(id);
-    });
-    turn = null;
-  }
-
-  function tryLater({ message, wasRead }: Turn): void {
-    endRetry();
-    retry = setTimeout(() => {
-      void untilStored(() => {
-        if (!turn) begin({ ...message, isFirst: false }, !wasRead, true);
-      });
-    }, context.signInRetryMs);
-    retry.unref();
   }
 
   function takeNext(): void {
-    if (turn) return;
-    const waiting = store.held(id).filter((message) => message.state === "held");
-    const next = waiting.find(({ key }) => key === steeredKey) ?? waiting[0];
-    if (next) begin(next, true);
-    steeredKey = null;
+    if (!turn) waiting.passOn((message) => begin({ type: "held", message }));
   }
 
   /** Whether the AI app goes without connectors or without Mivo's tools, for which it could be started anew. */
-  const lacksServers = () => Boolean(connectors.reportOf(id)?.left_out.length) || lacksTools();
+  const lacksServers = () => Boolean(context.connectors.reportOf(id)?.left_out.length) || app.lacksTools();
+
+  const permission = () => turn?.asks.permission() ?? null;
+  const question = () => turn?.asks.question() ?? null;
 
   function heldReason(): HeldReason {
-    if (asks.permission()) return "needs_approval";
-    if (asks.question()) return "waiting_for_answer";
+    if (permission()) return "needs_approval";
+    if (question()) return "waiting_for_answer";
     if (!app.agent()) return "waiting_for_start";
-    return isStalled ? "session_stalled" : "waiting_for_turn_end";
+    return turn?.isSilent() ? "session_stalled" : "waiting_for_turn_end";
   }
 
   const strategy = () => AI_APPS[EngineIdSchema.parse(row().harness_id)].steering;
@@ -373,42 +162,38 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
 
   /** Gives the message to the AI app, or keeps it until the turn under way allows it. */
   function deliver(message: Outgoing, steer: boolean): SendAnswer {
-    const hold = (state: DeliveryState) => record([delivery(message, state)], () => store.hold(id, message));
     if (!turn) {
       store.continueHeld(id);
       if (store.held(id).length === 0) {
-        begin(message, false);
+        begin({ type: "sent", message });
         return {};
       }
       // Messages that have waited longer go first.
-      hold("held");
+      waiting.hold(message, "held");
       takeNext();
       return outcomeOf(message.key);
     }
-    if (!steer || strategy() === "turn_end" || heldReason() !== "waiting_for_turn_end") {
-      hold("held");
-      return outcomeOf(message.key);
-    }
-    hold("sent");
-    steeredKey = message.key;
-    turn.stop ??= "steered";
-    app.agent()?.interrupt();
+    const steers = steer && strategy() !== "turn_end" && heldReason() === "waiting_for_turn_end";
+    waiting.hold(message, steers ? "sent" : "held", turn.number);
+    if (!steers) return outcomeOf(message.key);
+    turn.steer();
     return { state: "sent", strategy: strategy() };
   }
 
   return {
-    asks,
+    permission,
+    question,
     heldReason,
     outcomeOf,
     deliver,
     rest: app.rest,
     isRunning: () => turn !== null,
-    isRetrying: () => retry !== null,
-    isCareless: () => isCareless,
+    isRetrying: waiting.isRetrying,
+    isCareless: app.isCareless,
     fenced: app.fenced,
     hasAgent: () => app.agent() !== null || app.isOpening(),
-    activeAt: () => activeAt,
-    unfinishedText: writer.unfinished,
+    activeAt: app.activeAt,
+    unfinishedText: log.text.unfinished,
 
     /** Has the AI app start anew where its own settings do not fit the limits any more, at the latest for the next turn. */
     async renew(): Promise<void> {
@@ -426,31 +211,36 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
 
     /** The AI app has connected to Mivo's tools. */
     noteTools(): void {
-      if (isAbandoned || !lacksTools()) return;
-      isToolless = false;
-      keep({ type: "warning", payload: { message: "Mivo's tools are there again", code: TOOLS_REOPENED } });
+      if (log.isClosed() || !app.lacksTools()) return;
+      app.noteTools(true);
+      log.keep({
+        type: "warning",
+        payload: { message: "Mivo's tools are there again", code: TOOLS_REOPENED },
+      });
     },
 
     /** Gets the AI app ready for the next message; rejects with an `AgentError`. */
     async warm(): Promise<void> {
       // What could not be used may have come back.
       if (app.agent() && !turn && lacksServers()) await app.rest();
-      await ready();
+      await app.ready();
     },
 
     /** Begins with the message that has waited since the session's start. */
     deliverFirst(message: Outgoing): void {
-      if (!turn) begin(message, true);
+      if (!turn) begin({ type: "held", message });
     },
 
     /** Goes on with the messages that have waited for a turn to end. */
-    deliverNext: () => void untilStored(takeNext),
+    deliverNext: () => void log.untilStored(takeNext),
 
     answerPermission(reply: PermissionReply): void {
-      asks.answerPermission(reply);
+      const { request_id } = reply;
+      if (!turn?.asks.answerPermission(reply))
+        refuse("permission_not_found", "The request is not open any more", { request_id });
       if (reply.decision === "allow" || !reply.instead) return;
       // The AI app only hears "no" to its request; what to do instead is the next thing it reads.
-      const key = insteadMessageKey(reply.request_id);
+      const key = insteadMessageKey(request_id);
       const message = {
         key,
         text: reply.instead,
@@ -461,23 +251,19 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
       deliver({ ...message, personText: null }, true);
     },
 
+    answerQuestion(reply: QuestionReply): void {
+      if (!turn?.asks.answerQuestion(reply))
+        refuse("invalid_state", "The question is not open any more", { request_id: reply.request_id });
+    },
+
     async cancel(byPerson: boolean): Promise<void> {
-      if (!turn) {
-        endRetry();
-        record([], () => {
-          store.change(id, { state: "cancelled", ended_at: now() });
-          store.stopHeld(id);
-        });
-        void app.rest();
-        return;
-      }
-      const { ended } = turn;
-      turn.stop = byPerson ? "cancelled_by_person" : "cancelled";
-      turn.over.abort();
-      asks.cancelAll();
-      app.agent()?.interrupt();
-      app.abortOpening();
-      await ended;
+      if (turn) return turn.cancel(byPerson);
+      waiting.endRetry();
+      record([], () => {
+        store.change(id, { state: "cancelled", ended_at: context.now() });
+        store.stopHeld(id);
+      });
+      void app.rest();
     },
 
     /** Rejects with an `AgentError`. */
@@ -490,14 +276,14 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
     },
 
     /** The AI app, which is started for it; rejects with an `AgentError`. */
-    ready,
+    ready: app.ready,
     agent: app.agent,
 
     async setModel(
       model: string,
       { effort_level, fast }: Pick<ModelOptions, "effort_level" | "fast">,
     ): Promise<void> {
-      const agent = await ready();
+      const agent = await app.ready();
       await agent.setModel(model);
       if (effort_level) await agent.setEffort(effort_level);
       if (fast !== undefined) await agent.setFast(fast);
@@ -513,36 +299,19 @@ export function createLiveSession(id: string, { context, store, firstMessageSett
 
     /** Notices an AI app that has gone silent, and ends one that nobody has needed for a while. */
     check(): void {
-      const quietMs = now() - activeAt;
-      if (!turn) {
-        if (app.agent() && quietMs > IDLE_MS) void app.rest();
-        return;
-      }
-      if (isStalled || openCalls > 0 || asks.permission() || asks.question() || quietMs < SILENT_MS) return;
-      isStalled = true;
-      record([], () => store.change(id, { state: "stalled" }));
+      const quietMs = context.now() - app.activeAt();
+      if (turn) {
+        if (quietMs >= SILENT_MS) turn.noteSilence();
+      } else if (app.agent() && quietMs > IDLE_MS) void app.rest();
     },
 
     /** Leaves everything as it is, for the next daemon to go on from. */
     async abandon(): Promise<void> {
-      endRetry();
-      try {
-        writer.finish();
-        record([]);
-      } catch (error) {
-        context.log("error", "What happened last could not be kept", {
-          session_id: id,
-          error: String(error),
-        });
-      }
-      isAbandoned = true;
-      turn?.over.abort();
+      waiting.endRetry();
+      log.close();
+      turn?.abandon();
       app.abortOpening();
       await app.rest();
     },
   };
 }
-
-/** Whether the store may take later what it refused: a full disk, not a wrong value. */
-const isStoreUnable = (error: unknown): boolean =>
-  /^SQLITE_(?!CONSTRAINT|MISMATCH|TOOBIG)/.test(String((error as { readonly code?: unknown } | null)?.code));

@@ -1,3 +1,4 @@
+import type { DeliveryState, NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import { authorOf, type MessageAuthor } from "@mivo/shared/runtime/protocol/message-author";
 import type { Database } from "better-sqlite3";
 import type { MessageFile } from "../attachments/attachments";
@@ -22,6 +23,18 @@ export interface HeldMessage extends Outgoing {
   readonly accepted_at: number;
   readonly state: "held" | "stopped";
 }
+
+/** `turn`: the number of the one under way. */
+export const deliveryEvent = (
+  session_id: string,
+  key: string,
+  state: DeliveryState,
+  at: number,
+  turn?: number,
+): NormalisedEvent => ({
+  type: "message_delivery",
+  payload: { session_id, key, state, at, ...(turn === undefined ? {} : { turn_seq: turn }) },
+});
 
 interface HeldRow {
   readonly key: string;

@@ -46,8 +46,8 @@ export function describeSession(
     started_at: row.created_at,
     last_event_at: row.last_event_at,
     turns: row.turns,
-    pending_permission: live?.asks.permission() ?? null,
-    pending_question: live?.asks.question() ?? null,
+    pending_permission: live?.permission() ?? null,
+    pending_question: live?.question() ?? null,
     ...(app.success ? { steering: AI_APPS[app.data].steering } : {}),
     // What the person wants instead of a refused call waits beside a full queue.
     pending: store

@@ -1,19 +1,47 @@
+import { SIGN_IN_CLASH_TEXT } from "@mivo/shared/engines/contract";
+import type { SessionState } from "@mivo/shared/runtime/protocol/enums";
 import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
 import type { TurnEnd } from "../harness/agent";
 
 /** Why a turn is to end early. */
 export type TurnStop = "steered" | "cancelled" | "cancelled_by_person";
 
-/** What the person sees of how a turn ended. */
-export function endEvents(
-  end: TurnEnd,
-  harness: string,
-  stop: TurnStop | null,
-  hasStarted: boolean,
-): readonly NormalisedEvent[] {
-  if (stop === "steered" && end.type === "stopped") {
-    return [{ type: "interrupted", payload: { reason: "interrupt" } }];
-  }
+/** The turn that has ended. */
+interface EndedTurn {
+  readonly harness: string;
+  readonly stop: TurnStop | null;
+  /** The AI app got the message. */
+  readonly isTaken: boolean;
+  /** It had failed before. */
+  readonly isAgain: boolean;
+}
+
+interface TurnOutcome {
+  /** What the person sees of it. */
+  readonly events: readonly NormalisedEvent[];
+  readonly state: Extract<SessionState, "done" | "failed" | "cancelled">;
+  /** The AI app gets the message once more in a moment. */
+  readonly goesAgain: boolean;
+  /** Other messages go out with the next one, once the person has seen why the session stands still. */
+  readonly holdsOthers: boolean;
+}
+
+export function outcomeOf(end: TurnEnd, turn: EndedTurn): TurnOutcome {
+  const { stop, isTaken, isAgain } = turn;
+  const isClash = end.type === "failed" && SIGN_IN_CLASH_TEXT.test(end.message);
+  const goesAgain = isClash && isTaken && !stop && !isAgain;
+  const isCancelled = stop === "cancelled" || stop === "cancelled_by_person";
+  const state = isCancelled ? "cancelled" : end.type === "failed" && !goesAgain ? "failed" : "done";
+  const isRefused = end.type === "login_required" || end.type === "rate_limited";
+  return {
+    events: eventsOf(end, turn),
+    state,
+    goesAgain,
+    holdsOthers: state !== "done" || goesAgain || isRefused,
+  };
+}
+
+function eventsOf(end: TurnEnd, { harness, stop, isTaken }: EndedTurn): readonly NormalisedEvent[] {
   if (stop === "cancelled" || stop === "cancelled_by_person") {
     const origin = stop === "cancelled_by_person" ? { origin: "person" as const } : {};
     return [{ type: "interrupted", payload: { reason: "cancel", ...origin } }];
@@ -33,7 +61,7 @@ export function endEvents(
     case "rate_limited":
       return [{ type: "rate_limited", payload: { harness, message: end.message, resets_at: end.resets_at } }];
     case "failed": {
-      const phase = hasStarted ? {} : { phase: "start" as const };
+      const phase = isTaken ? {} : { phase: "start" as const };
       return [
         {
           type: "error",

@@ -1,0 +1,184 @@
+import type { NormalisedEvent } from "@mivo/shared/runtime/protocol/events";
+import type { RuntimeContext } from "../context";
+import { AgentError, type AgentEvent, type AgentFailure, type TurnEnd } from "../harness/agent";
+import type { AgentProcess } from "./agent-process";
+import { createAsks } from "./asks";
+import { conversationContext } from "./conversation-context";
+import { deliveryEvent, type Outgoing } from "./outbox";
+import type { SessionLog } from "./session-log";
+import type { SessionRow, SessionStore } from "./store";
+import { outcomeOf, type TurnStop } from "./turn-end";
+
+const CARELESS: AgentFailure = {
+  type: "failed",
+  message:
+    "The AI app ran a step without asking first, so the limits of this chat cannot hold. It was stopped.",
+  code: "harness_error",
+};
+
+/** How a message comes to its turn. */
+export type TurnStart =
+  | { readonly type: "sent" | "held"; readonly message: Outgoing }
+  /** It stands in the chat already, and has failed only for the moment. */
+  | { readonly type: "again"; readonly message: Outgoing; readonly wasRead: boolean };
+
+interface TurnPorts {
+  readonly context: RuntimeContext;
+  readonly store: SessionStore;
+  readonly log: SessionLog;
+  readonly app: AgentProcess;
+  row(): SessionRow;
+  /** The AI app took the session's first message, or could not. */
+  firstMessageSettled(message: Outgoing, failure: AgentFailure | null): void;
+  tryLater(start: TurnStart): void;
+  /** All of the turn is stored. */
+  ended(): void;
+}
+
+export type Turn = ReturnType<typeof createTurn>;
+
+/** From a message until its answer has ended: what the AI app does meanwhile, and what it asks the person. */
+export function createTurn(id: string, start: TurnStart, ports: TurnPorts) {
+  const { context, store, log, app } = ports;
+  const { now } = context;
+  const { message } = start;
+  const number = ports.row().turns + (start.type === "again" ? 0 : 1);
+  const asks = createAsks(id, store, log.record, now);
+  const calls = new AbortController();
+  /** Aborts once nobody waits for the turn's calls any more. */
+  const over: AbortSignal = calls.signal;
+  const openCalls = new Set<string>();
+  let stop: TurnStop | null = null;
+  /** The AI app is there and has got the message. */
+  let isTaken = false;
+  let isSilent = false;
+  // The person hears only of their own messages that they were read.
+  let wasRead = start.type === "again" ? start.wasRead : start.type === "sent" || message.goesOn === true;
+  let ended = Promise.resolve();
+
+  function accept(): void {
+    if (start.type === "again") {
+      log.record([], () => {
+        store.change(id, { state: "running" });
+        store.continueHeld(id);
+      });
+      return;
+    }
+    const { key, text, personText, author, isFirst, attachments, sender } = message;
+    const user_message: NormalisedEvent = {
+      type: "user_message",
+      payload: {
+        text,
+        ...(personText === null || (personText === text && author === "person")
+          ? {}
+          : { person_text: personText }),
+        author,
+        attachments: attachments.length > 0 ? [...attachments] : null,
+        source: isFirst ? "spawn" : "send",
+        key,
+        ...(sender === undefined ? {} : { sender_session_id: sender }),
+      },
+    };
+    const wasHeld = start.type === "held";
+    const sent = wasHeld && !isFirst ? [deliveryEvent(id, key, "sent", now(), number)] : [];
+    log.record([user_message, ...sent], () => {
+      store.change(id, { state: "running", turns: number });
+      store.startTurn(id, number, text);
+      if (wasHeld) store.release(id, key, "sent");
+      else store.keepSendKey(id, message);
+      if (isFirst) ports.firstMessageSettled(message, null);
+    });
+  }
+
+  async function carryOut(): Promise<TurnEnd> {
+    try {
+      const agent = await app.readyFor(message, over);
+      // The next daemon delivers a first message that was not taken yet.
+      if (log.isClosed()) return { type: "stopped" };
+      isTaken = true;
+      if (message.isFirst) accept();
+      const extra = app.isFresh() || number === 1 ? conversationContext(context, store, id) : null;
+      const files = await context.attachments.forAgent(id, message.attachments);
+      const end: TurnEnd = stop
+        ? { type: "stopped" }
+        : await agent.send({ context: extra, text: message.text, files });
+      app.wasTold();
+      return app.isCareless() ? CARELESS : end;
+    } catch (error) {
+      return error instanceof AgentError
+        ? error.failure
+        : { type: "failed", message: String(error), code: null };
+    }
+  }
+
+  function settle(end: TurnEnd): void {
+    calls.abort();
+    log.text.finish();
+    asks.cancelAll();
+    isSilent = false;
+    const { harness_id: harness } = ports.row();
+    const isAgain = start.type === "again";
+    const { events, state, goesAgain, holdsOthers } = outcomeOf(end, { harness, stop, isTaken, isAgain });
+    if (goesAgain) ports.tryLater({ type: "again", message: { ...message, isFirst: false }, wasRead });
+    log.record(events, () => {
+      // One that was stopped before it got anywhere goes out when the session is resumed.
+      if (message.isFirst && !isTaken && !stop && "message" in end) ports.firstMessageSettled(message, end);
+      store.change(id, { state, ended_at: state === "done" ? null : now() });
+      if (holdsOthers) store.stopHeld(id);
+    });
+    ports.ended();
+  }
+
+  return {
+    number,
+    asks,
+    over,
+    isStopped: () => stop !== null,
+    isSilent: () => isSilent,
+
+    /** Throws where the message cannot be stored; there was no turn then. */
+    begin(): void {
+      // A first message stays with its chat until the AI app is there to take it.
+      if (!message.isFirst) accept();
+      ended = carryOut().then((end) => log.untilStored(() => settle(end)));
+    },
+
+    /** Any sign of life: the message has been read, and the AI app responds. */
+    noteActivity(): void {
+      if (!wasRead) {
+        wasRead = true;
+        log.keep(deliveryEvent(id, message.key, "read", now(), number));
+      }
+      if (isSilent) {
+        isSilent = false;
+        log.record([], () => store.change(id, { state: "running" }));
+      }
+    },
+    noteEvent({ type, payload }: AgentEvent): void {
+      if (type === "tool_call") openCalls.add(payload.call_id);
+      if (type === "tool_result") openCalls.delete(payload.call_id);
+    },
+    /** Nothing has come from the AI app for long, which is usual during a call and while it waits for the person. */
+    noteSilence(): void {
+      if (isSilent || openCalls.size > 0 || asks.permission() || asks.question()) return;
+      isSilent = true;
+      log.record([], () => store.change(id, { state: "stalled" }));
+    },
+
+    /** Ends early for the sake of another message. */
+    steer(): void {
+      stop ??= "steered";
+      app.agent()?.interrupt();
+    },
+    async cancel(byPerson: boolean): Promise<void> {
+      stop = byPerson ? "cancelled_by_person" : "cancelled";
+      calls.abort();
+      asks.cancelAll();
+      app.agent()?.interrupt();
+      app.abortOpening();
+      await ended;
+    },
+    /** Leaves everything as it is, for the next daemon to go on from. */
+    abandon: () => calls.abort(),
+  };
+}

@@ -1,0 +1,47 @@
+import type { RuntimeContext } from "../context";
+import { deliveryEvent, type HeldMessage, type Outgoing } from "./outbox";
+import type { SessionLog } from "./session-log";
+import type { SessionStore } from "./store";
+
+interface WaitingPorts {
+  readonly context: RuntimeContext;
+  readonly store: SessionStore;
+  readonly log: SessionLog;
+}
+
+/** What goes to a session's AI app after the turn under way: messages, or one once more that failed for the moment. */
+export function createWaiting(id: string, { context, store, log }: WaitingPorts) {
+  /** Goes before all other messages that wait. */
+  let steeredKey: string | null = null;
+  let retry: NodeJS.Timeout | null = null;
+
+  function endRetry(): void {
+    if (retry) clearTimeout(retry);
+    retry = null;
+  }
+
+  return {
+    /** Keeps the message until the turn under way has ended. One for whose sake that ends now is "sent", and goes first. */
+    hold(message: Outgoing, state: "held" | "sent", turn?: number): void {
+      const event = deliveryEvent(id, message.key, state, context.now(), turn);
+      log.record([event], () => store.hold(id, message));
+      if (state === "sent") steeredKey = message.key;
+    },
+
+    /** Has the next message begin, where one may go out. */
+    passOn(begin: (message: HeldMessage) => void): void {
+      const waiting = store.held(id).filter(({ state }) => state === "held");
+      const next = waiting.find(({ key }) => key === steeredKey) ?? waiting[0];
+      if (next) begin(next);
+      steeredKey = null;
+    },
+
+    tryLater(begin: () => void): void {
+      endRetry();
+      retry = setTimeout(() => void log.untilStored(begin), context.signInRetryMs);
+      retry.unref();
+    },
+    endRetry,
+    isRetrying: () => retry !== null,
+  };
+}
